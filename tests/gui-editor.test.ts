@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { PlainRecord } from "korvale";
 import type { AdvancedDynamicTexture, Text } from "korvale-gui";
@@ -144,6 +144,49 @@ test("unsaved edits are asked about, follow a renamed file, and win over those o
 	expect(existsSync(pathOf("start.gui"))).toBe(false);
 	const trash = join(editor.application.folder, "home/data/Trash/files");
 	expect(readdirSync(trash).map((name) => readFileSync(join(trash, name), "utf8"))).toContainEqual(expect.stringContaining("Theirs"));
+}, 400_000);
+
+test("controls are selected by a rectangle and moved by keys; a second window on the file follows, and a file that can't be written stays", async () => {
+	const button = (name: string, left: number) => ({ className: "Button", name, left, width: 200, height: 100 });
+	const children = [button("One", -200), button("Other", 200)];
+	const root = { className: "Container", name: "root", width: "100%", height: "100%", children };
+	writeFileSync(pathOf("pair.gui"), JSON.stringify(menu("", { content: { root, width: 1920, height: 1080 } })));
+	const first = await open("pair.gui");
+	const box = (await first.page.getByLabel("Design").boundingBox())!;
+	const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+	const zoom = Number.parseInt((await first.page.getByLabel("Zoom", { exact: true }).textContent())!, 10) / 100;
+	await first.drag({ x: x - 400 * zoom, y: y - 200 * zoom }, { x: x + 400 * zoom, y: y + 200 * zoom });
+	expect(await first.page.getByRole("treeitem", { selected: true }).count()).toBe(2);
+	await first.keys("ArrowRight", "ArrowRight", "Shift+ArrowDown");
+
+	const second = await open("pair.gui");
+	expect(editor.application.pages("secondary")).toHaveLength(2);
+	await first.save("GUI saved");
+	const places = () => read("pair.gui").content.root.children.map(({ left, top }: PlainRecord) => [left, top]);
+	expect(places()).toEqual([
+		[-198, 10],
+		[202, 10],
+	]);
+	const left = second.page.getByTestId("inspector").getByLabel("Left", { exact: true });
+	await expect
+		.poll(async () => {
+			await second.click(second.page.getByRole("treeitem", { name: "One", exact: true }));
+			return left.inputValue();
+		})
+		.toBe("-198");
+
+	chmodSync(pathOf("pair.gui"), 0o444);
+	await second.type(left, "-300");
+	await second.keys("Control+S");
+	await second.sees(/could not be saved/);
+	await second.sees(/is read-only/);
+	expect(places()[0]).toEqual([-198, 10]);
+	chmodSync(pathOf("pair.gui"), 0o644);
+	await second.save("GUI saved");
+	expect(places()[0]).toEqual([-300, 10]);
+	await second.close();
+	await first.close();
+	await expect.poll(() => editor.application.pages("secondary")).toEqual([]);
 }, 400_000);
 
 test("quitting asks about unsaved edits first, and a file that can't be edited says why", async () => {

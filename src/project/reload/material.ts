@@ -1,5 +1,6 @@
 import { type BaseTexture, Material, NodeMaterial, type PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
 import { normalizeNodeMaterialUniqueIds } from "../../tools/block-ids.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { isTextureUsed } from "../../tools/texture/in-use.ts";
@@ -16,11 +17,11 @@ export function reloadNodeMaterial(material: NodeMaterial, data: PlainRecord): v
 	disposeUnused(textures);
 }
 
-/** What the window for material graphs has saved. */
-export function followNodeMaterial({ layout: { preview } }: EditorWindow, data: PlainRecord): void {
-	const material = preview.scene?.materials.find(({ uniqueId }) => uniqueId === data.uniqueId);
-	if (material instanceof NodeMaterial) {
-		reloadNodeMaterial(material, data);
+/** What the window for material graphs has saved. One that couldn't be drawn before may have been mended there. */
+export function followNodeMaterial(editor: EditorWindow, data: PlainRecord): void {
+	const material = editor.layout.preview.scene?.materials.find(({ uniqueId }) => uniqueId === data.uniqueId);
+	if (material instanceof NodeMaterial || material instanceof UnreadMaterial) {
+		reloadMaterial(editor, data);
 	}
 }
 

@@ -38,6 +38,11 @@ test.each([
 test("what a later version has written into a control stays in the file", () => {
 	const record = { className: "Row", name: "row", glow: { size: 3 }, children: [{ className: "Button", sound: "click.wav" }] };
 	expect(Control.Parse(record).serialize()).toMatchObject(record);
+
+	const text = Control.Parse({ className: "Text", width: { least: 100 }, alpha: "half" });
+	expect([text.width, text.serialize()]).toEqual(["auto", expect.objectContaining({ width: { least: 100 }, alpha: "half" })]);
+	text.width = 50;
+	expect(text.serialize()).toMatchObject({ width: 50, alpha: "half" });
 });
 
 test("a control lies in one container, in the order of the files, and is found wherever the pointer is", () => {

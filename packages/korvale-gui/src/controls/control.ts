@@ -67,11 +67,14 @@ export class Control {
 	parent: Container | null = null;
 	/** What the file says and this version doesn't know: a later one wrote it. */
 	private _unread: PlainRecord = {};
+	/** The same of fields that are known, but not with such a value. They keep it until somebody gives them another. */
+	private readonly _misread = new Map<string, { stored: unknown; shown: unknown }>();
 	private _box: Box = { left: 0, top: 0, width: 0, height: 0 };
 
 	constructor(name = "") {
 		this.name = name;
-		Object.defineProperties(this, { _box: { enumerable: false }, _unread: { enumerable: false }, parent: { enumerable: false } });
+		const hidden = { enumerable: false };
+		Object.defineProperties(this, { _box: hidden, _unread: hidden, _misread: hidden, parent: hidden });
 	}
 
 	/** Where it was painted last. */
@@ -154,12 +157,14 @@ export class Control {
 	serialize(): PlainRecord {
 		const record: PlainRecord = { className: this.getClassName() };
 		for (const name of Object.keys(this.getFields())) {
-			record[name] = (this as PlainRecord)[name];
+			const value = (this as PlainRecord)[name];
+			const misread = this._misread.get(name);
+			record[name] = misread && misread.shown === value ? misread.stored : value;
 		}
 		return { ...record, ...this._unread };
 	}
 
-	/** Takes over what a record holds. Values of another type than the present ones are left out. */
+	/** Takes over what a record holds. Values of another type than the present ones are only kept for the file. */
 	protected read(record: PlainRecord): void {
 		const fields = this.getFields();
 		const isUnread = (name: string) => !Object.hasOwn(fields, name) && name !== "className" && name !== "children";
@@ -169,6 +174,8 @@ export class Control {
 			const value = record[name];
 			if (typeof value === typeof present || (meaning === "length" && ["number", "string"].includes(typeof value))) {
 				(this as PlainRecord)[name] = value;
+			} else if (value !== undefined) {
+				this._misread.set(name, { stored: value, shown: present });
 			}
 		}
 	}

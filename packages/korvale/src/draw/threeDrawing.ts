@@ -14,6 +14,7 @@ import { type Painter, ViewPictures } from "./frame/viewPictures.ts";
 import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
 import { learnPreparation } from "./library/compilation.ts";
 import { computeAside } from "./library/computeAside.ts";
+import { listenToErrors } from "./library/errors.ts";
 import { takeOverFrames } from "./library/frames.ts";
 import { insideOf } from "./library/inside.ts";
 import { learnLists } from "./library/listedMesh.ts";
@@ -409,18 +410,12 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.budget.begin(false);
 		const picture = drawing.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
 		drawing.drawAhead(picture);
-		const errors: string[] = [];
-		const { debug } = this.renderer;
-		const former = debug.onShaderError;
-		debug.onShaderError = () => errors.push("a shader has errors");
-		try {
-			// What the camera doesn't see yet is prepared too. The library looks at this before its first pause.
-			await drawing.meshes.withUnseen(() => this.renderer.compileAsync(picture.drawn, picture.drawnCamera));
-		} finally {
-			debug.onShaderError = former;
-		}
+		// What the camera doesn't see yet is prepared too. The library looks at this before its first pause.
+		const errors = await listenToErrors(() =>
+			drawing.meshes.withUnseen(() => this.renderer.compileAsync(picture.drawn, picture.drawnCamera)),
+		);
 		if (errors.length > 0) {
-			throw new Error(`Not everything in the scene can be drawn: ${errors[0]}.`);
+			throw new Error(`Not everything in the scene can be drawn: ${errors[0]}`);
 		}
 	}
 

@@ -78,6 +78,8 @@ export abstract class GraphBlock {
 	/** Input → the output that is connected to it. */
 	readonly connections = new Map<string, BlockOutput<this>>();
 	protected readonly _className: string;
+	/** What the file says and this version doesn't know: a later one wrote it. */
+	private _unread: PlainRecord = {};
 
 	constructor(className: string, name: string) {
 		this._className = className;
@@ -128,7 +130,7 @@ export abstract class GraphBlock {
 		if (this.hasValue) {
 			record.value = typeof this.value === "number" ? this.value : this.value.asArray();
 		}
-		return record;
+		return { ...record, ...this._unread };
 	}
 
 	/** All but the connections: the other blocks may not be there yet. */
@@ -140,6 +142,8 @@ export abstract class GraphBlock {
 			}
 		}
 		this.value = readValue(this.type, record.value);
+		const known = this.serialize();
+		this._unread = Object.fromEntries(Object.entries(record).filter(([name]) => name !== "value" && !Object.hasOwn(known, name)));
 	}
 }
 
@@ -160,6 +164,7 @@ export function readBlocks<B extends GraphBlock>(record: PlainRecord, read: (blo
 			blocks[index]!.connect(name, from, output);
 		}
 	}
+	refuseCycles(blocks);
 	return blocks;
 }
 

@@ -1,6 +1,7 @@
 import { reasonOf } from "../../../tools/reason.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { WindowCommand, WindowMenu } from "../commands.ts";
+import { getZoomMenu } from "../zoom-menu.ts";
 import type { Design } from "./design.ts";
 import { newControls } from "./new-controls.ts";
 import { nudge } from "./nudge.ts";
@@ -73,18 +74,6 @@ export function getMenus(design: Design, stage: Stage): WindowMenu[] {
 				],
 			],
 		],
-		[
-			"View",
-			[
-				[
-					{ text: "Zoom In", keys: "CommandOrControl+=", run: () => stage.zoomTo(stage.look.zoom * 1.25) },
-					{ text: "Zoom Out", keys: "CommandOrControl+-", run: () => stage.zoomTo(stage.look.zoom / 1.25) },
-				],
-				[
-					{ text: "Actual Size", keys: "CommandOrControl+0", run: () => stage.zoomTo(1) },
-					{ text: "Fit", keys: "CommandOrControl+1", run: () => stage.fit() },
-				],
-			],
-		],
+		getZoomMenu(() => stage),
 	];
 }

@@ -99,6 +99,14 @@ export class Stage {
 		this.onZoom();
 	}
 
+	zoomBy(factor: number): void {
+		this.zoomTo(this.look.zoom * factor);
+	}
+
+	showActualSize(): void {
+		this.zoomTo(1);
+	}
+
 	private scroll(event: WheelEvent): void {
 		event.preventDefault();
 		if (event.ctrlKey || event.metaKey) {

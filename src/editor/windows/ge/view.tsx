@@ -88,8 +88,8 @@ function ZoomBar({ stage }: { stage: Stage }) {
 		};
 	}, [stage, redraw]);
 	const buttons = [
-		{ name: "Zoom Out", icon: ZoomOut, run: () => stage.zoomTo(stage.look.zoom / 1.25) },
-		{ name: "Zoom In", icon: ZoomIn, run: () => stage.zoomTo(stage.look.zoom * 1.25) },
+		{ name: "Zoom Out", icon: ZoomOut, run: () => stage.zoomBy(1 / 1.25) },
+		{ name: "Zoom In", icon: ZoomIn, run: () => stage.zoomBy(1.25) },
 		{ name: "Fit", icon: Maximize, run: () => stage.fit() },
 	];
 	return (

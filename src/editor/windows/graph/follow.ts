@@ -12,9 +12,13 @@ const getForm = (graph: Graph<GraphBlock>): string =>
 
 /**
  * Keeps a preview up with a graph: `build` makes it anew when its form has changed, `setValues` runs at each change of a value.
- * The result ends it.
+ * While it builds, `isLate` says whether the graph has changed again. The result ends it.
  */
-export function followGraph<B extends GraphBlock>(graph: Graph<B>, build: () => void | Promise<void>, setValues: () => void): () => void {
+export function followGraph<B extends GraphBlock>(
+	graph: Graph<B>,
+	build: (isLate: () => boolean) => Promise<void>,
+	setValues: () => void,
+): () => void {
 	let form = "";
 	const look = async () => {
 		const now = getForm(graph as unknown as Graph<GraphBlock>); // only looked at
@@ -23,17 +27,20 @@ export function followGraph<B extends GraphBlock>(graph: Graph<B>, build: () => 
 			return;
 		}
 		form = now;
-		try {
-			await build();
-			graph.tell(null);
-		} catch (error) {
-			graph.tell(error);
+		const isLate = () => now !== form;
+		const failure = await build(isLate).then(
+			() => null,
+			(error: unknown) => error,
+		);
+		if (!isLate()) {
+			graph.tell(failure);
 		}
 	};
 	const changed = graph.onChanged.add(() => void look());
 	const value = graph.onValueChanged.add(setValues);
 	void look();
 	return () => {
+		form = "";
 		graph.onChanged.remove(changed);
 		graph.onValueChanged.remove(value);
 	};

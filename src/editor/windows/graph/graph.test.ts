@@ -1,38 +1,50 @@
-import { NodeMaterialBlock, NullEngine, nodeMaterialBlockKinds, Scene } from "korvale";
+import { NodeMaterialBlock, NullEngine, type PlainRecord, Scene, Texture } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { redo, undo } from "../../../tools/undoredo.ts";
+import { makeMaterialGraph } from "../nme/material-graph.ts";
 import { getBlockHeight } from "./arrange.ts";
-import { Graph } from "./graph.ts";
+import { type Graph, getWireKey } from "./graph.ts";
 
 vi.mock("desktop-shell/page", () => ({ system: { beep() {} } }));
 
-const make = (className: string) => new NodeMaterialBlock(className);
 let graph: Graph<NodeMaterialBlock>;
 let blocks: Record<"color" | "sum" | "light" | "pixel", NodeMaterialBlock>;
 
+/** Of new blocks, each connected to the one before. */
+function makeRecord() {
+	const [color, sum, light, pixel] = ["InputBlock", "AddBlock", "LightBlock", "FragmentOutputBlock"].map(
+		(className) => new NodeMaterialBlock(className),
+	) as [NodeMaterialBlock, NodeMaterialBlock, NodeMaterialBlock, NodeMaterialBlock];
+	const made = [pixel.connect("rgb", light), light.connect("color", sum), sum.connect("left", color), color];
+	return { customType: "KORVALE.NodeMaterial", uniqueId: 7, blocks: made.map((block) => block.serialize()) } as PlainRecord;
+}
+
 beforeEach(() => {
-	const scene = new Scene(new NullEngine());
-	const read = (record: object) => NodeMaterialBlock.Parse(record, scene, "");
-	graph = new Graph({ blockNames: Object.keys(nodeMaterialBlockKinds), make, read, requiredName: "FragmentOutputBlock" });
-	const [color, sum, light, pixel] = ["InputBlock", "AddBlock", "LightBlock", "FragmentOutputBlock"].map(make) as [
-		NodeMaterialBlock,
-		NodeMaterialBlock,
-		NodeMaterialBlock,
-		NodeMaterialBlock,
-	];
+	graph = makeMaterialGraph("");
+	graph.show(makeRecord());
+	const [pixel, light, sum, color] = graph.blocks as [NodeMaterialBlock, NodeMaterialBlock, NodeMaterialBlock, NodeMaterialBlock];
 	blocks = { color, sum, light, pixel };
-	graph.show({ blocks: [pixel.connect("rgb", light), light.connect("color", sum), sum.connect("left", color), color], editorData: null });
 });
 
 test("a graph without places is arranged, which is no edit: blocks run from left to right, and none covers another", () => {
-	expect(graph.editorData).toBeNull();
+	expect(graph.collect()).not.toHaveProperty("editorData");
 	const { color, sum, light, pixel } = blocks;
 	const places = [color, sum, light, pixel].map((block) => ({ ...graph.getPlace(block), height: getBlockHeight(block) }));
 	expect(places.map(({ x }) => x)).toEqual(places.map(({ x }) => x).sort((a, b) => a - b));
 	graph.move(new Map([[sum, { x: 5.4, y: 6 }]]));
-	expect(graph.editorData!["locations"]).toContainEqual({ blockId: sum.id, x: 5, y: 6 });
+	const stored = graph.collect();
+	expect(stored["editorData"].locations).toContainEqual({ blockId: sum.id, x: 5, y: 6 });
 	undo();
-	expect(graph.editorData).toBeNull();
+	expect(graph.collect()).not.toHaveProperty("editorData");
+
+	// Somebody else has added a block, and no place for it.
+	stored["blocks"].push(new NodeMaterialBlock("FogBlock").serialize());
+	graph.show(stored);
+	const fog = graph.getPlace(graph.blocks.at(-1)!);
+	expect(graph.getPlace(graph.blocks[2]!)).toEqual({ x: 5, y: 6 });
+	for (const block of graph.blocks.slice(0, -1)) {
+		expect(fog.y).toBeGreaterThan(graph.getPlace(block).y + getBlockHeight(block));
+	}
 });
 
 test("wires that would close a circle are refused, and a second one takes the place of the first", () => {
@@ -63,4 +75,43 @@ test("blocks are copied with the wires between them, and removed with theirs; th
 	redo();
 	expect(graph.blocks).toEqual([pixel]);
 	expect(graph.paste("no blocks")).toBe(false);
+	undo();
+	graph.select([], [getWireKey({ to: pixel, input: "rgb" })]);
+	graph.removeSelected();
+	expect([graph.blocks.length, pixel.connections.size]).toEqual([6, 0]);
+});
+
+/** As others may have written it. */
+const spoiled: [name: string, spoil: (record: PlainRecord, blocks: PlainRecord[]) => void, reason: RegExp][] = [
+	["another class", (record) => void (record["customType"] = "KORVALE.PBRMaterial"), /"KORVALE.PBRMaterial"/],
+	["no class", (record) => void delete record["customType"], /without a class/],
+	["an unknown block", (_, blocks) => void (blocks[1]!["customType"] = "KORVALE.HologramBlock"), /"HologramBlock"/],
+	["a lost connection", (_, blocks) => void blocks.pop(), /"AddBlock" is connected to one that isn't there/],
+	["no colour for a pixel", (_, blocks) => void blocks.shift(), /no block "Fragment Output"/],
+	[
+		"a circle",
+		(_, blocks) => void blocks[2]!["inputs"].push({ name: "right", blockId: blocks[1]!["id"], output: "output" }),
+		/depends on itself/,
+	],
+];
+
+test.each(spoiled)("a file with %s isn't opened, says why, and the graph of before stays", (_, spoil, reason) => {
+	const before = graph.collect();
+	const record = makeRecord();
+	spoil(record, record["blocks"]);
+	expect(() => graph.show(record)).toThrow(reason);
+	expect(graph.collect()).toEqual(before);
+});
+
+test("what a graph holds is the same in the file as long as nobody edits it", () => {
+	const record = makeRecord();
+	const picture = new NodeMaterialBlock("TextureBlock").serialize();
+	const texture = { ...new Texture("assets/wood.png", new Scene(new NullEngine()), {}).serialize(), uScale: 3, level: 0.5 };
+	record["blocks"].push(
+		{ ...picture, texture, fromLater: { deep: 1 } },
+		{ ...picture, id: 99_999, texture: { ...texture, url: "data:image/png;base64,AA==" } },
+	);
+	record["editorData"] = { locations: [{ blockId: 1, x: 3, y: 4 }], map: { a: 1 }, fromLater: true };
+	graph.show(structuredClone(record));
+	expect(JSON.parse(JSON.stringify(graph.collect()))).toEqual(JSON.parse(JSON.stringify(record)));
 });

@@ -1,16 +1,19 @@
-import { type GraphBlock, GraphError, Observable, type PlainRecord } from "korvale";
+import { type GraphBlock, GraphError, Observable, type PlainRecord, readBlocks } from "korvale";
+import { reasonOf } from "../../../tools/reason.ts";
 import { runEdit } from "../../edits/edit.ts";
-import { arrange, type Place } from "./arrange.ts";
+import { arrange, getBlockHeight, type Place } from "./arrange.ts";
 import { toKindTitle } from "./kind-title.ts";
 
 /** What differs between graphs of materials and of effects. */
 export interface GraphKind<B extends GraphBlock> {
+	/** That of its files. */
+	readonly customType: string;
 	/** Class names of all blocks that can be added. */
 	readonly blockNames: readonly string[];
 	make(className: string): B;
 	read(record: PlainRecord): B;
 	/** The last block of this kind stays: a graph without one couldn't be opened again. */
-	readonly requiredName: string;
+	readonly requiredName?: string;
 }
 
 export interface Wire<B> {
@@ -20,18 +23,19 @@ export interface Wire<B> {
 	input: string;
 }
 
-/** What a file holds of a graph. */
-export interface GraphContent<B> {
-	blocks: B[];
-	editorData: PlainRecord | null;
-}
+/** Each input has one wire at most. */
+export const getWireKey = ({ to, input }: Pick<Wire<GraphBlock>, "to" | "input">): string => `${to.id} ${input}`;
 
 const marker = "korvale-blocks";
+
+const areSame = <T>(one: readonly T[], other: readonly T[]) => one.length === other.length && one.every((item) => other.includes(item));
 
 /** The graph that a window edits, where its blocks lie, and what is selected. It knows no block by name. */
 export class Graph<B extends GraphBlock> {
 	blocks: B[] = [];
 	selected: readonly B[] = [];
+	/** By their keys. */
+	selectedWires: readonly string[] = [];
 	/** Why the graph can't be drawn as it is now. */
 	problem: { message: string; block: GraphBlock | null } | null = null;
 	/** Told when there are other blocks, wires, places or selected ones. */
@@ -39,7 +43,8 @@ export class Graph<B extends GraphBlock> {
 	/** Told when a value has changed, also at each step of a drag. */
 	readonly onValueChanged = new Observable<void>();
 
-	private _editorData: PlainRecord | null = null;
+	/** All that the file holds, besides the blocks and, once somebody has moved one, their places. */
+	private _record: PlainRecord = {};
 	private readonly _places = new WeakMap<GraphBlock, Place>();
 	/** Somebody has moved a block. Until then the file keeps the layout that it has, or none. */
 	private _isArranged = false;
@@ -48,34 +53,60 @@ export class Graph<B extends GraphBlock> {
 
 	// ── The file ──
 
-	/** Blocks without a place are arranged, which is no edit. */
-	show({ blocks, editorData }: GraphContent<B>): void {
+	/** Blocks without a place are arranged, below those that have one. That is no edit. Fails for files that hold no such graph. */
+	show(record: PlainRecord): void {
+		const { customType, requiredName, read } = this.kind;
+		if (record.customType !== customType) {
+			const found = record.customType ? `something of the class "${record.customType}"` : "something without a class";
+			throw new Error(`It holds no such graph, but ${found}.`);
+		}
+		const blocks = readBlocks(record, read);
+		if (requiredName && !blocks.some((block) => block.getClassName() === requiredName)) {
+			throw new Error(`Its graph has no block "${toKindTitle(requiredName)}".`);
+		}
+		const { editorData } = record;
+		this._record = record;
 		this.blocks = blocks;
 		this.selected = [];
-		this._editorData = editorData;
+		this.selectedWires = [];
+		this.problem = null;
 		this._isArranged = false;
-		const locations = (editorData?.locations ?? []) as PlainRecord[];
-		const known = new Map(locations.map(({ blockId, x, y }) => [blockId, { x, y }]));
-		const isPlaced = blocks.every(({ id }) => Number.isFinite(known.get(id)?.x) && Number.isFinite(known.get(id)?.y));
-		const arranged = isPlaced ? null : arrange(blocks);
-		for (const block of blocks) {
-			this._places.set(block, arranged?.get(block) ?? known.get(block.id)!); // all of them have one
+		const locations = Array.isArray(editorData?.locations) ? (editorData.locations as PlainRecord[]) : [];
+		const known = new Map(locations.map((location) => [location?.blockId, { x: location?.x, y: location?.y }]));
+		const isPlaced = ({ id }: B) => Number.isFinite(known.get(id)?.x) && Number.isFinite(known.get(id)?.y);
+		for (const block of blocks.filter(isPlaced)) {
+			this._places.set(block, known.get(block.id)!); // just tested
+		}
+		const { x, y } = this.findFreePlace(blocks.filter(isPlaced));
+		const others = arrange(blocks.filter((block) => !isPlaced(block)));
+		for (const [block, place] of others) {
+			this._places.set(block, { x: x + place.x, y: y + place.y });
 		}
 		this.onChanged.notify();
 	}
 
-	get editorData(): PlainRecord | null {
+	readonly collect = (): PlainRecord => {
+		const record = { ...this._record, blocks: this.blocks.map((block) => block.serialize()) };
 		if (!this._isArranged) {
-			return this._editorData;
+			return record;
 		}
 		const locations = this.blocks.map((block) => ({ blockId: block.id, ...this.getPlace(block) }));
-		return { ...this._editorData, locations };
-	}
+		return { ...record, editorData: { ...this._record.editorData, locations } };
+	};
 
 	// ── What is there ──
 
 	getPlace(block: B): Place {
 		return this._places.get(block) ?? { x: 0, y: 0 };
+	}
+
+	/** Below all others. */
+	findFreePlace(blocks: readonly B[] = this.blocks): Place {
+		const places = blocks.map((block) => ({ block, ...this.getPlace(block) }));
+		return {
+			x: places.length > 0 ? Math.min(...places.map(({ x }) => x)) : 0,
+			y: places.length > 0 ? Math.max(...places.map(({ block, y }) => y + getBlockHeight(block))) + 25 : 0,
+		};
 	}
 
 	getWires(): Wire<B>[] {
@@ -118,9 +149,10 @@ export class Graph<B extends GraphBlock> {
 		return search(to);
 	}
 
-	select(blocks: readonly B[]): void {
-		if (blocks.length !== this.selected.length || blocks.some((block) => !this.selected.includes(block))) {
+	select(blocks: readonly B[], wires: readonly string[] = []): void {
+		if (!areSame(blocks, this.selected) || !areSame(wires, this.selectedWires)) {
 			this.selected = blocks;
+			this.selectedWires = wires;
 			this.onChanged.notify();
 		}
 	}
@@ -128,15 +160,16 @@ export class Graph<B extends GraphBlock> {
 	/** After an undo or redo, or an edit of a field. */
 	refresh(): void {
 		this.selected = this.selected.filter((block) => this.blocks.includes(block));
+		const wires = new Set(this.getWires().map(getWireKey));
+		this.selectedWires = this.selectedWires.filter((key) => wires.has(key));
 		this.onChanged.notify();
 	}
 
-	/** Hears whether the graph can be drawn. */
+	/** Hears whether the graph can be drawn. Whoever tried it had blocks of his own, with the same ids. */
 	tell(error: unknown): void {
-		const problem = error
-			? { message: error instanceof Error ? error.message : String(error), block: error instanceof GraphError ? error.block : null }
-			: null;
-		if (problem?.message !== this.problem?.message) {
+		const id = error instanceof GraphError ? error.block?.id : undefined;
+		const problem = error ? { message: reasonOf(error), block: this.blocks.find((block) => block.id === id) ?? null } : null;
+		if (problem?.message !== this.problem?.message || problem?.block !== this.problem?.block) {
 			this.problem = problem;
 			this.onChanged.notify();
 		}
@@ -201,16 +234,6 @@ export class Graph<B extends GraphBlock> {
 		}
 	}
 
-	disconnect(wires: readonly Wire<B>[]): void {
-		if (wires.length > 0) {
-			this._edit(() => {
-				for (const { to, input } of wires) {
-					to.connections.delete(input);
-				}
-			});
-		}
-	}
-
 	move(places: ReadonlyMap<B, Place>): void {
 		this._edit(() => {
 			for (const [block, place] of places) {
@@ -230,18 +253,23 @@ export class Graph<B extends GraphBlock> {
 		return this.selected.filter((block) => block !== kept);
 	}
 
-	/** With their wires. */
+	get canRemove(): boolean {
+		return this.removable.length > 0 || this.selectedWires.length > 0;
+	}
+
+	/** The selected wires, and blocks with theirs. */
 	removeSelected(): void {
-		const removed = new Set<GraphBlock>(this.removable);
-		if (removed.size === 0) {
+		if (!this.canRemove) {
 			return;
 		}
+		const removed = new Set<GraphBlock>(this.removable);
+		const wires = new Set(this.selectedWires);
 		this._edit(() => {
 			this.blocks.splice(0, this.blocks.length, ...this.blocks.filter((block) => !removed.has(block)));
-			for (const block of this.blocks) {
-				for (const [input, { block: from }] of [...block.connections]) {
-					if (removed.has(from)) {
-						block.connections.delete(input);
+			for (const to of this.blocks) {
+				for (const [input, { block: from }] of [...to.connections]) {
+					if (removed.has(from) || wires.has(getWireKey({ to, input }))) {
+						to.connections.delete(input);
 					}
 				}
 			}

@@ -7,24 +7,37 @@ import {
 	type Node,
 	ReactFlow,
 	type ReactFlowInstance,
+	type ReactFlowProps,
 	SelectionMode,
 } from "@xyflow/react";
 import type { GraphBlock } from "korvale";
-import { useEffect, useMemo, useRef, useState } from "react";
+import {
+	type CSSProperties,
+	type Dispatch,
+	type Ref,
+	type SetStateAction,
+	useCallback,
+	useEffect,
+	useImperativeHandle,
+	useMemo,
+	useRef,
+	useState,
+} from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
-import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../../../ui/command.tsx";
-import type { Place } from "./arrange.ts";
+import type { Zoomed } from "../zoom-menu.ts";
+import { blockWidth, getBlockHeight, type Place } from "./arrange.ts";
 import { type BlockData, BlockNode } from "./block.tsx";
-import type { Graph, Wire } from "./graph.ts";
+import { BlockSearch } from "./block-search.tsx";
+import { type Graph, getWireKey, type Wire } from "./graph.ts";
 import { toKindTitle } from "./kind-title.ts";
-
-const nodeTypes = { block: BlockNode };
 
 const toKey = (block: GraphBlock) => String(block.id);
 
 /** What a block shows of itself. */
 const getLook = (block: GraphBlock) =>
 	`${block.name} ${block.comments} ${typeof block.value === "number" ? block.value : block.value.asArray()} ${[...block.connections.keys()]}`;
+
+// Only what has changed is drawn anew: everything else stays the same object.
 
 function makeNodes<B extends GraphBlock>(graph: Graph<B>, last: readonly Node[]): Node[] {
 	const known = new Map(last.map((node) => [node.id, node]));
@@ -48,45 +61,149 @@ function makeNodes<B extends GraphBlock>(graph: Graph<B>, last: readonly Node[])
 			node?.selected === selected.has(block) &&
 			node.position.x === place.x &&
 			node.position.y === place.y;
-		// Only what has changed is drawn anew.
 		return isSame ? node! : { ...node, id, type: "block", position: place, data, selected: selected.has(block) };
 	});
 }
 
-interface Search extends Place {
-	query: string;
+function makeEdges<B extends GraphBlock>(graph: Graph<B>, last: Edge[]): Edge[] {
+	const known = new Map(last.map((edge) => [edge.id, edge]));
+	const selected = new Set(graph.selectedWires);
+	const edges = graph.getWires().map((wire): Edge => {
+		const id = getWireKey(wire);
+		const source = toKey(wire.from);
+		const old = known.get(id);
+		const isSame = old?.source === source && old.sourceHandle === wire.output && old.selected === selected.has(id);
+		return isSame
+			? old
+			: { id, source, sourceHandle: wire.output, target: toKey(wire.to), targetHandle: wire.input, selected: selected.has(id) };
+	});
+	return edges.length === last.length && edges.every((edge, index) => edge === last[index]) ? last : edges;
 }
 
-/** The blocks and their wires, to move, connect and select. Typing over it adds a block under the pointer. */
-export function GraphView<B extends GraphBlock>({ graph }: { graph: Graph<B> }) {
-	const [nodes, setNodes] = useState<Node[]>(() => makeNodes(graph, []));
-	const [search, setSearch] = useState<Search | null>(null);
-	const flow = useRef<ReactFlowInstance | null>(null);
-	const pointer = useRef({ x: 0, y: 0 });
-	const surface = useRef<HTMLDivElement>(null);
-	useEffect(() => {
-		const observer = graph.onChanged.add(() => setNodes((last) => makeNodes(graph, last)));
-		return () => void graph.onChanged.remove(observer);
-	}, [graph]);
+/** A few blocks needn't fill the view. */
+const fitViewOptions = { maxZoom: 1 };
 
+/** What never changes while a graph is shown. Given anew, each of these would let the library look at all blocks again. */
+const settings: ReactFlowProps = {
+	nodeTypes: { block: BlockNode },
+	// The window's own command removes blocks and wires.
+	deleteKeyCode: null,
+	selectionOnDrag: true,
+	selectionMode: SelectionMode.Partial,
+	panOnDrag: [1, 2],
+	panOnScroll: false,
+	minZoom: 0.1,
+	fitView: true,
+	fitViewOptions,
+	onlyRenderVisibleElements: true,
+	proOptions: { hideAttribution: true },
+	style: {
+		"--xy-edge-stroke": "var(--muted-foreground)",
+		"--xy-edge-stroke-width": 2,
+		"--xy-edge-stroke-selected": "var(--ring)",
+	} as CSSProperties,
+};
+
+/** The user's gestures, as the graph understands them. */
+function followGestures<B extends GraphBlock>(graph: Graph<B>, setNodes: Dispatch<SetStateAction<Node[]>>): ReactFlowProps {
 	const find = (id: string | null) => graph.blocks.find((block) => toKey(block) === id);
 	const toWire = ({ source, sourceHandle, target, targetHandle }: Connection | Edge): Wire<B> | null => {
 		const [from, to] = [find(source), find(target)];
 		return from && to && sourceHandle && targetHandle ? { from, output: sourceHandle, to, input: targetHandle } : null;
 	};
-	// biome-ignore lint/correctness/useExhaustiveDependencies: the wires belong to the nodes, which are new whenever one has changed
-	const edges = useMemo(
-		() =>
-			graph.getWires().map(
-				({ from, output, to, input }): Edge => ({
-					id: `${to.id} ${input}`,
-					source: toKey(from),
-					sourceHandle: output,
-					target: toKey(to),
-					targetHandle: input,
-				}),
-			),
-		[graph, nodes],
+	/** Where the user has put blocks, until he lets go of them, or of an arrow key. */
+	const moved = new Map<B, Place>();
+	const keepPlaces = () => {
+		const changed = [...moved].filter(([block, { x, y }]) => graph.getPlace(block).x !== x || graph.getPlace(block).y !== y);
+		moved.clear();
+		if (changed.length > 0) {
+			graph.move(new Map(changed));
+		}
+	};
+	const choose = <K,>(chosen: readonly K[], changes: readonly { key: K; isChosen: boolean }[]) => {
+		const keys = new Set(chosen);
+		for (const { key, isChosen } of changes) {
+			isChosen ? keys.add(key) : keys.delete(key);
+		}
+		return [...keys];
+	};
+	return {
+		onNodesChange(changes) {
+			setNodes((last) => changes.applyTo(last));
+			for (const { id, position } of changes.getByType("position")) {
+				const block = find(id);
+				if (block && position) {
+					moved.set(block, position);
+				}
+			}
+			const chosen = changes.getByType("select").flatMap(({ id, selected }) => {
+				const block = find(id);
+				return block ? [{ key: block, isChosen: selected }] : [];
+			});
+			graph.select(choose(graph.selected, chosen), graph.selectedWires);
+		},
+		onEdgesChange(changes) {
+			const chosen = changes.getByType("select").map(({ id, selected }) => ({ key: id, isChosen: selected }));
+			graph.select(graph.selected, choose(graph.selectedWires, chosen));
+		},
+		onNodeDragStop: keepPlaces,
+		onSelectionDragStop: keepPlaces,
+		onKeyUp: keepPlaces,
+		onConnect(connection) {
+			const wire = toWire(connection);
+			if (wire) {
+				graph.connect(wire);
+			}
+		},
+		isValidConnection(connection) {
+			const wire = toWire(connection as Connection);
+			return wire !== null && graph.findRefusal(wire) === null;
+		},
+	};
+}
+
+/** What the window's commands ask of the view. */
+export interface GraphViewHandle extends Zoomed {
+	/** Lets the user look for a block by its name. */
+	find(): void;
+}
+
+interface Search extends Place {
+	query: string;
+	/** Looks for one that is there, instead of adding one. */
+	isFinding: boolean;
+}
+
+/** The blocks and their wires, to move, connect and select. Typing over it adds a block under the pointer. */
+export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B>; ref?: Ref<GraphViewHandle> }) {
+	const [nodes, setNodes] = useState<Node[]>(() => makeNodes(graph, []));
+	const [edges, setEdges] = useState<Edge[]>(() => makeEdges(graph, []));
+	const [search, setSearch] = useState<Search | null>(null);
+	const [flow, setFlow] = useState<ReactFlowInstance | null>(null);
+	const pointer = useRef({ x: 0, y: 0 });
+	const surface = useRef<HTMLDivElement>(null);
+	useEffect(() => {
+		const observer = graph.onChanged.add(() => {
+			setNodes((last) => makeNodes(graph, last));
+			setEdges((last) => makeEdges(graph, last));
+		});
+		return () => void graph.onChanged.remove(observer);
+	}, [graph]);
+	const gestures = useMemo(() => followGestures(graph, setNodes), [graph]);
+	const closeSearch = useCallback(() => setSearch(null), []);
+
+	useImperativeHandle(
+		ref,
+		() => ({
+			zoomBy: (factor) => flow?.zoomTo(flow.getZoom() * factor),
+			showActualSize: () => flow?.zoomTo(1),
+			fit: () => flow?.fitView(fitViewOptions),
+			find() {
+				const { left, top, width } = surface.current!.getBoundingClientRect(); // commands run while it is there
+				setSearch({ x: left + width / 2 - 128, y: top + 40, query: "", isFinding: true });
+			},
+		}),
+		[flow],
 	);
 
 	useEffect(() => {
@@ -94,13 +211,31 @@ export function GraphView<B extends GraphBlock>({ graph }: { graph: Graph<B> }) 
 			const isLetter = /^[a-z]$/i.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey;
 			if (isLetter && surface.current?.matches(":hover") && !isDomTextInputFocused()) {
 				event.preventDefault();
-				setSearch({ ...pointer.current, query: event.key });
+				setSearch({ ...pointer.current, query: event.key, isFinding: false });
 			}
 		};
 		window.addEventListener("keydown", type);
 		return () => window.removeEventListener("keydown", type);
 	}, []);
 
+	const showBlock = (block: B) => {
+		const { x, y } = graph.getPlace(block);
+		graph.select([block]);
+		void flow?.setCenter(x + blockWidth / 2, y + getBlockHeight(block) / 2, { zoom: Math.max(flow.getZoom(), 0.8) });
+	};
+	const listFound = ({ isFinding, x, y }: Search) =>
+		isFinding
+			? graph.blocks.map((block) => ({
+					key: toKey(block),
+					text: block.name,
+					kind: toKindTitle(block.getClassName()),
+					choose: () => showBlock(block),
+				}))
+			: graph.kind.blockNames.map((name) => ({
+					key: name,
+					text: toKindTitle(name),
+					choose: () => graph.add(name, flow?.screenToFlowPosition({ x, y }) ?? { x, y }),
+				}));
 	return (
 		<div
 			ref={surface}
@@ -109,104 +244,19 @@ export function GraphView<B extends GraphBlock>({ graph }: { graph: Graph<B> }) 
 				pointer.current = { x: clientX, y: clientY };
 			}}
 		>
-			<ReactFlow
-				nodes={nodes}
-				edges={edges}
-				nodeTypes={nodeTypes}
-				onInit={(instance) => {
-					flow.current = instance;
-				}}
-				onNodesChange={(changes) => setNodes((last) => changes.applyTo(last))}
-				onNodeDragStop={(_, __, moved) => {
-					const places = moved.map(({ id, position }) => [find(id)!, position] as const); // they were just dragged
-					if (places.some(([block, { x, y }]) => graph.getPlace(block).x !== x || graph.getPlace(block).y !== y)) {
-						graph.move(new Map(places));
-					}
-				}}
-				onSelectionChange={({ nodes }) => graph.select(nodes.flatMap(({ id }) => find(id) ?? []))}
-				onConnect={(connection) => {
-					const wire = toWire(connection);
-					if (wire) {
-						graph.connect(wire);
-					}
-				}}
-				onEdgesDelete={(removed) => graph.disconnect(removed.flatMap((edge) => toWire(edge) ?? []))}
-				isValidConnection={(connection) => {
-					const wire = toWire(connection as Connection);
-					return wire !== null && graph.findRefusal(wire) === null;
-				}}
-				// Blocks are removed by the window's own command.
-				onBeforeDelete={async ({ edges }) => ({ nodes: [], edges })}
-				selectionOnDrag
-				selectionMode={SelectionMode.Partial}
-				panOnDrag={[1, 2]}
-				panOnScroll={false}
-				defaultEdgeOptions={{ style: { stroke: "var(--muted-foreground)", strokeWidth: 2 } }}
-				minZoom={0.1}
-				fitView
-				onlyRenderVisibleElements
-				proOptions={{ hideAttribution: true }}
-			>
+			<ReactFlow {...settings} {...gestures} nodes={nodes} edges={edges} onInit={setFlow}>
 				<Background />
 				<MiniMap pannable zoomable className="bg-card!" nodeColor="var(--muted-foreground)" />
 			</ReactFlow>
 			{search && (
 				<BlockSearch
-					graph={graph}
-					search={search}
-					onClose={() => setSearch(null)}
-					toPlace={(point) => flow.current?.screenToFlowPosition(point) ?? point}
+					placeholder={search.isFinding ? "Find a block..." : "Add a block..."}
+					blocks={listFound(search)}
+					at={search}
+					query={search.query}
+					onClose={closeSearch}
 				/>
 			)}
-		</div>
-	);
-}
-
-interface SearchProps<B extends GraphBlock> {
-	graph: Graph<B>;
-	search: Search;
-	onClose(): void;
-	toPlace(point: Place): Place;
-}
-
-function BlockSearch<B extends GraphBlock>({ graph, search: { x, y, query }, onClose, toPlace }: SearchProps<B>) {
-	const box = useRef<HTMLDivElement>(null);
-	useEffect(() => {
-		// As if the letter had been typed here.
-		const input = box.current!.querySelector("input")!;
-		input.focus();
-		document.execCommand("insertText", false, query);
-		const close = (event: PointerEvent) => !box.current?.contains(event.target as Element) && onClose();
-		window.addEventListener("pointerdown", close, true);
-		return () => window.removeEventListener("pointerdown", close, true);
-	}, [query, onClose]);
-	return (
-		<div
-			ref={box}
-			className="fixed z-50 w-64 rounded-md border bg-popover shadow-layer"
-			style={{ left: Math.min(x, window.innerWidth - 270), top: Math.min(y, window.innerHeight - 300) }}
-			onKeyDown={(event) => event.key === "Escape" && onClose()}
-		>
-			<Command>
-				<CommandInput placeholder="Add a block..." />
-				<CommandList className="h-60">
-					<CommandEmpty>No such block.</CommandEmpty>
-					<CommandGroup heading="Blocks">
-						{graph.kind.blockNames.map((name) => (
-							<CommandItem
-								key={name}
-								value={toKindTitle(name)}
-								onSelect={() => {
-									graph.add(name, toPlace({ x, y }));
-									onClose();
-								}}
-							>
-								{toKindTitle(name)}
-							</CommandItem>
-						))}
-					</CommandGroup>
-				</CommandList>
-			</Command>
 		</div>
 	);
 }

@@ -1,6 +1,7 @@
 import type { GraphBlock, PlainRecord } from "korvale";
 import { MousePointerClick } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { followMoves } from "../../../project/moves/follow.ts";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
@@ -11,19 +12,21 @@ import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../u
 import { SearchField } from "../../../ui/search-field.tsx";
 import { toast } from "../../../ui/toaster.tsx";
 import type { AssetFileOptions } from "../../asset-file/asset-file.ts";
+import { jsonFile } from "../../asset-file/formats.ts";
 import type { Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { AssetWindow } from "../asset-window.tsx";
 import type { WindowCommand } from "../commands.ts";
+import { getZoomMenu } from "../zoom-menu.ts";
 import type { Graph } from "./graph.ts";
 import { toKindTitle } from "./kind-title.ts";
 import { useGraph } from "./use-graph.ts";
-import { GraphView } from "./view.tsx";
+import { GraphView, type GraphViewHandle } from "./view.tsx";
 
 interface GraphWindowProps<B extends GraphBlock> {
 	title: string;
 	rootUrl: string | undefined;
-	file: AssetFileOptions<PlainRecord>;
+	file: Pick<AssetFileOptions<PlainRecord>, "path" | "savedNotice" | "news">;
 	graph: Graph<B>;
 	/** The fields of a block. */
 	getRows(block: B): Row<B, null>[];
@@ -35,6 +38,17 @@ interface GraphWindowProps<B extends GraphBlock> {
  * block. Materials and effects are two kinds of it, nme/ and npe/.
  */
 export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph, getRows, preview }: GraphWindowProps<B>) {
+	const view = useRef<GraphViewHandle>(null);
+	const fileOptions: AssetFileOptions<PlainRecord> = {
+		...file,
+		format: jsonFile(4),
+		show: (record) => graph.show(record),
+		collect: graph.collect,
+		followMoves(moves) {
+			followMoves(graph.blocks, moves);
+			graph.refresh();
+		},
+	};
 	useEffect(() => {
 		const edited = onEditedObservable.add(() => graph.refresh());
 		const stopClipboard = listenToClipboard(graph);
@@ -44,14 +58,20 @@ export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph,
 		};
 	}, [graph]);
 	return (
-		<AssetWindow title={title} rootUrl={rootUrl} file={file} editCommands={getEditCommands(graph)}>
+		<AssetWindow
+			title={title}
+			rootUrl={rootUrl}
+			file={fileOptions}
+			editCommands={getEditCommands(graph, view)}
+			menus={[getZoomMenu(() => view.current)]}
+		>
 			<ResizablePanelGroup orientation="horizontal">
 				<ResizablePanel defaultSize="14%" minSize="10%" className="bg-card">
 					<BlockList graph={graph} />
 				</ResizablePanel>
 				<ResizableHandle />
 				<ResizablePanel minSize="30%">
-					<GraphView graph={graph} />
+					<GraphView ref={view} graph={graph} />
 				</ResizablePanel>
 				<ResizableHandle />
 				<ResizablePanel defaultSize="26%" minSize="18%" className="flex flex-col bg-card">
@@ -74,19 +94,13 @@ function BlockList<B extends GraphBlock>({ graph }: { graph: Graph<B> }) {
 				{titles
 					.filter(([, title]) => title.toLowerCase().includes(filter.toLowerCase()))
 					.map(([name, title]) => (
-						<Button key={name} variant="ghost" className="justify-start" onClick={() => graph.add(name, findFreePlace(graph))}>
+						<Button key={name} variant="ghost" className="justify-start" onClick={() => graph.add(name, graph.findFreePlace())}>
 							{title}
 						</Button>
 					))}
 			</div>
 		</div>
 	);
-}
-
-/** Below all others. */
-function findFreePlace<B extends GraphBlock>(graph: Graph<B>) {
-	const places = graph.blocks.map((block) => graph.getPlace(block));
-	return { x: Math.min(0, ...places.map(({ x }) => x)), y: Math.max(0, ...places.map(({ y }) => y + 150)) };
 }
 
 function Problem<B extends GraphBlock>({ graph }: { graph: Graph<B> }) {
@@ -119,7 +133,7 @@ function Inspector<B extends GraphBlock>({ graph, getRows }: Pick<GraphWindowPro
 	);
 }
 
-function getEditCommands<B extends GraphBlock>(graph: Graph<B>): WindowCommand[][] {
+function getEditCommands<B extends GraphBlock>(graph: Graph<B>, view: RefObject<GraphViewHandle | null>): WindowCommand[][] {
 	const isEnabled = () => graph.selected.length > 0;
 	const paste = async () => {
 		try {
@@ -137,13 +151,22 @@ function getEditCommands<B extends GraphBlock>(graph: Graph<B>): WindowCommand[]
 				text: "Remove",
 				keys: "Delete",
 				isSceneKey: true,
-				isEnabled: () => graph.removable.length > 0,
+				isEnabled: () => graph.canRemove,
 				run: () => graph.removeSelected(),
 			},
 		],
 		[
 			{ text: "Select All", keys: "CommandOrControl+A", isSceneKey: true, run: () => graph.select([...graph.blocks]) },
-			{ text: "Arrange", keys: "CommandOrControl+L", run: () => graph.arrange() },
+			{ text: "Find...", keys: "CommandOrControl+F", run: () => view.current?.find() },
+			{
+				text: "Arrange",
+				keys: "CommandOrControl+L",
+				run() {
+					graph.arrange();
+					// Once the blocks are drawn where they lie now.
+					requestAnimationFrame(() => view.current?.fit());
+				},
+			},
 		],
 	];
 }

@@ -1,10 +1,20 @@
-import { ArcRotateCamera, HDRCubeTexture, type Mesh, MeshBuilder, NodeMaterial, type Scene, Vector3 } from "korvale";
+import {
+	ArcRotateCamera,
+	HDRCubeTexture,
+	type Mesh,
+	MeshBuilder,
+	NodeMaterial,
+	type NodeMaterialBlock,
+	type PlainRecord,
+	type Scene,
+	Vector3,
+} from "korvale";
 import { useMemo, useState } from "react";
 import { SceneView } from "../../../assets/viewers/scene-view.tsx";
 import { lightAssetScene } from "../../../loader/thumbnails/asset-scene.ts";
 import { Button } from "../../../ui/button.tsx";
 import { followGraph } from "../graph/follow.ts";
-import type { MaterialGraph } from "./index.tsx";
+import type { Graph } from "../graph/graph.ts";
 
 const shapes = {
 	Ball: (scene: Scene) => MeshBuilder.CreateSphere("Ball", { diameter: 2, segments: 48 }, scene),
@@ -30,7 +40,7 @@ function makeSurroundings(scene: Scene): HDRCubeTexture {
 	return new HDRCubeTexture(url, scene, 64);
 }
 
-export function MaterialPreview({ material: { graph, rootUrl, collect }, material }: { material: MaterialGraph }) {
+export function MaterialPreview({ graph, rootUrl }: { graph: Graph<NodeMaterialBlock>; rootUrl: string }) {
 	const [shape, setShape] = useState<ShapeName>("Ball");
 	const stage = useMemo(() => ({ meshes: [] as Mesh[] }), []);
 	const fill = useMemo(
@@ -53,13 +63,31 @@ export function MaterialPreview({ material: { graph, rootUrl, collect }, materia
 					}
 				}
 			};
-			const build = () => {
-				worn.parseSerializedObject(collect.call(material), rootUrl);
+			const wear = (record: PlainRecord) => {
+				const former = worn.getActiveTextures();
+				worn.parseSerializedObject(record, rootUrl);
 				worn.build();
+				for (const texture of former.filter((texture) => !worn.hasTexture(texture))) {
+					texture.dispose();
+				}
+			};
+			let lastGood: PlainRecord | null = null;
+			const build = async (isLate: () => boolean) => {
+				const record = graph.collect();
+				wear(record);
+				try {
+					await worn.forceCompilationAsync(stage.meshes[0]!); // one of each shape
+					lastGood = record;
+				} catch (error) {
+					if (lastGood && !isLate()) {
+						wear(lastGood);
+					}
+					throw error;
+				}
 			};
 			scene.onDisposeObservable.addOnce(followGraph(graph, build, setValues));
 		},
-		[graph, rootUrl, stage, material, collect],
+		[graph, rootUrl, stage],
 	);
 	return (
 		<div className="relative size-full">

@@ -1,11 +1,11 @@
-import { ArcRotateCamera, Mesh, NodeParticleSystemSet, type ParticleSystemSet, type Scene, Vector3 } from "korvale";
+import { ArcRotateCamera, Mesh, type NodeParticleBlock, NodeParticleSystemSet, type ParticleSystemSet, type Scene, Vector3 } from "korvale";
 import { buildParticleSet } from "korvale-editor-tools";
 import { Play, Square } from "lucide-react";
 import { useMemo, useState } from "react";
 import { SceneView } from "../../../assets/viewers/scene-view.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { followGraph } from "../graph/follow.ts";
-import type { EffectGraph } from "./index.tsx";
+import type { Graph } from "../graph/graph.ts";
 
 /** The effect as a scene shows it, as large and as fast. Values take effect with the next particles, so it is built anew for them. */
 class Show {
@@ -14,13 +14,13 @@ class Show {
 	private _last = 0;
 
 	constructor(
-		private readonly _effect: EffectGraph,
+		private readonly _graph: Graph<NodeParticleBlock>,
 		private readonly _rootUrl: string,
 	) {}
 
 	async build(mesh: Mesh): Promise<void> {
 		const turn = ++this._last;
-		const set = await buildParticleSet(NodeParticleSystemSet.Parse(this._effect.collect()), mesh, this._rootUrl);
+		const set = await buildParticleSet(NodeParticleSystemSet.Parse(this._graph.collect()), mesh, this._rootUrl);
 		if (turn !== this._last || mesh.isDisposed()) {
 			set.dispose();
 			return;
@@ -40,8 +40,8 @@ class Show {
 	}
 }
 
-export function EffectPreview({ effect, rootUrl }: { effect: EffectGraph; rootUrl: string }) {
-	const show = useMemo(() => new Show(effect, rootUrl), [effect, rootUrl]);
+export function EffectPreview({ graph, rootUrl }: { graph: Graph<NodeParticleBlock>; rootUrl: string }) {
+	const show = useMemo(() => new Show(graph, rootUrl), [graph, rootUrl]);
 	const [isPlaying, setPlaying] = useState(true);
 	const fill = useMemo(
 		() => (scene: Scene) => {
@@ -49,18 +49,20 @@ export function EffectPreview({ effect, rootUrl }: { effect: EffectGraph; rootUr
 			camera.maxZ = 100_000;
 			camera.attachControl(true);
 			const mesh = new Mesh("effect", scene);
+			// As those in scenes are.
+			mesh.scaling.set(100, 100, 100);
 			let timer: ReturnType<typeof setTimeout> | undefined;
 			const buildSoon = () => {
 				clearTimeout(timer);
-				timer = setTimeout(() => void show.build(mesh).catch((error) => effect.graph.tell(error)), 100);
+				timer = setTimeout(() => void show.build(mesh).catch((error) => graph.tell(error)), 100);
 			};
-			const stop = followGraph(effect.graph, () => show.build(mesh), buildSoon);
+			const stop = followGraph(graph, () => show.build(mesh), buildSoon);
 			scene.onDisposeObservable.addOnce(() => {
 				clearTimeout(timer);
 				stop();
 			});
 		},
-		[effect, show],
+		[graph, show],
 	);
 	return (
 		<div className="relative size-full">

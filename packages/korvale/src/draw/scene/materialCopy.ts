@@ -3,7 +3,7 @@ import { type Material, PaintedMaterial, type PBRMaterial, type StandardMaterial
 import { SeenValues } from "../seenValues.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import { getFogShade, isPremultiplied } from "../surface/blending.ts";
-import { readPainted } from "../surface/paintingPlan.ts";
+import { readPainted } from "../surface/readPainted.ts";
 import { readPbr } from "../surface/readPbr.ts";
 import { readStandard } from "../surface/readStandard.ts";
 import { SurfaceForm } from "../surface/surfaceForm.ts";

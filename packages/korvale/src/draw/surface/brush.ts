@@ -1,7 +1,7 @@
 import type { NodeBuilder } from "three/webgpu";
 import { lookBehind } from "../glass/glassShader.ts";
 import { detailsOf } from "../library/inside.ts";
-import { tsl, type Value } from "../shaderWords.ts";
+import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { bumpFrame, smoothNormal } from "./bumpFrame.ts";
 import { inFog } from "./finishColor.ts";
 import type { Painting } from "./painting.ts";
@@ -51,6 +51,9 @@ export class Brush {
 		this.shape = shape;
 		this.isAtCorner = isAtCorner;
 	}
+
+	/** Not every graphics card takes plain numbers for short vectors. */
+	readonly isNumber = (value: Value): boolean => asNode(value).getNodeType(this.builder) === "float";
 
 	private attribute(name: string, type: "vec2" | "vec3" | "vec4", missing: Value): Value {
 		return this.builder.geometry.hasAttribute(name) ? tsl.attribute(name, type) : missing;

@@ -1,14 +1,8 @@
-// Gives the values and pictures of a painting their places among those of all surfaces, and keeps them up to date there.
+// Gives the values and pictures of a painting their places among those of all surfaces.
 
-import type { PaintedMaterial } from "../../materials/index.ts";
-import { Color3 } from "../../maths/color.ts";
-import { Matrix } from "../../maths/matrix.ts";
-import type { BaseTexture } from "../../textures/index.ts";
 import type { Painting, PaintValueKind } from "./painting.ts";
-import { readProcessing } from "./readCommon.ts";
 import { type Slot, slots } from "./slots.ts";
-import { type SurfaceReader, toLight } from "./surfaceReader.ts";
-import { type SurfaceRow, surfaceRows } from "./surfaceRows.ts";
+import { type SurfaceRow, surfaceRowNames } from "./surfaceRowNames.ts";
 
 type PlainKind = Exclude<PaintValueKind, "matrix">;
 
@@ -16,7 +10,7 @@ type PlainKind = Exclude<PaintValueKind, "matrix">;
 export const sizes = { number: 1, vector2: 2, vector3: 3, vector4: 4, color: 3, color4: 4 } as const;
 
 /** Where a value, or a column of a matrix, stands in the table. */
-interface PlacedValue {
+export interface PlacedValue {
 	row: SurfaceRow;
 	at: number;
 	kind: PlainKind;
@@ -33,6 +27,16 @@ export interface Plan {
 	readonly slots: Map<string, Slot>;
 	/** Names of the pictures that hold bumps. */
 	readonly bumps: ReadonlySet<string>;
+}
+
+/** A painting wants more than a surface can have. `property` is the first that found no room. */
+export class NoRoomError extends Error {
+	constructor(
+		message: string,
+		readonly property: string,
+	) {
+		super(message);
+	}
 }
 
 const plans = new WeakMap<Painting, Plan>();
@@ -74,11 +78,14 @@ export function planOf(painting: Painting): Plan {
 function makePlan(painting: Painting): Plan {
 	const textures = Object.keys(painting.textures);
 	if (textures.length > slots.length) {
-		throw new Error(`A surface can't have more than ${slots.length} pictures; this one wants ${textures.length}.`);
+		throw new NoRoomError(
+			`a surface can't have more than ${slots.length} pictures, and this one wants ${textures.length}`,
+			textures.at(-1)!,
+		);
 	}
 	const slotOf = new Map(textures.map((name, index) => [name, slots[index]!]));
 	const placed = new Set<SurfaceRow>([...slotOf.values()].flatMap((slot) => [`${slot}U`, `${slot}V`] as const));
-	const free = surfaceRows.names.filter((row) => !taken.has(row) && !placed.has(row));
+	const free = surfaceRowNames.filter((row) => !taken.has(row) && !placed.has(row));
 	const values: Plan["values"] = new Map();
 	const rows: { row: SurfaceRow; used: number }[] = [];
 	// The largest first, so that small ones fill the gaps.
@@ -88,7 +95,7 @@ function makePlan(painting: Painting): Plan {
 		if (!place) {
 			const row = free[rows.length];
 			if (!row) {
-				throw new Error("A surface can't have so many values.");
+				throw new NoRoomError("a surface can't have so many values", value.property);
 			}
 			place = { row, used: 0 };
 			rows.push(place);
@@ -102,62 +109,3 @@ function makePlan(painting: Painting): Plan {
 
 /** Equal for materials that can share a compiled shader. */
 export const paintingKey = (painting: Painting): string => `painted ${planOf(painting).id}`;
-
-const numbers: number[] = [];
-
-/** Writes a value as its numbers. */
-function spread(value: unknown, { kind, at, from }: PlacedValue): void {
-	if (typeof value === "number" || typeof value === "boolean") {
-		numbers[at] = Number(value);
-		return;
-	}
-	const list = Array.isArray(value) ? value : value instanceof Matrix ? value.m : null;
-	const { x, y, z, w, r, g, b, a } = (value ?? {}) as Record<string, number | undefined>; // vectors and colours, told by their parts
-	const parts = list ?? (r === undefined ? [x, y, z, w] : [r, g, b, a ?? 1]);
-	for (let index = 0; index < sizes[kind]; index++) {
-		const part = parts[from + index] ?? 0;
-		numbers[at + index] = (kind === "color" || kind === "color4") && index < 3 ? toLight(part) : part;
-	}
-}
-
-const black = new Color3(0, 0, 0);
-const white = new Color3(1, 1, 1);
-
-/** Takes over the present values of a material with a painting. */
-export function readPainted(material: PaintedMaterial, reader: SurfaceReader): void {
-	const { painting, isLit } = material;
-	const isPhysical = painting.isPhysical === true;
-	const plan = planOf(painting);
-	const { shape, form } = reader;
-	form.painting = painting;
-	if (material.imageProcessingConfiguration) {
-		readProcessing(material.imageProcessingConfiguration, reader);
-	}
-	shape.set("lit", isLit);
-	shape.set("physical", isPhysical);
-	shape.set("physicalFalloff", isPhysical);
-	shape.set("alphaTest", material.transparencyMode === 1 || material.transparencyMode === 3);
-	reader.writeGlow(black, 0, 0.4, false);
-	if (isLit) {
-		reader.writeColor("specular", isPhysical ? white : material.highlights, 1, 1, true);
-		reader.write("surface", 0, 1, 1, 64);
-		reader.write("lighting", 1, 1, 1, 0);
-		reader.writeColor("ambient", black, 1, 1, false);
-	}
-	if (painting.seesSurroundings || isPhysical) {
-		reader.reflection(reader.look.environment, white, reader.look.environmentStrength, false);
-	}
-	for (const row of plan.rows) {
-		numbers.length = 0;
-		numbers.push(0, 0, 0, 0);
-		for (const value of plan.values.values()) {
-			if (value.row === row) {
-				spread(material.getPaintValue(value.property), value);
-			}
-		}
-		reader.write(row, numbers[0]!, numbers[1]!, numbers[2]!, numbers[3]!);
-	}
-	for (const [name, slot] of plan.slots) {
-		reader.ownPicture(slot, (material.getPaintValue(name) ?? null) as BaseTexture | null, painting.textures[name]!); // listed as a picture
-	}
-}

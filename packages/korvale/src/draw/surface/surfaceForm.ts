@@ -65,9 +65,13 @@ export class SurfaceForm {
 		return this.painting ? `${this.shape.key} ${paintingKey(this.painting)}` : this.shape.key;
 	}
 
-	/** Tells whether this one can still be drawn while `next` is prepared: pictures that `next` doesn't have may be gone. */
+	/**
+	 * Tells whether this one can still be drawn while `next` is prepared: pictures that `next` doesn't have may be gone, and
+	 * another painting has its values elsewhere.
+	 */
 	canStayBefore(next: SurfaceForm): boolean {
 		return (
+			this.painting === next.painting &&
 			(this.surroundings === null || this.surroundings === next.surroundings) &&
 			this.pictures.every((picture, index) => picture === null || picture === next.pictures[index])
 		);

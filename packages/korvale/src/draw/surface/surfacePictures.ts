@@ -3,7 +3,8 @@ import { tsl, type Value } from "../shaderWords.ts";
 import { bumpFrame, smoothNormal } from "./bumpFrame.ts";
 import type { Slot } from "./slots.ts";
 import { slotTexture } from "./slotTextures.ts";
-import { type SurfaceRow, surfaceRows } from "./surfaceRows.ts";
+import type { SurfaceRow } from "./surfaceRowNames.ts";
+import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 
 const { vec2, vec3, dot, float, Loop, If, Break } = tsl;

@@ -11,7 +11,8 @@ import { type Slot, slots } from "./slots.ts";
 import { makePixel } from "./slotTextures.ts";
 import { SurfaceForm } from "./surfaceForm.ts";
 import { placedUse } from "./surfacePictures.ts";
-import { type SurfaceRow, surfaceRows } from "./surfaceRows.ts";
+import type { SurfaceRow } from "./surfaceRowNames.ts";
+import { surfaceRows } from "./surfaceRows.ts";
 import { SurfaceShape } from "./surfaceShape.ts";
 
 /** What the scene adds to all of its surfaces. */

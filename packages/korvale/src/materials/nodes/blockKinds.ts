@@ -102,7 +102,7 @@ export const blockKinds: Readonly<Record<string, BlockKind>> = {
 	ArcTan2Block: kind({ y: number, x: number }, { output: number }, ({ brush, inputs: { y, x } }) => ({
 		output: brush.words.atan(y ?? zero(brush), x ?? brush.words.float(1)),
 	})),
-	DotBlock: pair(0, (a, b) => a.dot(b), any, number),
+	DotBlock: pair(0, (a, b, brush) => (brush.isNumber(a) && brush.isNumber(b) ? a.mul(b) : a.dot(b)), any, number),
 	CrossBlock: pair(0, (a, b, { words }) => words.vec3(a).cross(words.vec3(b)), vector3),
 	DistanceBlock: pair(0, (a, b) => a.sub(b).length(), any, number),
 	ReflectBlock: pair(0, (a, b, { words }) => words.reflect(words.vec3(a), words.vec3(b)), vector3),
@@ -115,8 +115,8 @@ export const blockKinds: Readonly<Record<string, BlockKind>> = {
 			return { output: refract(direction ?? brush.toCamera.negate(), normal ?? brush.normal, ratio ?? 1 / 1.5) };
 		},
 	),
-	NormalizeBlock: kind({ input: any }, { output: any }, ({ brush, inputs: { input } }) => ({
-		output: (input ?? brush.normal).normalize(),
+	NormalizeBlock: kind({ input: any }, { output: any }, ({ brush, inputs: { input = brush.normal } }) => ({
+		output: brush.isNumber(input) ? input.sign() : input.normalize(),
 	})),
 	LengthBlock: kind({ input: any }, { output: number }, ({ brush, inputs: { input } }) => ({ output: input?.length() ?? zero(brush) })),
 	/** Carries a place or a direction through a matrix. */

@@ -40,6 +40,12 @@ describePictures<typeof import("./blocks.page.ts")>("packages/korvale/src/materi
 		});
 	}
 
+	picture("as many pictures as a graph may have are drawn under a lamp, and a material that can't be drawn says so", async () => {
+		expect(await call("showPictures", 13, false)).toEqual({ isSeen: true, failure: null });
+		const { isSeen, failure } = await call("showPictures", 13, true);
+		expect(failure === null).toBe(isSeen);
+	});
+
 	picture("corners move in the world", async () => {
 		expect(await call("compareMoved")).toBeLessThan(0.5);
 	});

@@ -17,6 +17,7 @@ import {
 	PBRMaterial,
 	RawTexture,
 	Scene,
+	ShadowGenerator,
 	StandardMaterial,
 	Texture,
 	NodeMaterialBlockConnectionPointTypes as types,
@@ -133,6 +134,8 @@ const cases: Case[] = [
 	{ name: "arc tangent", wire: apply("ArcTan", 0.5), light: same(Math.atan(0.5)) },
 	{ name: "angle of a point", wire: times(block("ArcTan2", { y: 1, x: -1 }), 0.25), light: same(Math.PI * 0.1875) },
 	{ name: "degrees", wire: apply("ToRadians", 30), light: same(Math.PI / 6) },
+	{ name: "product of two numbers", wire: block("Dot", { left: 0.5, right: 0.6 }), light: same(0.3) },
+	{ name: "direction of a number", wire: times(block("Normalize", { input: 3 }), 0.5), light: same(0.5) },
 	{ name: "rounded", wire: times(apply("Round", 2.6), 0.2), light: same(0.6) },
 	{ name: "rounded up", wire: times(apply("Ceiling", 2.1), 0.2), light: same(0.6) },
 	{
@@ -325,6 +328,40 @@ export async function lookThrough(): Promise<number[]> {
 		scene.dispose();
 	}
 	return changes;
+}
+
+/**
+ * A wall with the sum of so many pictures under a lamp: whether it is to be seen, and what its material says when it is asked
+ * to get ready.
+ */
+export async function showPictures(count: number, hasShadows: boolean): Promise<{ isSeen: boolean; failure: string | null }> {
+	const scene = makeScene();
+	scene.clearColor.set(0, 0, 0, 1);
+	const sun = new DirectionalLight("sun", new Vector3(0, 0, 1), scene);
+	if (hasShadows) {
+		new ShadowGenerator(64, sun);
+	}
+	const wall = MeshBuilder.CreatePlane("wall", { size: 4 }, scene);
+	wall.receiveShadows = true;
+	// A picture that can't be drawn leaves the one before.
+	wall.setEnabled(false);
+	await stage.read(scene);
+	wall.setEnabled(true);
+	const pictures = Array.from({ length: count }, (): Wire => {
+		const picture = block("Texture");
+		picture.texture = new RawTexture(new Uint8Array([255, 255, 255, 255]), 1, 1, scene);
+		return [picture, "rgb"];
+	});
+	const color = pictures.reduce((left, right) => block("Add", { left, right }));
+	const material = graph(scene, show(block("PBRLight", { color: times(color, 1 / count) })));
+	wall.material = material;
+	const failure = await material.forceCompilationAsync(wall).then(
+		() => null,
+		(error: Error) => error.message,
+	);
+	const pixels = await stage.read(scene);
+	scene.dispose();
+	return { isSeen: pixels[((height / 2) * width + width / 2) * 4]! > 0, failure };
 }
 
 /** A ball whose corners move outwards against a larger one. */

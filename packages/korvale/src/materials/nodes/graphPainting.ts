@@ -1,6 +1,7 @@
 import type { Value } from "../../draw/shaderWords.ts";
 import type { Brush } from "../../draw/surface/brush.ts";
 import type { Painting, PaintTextureKind, PaintValueKind } from "../../draw/surface/painting.ts";
+import { NoRoomError, planOf } from "../../draw/surface/paintingPlan.ts";
 import { GraphError, refuseCycles } from "../../graphs/graphBlock.ts";
 import { blockKinds, ownKinds, type PlugType, sources } from "./blockKinds.ts";
 import { type NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes as types } from "./nodeMaterialBlock.ts";
@@ -33,8 +34,8 @@ interface Part {
 	inputs: Record<string, [block: number, output: string]>;
 }
 
-/** What graphics cards offer a surface at least. */
-const mostPictures = 16;
+/** What all graphics cards have left for a surface that a lamp shines on. */
+const mostPictures = 13;
 
 /** Those from which something reaches an output. Others lie about unconnected, and cost nothing. */
 function findPainted(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
@@ -79,6 +80,12 @@ export function paintGraph(all: readonly NodeMaterialBlock[]): PaintedGraph {
 	if (!painting) {
 		painting = makePainting(parts);
 		paintings.set(key, painting);
+	}
+	try {
+		// Found out now, so that it is told where the graph is built, and not on the console of some later picture.
+		planOf(painting);
+	} catch (error) {
+		throw error instanceof NoRoomError ? new GraphError(error.message, blocks[Number(error.property)]) : error;
 	}
 	return { painting, blocks };
 }

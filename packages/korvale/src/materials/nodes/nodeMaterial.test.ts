@@ -1,5 +1,16 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { Color3, Material, NodeMaterial, NodeMaterialBlock, NullEngine, type PlainRecord, Scene } from "../../index.ts";
+import {
+	BlockValueTypes,
+	Color3,
+	Material,
+	NodeMaterial,
+	NodeMaterialBlock,
+	NullEngine,
+	type PlainRecord,
+	Scene,
+	Texture,
+	Vector3,
+} from "../../index.ts";
 
 let scene: Scene;
 let graph: NodeMaterial;
@@ -25,6 +36,31 @@ test("an input whose value a file leaves out, or gives as something else, has on
 		graph.parseSerializedObject({ ...record, blocks: [block, ...record["blocks"].slice(1)] });
 		expect(graph.getInputBlocks()[0]!.value).toEqual(new Color3(0, 0, 0));
 	}
+});
+
+test("a block that has kept its id and class stays the same object when the graph is read anew, and so does its texture", () => {
+	const picture = new NodeMaterialBlock("TextureBlock");
+	picture.texture = new Texture("wood.png", scene);
+	const sum = new NodeMaterialBlock("AddBlock").connect("left", picture, "rgb");
+	graph.attachedBlocks.push(sum, picture);
+	const [color, light] = graph.attachedBlocks as [NodeMaterialBlock, NodeMaterialBlock];
+	const record = graph.serialize();
+	record["blocks"][0].value = [0.1, 0.2, 0.3];
+	record["blocks"][1] = {
+		...record["blocks"][1],
+		customType: "KORVALE.AddBlock",
+		inputs: [{ name: "left", blockId: color.id, output: "output" }],
+	};
+	const { texture } = picture;
+	graph.parseSerializedObject(record);
+	expect(graph.attachedBlocks[0]).toBe(color);
+	expect(graph.attachedBlocks[1]).not.toBe(light);
+	expect(color.value).toEqual(new Color3(0.1, 0.2, 0.3));
+	expect(graph.attachedBlocks.at(-1)).toBe(picture);
+	expect([picture.texture, scene.textures]).toEqual([texture, [texture]]);
+	expect(sum.connections.get("left")!.block).toBe(picture);
+	expect(graph.attachedBlocks[1]!.connections.get("left")!.block).toBe(color);
+	expect(graph.serialize()).toEqual(record);
 });
 
 test("materials with equal graphs share a painting", () => {
@@ -68,11 +104,28 @@ test("a block takes only connections that it has", () => {
 	expect(() => new NodeMaterialBlock("AddBlock").connect("middle", new NodeMaterialBlock("InputBlock"))).toThrow("middle");
 });
 
-test("a graph with more pictures than a graphics card takes says so at a block", () => {
-	const pictures = Array.from({ length: 17 }, () => new NodeMaterialBlock("TextureBlock"));
-	const sums = pictures.slice(1).reduce((sums: NodeMaterialBlock[], picture) => {
-		return [...sums, new NodeMaterialBlock("AddBlock").connect("left", sums.at(-1) ?? pictures[0]!).connect("right", picture)];
-	}, []);
-	graph.attachedBlocks = [...pictures, ...sums, new NodeMaterialBlock("FragmentOutputBlock").connect("rgb", sums.at(-1)!)];
-	expect(() => graph.build()).toThrow(expect.objectContaining({ block: pictures[16], message: expect.stringContaining("17 pictures") }));
+/** A sum of so many blocks. */
+function addUp(count: number, make: () => NodeMaterialBlock): NodeMaterialBlock[] {
+	const parts = Array.from({ length: count }, make);
+	const blocks = [...parts];
+	const sum = parts.reduce((left, right) => {
+		const next = new NodeMaterialBlock("AddBlock").connect("left", left).connect("right", right);
+		blocks.push(next);
+		return next;
+	});
+	return [...blocks, new NodeMaterialBlock("FragmentOutputBlock").connect("rgb", sum)];
+}
+
+const makeVector = () => Object.assign(new NodeMaterialBlock("InputBlock"), { type: BlockValueTypes.Vector3, value: Vector3.One() });
+
+test.each([
+	["pictures", 13, () => new NodeMaterialBlock("TextureBlock"), "14 pictures"],
+	["values", 52, makeVector, "so many values"],
+])("a graph with more %s than a graphics card takes says so at a block", (_, most, make, message) => {
+	graph.attachedBlocks = addUp(most, make);
+	graph.build();
+	graph.attachedBlocks = addUp(most + 1, make);
+	expect(() => graph.build()).toThrow(
+		expect.objectContaining({ block: graph.attachedBlocks[most], message: expect.stringContaining(message) }),
+	);
 });

@@ -13,6 +13,34 @@ import { NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes } from "./node
 
 const notBuilt: Painting = { values: {}, textures: {}, paint: ({ words }) => words.vec4(1, 1, 1, 1) };
 
+/**
+ * Whoever edits a block, or could take an edit of it back, has it in hand: one that has kept its id and its class stays the
+ * same object. So does its texture, unless that is another one now.
+ */
+function keepKnown(blocks: readonly NodeMaterialBlock[], former: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
+	const known = new Map(former.map((block) => [block.id, block]));
+	const findOwn = (block: NodeMaterialBlock) => {
+		const own = known.get(block.id);
+		known.delete(block.id);
+		return own?.customType === block.customType ? own : block;
+	};
+	const kept = new Map(blocks.map((block) => [block, findOwn(block)]));
+	for (const [block, own] of kept) {
+		for (const [input, { block: from, output }] of block.connections) {
+			block.connections.set(input, { block: kept.get(from)!, output }); // all of them are in the graph
+		}
+		if (own !== block) {
+			const { texture } = own;
+			Object.assign(own, block);
+			if (texture && !texture.isDisposed && JSON.stringify(texture.serialize()) === JSON.stringify(block.texture?.serialize())) {
+				own.texture = texture;
+				block.texture?.dispose();
+			}
+		}
+	}
+	return [...kept.values()];
+}
+
 /** A surface that is described by a graph of blocks. After changes of the graph, `build` it; values of its inputs act at once. */
 export class NodeMaterial extends PaintedMaterial {
 	static override serializedFields = { maxSimultaneousLights: "value" } as const;
@@ -123,7 +151,7 @@ export class NodeMaterial extends PaintedMaterial {
 			throw error;
 		}
 		this._readRecord(record, rootUrl);
-		this.attachedBlocks = blocks;
+		this.attachedBlocks = keepKnown(blocks, this.attachedBlocks);
 		this.editorData = record.editorData ? structuredClone(record.editorData) : null;
 	}
 

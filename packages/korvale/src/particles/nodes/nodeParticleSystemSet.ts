@@ -104,7 +104,6 @@ export class NodeParticleSystemSet {
 		}
 		const set = new NodeParticleSystemSet(record.name ?? "");
 		set.attachedBlocks = readBlocks(record, NodeParticleBlock.Parse);
-		refuseCycles(set.attachedBlocks);
 		set.editorData = record.editorData ? CopyRecord(record.editorData) : null;
 		return set;
 	}

@@ -1,0 +1,25 @@
+import { setConsoleFunction } from "three/webgpu";
+
+const listening = new Set<string[]>();
+
+/** The library tells only the console what the graphics card refuses. Gives what it says there while something is done. */
+export async function listenToErrors(run: () => Promise<unknown>): Promise<string[]> {
+	const errors: string[] = [];
+	listening.add(errors);
+	setConsoleFunction((type, message, ...rest) => {
+		console[type](message, ...rest);
+		if (type === "error") {
+			// A whole shader may follow.
+			const [reason] = message.split("\n");
+			for (const list of listening) {
+				list.push(reason!); // a text has a first line
+			}
+		}
+	});
+	try {
+		await run();
+	} finally {
+		listening.delete(errors);
+	}
+	return errors;
+}
