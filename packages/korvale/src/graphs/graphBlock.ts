@@ -48,6 +48,8 @@ export interface BlockPlugs<Type extends string = string> {
 	readonly outputs: readonly string[];
 	/** By the names of inputs and outputs: what may be connected. */
 	readonly types: Readonly<Record<string, readonly Type[]>>;
+	/** By the names of inputs: what their numbers mean, where the name doesn't tell. */
+	readonly hints?: Readonly<Record<string, string>>;
 }
 
 export interface BlockOutput<B> {

@@ -8,7 +8,7 @@ test("a menu that is tried at another size looks as it will over a scene of that
 		[320, 240],
 		[240, 480],
 	] as const) {
-		expect([width, height, (await page.call("compareAt", width, height)) < 1]).toEqual([width, height, true]);
+		expect(await page.call("compareAt", width, height), `${width} × ${height}`).toBeLessThan(1);
 	}
 	await page.close();
 });

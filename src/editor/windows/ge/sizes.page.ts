@@ -31,15 +31,17 @@ export async function compareAt(width: number, height: number): Promise<number> 
 	const record = { guiType: "fullscreen", name: "Menu", content: { root, width, height } };
 	const design = new Design();
 	await design.getFileOptions("/menu.gui").show(structuredClone(record));
-	const brush = Object.assign(document.createElement("canvas"), { width, height }).getContext("2d")!;
-	paintDesign(brush, design, { zoom: 1, left: 0, top: 0 }, null);
+	const [table, ground] = [0, 1].map(() => Object.assign(document.createElement("canvas"), { width, height }).getContext("2d")!);
+	paintDesign(table!, design, { zoom: 1, left: 0, top: 0 }, null);
+	ground!.fillRect(0, 0, width, height);
+	ground!.drawImage(table!.canvas, 0, 0);
 
 	const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
 	const scene = new Scene(stage.engine);
-	scene.clearColor = new Color4(0, 0, 0, 0);
+	scene.clearColor = new Color4(0, 0, 0, 1);
 	new FreeCamera("camera", new Vector3(0, 0, -5), scene);
 	AdvancedDynamicTexture.CreateFullscreenUI("menu", true, scene).parseContent(record.content);
 	const pixels = await stage.read(scene);
 	stage.engine.dispose();
-	return comparePictures(brush.getImageData(0, 0, width, height).data, pixels);
+	return comparePictures(ground!.getImageData(0, 0, width, height).data, pixels);
 }

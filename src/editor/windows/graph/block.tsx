@@ -41,6 +41,7 @@ export const BlockNode = memo(({ data, selected }: NodeProps) => {
 				!takes(name, isInput) && "opacity-25",
 			)}
 			style={{ top: 33 + index * plugHeight, height: plugHeight }}
+			title={isInput ? block.kind.hints?.[name] : undefined}
 		>
 			<Handle
 				id={name}

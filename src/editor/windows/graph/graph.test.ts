@@ -1,5 +1,6 @@
 import { NodeMaterialBlock, NullEngine, type PlainRecord, Scene, Texture } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
+import { followMoves } from "../../../project/moves/follow.ts";
 import { redo, undo } from "../../../tools/undoredo.ts";
 import { makeMaterialGraph } from "../nme/material-graph.ts";
 import { getBlockHeight } from "./arrange.ts";
@@ -114,4 +115,9 @@ test("what a graph holds is the same in the file as long as nobody edits it", ()
 	record["editorData"] = { locations: [{ blockId: 1, x: 3, y: 4 }], map: { a: 1 }, fromLater: true };
 	graph.show(structuredClone(record));
 	expect(JSON.parse(JSON.stringify(graph.collect()))).toEqual(JSON.parse(JSON.stringify(record)));
+	followMoves(graph.blocks, new Map([["assets/wood.png", "assets/floor/wood.png"]]));
+	expect(graph.blocks.find(({ isTexture }) => isTexture)!.serialize()["texture"]).toMatchObject({
+		name: "assets/floor/wood.png",
+		url: "assets/floor/wood.png",
+	});
 });

@@ -1,7 +1,7 @@
 import { type GraphBlock, GraphError, Observable, type PlainRecord, readBlocks } from "korvale";
 import { reasonOf } from "../../../tools/reason.ts";
 import { runEdit } from "../../edits/edit.ts";
-import { arrange, getBlockHeight, type Place } from "./arrange.ts";
+import { arrange, blockWidth, getBlockHeight, type Place } from "./arrange.ts";
 import { toKindTitle } from "./kind-title.ts";
 
 /** What differs between graphs of materials and of effects. */
@@ -77,7 +77,7 @@ export class Graph<B extends GraphBlock> {
 		for (const block of blocks.filter(isPlaced)) {
 			this._places.set(block, known.get(block.id)!); // just tested
 		}
-		const { x, y } = this.findFreePlace(blocks.filter(isPlaced));
+		const { x, y } = this._findPlaceBelow(blocks.filter(isPlaced));
 		const others = arrange(blocks.filter((block) => !isPlaced(block)));
 		for (const [block, place] of others) {
 			this._places.set(block, { x: x + place.x, y: y + place.y });
@@ -100,8 +100,23 @@ export class Graph<B extends GraphBlock> {
 		return this._places.get(block) ?? { x: 0, y: 0 };
 	}
 
-	/** Below all others. */
-	findFreePlace(blocks: readonly B[] = this.blocks): Place {
+	/** The next one below a place where a new block covers no other. */
+	findRoom({ x, y }: Place): Place {
+		const [width, height] = [blockWidth + 15, 120];
+		const isTaken = (top: number) =>
+			this.blocks.some((block) => {
+				const other = this.getPlace(block);
+				return Math.abs(other.x - x) < width && other.y < top + height && top < other.y + getBlockHeight(block) + 15;
+			});
+		let top = y;
+		while (isTaken(top)) {
+			top += 20;
+		}
+		return { x, y: top };
+	}
+
+	/** Below these. */
+	private _findPlaceBelow(blocks: readonly B[]): Place {
 		const places = blocks.map((block) => ({ block, ...this.getPlace(block) }));
 		return {
 			x: places.length > 0 ? Math.min(...places.map(({ x }) => x)) : 0,
@@ -287,7 +302,8 @@ export class Graph<B extends GraphBlock> {
 	paste(text: string): boolean {
 		let records: { record: PlainRecord; place: Place }[];
 		try {
-			records = JSON.parse(text)[marker];
+			// Copies are things of their own.
+			records = JSON.parse(text, (name, value) => (name === "uniqueId" ? undefined : value))[marker];
 			if (!Array.isArray(records) || records.length === 0) {
 				return false;
 			}

@@ -83,6 +83,8 @@ function makeEdges<B extends GraphBlock>(graph: Graph<B>, last: Edge[]): Edge[] 
 /** A few blocks needn't fill the view. */
 const fitViewOptions = { maxZoom: 1 };
 
+const miniMapSize = { width: 120, height: 90 };
+
 /** What never changes while a graph is shown. Given anew, each of these would let the library look at all blocks again. */
 const settings: ReactFlowProps = {
 	nodeTypes: { block: BlockNode },
@@ -164,8 +166,10 @@ function followGestures<B extends GraphBlock>(graph: Graph<B>, setNodes: Dispatc
 
 /** What the window's commands ask of the view. */
 export interface GraphViewHandle extends Zoomed {
-	/** Lets the user look for a block by its name. */
-	find(): void;
+	/** A block of this class, where the user looks. */
+	add(className: string): void;
+	/** Lets the user look for one by its name: among those that are there, or among the kinds for a new one. */
+	search(isFinding: boolean): void;
 }
 
 interface Search extends Place {
@@ -198,12 +202,17 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 			zoomBy: (factor) => flow?.zoomTo(flow.getZoom() * factor),
 			showActualSize: () => flow?.zoomTo(1),
 			fit: () => flow?.fitView(fitViewOptions),
-			find() {
+			add(className) {
+				const { left, top, width, height } = surface.current!.getBoundingClientRect();
+				const middle = flow?.screenToFlowPosition({ x: left + width / 2, y: top + height / 2 });
+				graph.add(className, graph.findRoom(middle ?? { x: 0, y: 0 }));
+			},
+			search(isFinding) {
 				const { left, top, width } = surface.current!.getBoundingClientRect(); // commands run while it is there
-				setSearch({ x: left + width / 2 - 128, y: top + 40, query: "", isFinding: true });
+				setSearch({ x: left + width / 2 - 128, y: top + 40, query: "", isFinding });
 			},
 		}),
-		[flow],
+		[flow, graph],
 	);
 
 	useEffect(() => {
@@ -246,7 +255,7 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 		>
 			<ReactFlow {...settings} {...gestures} nodes={nodes} edges={edges} onInit={setFlow}>
 				<Background />
-				<MiniMap pannable zoomable className="bg-card!" nodeColor="var(--muted-foreground)" />
+				<MiniMap pannable zoomable className="bg-card!" nodeColor="var(--muted-foreground)" style={miniMapSize} />
 			</ReactFlow>
 			{search && (
 				<BlockSearch

@@ -67,7 +67,7 @@ export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph,
 		>
 			<ResizablePanelGroup orientation="horizontal">
 				<ResizablePanel defaultSize="14%" minSize="10%" className="bg-card">
-					<BlockList graph={graph} />
+					<BlockList names={graph.kind.blockNames} onAdd={(name) => view.current?.add(name)} />
 				</ResizablePanel>
 				<ResizableHandle />
 				<ResizablePanel minSize="30%">
@@ -84,17 +84,22 @@ export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph,
 	);
 }
 
-function BlockList<B extends GraphBlock>({ graph }: { graph: Graph<B> }) {
+function BlockList({ names, onAdd }: { names: readonly string[]; onAdd(name: string): void }) {
 	const [filter, setFilter] = useState("");
-	const titles = graph.kind.blockNames.map((name) => [name, toKindTitle(name)] as const);
+	const titles = names.map((name) => [name, toKindTitle(name)] as const);
 	return (
 		<div className="flex h-full flex-col gap-1 p-2">
 			<SearchField label="Search blocks" value={filter} onChange={setFilter} />
-			<div role="toolbar" aria-label="New blocks" aria-orientation="vertical" className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+			<div
+				role="toolbar"
+				aria-label="New blocks"
+				aria-orientation="vertical"
+				className="flex min-h-0 flex-1 flex-col overflow-x-hidden overflow-y-auto"
+			>
 				{titles
 					.filter(([, title]) => title.toLowerCase().includes(filter.toLowerCase()))
 					.map(([name, title]) => (
-						<Button key={name} variant="ghost" className="justify-start" onClick={() => graph.add(name, graph.findFreePlace())}>
+						<Button key={name} variant="ghost" className="shrink-0 justify-start" title={title} onClick={() => onAdd(name)}>
 							{title}
 						</Button>
 					))}
@@ -157,7 +162,8 @@ function getEditCommands<B extends GraphBlock>(graph: Graph<B>, view: RefObject<
 		],
 		[
 			{ text: "Select All", keys: "CommandOrControl+A", isSceneKey: true, run: () => graph.select([...graph.blocks]) },
-			{ text: "Find...", keys: "CommandOrControl+F", run: () => view.current?.find() },
+			{ text: "Add Block...", keys: "CommandOrControl+B", run: () => view.current?.search(false) },
+			{ text: "Find Block...", keys: "CommandOrControl+F", run: () => view.current?.search(true) },
 			{
 				text: "Arrange",
 				keys: "CommandOrControl+L",

@@ -8,6 +8,7 @@ import {
 	NodeParticleBlock,
 	NodeParticleSystemSet,
 	NullEngine,
+	nodeParticleBlockKinds,
 	ParticleSystem,
 	type PlainRecord,
 	Scene,
@@ -99,6 +100,20 @@ test("the graph of new files shows something", async () => {
 		set.systems[0]!._advance(1 / 60);
 	}
 	expect(scene.getActiveParticles()).toBeGreaterThan(30);
+});
+
+test("particles fly from each of the nine shapes", async () => {
+	const shapes = Object.keys(nodeParticleBlockKinds).filter((name) => name.endsWith("ShapeBlock"));
+	expect(shapes).toHaveLength(9);
+	scene.useConstantAnimationDeltaTime = true;
+	for (const name of shapes) {
+		const graph = makeGraph((block) => void block("ParticleSystemBlock", { shape: block(name) }));
+		const set = await graph.buildAsync(scene);
+		set.start();
+		set.systems[0]!._advance(0.5);
+		expect([name, scene.getActiveParticles() > 0]).toEqual([name, true]);
+		set.dispose();
+	}
 });
 
 test.each<[string, (blocks: PlainRecord[]) => void, string]>([

@@ -134,7 +134,21 @@ const ownInputs: Types = {
 	billboardMode: number,
 };
 
-const system = (inputs: Types) => ({ inputs: Object.keys(inputs), outputs: ["system"], types: { ...inputs, system: ["system"] } }) as const;
+const hints = {
+	capacity: "Most particles at one time",
+	emitRate: "Particles a second",
+	stopDuration: "Seconds until no more come; 0: never",
+	lifeTime: "Seconds",
+	angularSpeed: "Radians a second",
+	blendMode: "0 and 2: like light, 1: like smoke, 3 and 4: like glass",
+	logarithmicDepth: "1 for scenes that do the same",
+	isLocal: "1: particles go along with the emitter",
+	isBillboardBased: "0: they don't turn to the camera",
+	billboardMode: "7: turned to the camera, 2: upright, 8: stretched along their way",
+};
+
+const system = (inputs: Types) =>
+	({ inputs: Object.keys(inputs), outputs: ["system"], types: { ...inputs, system: ["system"] }, hints }) as const;
 
 /** Blocks with a part in the set itself. */
 export const ownParticleKinds: Readonly<Record<string, Omit<ParticleBlockKind, "make">>> = {
