@@ -5,6 +5,7 @@ import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
 import { clearTimeout, setTimeout } from "../tools/load-time-timers.ts";
+import { hasGraphicsCard } from "./graphics-card.ts";
 
 const settings: ITerminalOptions = {
 	fontSize: 14,
@@ -27,21 +28,6 @@ const settings: ITerminalOptions = {
 	// What programs may ask of the window. Nothing that changes it.
 	windowOptions: { getWinSizePixels: true, getCellSizePixels: true, getWinSizeChars: true },
 };
-
-/**
- * Where the processor stands in for it, each picture of such a canvas holds up the whole page: the emulator's own is quicker.
- * Browsers that were told to draw like that call it no caveat, so the card's name decides.
- */
-function hasGraphicsCard(): boolean {
-	const context = document.createElement("canvas").getContext("webgl2", { failIfMajorPerformanceCaveat: true });
-	if (!context) {
-		return false;
-	}
-	const details = context.getExtension("WEBGL_debug_renderer_info");
-	const name = String(context.getParameter(details?.UNMASKED_RENDERER_WEBGL ?? context.RENDERER));
-	context.getExtension("WEBGL_lose_context")?.loseContext();
-	return !/swiftshader|llvmpipe|basic render/i.test(name);
-}
 
 /** The emulator in an area of the page, always as large as the area. `changes` adjust the settings. */
 export class TerminalView {

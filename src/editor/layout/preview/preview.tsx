@@ -20,6 +20,8 @@ import { reasonOf } from "../../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../../tools/scene/gizmo.ts";
 import { initializePhysics } from "../../../tools/scene/physics.ts";
 import { waitUntil } from "../../../tools/tools.ts";
+import { cn } from "../../../ui/class-names.ts";
+import { hasGraphicsCard } from "../../../ui/graphics-card.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { toast } from "../../../ui/toaster.tsx";
 import type { GraphObject } from "../../graph-object.ts";
@@ -306,7 +308,10 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				{/* Over the picture, which has all of the panel. */}
 				<div
 					data-testid="preview-toolbar"
-					className="@container absolute inset-x-0 top-0 z-10 flex h-9.5 items-center justify-between gap-2 bg-card/85 px-1.5 backdrop-blur-sm"
+					className={cn(
+						"@container absolute inset-x-0 top-0 z-10 flex h-9.5 items-center justify-between gap-2 bg-card/85 px-1.5",
+						hasGraphicsCard() && "backdrop-blur-sm",
+					)}
 				>
 					{editor.layout?.preview && !isPlaying && <EditorPreviewToolbar editor={editor} />}
 					{editor.layout?.preview && (
