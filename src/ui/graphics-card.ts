@@ -1,0 +1,21 @@
+let isThere: boolean | undefined;
+
+/**
+ * Where the processor stands in for it, each picture of a WebGL canvas holds up the whole page, and so does each blurred
+ * ground over one. Browsers that were told to draw like that call it no caveat, so the card's name decides.
+ */
+export function hasGraphicsCard(): boolean {
+	isThere ??= findGraphicsCard();
+	return isThere;
+}
+
+function findGraphicsCard(): boolean {
+	const context = document.createElement("canvas").getContext("webgl2", { failIfMajorPerformanceCaveat: true });
+	if (!context) {
+		return false;
+	}
+	const details = context.getExtension("WEBGL_debug_renderer_info");
+	const name = String(context.getParameter(details?.UNMASKED_RENDERER_WEBGL ?? context.RENDERER));
+	context.getExtension("WEBGL_lose_context")?.loseContext();
+	return !/swiftshader|llvmpipe|basic render/i.test(name);
+}
