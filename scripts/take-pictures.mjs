@@ -32,12 +32,25 @@ const press =
 		}
 	};
 const pressKeys = (keys) => (page) => page.keyboard.press(keys);
-const chooseFromMenu = (name, item) => async (page) => {
-	await find(page, name).click({ button: "right" });
-	if (item) {
-		await find(page, item).click();
+const chooseFromMenu =
+	(name, ...items) =>
+	async (page) => {
+		await find(page, name).click({ button: "right" });
+		await pressItems(page, items);
+	};
+/** Where the folder is empty. */
+const chooseInFolder =
+	(...items) =>
+	async (page) => {
+		const { x, y, width } = await page.getByTestId("assets-browser").getByRole("listbox").boundingBox();
+		await page.mouse.click(x + width - 16, y + 4, { button: "right" });
+		await pressItems(page, items);
+	};
+async function pressItems(page, items) {
+	for (const item of items) {
+		await page.getByRole("menu").getByText(item, { exact: true }).click();
 	}
-};
+}
 // On its picture: a double click on the name renames it.
 const openFile = (name) => (page) => page.locator(`[data-selectable-key$="/${name}"]`).dblclick({ position: { x: 48, y: 30 } });
 const showProperty = (title) => (page) =>
@@ -87,7 +100,7 @@ const pictures = {
 		["dialog-project", press("Edit", "Project..."), leave],
 		["dialog-commands", pressKeys("Control+P"), leave],
 		["dialog-generate", press("File", "Generate All Scenes and Assets..."), leave],
-		["dialog-new-scene", chooseFromMenu("assets", "Scene"), leave],
+		["dialog-new-scene", chooseInFolder("Add", "Scene"), leave],
 		["dialog-clone-material", chooseFromMenu("yellow.material", "Clone..."), leave],
 		["viewer-material", openFile("yellow.material"), leave],
 		["viewer-model", openFile("house.glb"), leave],
