@@ -65,7 +65,7 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	const asked = application.dialogs.answerNext(other);
 	await editor.click("File", "Open Project");
 	await asked;
-	await editor.click("Continue", "Don't Save");
+	await editor.click("Don't Save");
 	await editor.click("Not now");
 	await expect.poll(() => isRunning(shell)).toBe(false);
 	// A shell's prompt may run what the settings of a repository name.

@@ -219,7 +219,7 @@ test("another project opens in the same window; one that can't be read costs not
 	const broken = join(folder, "broken.kvleditor");
 	writeFileSync(broken, "[]");
 	void dialogs.answerNext(broken);
-	await editor.click("File", "Open Project", "Continue");
+	await editor.click("File", "Open Project");
 	await editor.sees("Can't open the project");
 	await editor.click(editor.page.getByRole("alertdialog").getByRole("button"));
 	expect(await editor.page.getByRole("treeitem", { name: "New Box" }).count()).toBe(1);
@@ -228,8 +228,7 @@ test("another project opens in the same window; one that can't be read costs not
 	const other = join(folder, "harbour/project.kvleditor");
 	writeFileSync(other, JSON.stringify({ gizmoSnap: { translationEnabled: true, translationStep: 7 } }));
 	void dialogs.answerNext(other);
-	await editor.click("File", "Open Project", "Continue");
-	await editor.click("Don't Save");
+	await editor.click("File", "Open Project", "Don't Save");
 	await editor.page.getByRole("treeitem", { name: "New Box" }).waitFor({ state: "detached" });
 	await editor.click("Not now");
 	const viewport = await Viewport.of(editor);

@@ -10,6 +10,7 @@ import { onProjectSavedObservable } from "../tools/observables.ts";
 import { openProjectFile } from "./open-project.ts";
 
 vi.mock("../tools/dom.ts", () => ({ commitTypedText() {} }));
+vi.mock("../ui/dialog.tsx", () => ({ showConfirm: async () => true }));
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("../project/progress.tsx", () => import("../../tests/support/progress.ts"));
 

@@ -5,6 +5,7 @@ import { waitForRunningSave } from "../project/save/save.ts";
 import { closeAllPlugins } from "../tools/plugin.ts";
 import { clearUndoRedo } from "../tools/undoredo.ts";
 import { askMainProcess } from "../tools/window-messages.ts";
+import { showConfirm } from "../ui/dialog.tsx";
 import type { EditorWindow } from "./editor-window.ts";
 import { closeTabsWithWork, offerToSave } from "./unsaved-work.ts";
 
@@ -17,7 +18,12 @@ export async function openProjectFile(editor: EditorWindow, path: string): Promi
 	if (typeof content !== "object" || content === null || Array.isArray(content)) {
 		throw new Error(`${path} is not a project file. The open project stays as it is.`);
 	}
-	if ((await offerToSave()) === false) {
+	const isSettled = await offerToSave();
+	if (isSettled === false) {
+		return;
+	}
+	// One question is enough: whoever was asked about his edits knows what comes.
+	if (isSettled === null && !(await showConfirm("Are you sure?", "This will close the current project and open the selected one."))) {
 		return;
 	}
 	if (!(await waitForRunningSave())) {

@@ -5,7 +5,7 @@ import { saveProject } from "../../project/save/save.ts";
 import { openSingleFileDialog } from "../../tools/dialog.ts";
 import { commitTypedText } from "../../tools/dom.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { showAlert, showConfirm } from "../../ui/dialog.tsx";
+import { showAlert } from "../../ui/dialog.tsx";
 import { openInCodeEditor } from "../code-editor.ts";
 import type { Command } from "../commands.ts";
 import type { EditorWindow } from "../editor-window.ts";
@@ -38,7 +38,7 @@ async function openProject(editor: EditorWindow) {
 		title: "Open Project",
 		filters: [{ name: "Korvale Editor Project File", extensions: ["kvleditor"] }],
 	});
-	if (!path || !(await showConfirm("Are you sure?", "This will close the current project and open the selected one."))) {
+	if (!path) {
 		return;
 	}
 	try {
