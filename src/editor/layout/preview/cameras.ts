@@ -21,9 +21,12 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 	}
 	keepVolumetricLighting(scene.activeCamera, camera);
 	scene.activeCamera = camera;
-	listenFrom(scene.getEngine(), camera);
-	if (!isNodeLocked(camera)) {
-		camera.attachControl(true);
+	// While a game runs, pointer and keys are the game's.
+	if (!preview.play || preview.play.isStopped) {
+		listenFrom(scene.getEngine(), camera);
+		if (!isNodeLocked(camera)) {
+			camera.attachControl(true);
+		}
 	}
 	if (preview.previewCamera === camera) {
 		preview.setCameraPreviewActive(null);

@@ -8,6 +8,7 @@ import { getExportedName, getExportFolder } from "../../../../project/export/exp
 import { commitTypedText } from "../../../../tools/dom.ts";
 import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
+import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
 import { enablePhysics, initializePhysics } from "../../../../tools/scene/physics.ts";
 import { wait } from "../../../../tools/tools.ts";
@@ -220,20 +221,20 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	private _takeViewport(): () => void {
 		const { preview } = this.props.editor.layout;
 		const { gizmo, scene } = preview;
-		const camera = scene?.activeCamera;
-		const wasAttached = camera?.isAttached;
 		const release = preview.claimPointer();
-		camera?.detachControl();
+		scene?.activeCamera?.detachControl();
 		gizmo._gizmosLayer.pickingEnabled = false;
 		return () => {
 			release();
 			gizmo._gizmosLayer.pickingEnabled = true;
-			if (scene && !scene.isDisposed) {
-				listenFrom(scene.getEngine(), scene.activeCamera);
+			if (!scene || scene.isDisposed) {
+				return;
 			}
-			// A locked camera stays where it is.
-			if (wasAttached && scene && !scene.isDisposed) {
-				camera?.attachControl(true);
+			// An agent may have chosen another one meanwhile.
+			const { activeCamera } = scene;
+			listenFrom(scene.getEngine(), activeCamera);
+			if (activeCamera && !isNodeLocked(activeCamera)) {
+				activeCamera.attachControl(true);
 			}
 		};
 	}
