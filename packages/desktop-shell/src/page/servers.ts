@@ -1,4 +1,4 @@
-import { on, request, send } from "./link.ts";
+import { largestInLink, on, request, requestAside, send } from "./link.ts";
 import { logError } from "./originals.ts";
 
 export interface ServerRequest {
@@ -21,16 +21,33 @@ type RequestListener = (request: ServerRequest) => Promise<ServerAnswer>;
 const listeners = new Map<number, RequestListener>();
 let lastId = 0;
 
+/** A body of unknown length may be a large one. */
+const isLarge = (length = Number.POSITIVE_INFINITY) => length > largestInLink;
+
+function readBody(requestId: number, { "content-length": length }: Record<string, string>): Promise<Uint8Array> {
+	const ask = isLarge(length === undefined ? length : Number(length)) ? requestAside : request;
+	return ask("servers.body", requestId);
+}
+
+async function answer(requestId: number, { status, headers = {}, body = "" }: ServerAnswer): Promise<void> {
+	if (isLarge(body.length)) {
+		// Bytes need no second text around the first.
+		const bytes = typeof body === "string" ? new TextEncoder().encode(body) : body;
+		await requestAside("servers.answer", requestId, status, headers, bytes);
+	} else {
+		send("servers.answer", requestId, status, headers, body);
+	}
+}
+
 on("servers.request", async (id, requestId, facts) => {
-	let answer: ServerAnswer;
 	try {
 		const listener = listeners.get(id);
-		answer = listener ? await listener({ ...facts, body: () => request("servers.body", requestId) }) : { status: 503 };
+		const found = listener ? await listener({ ...facts, body: () => readBody(requestId, facts.headers) }) : { status: 503 };
+		await answer(requestId, found);
 	} catch (error) {
 		logError(error);
-		answer = { status: 500, body: error instanceof Error ? error.message : String(error) };
+		await answer(requestId, { status: 500, body: error instanceof Error ? error.message : String(error) });
 	}
-	send("servers.answer", requestId, answer.status, answer.headers ?? {}, answer.body ?? "");
 });
 
 export const servers = {
