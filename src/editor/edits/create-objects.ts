@@ -1,9 +1,13 @@
 import type { Node } from "korvale";
 import { isAbstractMesh, isNode } from "../../tools/guards/nodes.ts";
 import { Belongings } from "../../tools/node/belongings.ts";
+import { isLinked } from "../../tools/node/linked.ts";
+import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { runEdit } from "./edit.ts";
+import { createMove } from "./move-nodes.ts";
+import { isPresent } from "./scene-places.ts";
 import { selectObject } from "./select-object.ts";
 import { takeOut } from "./take-out.ts";
 
@@ -13,6 +17,7 @@ import { takeOut } from "./take-out.ts";
  */
 export function createObjects(editor: EditorWindow, create: () => GraphObject[]): void {
 	const created: GraphObject[] = [];
+	const brought = new Set<Node>();
 	let putBack: (() => void) | null = null;
 	let isThere = false;
 	runEdit({
@@ -22,11 +27,19 @@ export function createObjects(editor: EditorWindow, create: () => GraphObject[])
 				putBack();
 			} else {
 				created.push(...create());
+				for (const node of withDescendants(created)) {
+					brought.add(node);
+				}
 			}
 			isThere = true;
 		},
 		undo: () => {
-			putBack = takeOut(editor, created);
+			const hangBack = leaveOthers(editor, brought);
+			const bringBack = takeOut(editor, created);
+			putBack = () => {
+				bringBack();
+				hangBack();
+			};
 			isThere = false;
 		},
 		action: () => isThere && created[0] && selectObject(editor, created[0]),
@@ -34,9 +47,39 @@ export function createObjects(editor: EditorWindow, create: () => GraphObject[])
 	});
 }
 
+const withDescendants = (objects: readonly GraphObject[]) => objects.filter(isNode).flatMap((node) => [node, ...node.getDescendants()]);
+
+/**
+ * What hangs below new objects by no step of the history, such as the work of an agent, stays in the scene where it stands. The
+ * result hangs it there again, unless somebody has moved it on.
+ */
+function leaveOthers(editor: EditorWindow, brought: ReadonlySet<Node>): () => void {
+	// What the editor or a linked scene keeps there is no work of anybody's.
+	const isOther = (node: Node) => !brought.has(node) && !isLinked(node) && isNodeVisibleInGraph(node);
+	const left = [...brought].flatMap((parent) => {
+		const others = parent.getChildren(isOther);
+		if (others.length === 0) {
+			return [];
+		}
+		let outside = parent.parent;
+		while (outside && brought.has(outside)) {
+			outside = outside.parent;
+		}
+		createMove(editor, others, outside, true).redo();
+		return others.map((node) => ({ node, parent, outside }));
+	});
+	return () => {
+		for (const { node, parent, outside } of left) {
+			if (node.parent === outside && !node.isDisposed() && isPresent(editor, node)) {
+				createMove(editor, [node], parent, true).redo();
+			}
+		}
+	};
+}
+
 /** With the materials, pictures and skeletons that came along: a model can bring many. */
 function disposeAll({ layout: { preview } }: EditorWindow, objects: readonly GraphObject[]) {
-	const nodes = objects.filter(isNode).flatMap((node) => [node, ...node.getDescendants()]);
+	const nodes = withDescendants(objects);
 	const belongings = new Belongings(new Set(nodes), nodes.filter(isAbstractMesh));
 	for (const object of objects) {
 		(object as Node).dispose(); // whatever can be made can end

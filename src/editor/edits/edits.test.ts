@@ -343,3 +343,24 @@ test("what came with an object ends when nothing can bring it back, but for what
 	renameObject(wall, "lonely wall");
 	expect([names(scene.meshes), names(scene.materials), names(scene.textures)]).toEqual([["lonely wall"], ["plaster"], ["plaster.png"]]);
 });
+
+test("what others have built below a new object stays in the scene, where it stands", () => {
+	const { scene, editor } = window;
+	createObjects(editor, () => {
+		const house = createBox("house");
+		createBox("room", house).position.x = 5;
+		return [house];
+	});
+	const [house, room] = scene.meshes as Mesh[];
+	house!.position.x = 10;
+	const bed = createBox("bed", room);
+	const lamp = new PointLight("lamp", new Vector3(0, 3, 0), scene);
+	lamp.parent = bed;
+	undo();
+	expect([names(scene.meshes), bed.parent, bed.position.x, lamp.parent]).toEqual([["bed"], null, 15, bed]);
+	redo();
+	expect([bed.parent, bed.position.x]).toEqual([room, 0]);
+	undo();
+	renameObject(bed, "berth");
+	expect([names(scene.meshes), bed.isDisposed(), lamp.isDisposed()]).toEqual([["berth"], false, false]);
+});
