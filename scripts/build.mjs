@@ -128,7 +128,32 @@ function writePages(folder) {
 async function buildPages(folder) {
 	const { build } = await import("vite");
 	await build({ configFile: join(top, "vite.config.ts"), build: { outDir: folder } });
+	await buildScriptReader(folder);
 	writePages(folder);
+}
+
+/** Runs where nothing can be loaded: one file, without what the engine only loads to draw or to move. */
+async function buildScriptReader(folder) {
+	const { build } = await import("esbuild");
+	const leaveOutLater = {
+		name: "leave-out-later",
+		setup: (build) =>
+			build.onResolve({ filter: /^/ }, ({ kind, path }) => (kind === "dynamic-import" ? { path, external: true } : undefined)),
+	};
+	await build({
+		absWorkingDir: top,
+		entryPoints: { "script-reader": "src/mcp/script-reader/worker.ts" },
+		outdir: folder,
+		bundle: true,
+		platform: "browser",
+		format: "iife",
+		target: "chrome130",
+		minify: true,
+		keepNames: true,
+		define: { "import.meta.url": '"about:blank"' },
+		plugins: [leaveOutLater],
+		logLevel: "warning",
+	});
 }
 
 async function buildMakers(folder) {

@@ -15,18 +15,23 @@ export type CompileScriptReply = { success: true } | { success: false; error: st
 /** A script may loop for ever, or end the thread in which it runs. */
 const longestWait = 30;
 
-async function ask<T>(message: ScriptWorkerMessage): Promise<T> {
-	const worker = loadWorker("workers/script");
+/** Waits for the work of a script, but not without end. `end` is called in any case. */
+export async function waitForScript<T>(work: Promise<T>, end: () => void): Promise<T> {
 	let timer: ReturnType<typeof setTimeout> | undefined;
 	const late = new Promise<never>((_, reject) => {
 		timer = setTimeout(() => reject(new Error(`It did not come to an end within ${longestWait} seconds.`)), longestWait * 1000);
 	});
 	try {
-		return await Promise.race([executeSimpleWorker<T>(worker, message), late]);
+		return await Promise.race([work, late]);
 	} finally {
 		clearTimeout(timer);
-		worker.terminate();
+		end();
 	}
+}
+
+function ask<T>(message: ScriptWorkerMessage): Promise<T> {
+	const worker = loadWorker("workers/script");
+	return waitForScript(executeSimpleWorker<T>(worker, message), () => worker.terminate());
 }
 
 /** Two scripts can have the same compiled file ("a/b.ts" and "a_b.ts"), which then holds one after the other. */
@@ -39,15 +44,25 @@ export interface ShownProperties {
 	problem?: string;
 }
 
+/** Runs a compiled script as far as it takes to learn which properties it shows. Rejects when nobody can tell. */
+export type ScriptReader = (compiledPath: string) => Promise<ShownProperties>;
+
+/** In a thread that has files and network, as a game has them in the editor. */
+const readInThread: ScriptReader = (outputAbsolutePath) => ask({ action: "extract", outputAbsolutePath });
+
 /** Learns which properties a script shows. Rejects with the bundler's text when it can't be compiled. */
-export function readScriptProperties(srcAbsolutePath: string, outputAbsolutePath: string): Promise<ShownProperties> {
+export function readScriptProperties(
+	srcAbsolutePath: string,
+	outputAbsolutePath: string,
+	read: ScriptReader = readInThread,
+): Promise<ShownProperties> {
 	const job = (lastJobs.get(outputAbsolutePath) ?? Promise.resolve()).then(async (): Promise<ShownProperties> => {
 		const compiled = await ask<CompileScriptReply>({ action: "compile", srcAbsolutePath, outputAbsolutePath });
 		if (!compiled.success) {
 			throw new Error(compiled.error);
 		}
 		try {
-			return await ask({ action: "extract", outputAbsolutePath });
+			return await read(outputAbsolutePath);
 		} catch (error) {
 			return { output: null, problem: reasonOf(error) };
 		}

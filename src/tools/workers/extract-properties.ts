@@ -1,5 +1,3 @@
-import { dirname } from "node:path";
-import { compileFunction } from "node:vm";
 import { getVisibleInInspector, type VisibleInInspectorEntry } from "korvale-editor-tools";
 
 /** A property that a script shows, with the value that it has at first. */
@@ -37,7 +35,8 @@ export function createMock(): object {
 function loadModule(code: string, path: string, require: Require): { default?: unknown } {
 	const module = { exports: {} };
 	const names = ["exports", "require", "module", "__filename", "__dirname"];
-	compileFunction(code, names, { filename: path })(module.exports, require, module, path, dirname(path));
+	const run = new Function(...names, `${code}\n//# sourceURL=${path}`);
+	run(module.exports, require, module, path, path.replace(/\/[^/]*$/, ""));
 	return module.exports;
 }
 

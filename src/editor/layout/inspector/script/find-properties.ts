@@ -3,7 +3,7 @@ import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
 import { projectConfiguration } from "../../../../tools/project-configuration.ts";
 import { isProjectTrusted } from "../../../../tools/project-trust.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
-import { readScriptProperties, type ScriptProperty, type ShownProperties } from "../../../../tools/script-worker.ts";
+import { readScriptProperties, type ScriptProperty, type ScriptReader, type ShownProperties } from "../../../../tools/script-worker.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 
 interface CachedScript {
@@ -37,9 +37,9 @@ export async function findScriptProperties(editor: EditorWindow, key: string, so
 }
 
 /** Compiles the script and runs it as far as that takes. Rejects with the bundler's text. */
-export async function readProperties(project: string, key: string, sourcePath: string): Promise<ShownProperties> {
+export async function readProperties(project: string, key: string, sourcePath: string, read?: ScriptReader): Promise<ShownProperties> {
 	const folder = await ensureTemporaryDirectoryExists(project);
-	return readScriptProperties(sourcePath, paths.join(folder, "scripts", `${key.replaceAll("/", "_")}.cjs`));
+	return readScriptProperties(sourcePath, paths.join(folder, "scripts", `${key.replaceAll("/", "_")}.cjs`), read);
 }
 
 async function compile(editor: EditorWindow, project: string, key: string, sourcePath: string, time: number) {

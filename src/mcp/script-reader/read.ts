@@ -1,0 +1,54 @@
+import { files } from "desktop-shell/page";
+import { type ShownProperties, waitForScript } from "../../tools/script-worker.ts";
+import type { CompiledScript } from "./worker.ts";
+
+/** What runs below has no origin, and may load nothing but what it was handed. */
+const policy = "default-src 'none'; script-src 'unsafe-inline' 'unsafe-eval' blob:; worker-src blob:";
+
+/** In a worker, since an endless script would hold the window up. */
+const relay = `onmessage = ({ data: { reader, script } }) => {
+	const answer = (answer) => parent.postMessage(answer, "*");
+	const worker = new Worker(URL.createObjectURL(reader));
+	worker.onmessage = ({ data }) => answer(data);
+	worker.onerror = ({ message }) => answer({ output: null, problem: message });
+	worker.postMessage(script);
+}`;
+
+let reader: Promise<Blob> | undefined;
+
+/** worker.ts, as the build has packed it. */
+async function fetchReader(): Promise<Blob> {
+	const response = await fetch(new URL("script-reader.js", location.href));
+	if (!response.ok) {
+		throw new Error(`The reader of scripts is missing (${response.status}).`);
+	}
+	return response.blob();
+}
+
+function runInFrame(frame: HTMLIFrameElement, message: { reader: Blob; script: CompiledScript }): Promise<ShownProperties> {
+	return new Promise((resolve) => {
+		const listen = ({ source, data }: MessageEvent<ShownProperties>) => {
+			if (source === frame.contentWindow) {
+				window.removeEventListener("message", listen);
+				resolve(data);
+			}
+		};
+		window.addEventListener("message", listen);
+		frame.onload = () => frame.contentWindow?.postMessage(message, "*");
+		document.body.append(frame);
+	});
+}
+
+/**
+ * Learns which properties a compiled script shows. The script runs for that, but reaches neither files nor network nor programs:
+ * agents may ask without the user's consent.
+ */
+export async function readConfined(path: string): Promise<ShownProperties> {
+	reader ??= fetchReader();
+	const message = { reader: await reader, script: { code: await files.readText(path), path } };
+	const frame = document.createElement("iframe");
+	frame.hidden = true;
+	frame.setAttribute("sandbox", "allow-scripts");
+	frame.srcdoc = `<meta http-equiv="Content-Security-Policy" content="${policy}"><script>${relay}</script>`;
+	return waitForScript(runInFrame(frame, message), () => frame.remove());
+}
