@@ -47,9 +47,10 @@ export const marketplaceHandlers: HandlersOf<typeof marketplaceTools> = {
 
 	async search_marketplace(_scene, { source, query, type = null }, { editor }) {
 		const panel = await openPanel(editor);
-		await panel.selectProviderAndSearch(source, query);
-		const provider = panel.getProviderBySource(source)!; // the search has found it
-		const { assets } = await provider.search(query, undefined, toFilters(provider, type));
+		const provider = panel.getProviderBySource(source);
+		const filters = provider && toFilters(provider, type);
+		await panel.selectProviderAndSearch(source, query, filters);
+		const { assets } = await provider!.search(query, undefined, filters); // without one the panel has failed
 		return { results: assets.map((asset) => ({ ...asset, type })) };
 	},
 

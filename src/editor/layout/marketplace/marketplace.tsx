@@ -91,14 +91,14 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 		return this._providers.find(({ id }) => id === source);
 	}
 
-	/** Resolves when the search has ended, whatever came of it. */
-	async selectProviderAndSearch(source: string, query?: string): Promise<void> {
+	/** Resolves when the search has ended, whatever came of it. `filters`: in place of the usual ones. */
+	async selectProviderAndSearch(source: string, query?: string, filters?: MarketplaceFilters): Promise<void> {
 		this.props.editor.layout.selectTab("marketplace");
 		const provider = this.getProviderBySource(source);
 		if (!provider) {
 			throw new Error(`Unknown marketplace source: ${source}`);
 		}
-		await this._selectProvider(provider, query);
+		await this._selectProvider(provider, query, filters);
 	}
 
 	setSearchQuery(query: string): void {
@@ -106,10 +106,10 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 		this.setState({ query }, () => void this._search());
 	}
 
-	private _selectProvider(provider: MarketplaceProvider, query = this.state.query): Promise<unknown> {
+	private _selectProvider(provider: MarketplaceProvider, query = this.state.query, filters: MarketplaceFilters = {}): Promise<unknown> {
 		const state = {
 			query,
-			filters: provider.defaultFilters,
+			filters: { ...provider.defaultFilters, ...filters },
 			assets: [],
 			selectedAsset: null,
 			totalCount: undefined,
