@@ -10,6 +10,10 @@ export function callEditor({ url, token }: EditorAddress, endpoint: string, data
 	return new Promise((resolve, reject) => {
 		const body = JSON.stringify({ ...data, endpoint });
 		const headers = { "content-type": "application/json", "content-length": Buffer.byteLength(body), "x-korvale-editor-token": token };
+		const tellLost = ({ message, name }: Error) =>
+			reject(
+				new Error(name === "AbortError" ? "The call was cancelled." : `The editor's window has gone, or doesn't answer (${message}).`),
+			);
 		const sent = request(url, { method: "POST", headers, signal }, async (response) => {
 			try {
 				const pieces: Buffer[] = [];
@@ -17,20 +21,12 @@ export function callEditor({ url, token }: EditorAddress, endpoint: string, data
 					pieces.push(piece);
 				}
 				const answer = JSON.parse(Buffer.concat(pieces).toString("utf8"));
-				if (response.statusCode === 200) {
-					resolve(answer);
-				} else {
-					reject(new Error(answer.error));
-				}
+				response.statusCode === 200 ? resolve(answer) : reject(new Error(answer.error));
 			} catch (error) {
-				reject(error);
+				tellLost(error as Error); // in the middle of its answer
 			}
 		});
-		sent.on("error", ({ message, name }) =>
-			reject(
-				new Error(name === "AbortError" ? "The call was cancelled." : `The editor's window has gone, or doesn't answer (${message}).`),
-			),
-		);
+		sent.on("error", tellLost);
 		sent.end(body);
 	});
 }

@@ -1,5 +1,5 @@
 import { Server } from "@modelcontextprotocol/server";
-import { serveStdio } from "@modelcontextprotocol/server/stdio";
+import { StdioServerTransport, serveStdio } from "@modelcontextprotocol/server/stdio";
 import { tools } from "../descriptions/index.ts";
 import type { ToolArgument } from "../descriptions/tool-table.ts";
 import { callEditor, type EditorAddress } from "./call.ts";
@@ -46,35 +46,51 @@ function toContent(answer: unknown): Content[] {
 	return Object.keys(rest).length > 0 ? [image, { type: "text", text: JSON.stringify(rest) }] : [image];
 }
 
+/** Bytes. Agents end the connection, and with it all tools, when an answer is longer than 10 MiB. */
+const largestAnswer = 10_000_000;
+/** The editor itself takes 32 MiB. */
+const largestCall = 64 * 1024 * 1024;
+
+function checkSize(content: Content[]): Content[] {
+	const size = Buffer.byteLength(JSON.stringify(content));
+	if (size > largestAnswer) {
+		throw new Error(`The answer is too large for an agent (${Math.ceil(size / 1e6)} MB). Ask for less, such as a smaller picture.`);
+	}
+	return content;
+}
+
 /** Agents give up a call that is silent for a minute, but not one that makes progress. */
 const signOfLife = 5000;
 
-serveStdio(() => {
-	const server = new Server({ name: "korvale-editor", version: "1.0.0" }, { capabilities: { tools: {} } });
-	server.setRequestHandler("tools/list", () => ({ tools: offered }));
-	server.setRequestHandler("tools/call", async ({ params }, { mcpReq }) => {
-		const { name, arguments: data = {} } = params;
-		if (name === "get_instructions") {
-			return { content: [{ type: "text", text: instructions }] };
-		}
-		const progressToken = mcpReq._meta?.progressToken;
-		let progress = 0;
-		const timer =
-			progressToken !== undefined &&
-			setInterval(() => {
-				progress++;
-				void mcpReq.notify({ method: "notifications/progress", params: { progressToken, progress } }).catch(() => {});
-			}, signOfLife);
-		try {
-			if (!editor) {
-				throw new Error("This agent was not started by the editor, so no scene is open for it.");
+serveStdio(
+	() => {
+		const server = new Server({ name: "korvale-editor", version: "1.0.0" }, { capabilities: { tools: {} } });
+		server.setRequestHandler("tools/list", () => ({ tools: offered }));
+		server.setRequestHandler("tools/call", async ({ params }, { mcpReq }) => {
+			const { name, arguments: data = {} } = params;
+			if (name === "get_instructions") {
+				return { content: [{ type: "text", text: instructions }] };
 			}
-			return { content: toContent(await callEditor(editor, name, data, mcpReq.signal)) };
-		} catch (error) {
-			return { content: [{ type: "text", text: (error as Error).message }], isError: true };
-		} finally {
-			clearInterval(timer || undefined);
-		}
-	});
-	return server;
-});
+			const progressToken = mcpReq._meta?.progressToken;
+			let progress = 0;
+			const timer =
+				progressToken !== undefined &&
+				setInterval(() => {
+					progress++;
+					void mcpReq.notify({ method: "notifications/progress", params: { progressToken, progress } }).catch(() => {});
+				}, signOfLife);
+			try {
+				if (!editor) {
+					throw new Error("This agent was not started by the editor, so no scene is open for it.");
+				}
+				return { content: checkSize(toContent(await callEditor(editor, name, data, mcpReq.signal))) };
+			} catch (error) {
+				return { content: [{ type: "text", text: (error as Error).message }], isError: true };
+			} finally {
+				clearInterval(timer || undefined);
+			}
+		});
+		return server;
+	},
+	{ transport: new StdioServerTransport(process.stdin, process.stdout, { maxBufferSize: largestCall }) },
+);
