@@ -1,6 +1,7 @@
 import type { PlainRecord } from "korvale";
 import { reasonOf } from "../tools/reason.ts";
 import type { MCPToolHandler } from "./handler.ts";
+import { checkIsOpen, refreshPanels } from "./show.ts";
 
 /** A tool that runs others, one after another. */
 export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHandler>>): MCPToolHandler {
@@ -11,6 +12,7 @@ export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHan
 				if (!Object.hasOwn(endpoints, endpoint)) {
 					throw new Error(`Unknown endpoint: ${endpoint}`);
 				}
+				checkIsOpen(options.editor, scene);
 				results.push({ endpoint, ok: true, data: await endpoints[endpoint]!(scene, data, options) });
 			} catch (error) {
 				results.push({ endpoint, ok: false, error: reasonOf(error) });
@@ -19,9 +21,7 @@ export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHan
 				}
 			}
 		}
-		const { graph, assets } = options.editor.layout;
-		await graph.refresh();
-		void assets.refresh();
+		await refreshPanels(options.editor);
 		return { results };
 	};
 }

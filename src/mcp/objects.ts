@@ -1,6 +1,21 @@
-import { Color3, Color4, type Material, type Node, type PlainRecord, Quaternion, type Scene, Vector2, Vector3, Vector4 } from "korvale";
+import {
+	BaseTexture,
+	Color3,
+	Color4,
+	Material,
+	type Node,
+	type PlainRecord,
+	Quaternion,
+	type Scene,
+	Vector2,
+	Vector3,
+	Vector4,
+} from "korvale";
+import { isRecord } from "../kinds/files/unread-values.ts";
+import { isDisposed } from "../tools/disposed.ts";
 import { isAbstractMesh } from "../tools/guards/nodes.ts";
 import { isLinked } from "../tools/node/linked.ts";
+import { isUndoRedoEnabled } from "../tools/undoredo.ts";
 
 /** The node that the arguments mean: by its id, else by its name. */
 export function resolveNode(scene: Scene, nodeId?: unknown, nodeName?: unknown): Node {
@@ -18,11 +33,25 @@ export function resolveOwnNode(scene: Scene, nodeId?: unknown, nodeName?: unknow
 	return refuseLinked(resolveNode(scene, nodeId, nodeName));
 }
 
-export function refuseLinked<T extends Node>(node: T): T {
-	if (isLinked(node)) {
-		throw new Error(`"${node.name}" belongs to a linked scene and cannot be edited here.`);
+export function refuseLinked<T extends { name: string }>(object: T): T {
+	if (isLinked(object)) {
+		throw new Error(`"${object.name}" belongs to a linked scene and cannot be edited here.`);
 	}
-	return node;
+	return object;
+}
+
+/** While a tool waited, the user may have deleted it or opened another scene. */
+export function checkIsThere(object: Node | Material): void {
+	if (isDisposed(object)) {
+		throw new Error(`"${object.name}" has left the scene meanwhile.`);
+	}
+}
+
+/** What agents delete comes back as what the user deletes. While a game runs, nothing of the edited scene would. */
+export function checkCanDelete(): void {
+	if (!isUndoRedoEnabled()) {
+		throw new Error("While the scene plays nothing can be deleted, since the user could not take it back. Stop it first.");
+	}
 }
 
 export function resolveMaterial(scene: Scene, materialId?: unknown, materialName?: unknown): Material {
@@ -49,6 +78,9 @@ export function resolve<T>(
 	}
 	return found;
 }
+
+/** For tools that change it. */
+export const resolveOwnMaterial = (scene: Scene, materialId: unknown): Material => refuseLinked(resolveMaterial(scene, materialId));
 
 /** Nothing when the arguments name no parent. */
 export const resolveOptionalParent = (scene: Scene, { parentId, parentName }: PlainRecord): Node | null =>
@@ -133,44 +165,81 @@ export function coerceValueForExistingProperty(current: unknown, value: unknown,
 	return isVector ? new Vector3(...(value as [number, number, number])) : value;
 }
 
-/** Attaching a script asks the user. A value that is set here doesn't. */
-function refuseScripts(path: string, segments: readonly string[], value: unknown) {
-	const place = segments.lastIndexOf("metadata");
-	const isScripts =
-		place >= 0 && (segments[place + 1] === "scripts" || (place === segments.length - 1 && Object.hasOwn(Object(value), "scripts")));
-	if (isScripts) {
-		throw new Error(`Cannot set property "${path}": scripts are attached with "attach_script".`);
+/** A vector, a colour or a quaternion. */
+export const isListed = (value: unknown) => listTypes.some(([type]) => value instanceof type);
+
+/** Of the engine or the editor, with a class of its own. */
+const isObject = (value: unknown) =>
+	typeof value === "object" && value !== null && !Array.isArray(value) && Object.getPrototypeOf(value) !== Object.prototype;
+
+/** What leads to other objects, also while it is empty. */
+const links = /^(parent|material|skeleton|morphTargetManager|animations|clipPlane\d?)$|texture/i;
+
+/** Why a value can't stand in a property: every later frame, or the next save, would fail. Whatever else it is, the engine bears it. */
+function findFault(owner: object, name: string, value: unknown): string | null {
+	const current = (owner as PlainRecord)[name];
+	if (name === "metadata") {
+		const hasScripts = Object.hasOwn(Object(current), "scripts");
+		return hasScripts
+			? 'with it the scripts would go. Set single values, such as "metadata.price".'
+			: isRecord(value ?? {})
+				? null
+				: "it takes a record.";
 	}
+	if (name === "rotationQuaternion" || isListed(current)) {
+		const isTaken = Array.isArray(value) || (value === null && name === "rotationQuaternion");
+		return isTaken ? null : `it takes a list of numbers (${current?.constructor.name ?? "Quaternion"}).`;
+	}
+	if (isListed(owner)) {
+		return Number.isFinite(value) ? null : "it takes a number.";
+	}
+	// "useAlphaFromAlbedoTexture" is a switch.
+	if (current instanceof Material || (links.test(name) && !["boolean", "number", "string"].includes(typeof current))) {
+		return value === null ? null : "it leads to another object. Only null can be set here; tools of their own set the rest.";
+	}
+	return isObject(current) ? "it is an object of its own. Set what is in it, by a longer path." : null;
 }
 
 const machinery = ["__proto__", "prototype", "constructor"];
 
-/** Fails for what is no value of an object: its methods, and what links it to its class. */
-export function checkPropertyName(owner: object, name: unknown): asserts name is string {
-	if (typeof name !== "string" || !name || machinery.includes(name) || typeof (owner as PlainRecord)[name] === "function") {
-		throw new Error(`"${name}" is not a property that can be set.`);
+/** The parts of a path such as "material.albedoColor". `value`: what is to stand there. */
+function readSegments(path: unknown, value?: unknown): string[] {
+	const segments = String(path).split(".");
+	const fail = (reason: string): never => {
+		throw new Error(`Cannot set property "${path}": ${reason}`);
+	};
+	if (typeof path !== "string" || segments.some((segment) => machinery.includes(segment))) {
+		fail("it is no value of the object.");
 	}
+	// Attaching a script asks the user. A value that is set here doesn't.
+	const isOfScripts = (segment: string, place: number) =>
+		segment === "metadata" &&
+		(segments[place + 1] === "scripts" || (place === segments.length - 1 && Object.hasOwn(Object(value), "scripts")));
+	if (segments.some(isOfScripts)) {
+		fail('scripts are attached with "attach_script".');
+	}
+	return segments;
 }
 
 /** The value at a path; undefined where it leads nowhere. */
-export function readPath(target: object, path: unknown): unknown {
-	const segments = String(path).split(".");
-	if (typeof path !== "string" || segments.some((segment) => machinery.includes(segment))) {
-		throw new Error(`"${path}" is no path of a property.`);
+export const readPath = (target: object, path: unknown): unknown =>
+	readSegments(path).reduce<unknown>((value, segment) => (value as PlainRecord | null | undefined)?.[segment], target);
+
+/** Fails for properties that can't take a texture. Those of a material may have any name. */
+export function checkTextureSlot(material: Material, name: unknown): asserts name is string {
+	const current = typeof name === "string" && name && !machinery.includes(name) ? (material as unknown as PlainRecord)[name] : "";
+	const isFree = current === undefined || (current === null && /texture/i.test(String(name)));
+	if (!isFree && !(current instanceof BaseTexture)) {
+		throw new Error(`"${name}" is no property that takes a texture.`);
 	}
-	return segments.reduce<unknown>((value, segment) => (value as PlainRecord | null | undefined)?.[segment], target);
 }
 
 /** Sets a property by a path such as "material.albedoColor". */
 export function deepSet(target: object, path: string, value: unknown): void {
-	const segments = path.split(".");
+	const segments = readSegments(path, value);
 	const fail = (reason: string): never => {
 		throw new Error(`Cannot set property "${path}": ${reason}`);
 	};
-	if (segments.some((segment) => machinery.includes(segment))) {
-		fail("it is no value of the object.");
-	}
-	refuseScripts(path, segments, value);
 	const last = segments.pop()!; // a split text has one part at least
 	let holder: PlainRecord | null | undefined = target;
 	for (const [index, segment] of segments.entries()) {
@@ -178,6 +247,9 @@ export function deepSet(target: object, path: string, value: unknown): void {
 			fail(`"${segments[index - 1]}" is null or undefined.`);
 		}
 		holder = holder![segment];
+		if (isLinked(Object(holder))) {
+			fail(`"${segment}" belongs to a linked scene and cannot be edited here.`);
+		}
 	}
 	if (holder === null || holder === undefined) {
 		fail("parent object is null or undefined.");
@@ -194,8 +266,12 @@ export function deepSet(target: object, path: string, value: unknown): void {
 		owner[setter](value);
 		return;
 	}
-	const isBelowMetadata = segments.includes("metadata") || last === "metadata";
-	owner[last] = isBelowMetadata ? value : coerceValueForExistingProperty(owner[last], value, last);
+	const isBelowMetadata = segments.includes("metadata");
+	const fault = isBelowMetadata ? null : findFault(owner, last, value);
+	if (fault) {
+		fail(fault);
+	}
+	owner[last] = isBelowMetadata || last === "metadata" ? value : coerceValueForExistingProperty(owner[last], value, last);
 }
 
 export function deepSetAll(target: object, properties: unknown): void {

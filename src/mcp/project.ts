@@ -9,11 +9,14 @@ export function getProjectFolder(message = "No project is currently open."): str
 	return paths.dirname(projectConfiguration.path);
 }
 
-/** Files, and without `nodir` folders, whose names end like this, relative to the folder, without hidden ones and installed packages. */
+/** Neither what is installed nor what the editor has exported is the project's own. */
+const ignored = ["**/node_modules/**", "**/.*", "**/.*/**", "public/scene/**"];
+
+/** Files, and without `nodir` folders, whose names end like this, relative to the folder. */
 export const findInProject = (folder: string, endings: readonly string[], { nodir = false } = {}): Promise<string[]> =>
 	files.glob(
 		endings.map((ending) => `**/*${ending}`),
-		{ cwd: folder, nodir, ignore: ["**/node_modules/**", "**/.*", "**/.*/**"] },
+		{ cwd: folder, nodir, ignore: ignored },
 	);
 
 /**

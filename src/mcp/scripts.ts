@@ -3,12 +3,12 @@ import type { Node, PlainRecord } from "korvale";
 import { getScripts } from "../editor/layout/inspector/script/attach.ts";
 import { readProperties } from "../editor/layout/inspector/script/find-properties.ts";
 import { computeDefaultValuesForObject, type ScriptAttachment, scriptValues } from "../editor/layout/inspector/script/tools.ts";
-import { isDisposed } from "../tools/disposed.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { isProjectTrusted } from "../tools/project-trust.ts";
 import { reasonOf } from "../tools/reason.ts";
 import type { ScriptProperty } from "../tools/script-worker.ts";
 import { getProjectFolder, resolveProjectPath } from "./project.ts";
+import { readConfined } from "./script-reader/read.ts";
 
 /** Where the scripts of a project lie. */
 export const sourceFolder = "src";
@@ -27,13 +27,6 @@ export const getScriptKey = (absolutePath: string): string => paths.relative(pat
 export const findAttachment = (node: Node, key: string): ScriptAttachment | undefined =>
 	getScripts(node)?.find((script) => script.key === key);
 
-/** While a tool waited, the user may have deleted the node or opened another scene. */
-export function checkIsThere(node: Node): void {
-	if (isDisposed(node)) {
-		throw new Error(`"${node.name}" has left the scene meanwhile.`);
-	}
-}
-
 /**
  * Compiles an attached script, brings its saved values in line with the properties that it shows, and answers these. Fails when
  * it can't be compiled or run.
@@ -44,7 +37,7 @@ export async function updateScriptValues(script: ScriptAttachment): Promise<Scri
 	if (!(await isProjectTrusted(getProjectFolder()))) {
 		throw new Error("The user has not trusted this project, so its scripts don't run, not even to tell their properties.");
 	}
-	const { output, problem } = await readProperties(projectConfiguration.path!, script.key, source).catch((error) => {
+	const { output, problem } = await readProperties(projectConfiguration.path!, script.key, source, readConfined).catch((error) => {
 		throw new Error(`Failed to compile "${path}":\n${reasonOf(error)}`);
 	});
 	if (problem) {

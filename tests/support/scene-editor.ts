@@ -4,6 +4,9 @@ import { EditorCamera } from "../../src/editor/nodes/camera.ts";
 import { editEffectsOf } from "../../src/tools/rendering/index.ts";
 import { enablePhysics } from "../../src/tools/scene/physics.ts";
 
+// Tools show what they have changed with the next frame.
+globalThis.requestAnimationFrame ??= (callback) => Number(setTimeout(callback, 0, 0));
+
 export interface SceneEditor {
 	editor: EditorWindow;
 	scene: Scene;

@@ -16,6 +16,7 @@ import type { agentScriptsTools } from "../descriptions/agent-scripts.ts";
 import { editorReference } from "../editor-reference.ts";
 import type { HandlersOf } from "../handler.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
+import { checkIsOpen, refreshPanels } from "../show.ts";
 import { requireTrust } from "../trust.ts";
 
 /** Seconds for which a script may hold the whole window up. */
@@ -111,15 +112,10 @@ export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 			await write(path, content);
 		}
 		const compiled = await compile(path);
-		if (scene.isDisposed) {
-			throw new Error("The scene was closed before the script could run.");
-		}
+		checkIsOpen(editor, scene);
 		const result = await run(compiled, editor);
 		tellFollowers();
-		const { graph, assets } = editor.layout;
-		// A window that shows nothing draws no rows.
-		await Promise.race([graph.refresh(), wait(1000)]);
-		void assets.refresh();
+		await refreshPanels(editor);
 		return { ran: true, script: path, result: ["string", "number", "boolean"].includes(typeof result) ? result : null };
 	},
 

@@ -1,9 +1,10 @@
 import { Animation, AnimationGroup, Color3, type PlainRecord, Quaternion, type Scene, Vector2, Vector3 } from "korvale";
+import { tellFollowers } from "../../editor/edits/edit.ts";
 import { removeGroups } from "../../editor/layout/inspector/scene/animation-groups/edits.ts";
 import { stopAnimations, tryAnimations } from "../../tools/scene/tried-animations.ts";
 import type { animationsTools } from "../descriptions/animations.ts";
 import type { HandlersOf } from "../handler.ts";
-import { coerceValueForExistingProperty, readPath, resolveNode, toVector3 } from "../objects.ts";
+import { checkCanDelete, coerceValueForExistingProperty, isListed, readPath, refuseLinked, resolveOwnNode, toVector3 } from "../objects.ts";
 import { showInInspector } from "../show.ts";
 
 function findGroup(scene: Scene, name: unknown): AnimationGroup {
@@ -14,12 +15,19 @@ function findGroup(scene: Scene, name: unknown): AnimationGroup {
 	return group;
 }
 
+/** As the user's Delete does it. */
+function removeGroup(scene: Scene, group: AnimationGroup) {
+	checkCanDelete();
+	removeGroups(scene, [refuseLinked(group)]);
+}
+
 const loopModes = new Map<unknown, number>([
 	["constant", Animation.ANIMATIONLOOPMODE_CONSTANT],
 	["relative", Animation.ANIMATIONLOOPMODE_RELATIVE],
 ]);
 
 function findType(current: unknown, firstValue: unknown): number {
+	const isValue = isListed(current) || typeof (current ?? 0) !== "object";
 	const types: [boolean, number][] = [
 		[current instanceof Vector2, Animation.ANIMATIONTYPE_VECTOR2],
 		[current instanceof Vector3, Animation.ANIMATIONTYPE_VECTOR3],
@@ -29,7 +37,7 @@ function findType(current: unknown, firstValue: unknown): number {
 		[Array.isArray(firstValue) && firstValue.length === 3, Animation.ANIMATIONTYPE_VECTOR3],
 	];
 	const found = types.find(([isType]) => isType);
-	if (!found) {
+	if (!found || !isValue) {
 		throw new Error("Unable to infer the animation data type from the target property or the provided keys.");
 	}
 	return found[1];
@@ -39,6 +47,10 @@ function readKeys(keys: unknown, current: unknown, type: number, path: string) {
 	const isKey = (key: PlainRecord | null) => Number.isFinite(key?.["frame"]) && key?.["value"] !== undefined;
 	if (!Array.isArray(keys) || keys.length === 0 || !keys.every(isKey)) {
 		throw new Error('`keys` must be a list of at least one { "frame": number, "value": number or list }.');
+	}
+	// A list can't be mixed with numbers on the way from key to key.
+	if (keys.some(({ value }) => Array.isArray(value) === (type === Animation.ANIMATIONTYPE_FLOAT))) {
+		throw new Error(`The values of \`keys\` must be ${type === Animation.ANIMATIONTYPE_FLOAT ? "numbers" : "lists of numbers"}.`);
 	}
 	const isBare = (current === undefined || current === null) && type === Animation.ANIMATIONTYPE_VECTOR3;
 	const read = (value: unknown) => (isBare ? toVector3(value) : coerceValueForExistingProperty(current, value, path.split(".").at(-1)));
@@ -68,7 +80,10 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 	},
 
 	create_animation(scene, { nodeId, nodeName, name, targetProperty, keys, framesPerSecond = 60, loopMode }, { editor }) {
-		const node = resolveNode(scene, nodeId, nodeName);
+		const node = resolveOwnNode(scene, nodeId, nodeName);
+		if (typeof name !== "string" || !name) {
+			throw new Error("The `name` of the new group is required.");
+		}
 		const current = readPath(node, targetProperty);
 		const type = findType(current, keys?.[0]?.value);
 		const sorted = readKeys(keys, current, type, targetProperty);
@@ -77,17 +92,17 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 		animation.setKeys(sorted);
 		const former = scene.animationGroups.find((group) => group.name === name);
 		if (former) {
-			stopAnimations(scene, [former]);
-			former.dispose();
+			removeGroup(scene, former);
 		}
 		const group = new AnimationGroup(name, scene);
 		group.addTargetedAnimation(animation, node);
+		tellFollowers();
 		showInInspector(editor, scene);
 		return { name, from: group.from, to: group.to, targetedAnimationCount: group.targetedAnimations.length };
 	},
 
 	delete_animation_group(scene, { name }, { editor }) {
-		removeGroups(scene, [findGroup(scene, name)]);
+		removeGroup(scene, findGroup(scene, name));
 		showInInspector(editor, scene);
 		return { deleted: true };
 	},

@@ -6,9 +6,9 @@ import { replaceOthers } from "../../project/replace-others.ts";
 import { findAvailableFilename } from "../../tools/fs.ts";
 import { type assetsTools, assetTypes } from "../descriptions/assets.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
-import { resolveOptionalParent, toNodeSummary, toVector3 } from "../objects.ts";
+import { checkIsThere, resolveOptionalParent, toNodeSummary, toVector3 } from "../objects.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
-import { showChanged } from "../show.ts";
+import { checkIsOpen, showChanged } from "../show.ts";
 
 const importable =
 	".png .webp .jpg .bmp .jpeg .mp3 .wav .wave .ogg .mp4 .webm .ogg .gltf .glb .obj .korvale .stl .3ds .fbx .gif .hdr .env .dds .ktx .ktx2 .npss .material .gui .ply .splat .spz .sog".split(
@@ -78,9 +78,14 @@ const instantiate: MCPToolHandler = async (scene, { path, name, position, ...nam
 	const absolute = await resolveProjectPath(path);
 	const parent = resolveOptionalParent(scene, named);
 	const place = position === undefined ? null : toVector3(position);
+	checkIsOpen(editor, scene);
 	const container = await editor.layout.preview.importSceneFile(absolute);
 	if (!container) {
 		throw new Error(`Failed to load mesh asset: ${path}`);
+	}
+	checkIsOpen(editor, scene);
+	if (parent) {
+		checkIsThere(parent);
 	}
 	const nodes = listImported(container);
 	const root: AbstractMesh | undefined = container.meshes.find((mesh) => !mesh.parent) ?? container.meshes[0];
@@ -149,7 +154,9 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 	}
 	const extension = paths.extname(fileName) || paths.extname(source);
 	const base = paths.basename(fileName, paths.extname(fileName));
-	if (![extension, paths.extname(source)].every((ending) => importable.includes(ending.toLowerCase()))) {
+	// A link may lead to anything.
+	const endings = [extension, paths.extname(source), paths.extname(await files.realPath(source))];
+	if (!endings.every((ending) => importable.includes(ending.toLowerCase()))) {
 		throw new Error(`Only assets can be imported: ${importable.join(", ")}.`);
 	}
 	const beside = extension.toLowerCase() === ".gltf" ? await getGltfResources(source) : [];

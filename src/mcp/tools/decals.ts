@@ -7,7 +7,7 @@ import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { createDecalMesh, type DecalRecord, defaultDecalSize, getDecalPosition, isDecal, projectDecal } from "../../tools/mesh/decal.ts";
 import type { decalsTools } from "../descriptions/decals.ts";
 import type { HandlersOf } from "../handler.ts";
-import { resolveMaterial, resolveOwnNode, toNodeSummary, toVector3 } from "../objects.ts";
+import { checkIsThere, resolveMaterial, resolveOwnNode, toNodeSummary, toVector3 } from "../objects.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
 import { showChanged } from "../show.ts";
 
@@ -109,9 +109,7 @@ export const decalsHandlers: HandlersOf<typeof decalsTools> = {
 	async create_decal(scene, { targetNodeId, targetNodeName, position, normal, size, angle = 0, name, ...named }, { editor }) {
 		const target = resolveTarget(scene, targetNodeId, targetNodeName);
 		const material = await resolveDecalMaterial(scene, named);
-		if (target.isDisposed()) {
-			throw new Error(`Node not found: ${targetNodeId || targetNodeName}`); // it has gone while the file was read
-		}
+		checkIsThere(target);
 		if (!position) {
 			throw new Error("The `position` of the decal is required.");
 		}

@@ -30,7 +30,7 @@ import {
 	toNodeSummary,
 } from "../objects.ts";
 import { placeNode } from "../places.ts";
-import { showChanged } from "../show.ts";
+import { showChanged, showObject } from "../show.ts";
 
 type Add<T> = (editor: Editor, parent?: Node) => T;
 
@@ -156,7 +156,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 				light.angle = angle ?? light.angle;
 			}
 		});
-		showChanged(editor, light, { gizmo: true });
+		showChanged(editor, light);
 		return toNodeSummary(light);
 	},
 
@@ -183,7 +183,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 
 	create_clustered_light_container(_scene, _data, { editor }) {
 		const container = getCluster(editor);
-		showChanged(editor, container);
+		showObject(editor, container);
 		return toNodeSummary(container);
 	},
 
@@ -221,7 +221,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 			camera.name = name || camera.name;
 			placeNode(camera, { position, target });
 		});
-		showChanged(editor, camera, { gizmo: true });
+		showChanged(editor, camera);
 		return toNodeSummary(camera);
 	},
 

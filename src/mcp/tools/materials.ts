@@ -1,5 +1,6 @@
 import { paths } from "desktop-shell/page";
 import type { BaseTexture, Material, Scene } from "korvale";
+import { tellFollowers } from "../../editor/edits/edit.ts";
 import { loadDroppedTexture } from "../../editor/fields/texture/drop.ts";
 import { libraryMaterialCommands, materialCommands } from "../../project/add/material.ts";
 import { rememberMaterial, toMaterialText } from "../../project/material-files.ts";
@@ -9,9 +10,9 @@ import type { materialsTools } from "../descriptions/materials.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
 import { materialTypesCatalog } from "../material-types.ts";
 import { writeNewFile } from "../new-file.ts";
-import { checkPropertyName, deepSetAll, resolveMaterial } from "../objects.ts";
+import { checkIsThere, checkTextureSlot, deepSetAll, resolveOwnMaterial } from "../objects.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
-import { showInInspector } from "../show.ts";
+import { checkIsOpen, showInInspector } from "../show.ts";
 
 /** In the order of the catalogue. */
 const makers = [...materialCommands, ...libraryMaterialCommands];
@@ -33,6 +34,7 @@ const create: MCPToolHandler = async (scene, { type, name, folder }, { editor })
 		throw new Error(`Unknown material type: ${type}`);
 	}
 	const target = folder ? await resolveProjectPath(folder) : paths.join(getProjectFolder(), "assets");
+	checkIsOpen(editor, scene);
 	const material = makers[place]!.make(scene);
 	if (name) {
 		material.name = String(name);
@@ -40,6 +42,7 @@ const create: MCPToolHandler = async (scene, { type, name, folder }, { editor })
 	const text = toMaterialText(material);
 	const path = await writeNewFile(target, toFileName(material.name), ".material", text);
 	rememberMaterial(material, JSON.parse(text));
+	tellFollowers();
 	void editor.layout.assets.refresh();
 	return { id: material.id, name: material.name, path: paths.relative(getProjectFolder(), path) };
 };
@@ -52,23 +55,27 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 	create_material: create,
 
 	set_material_properties(scene, { materialId, properties }, { editor }) {
-		const material = resolveMaterial(scene, materialId);
+		const material = resolveOwnMaterial(scene, materialId);
 		deepSetAll(material, properties);
 		showInInspector(editor, material);
+		tellFollowers();
 		return describe(material);
 	},
 
 	async assign_texture_to_material(scene, { materialId, texturePath, channel }, { editor }) {
-		const material = resolveMaterial(scene, materialId);
-		checkPropertyName(material, channel);
+		const material = resolveOwnMaterial(scene, materialId);
+		checkTextureSlot(material, channel);
 		const path = await resolveProjectPath(texturePath);
+		checkIsThere(material);
 		(material as unknown as Record<string, unknown>)[channel] = loadTexture(scene, path); // any slot of its class
 		showInInspector(editor, material);
+		tellFollowers();
 		return { ...describe(material), channel, texture: paths.basename(path) };
 	},
 
 	async set_environment_texture(scene, { texturePath, createSkybox = false }, { editor }) {
 		const path = await resolveProjectPath(texturePath);
+		checkIsOpen(editor, scene);
 		const texture = loadTexture(scene, path);
 		scene.environmentTexture = texture;
 		if (createSkybox) {
@@ -76,7 +83,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 			giveNewIds(skybox);
 			giveNewIds(skybox.material!); // it comes with one
 		}
-		showInInspector(editor, null);
+		tellFollowers();
 		return { ok: true };
 	},
 };

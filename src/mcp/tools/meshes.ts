@@ -137,7 +137,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 			mesh.name = name || mesh.name;
 			placeNode(mesh, { position });
 		});
-		showChanged(editor, mesh, { gizmo: true });
+		showChanged(editor, mesh);
 		return toNodeSummary(mesh);
 	},
 

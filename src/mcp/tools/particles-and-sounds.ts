@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { Mesh, type Node, type PlainRecord, type Scene } from "korvale";
 import { loadImportedParticleSystemFile } from "../../editor/edits/apply-particle-set.ts";
+import { tellFollowers } from "../../editor/edits/edit.ts";
 import { addParticleSystem } from "../../kinds/particle-system.ts";
 import { SoundNode } from "../../kinds/sound/sound-node.ts";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
@@ -8,9 +9,9 @@ import { isSoundNode } from "../../tools/guards/sound.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import type { particlesAndSoundsTools } from "../descriptions/particles-and-sounds.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
-import { resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary, toVector3 } from "../objects.ts";
+import { checkIsThere, resolveOptionalParent, resolveOwnNode, toNodeSummary, toVector3 } from "../objects.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
-import { showChanged } from "../show.ts";
+import { checkIsOpen, showChanged } from "../show.ts";
 
 const list = async (endings: string[], getName: (path: string) => string) => {
 	const found = await findInProject(getProjectFolder(), endings);
@@ -46,14 +47,14 @@ const instantiate: MCPToolHandler = async (scene, { path, emitterNodeId, emitter
 	}
 	const place = position === undefined ? null : toVector3(position);
 	const file = path ? await resolveProjectPath(path) : null;
+	checkIsOpen(editor, scene);
 	const emitter = named ?? createEmitter(scene, name);
-	let shown: Node = emitter;
+	let set: Node | null = null;
 	try {
 		if (file) {
-			shown = await loadImportedParticleSystemFile(scene, emitter, file);
-			shown.name = name || shown.name;
-		} else {
-			addParticleSystem(editor, emitter);
+			set = await loadImportedParticleSystemFile(scene, emitter, file);
+			set.name = name || set.name;
+			checkIsThere(emitter);
 		}
 	} catch (error) {
 		if (!named) {
@@ -64,8 +65,8 @@ const instantiate: MCPToolHandler = async (scene, { path, emitterNodeId, emitter
 	if (place) {
 		emitter.position.copyFrom(place);
 	}
-	showChanged(editor, shown, { gizmo: !file });
-	return toNodeSummary(shown);
+	showChanged(editor, set ?? addParticleSystem(editor, emitter));
+	return toNodeSummary(set ?? emitter);
 };
 
 const createSound: MCPToolHandler = async (scene, { path, name, position, ...data }, { editor }) => {
@@ -75,6 +76,7 @@ const createSound: MCPToolHandler = async (scene, { path, name, position, ...dat
 	const parent = resolveOptionalParent(scene, data);
 	const place = position === undefined ? null : toVector3(position);
 	const file = await resolveProjectPath(path);
+	checkIsOpen(editor, scene);
 	const node = new SoundNode(name || "New Sound Node", scene);
 	try {
 		node.parent = parent;
@@ -83,11 +85,12 @@ const createSound: MCPToolHandler = async (scene, { path, name, position, ...dat
 		}
 		applySoundProperties(node, data);
 		await node.setSoundAbsolutePath(file);
+		checkIsThere(node);
 	} catch (error) {
 		node.dispose();
 		throw error;
 	}
-	showChanged(editor, node, { gizmo: true });
+	showChanged(editor, node);
 	return toNodeSummary(node);
 };
 
@@ -96,13 +99,13 @@ export const particlesAndSoundsHandlers: HandlersOf<typeof particlesAndSoundsToo
 	instantiate_particle_system: instantiate,
 	list_sound_assets: () => list([".mp3", ".ogg", ".wav"], (path) => paths.basename(path)),
 	create_sound: createSound,
-	set_sound_properties(scene, { nodeId, nodeName, ...data }, { editor }) {
-		const node = resolveNode(scene, nodeId, nodeName);
+	set_sound_properties(scene, { nodeId, nodeName, ...data }) {
+		const node = resolveOwnNode(scene, nodeId, nodeName);
 		if (!isSoundNode(node)) {
 			throw new Error(`Node "${node.name}" is not a SoundNode.`);
 		}
 		applySoundProperties(node, data);
-		editor.layout.inspector.refresh();
+		tellFollowers();
 		return toNodeSummary(node);
 	},
 };

@@ -1,5 +1,6 @@
 import { paths } from "desktop-shell/page";
 import type { Node, PlainRecord, Scene } from "korvale";
+import { tellFollowers } from "../../editor/edits/edit.ts";
 import { isAround, runMove } from "../../editor/edits/move-nodes.ts";
 import { removeObjects } from "../../editor/edits/remove.ts";
 import { saveProject, waitForRunningSave } from "../../project/save/save.ts";
@@ -12,14 +13,13 @@ import {
 	isNode,
 } from "../../tools/guards/nodes.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
-import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import { showConfirm } from "../../ui/show-dialog.tsx";
 import type { sceneTools } from "../descriptions/scene.ts";
 import type { HandlersOf } from "../handler.ts";
-import { deepSetAll, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { checkCanDelete, deepSetAll, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { placeNames, placeNode } from "../places.ts";
 import { findInProject, getProjectFolder } from "../project.ts";
-import { showChanged } from "../show.ts";
+import { showChanged, showNow, showObject } from "../show.ts";
 
 const describeTree = (node: Node): PlainRecord => ({
 	id: node.id,
@@ -107,9 +107,9 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	get_scene_settings: (scene) => describeSettings(scene),
 
-	set_scene_settings(scene, { properties }, { editor }) {
+	set_scene_settings(scene, { properties }) {
 		deepSetAll(scene, properties);
-		editor.layout.inspector.refresh();
+		tellFollowers();
 		return describeSettings(scene);
 	},
 
@@ -174,19 +174,18 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		if (isEditorCamera(node) || isClusteredLightContainer(node)) {
 			throw new Error(`"${node.name}" belongs to the editor and can't be deleted.`);
 		}
-		if (!isUndoRedoEnabled()) {
-			throw new Error("While the scene plays nothing can be deleted, since the user could not take it back. Stop it first.");
-		}
+		checkCanDelete();
 		removeObjects(editor, [node]);
 		return { deleted: true };
 	},
 
 	select_node(scene, { nodeId, nodeName }, { editor }) {
-		showChanged(editor, resolveNode(scene, nodeId, nodeName), { gizmo: true });
+		showObject(editor, resolveNode(scene, nodeId, nodeName));
 		return { selected: true };
 	},
 
 	get_selected_nodes(_scene, _data, { editor }) {
+		showNow();
 		const nodes = editor.layout.graph.getSelectedNodes().map(({ nodeData }) => {
 			const { id = null, name = null, getClassName } = nodeData as PlainRecord; // whatever the tree shows
 			return isNode(nodeData) ? toNodeSummary(nodeData) : { id, name, className: getClassName?.call(nodeData) ?? null };

@@ -8,17 +8,9 @@ import { UniqueNumber } from "../../tools/tools.ts";
 import type { scriptValuesTools } from "../descriptions/script-values.ts";
 import type { HandlersOf } from "../handler.ts";
 import { getKeyDescription } from "../keys.ts";
-import { resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { checkIsThere, resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
-import {
-	checkIsThere,
-	findAttachment,
-	getScriptKey,
-	getScriptProperties,
-	resolveScriptPath,
-	sourceFolder,
-	updateScriptValues,
-} from "../scripts.ts";
+import { findAttachment, getScriptKey, getScriptProperties, resolveScriptPath, sourceFolder, updateScriptValues } from "../scripts.ts";
 import { showChanged } from "../show.ts";
 
 function getNumber(value: unknown): number {

@@ -4,9 +4,9 @@ import { getScripts, putIn, takeOut } from "../../editor/layout/inspector/script
 import { replaceOthers } from "../../project/replace-others.ts";
 import type { scriptsTools } from "../descriptions/scripts.ts";
 import type { HandlersOf } from "../handler.ts";
-import { resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { checkIsThere, resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { findInProject, getProjectFolder } from "../project.ts";
-import { checkIsThere, findAttachment, getAttachedScriptDescription, getScriptKey, resolveScriptPath, sourceFolder } from "../scripts.ts";
+import { findAttachment, getAttachedScriptDescription, getScriptKey, resolveScriptPath, sourceFolder } from "../scripts.ts";
 import { showChanged } from "../show.ts";
 
 const nameInProject = (absolutePath: string) => ({ path: paths.relative(getProjectFolder(), absolutePath) });

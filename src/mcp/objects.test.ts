@@ -1,0 +1,99 @@
+import { type Mesh, MeshBuilder, type Node, PBRMaterial, PointLight, type Scene, Vector3 } from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createSceneEditor } from "../../tests/support/scene-editor.ts";
+import { markAsLinked } from "../tools/node/linked.ts";
+import { checkTextureSlot, deepSet, readPath } from "./objects.ts";
+
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+
+let scene: Scene;
+let box: Mesh;
+let paint: PBRMaterial;
+let lamp: PointLight;
+const targets = (): Record<string, object> => ({ box, paint, lamp, scene });
+
+beforeEach(() => {
+	scene = createSceneEditor().scene;
+	box = MeshBuilder.CreateBox("box", {}, scene);
+	box.metadata = { tags: ["a", "b"], scripts: [{ key: "turn.ts", enabled: true }] };
+	paint = new PBRMaterial("paint", scene);
+	lamp = new PointLight("lamp", Vector3.Zero(), scene);
+	box.parent = lamp;
+});
+
+/** As a file holds it. */
+const plain = (value: unknown) => (value as { asArray?(): unknown } | null)?.asArray?.() ?? value;
+
+test.each<[target: string, path: string, value: unknown, stored: unknown]>([
+	["box", "position", [1, 2], [1, 2, 0]],
+	["box", "position.x", 5, 5],
+	["box", "rotationQuaternion", [0, 0, 0.5], [0, 0, 0.5, 1]],
+	["box", "rotationQuaternion", null, null],
+	["box", "isVisible", false, false],
+	["box", "parent", null, null],
+	["box", "speed", 3, 3],
+	["box", "wind", [1, 2, 3], [1, 2, 3]],
+	["box", "sizes", [1, 2], [1, 2]],
+	["box", "metadata.tags", ["x", "y", "z"], ["x", "y", "z"]],
+	["box", "metadata.place", [1, 2, 3], [1, 2, 3]],
+	["paint", "albedoColor", [1, 0.5], [1, 0.5, 0]],
+	["paint", "albedoTexture", null, null],
+	["paint", "useAlphaFromAlbedoTexture", true, true],
+	["paint", "clearCoat.isEnabled", true, true],
+	["lamp", "diffuse", [1, 0, 0, 0.5], [1, 0, 0]],
+	["lamp", "metadata", { price: 5 }, { price: 5 }],
+	["scene", "clearColor", [0, 0, 0], [0, 0, 0, 1]],
+	["scene", "fogMode", 3, 3],
+])("%s takes %s = %j", (target, path, value, stored) => {
+	deepSet(targets()[target]!, path, value);
+	expect(plain(readPath(targets()[target]!, path))).toEqual(stored);
+	scene.render();
+});
+
+test.each<[target: string, path: string, value: unknown, reason: string]>([
+	["box", "position", "left", "it takes a list of numbers (Vector3)."],
+	["box", "position", { x: 1 }, "it takes a list of numbers (Vector3)."],
+	["box", "position.x", "1", "it takes a number."],
+	["box", "rotationQuaternion", 1, "it takes a list of numbers (Quaternion)."],
+	["box", "scaling", null, "it takes a list of numbers (Vector3)."],
+	["box", "parent", "lamp", "it leads to another object."],
+	["box", "material", "paint", "it leads to another object."],
+	["paint", "albedoTexture", "wood.png", "it leads to another object."],
+	["paint", "clearCoat", null, "it is an object of its own."],
+	["scene", "activeCamera", null, "it is an object of its own."],
+	["box", "getClassName", 1, '"getClassName" is a method, not a property.'],
+	["box", "position.copyFrom", 1, '"copyFrom" is a method, not a property.'],
+	["box", "material.albedoColor", [1, 0, 0], "parent object is null or undefined."],
+	["box", "skeleton.bones.length", 1, '"skeleton" is null or undefined.'],
+	["box", "name.length", 1, '"name" has no properties.'],
+	["box", "__proto__.name", "x", "it is no value of the object."],
+	["box", "constructor", "x", "it is no value of the object."],
+	["box", "metadata.scripts", [], "scripts are attached"],
+	["box", "metadata.scripts.0.enabled", false, "scripts are attached"],
+	["lamp", "metadata", { scripts: [] }, "scripts are attached"],
+	["box", "parent.metadata.scripts", [], "scripts are attached"],
+	["scene", "metadata.scripts", [], "scripts are attached"],
+	["box", "metadata", {}, "with it the scripts would go."],
+	["lamp", "metadata", 5, "it takes a record."],
+])("%s refuses %s = %j", (target, path, value, reason) => {
+	const read = () => [box, lamp].map((node: Node) => JSON.stringify(node.serialize()));
+	const before = read();
+	expect(() => deepSet(targets()[target]!, path, value)).toThrow(`Cannot set property "${path}": ${reason}`);
+	expect(read()).toEqual(before);
+	scene.render();
+});
+
+test("what belongs to a linked scene is not reached from elsewhere", () => {
+	markAsLinked([lamp]);
+	expect(() => deepSet(box, "parent.intensity", 5)).toThrow("belongs to a linked scene");
+	expect(lamp.intensity).toBe(1);
+});
+
+test("a texture goes where one belongs", () => {
+	for (const name of ["albedoTexture", "clearCoatPicture"]) {
+		expect(() => checkTextureSlot(paint, name)).not.toThrow();
+	}
+	for (const name of ["albedoColor", "alpha", "metadata", "name", "dispose", "constructor", "__proto__", "", undefined]) {
+		expect(() => checkTextureSlot(paint, name), String(name)).toThrow("takes a texture");
+	}
+});
