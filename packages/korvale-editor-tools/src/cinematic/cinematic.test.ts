@@ -38,6 +38,8 @@ function makeGroup(name: string, from: number, to: number): AnimationGroup {
 }
 
 const play = (frame: number, more: object = {}) => ({ type: "group" as const, frame, speed: 1, startFrame: 0, endFrame: 20, ...more });
+const straight = (from: number, to: number) =>
+	[from, to].map((frame) => ({ type: "key" as const, frame, value: frame, inTangent: 1, outTangent: 1 }));
 const fade = (from: number, to: number) =>
 	[from, to].map((value, index) => ({
 		type: "key" as const,
@@ -76,6 +78,14 @@ describe("a frame is a frame", () => {
 			"half a group",
 			() => [{ animationGroup: makeGroup("a", 0, 0), animationGroups: [play(10)], animationGroupWeight: fade(0.5, 0.5) }],
 			{ 20: 50, 45: 50 },
+		],
+		[
+			"a group between keys of the same property",
+			() => [
+				{ node: door, propertyPath: "position.x", keyFrameAnimations: straight(0, 50) },
+				{ animationGroup: makeGroup("a", 0, 20), animationGroups: [play(10)] },
+			],
+			{ 5: 5, 15: 5, 30: 20, 31: 31, 45: 45 },
 		],
 		[
 			"a cut",

@@ -15,6 +15,27 @@ export function getLastCinematicFrame({ tracks }: Cinematic): number {
 	return ends.reduce((last, end) => Math.max(last, end), 0);
 }
 
+interface TargetedGroups {
+	animation: GroupsAnimation;
+	target: object;
+}
+
+/** One for each property that animation groups of the scene move in this film. */
+function makeGroupsAnimations({ tracks }: Cinematic): TargetedGroups[] {
+	const made = new Map<object, Map<string, TargetedGroups>>();
+	for (const track of tracks.filter(({ animationGroup, animationGroups }) => animationGroup && animationGroups?.length)) {
+		for (const { animation, target } of track.animationGroup!.targetedAnimations) {
+			const paths = made.get(target) ?? new Map<string, TargetedGroups>();
+			made.set(target, paths);
+			const { targetProperty: path, dataType } = animation;
+			const joint = paths.get(path) ?? { animation: new GroupsAnimation(target, path, dataType), target };
+			paths.set(path, joint);
+			joint.animation.add(animation, track);
+		}
+	}
+	return [...made.values()].flatMap((paths) => [...paths.values()]);
+}
+
 /**
  * A film as an animation group. Going to a frame shows it; playing also lets sounds and events happen. Animation groups of the
  * scene move as the film's frames say, and are never started themselves.
@@ -25,7 +46,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 
 	private readonly _sounds = new Set<PlayableSound>();
 	private readonly _moved = new Map<CinematicTrack, Animation[]>();
-	private _groupsAnimations: GroupsAnimation[] = [];
+	private readonly _groupsAnimations: readonly TargetedGroups[];
 	private _isSeeking = false;
 
 	constructor(cinematic: Cinematic, scene: Scene, ignoreSounds: boolean) {
@@ -37,13 +58,19 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		clock.setKeys([0, last].map((frame) => ({ frame, value: frame })));
 		clock.events = events.sort((a, b) => a.frame - b.frame);
 		this.addTargetedAnimation(clock, { frame: 0 });
+		this._groupsAnimations = makeGroupsAnimations(cinematic);
+		for (const { animation, target } of this._groupsAnimations) {
+			this.addTargetedAnimation(animation.pauses, target);
+		}
 		for (const track of cinematic.tracks) {
 			this._animateProperty(track);
 			if (!ignoreSounds && track.sound && track.soundVolume?.length) {
 				this._animate(track, track.sound, createTrackAnimation("volume", Animation.ANIMATIONTYPE_FLOAT, track.soundVolume));
 			}
 		}
-		this._animateGroups(cinematic);
+		for (const { animation, target } of this._groupsAnimations) {
+			this.addTargetedAnimation(animation, target);
+		}
 		this.from = 0;
 		this.to = last;
 	}
@@ -64,24 +91,6 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		// The property may have become another one since: a value of its former type would spoil the object.
 		if (type !== null && type === getCinematicValueType("key1" in first ? first.key1 : first, "value")) {
 			this._animate(track, target, createTrackAnimation(propertyPath, type, keys));
-		}
-	}
-
-	private _animateGroups({ tracks }: Cinematic): void {
-		const made = new Map<object, Map<string, GroupsAnimation>>();
-		for (const track of tracks.filter(({ animationGroup, animationGroups }) => animationGroup && animationGroups?.length)) {
-			for (const { animation, target } of track.animationGroup!.targetedAnimations) {
-				const paths = made.get(target) ?? new Map<string, GroupsAnimation>();
-				made.set(target, paths);
-				let joint = paths.get(animation.targetProperty);
-				if (!joint) {
-					joint = new GroupsAnimation(target, animation.targetProperty, animation.dataType);
-					paths.set(animation.targetProperty, joint);
-					this._groupsAnimations.push(joint);
-					this.addTargetedAnimation(joint, target);
-				}
-				joint.add(animation, track);
-			}
 		}
 	}
 
@@ -148,7 +157,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 
 	override start(loop?: boolean, speedRatio?: number, from?: number, to?: number): this {
 		this._quieten();
-		for (const animation of this._groupsAnimations) {
+		for (const { animation } of this._groupsAnimations) {
 			animation.isPlaying = !this._isSeeking;
 			if (!this._isSeeking) {
 				animation.takeRest();
@@ -160,12 +169,13 @@ export class CinematicAnimationGroup extends AnimationGroup {
 	override goToFrame(frame: number): this {
 		this._quieten();
 		this._isSeeking = true;
-		const modes = this._groupsAnimations.map(({ isPlaying }) => isPlaying);
-		for (const animation of this._groupsAnimations) {
+		const modes = this._groupsAnimations.map(({ animation }) => animation.isPlaying);
+		for (const { animation } of this._groupsAnimations) {
 			animation.isPlaying = false;
+			animation.clearRest(frame);
 		}
 		super.goToFrame(frame);
-		for (const [index, animation] of this._groupsAnimations.entries()) {
+		for (const [index, { animation }] of this._groupsAnimations.entries()) {
 			animation.isPlaying = modes[index]!;
 		}
 		this._isSeeking = false;

@@ -1,4 +1,4 @@
-import { Animation, type AnimationGroup, GetPropertyByPath } from "korvale";
+import { Animation, type AnimationGroup, GetPropertyByPath, SetPropertyByPath } from "korvale";
 import { getCinematicGroupLength } from "./keys.ts";
 import { createTrackAnimation } from "./track-animation.ts";
 import type { CinematicGroup, CinematicTrack } from "./types.ts";
@@ -25,8 +25,8 @@ export function getShownFrame(key: CinematicGroup, frame: number): number {
 const copy = (value: unknown): unknown => (value as { clone?(): unknown } | null | undefined)?.clone?.() ?? value;
 
 /**
- * The way of one property through a film in which animation groups move it. A value depends on the frame alone, however one
- * comes there: between two groups the last picture stays, and before the first one what the property was.
+ * The way of one property through a film while animation groups move it. A value depends on the frame alone, however one
+ * comes there. What the property is in between, `pauses` says.
  */
 export class GroupsAnimation extends Animation {
 	private readonly _shares: Share[] = [];
@@ -36,7 +36,8 @@ export class GroupsAnimation extends Animation {
 	private _rest: unknown;
 	/** The film plays. Then the object is free while no group moves it: scripts may. */
 	isPlaying = false;
-	private _freeSince: number | null = null;
+	/** Comes before the film's own keys for the property, which count while no group moves it. */
+	readonly pauses = new PausesAnimation(this);
 
 	constructor(
 		private readonly _target: object,
@@ -51,7 +52,7 @@ export class GroupsAnimation extends Animation {
 	takeRest(): void {
 		this._rest = copy(GetPropertyByPath(this._target, this.targetProperty));
 		this._left.clear();
-		this._freeSince = null;
+		this.pauses.writtenEnd = undefined;
 	}
 
 	add(animation: Animation, { animationGroup, animationGroups = [], animationGroupWeight = [] }: CinematicTrack): void {
@@ -62,24 +63,29 @@ export class GroupsAnimation extends Animation {
 		this._ends = [...new Set([...this._ends, ...ends])].sort((a, b) => a - b);
 	}
 
-	override evaluate(frame: number): unknown {
-		if (!this.isPlaying) {
-			return this._getValue(frame);
-		}
-		const isMoved = this._shares.some(({ keys }) => findKey(keys, frame));
-		const freeSince = isMoved ? null : (this._findEnd(frame) ?? Number.NEGATIVE_INFINITY);
-		// Once more after the end: the last picture before it may have come too early.
-		const isFree = freeSince === Number.NEGATIVE_INFINITY || (freeSince !== null && freeSince === this._freeSince);
-		this._freeSince = freeSince;
-		return isFree ? undefined : this._getValue(frame);
+	isMoved(frame: number): boolean {
+		return this._shares.some(({ keys }) => findKey(keys, frame));
 	}
 
-	private _findEnd(frame: number): number | undefined {
+	override evaluate(frame: number): unknown {
+		return this.isMoved(frame) ? this._getValue(frame) : undefined;
+	}
+
+	/** Animations never write null: a mesh that got a quaternion has none again before the first group. */
+	clearRest(frame: number): void {
+		if (this._rest === null && !this.isMoved(frame) && this.findEnd(frame) === undefined) {
+			SetPropertyByPath(this._target, this.targetProperty, null);
+		}
+	}
+
+	/** The end of the last group that is over by then. */
+	findEnd(frame: number): number | undefined {
 		return this._ends.findLast((end) => end < frame);
 	}
 
-	private _getLeft(frame: number): unknown {
-		const end = this._findEnd(frame);
+	/** What the last group has left behind; before the first one, what the property was. */
+	getLeft(frame: number): unknown {
+		const end = this.findEnd(frame);
 		if (end === undefined) {
 			return this._rest;
 		}
@@ -108,7 +114,7 @@ export class GroupsAnimation extends Animation {
 				alone = value;
 			}
 		}
-		const below = () => alone ?? this._getLeft(frame);
+		const below = () => alone ?? this.getLeft(frame);
 		if (values.length === 0) {
 			return below();
 		}
@@ -124,6 +130,25 @@ export class GroupsAnimation extends Animation {
 			values,
 			weights.map((weight) => weight / total),
 		);
+	}
+}
+
+/** The same property while no group moves it. */
+class PausesAnimation extends Animation {
+	/** After this one what it has left behind was written. */
+	writtenEnd: number | undefined;
+
+	constructor(private readonly _groups: GroupsAnimation) {
+		super(_groups.name, _groups.targetProperty, 60, _groups.dataType);
+	}
+
+	override evaluate(frame: number): unknown {
+		const groups = this._groups;
+		const end = groups.isMoved(frame) ? undefined : groups.findEnd(frame);
+		// Once after each end: the last picture before it may have come too early.
+		const isFree = groups.isPlaying && (end === undefined || end === this.writtenEnd);
+		this.writtenEnd = end;
+		return isFree || groups.isMoved(frame) ? undefined : groups.getLeft(frame);
 	}
 }
 

@@ -128,9 +128,20 @@ function readSound(record: PlainRecord): CinematicSound {
 	return record as CinematicSound;
 }
 
-function readEventData(data: PlainRecord, scene: Scene): CinematicEventData {
+/** In place of an object that the scene lacks: without any, an impulse would push everything. It also keeps the id for the file. */
+const createMissing = (id: string): EnabledObject => ({ id, name: "Not in the scene", isEnabled: () => true, setEnabled() {} });
+
+function readEventData(data: PlainRecord, scene: Scene, { tell }: CinematicPlace): CinematicEventData {
+	const find = (id: unknown) => {
+		const object = findCinematicObject(scene, id);
+		if (object || !isText(id)) {
+			return object;
+		}
+		tell("The object of an event isn't in the scene.");
+		return createMissing(id);
+	};
 	if (data.type === "set-enabled") {
-		return { ...data, type: "set-enabled", value: data.value !== false, node: findCinematicObject(scene, data.node) };
+		return { ...data, type: "set-enabled", value: data.value !== false, node: find(data.node) };
 	}
 	if (data.type === "apply-impulse") {
 		const toVector = (stored: unknown) => parseCinematicKeyValue(stored, Animation.ANIMATIONTYPE_VECTOR3) ?? Vector3.Zero();
@@ -138,7 +149,7 @@ function readEventData(data: PlainRecord, scene: Scene): CinematicEventData {
 			...data,
 			type: "apply-impulse",
 			radius: Number.isFinite(data.radius) ? data.radius : 0,
-			mesh: findCinematicObject(scene, data.mesh),
+			mesh: find(data.mesh),
 			force: toVector(data.force) as Vector3,
 			contactPoint: toVector(data.contactPoint) as Vector3,
 		};
@@ -147,10 +158,10 @@ function readEventData(data: PlainRecord, scene: Scene): CinematicEventData {
 	return data as CinematicEventData;
 }
 
-function readEvent(record: PlainRecord, scene: Scene): CinematicKeyEvent {
+function readEvent(record: PlainRecord, scene: Scene, place: CinematicPlace): CinematicKeyEvent {
 	check(isFrame(record.frame), noFrame(record.frame));
 	const { data, ...event } = record;
-	return { ...(event as CinematicKeyEvent), ...(isRecord(data) && { data: readEventData(data, scene) }) };
+	return { ...(event as CinematicKeyEvent), ...(isRecord(data) && { data: readEventData(data, scene, place) }) };
 }
 
 /** Null for a track whose target the scene doesn't have. */
@@ -159,7 +170,7 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, place: Ci
 		place.tell("It is no record.");
 		return null;
 	}
-	const { node: id, propertyPath, animationGroup, sound: soundId } = record;
+	const { node: id, propertyPath, animationGroup: groupName, sound: soundId } = record;
 	const flag = isText(id) ? null : (["defaultRenderingPipeline", "volumetricLightScattering"] as const).find((name) => record[name]);
 	const node = flag ? getCinematicTarget({ [flag]: true }) : findCinematicObject(scene, id);
 	if (isText(propertyPath) && !node) {
@@ -174,6 +185,14 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, place: Ci
 		return null;
 	}
 	const soundNode = isText(soundId) ? scene.getNodeById(soundId) : null;
+	const sound = soundNode && place.getSound(soundNode);
+	const group = isText(groupName) ? scene.animationGroups.find(({ name }) => name === groupName) : null;
+	if (isText(soundId) && !sound) {
+		place.tell("Its sound isn't in the scene.");
+	}
+	if (isText(groupName) && !group) {
+		place.tell(`The animation group "${groupName}" isn't in the scene.`);
+	}
 	const track: CinematicTrack = { node };
 	const add = <K extends keyof CinematicTrack>(name: K, isThere: boolean, read: () => CinematicTrack[K]) => {
 		if (isThere) {
@@ -184,16 +203,16 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, place: Ci
 	add("defaultRenderingPipeline", Boolean(record.defaultRenderingPipeline), () => true);
 	add("volumetricLightScattering", Boolean(record.volumetricLightScattering), () => true);
 	const hasGroups = Array.isArray(record.animationGroups);
-	add("animationGroup", hasGroups, () => scene.animationGroups.find(({ name }) => name === animationGroup) ?? null);
+	add("animationGroup", hasGroups, () => group ?? null);
 	add("animationGroups", hasGroups, () => byFrame(readEach(record.animationGroups, "Animation", place, readGroup)));
 	const hasSounds = Array.isArray(record.sounds);
-	add("sound", hasSounds, () => soundNode && place.getSound(soundNode));
+	add("sound", hasSounds, () => sound);
 	add("sounds", hasSounds, () => byFrame(readEach(record.sounds, "Sound", place, readSound)));
 	for (const name of ["animationGroupWeight", "soundVolume"] as const) {
 		add(name, true, () => parseKeyFrameAnimations(record[name], Animation.ANIMATIONTYPE_FLOAT, place));
 	}
 	add("keyFrameEvents", Array.isArray(record.keyFrameEvents), () =>
-		byFrame(readEach(record.keyFrameEvents, "Event", place, (event) => readEvent(event, scene))),
+		byFrame(readEach(record.keyFrameEvents, "Event", place, (event) => readEvent(event, scene, place))),
 	);
 	add("keyFrameAnimations", type !== null, () => parseKeyFrameAnimations(record.keyFrameAnimations, type!, place)); // asked just before
 	return track;

@@ -13,9 +13,11 @@ const flatTangents = new FlatTangents();
 
 const toAnimationKey = ({ frame, value, inTangent, outTangent }: CinematicValue): AnimationKey => ({ frame, value, inTangent, outTangent });
 
-/** The engine's keys share the values of the film's. */
+/** The engine's keys share the values of the film's. In order, also while one is dragged past another. */
 export const toAnimationKeys = (keys: readonly CinematicValueKey[]): AnimationKey[] =>
-	keys.flatMap((key) => (isCinematicKeyCut(key) ? [toAnimationKey(key.key1), toAnimationKey(key.key2)] : [toAnimationKey(key)]));
+	keys
+		.flatMap((key) => (isCinematicKeyCut(key) ? [toAnimationKey(key.key1), toAnimationKey(key.key2)] : [toAnimationKey(key)]))
+		.sort((a, b) => a.frame - b.frame);
 
 export function createTrackAnimation(path: string, type: number, keys: readonly CinematicValueKey[]): Animation {
 	const animation = new Animation(path, path, 60, type, Animation.ANIMATIONLOOPMODE_CYCLE);

@@ -36,10 +36,15 @@ async function loadRagdoll(source: ScriptAssetSource): Promise<unknown> {
 
 /** What the game doesn't have costs only its own track. */
 async function loadCinematic(source: ScriptAssetSource): Promise<unknown> {
-	return parseCinematic(await loadJson(source), source.scene, {
+	const faults: string[] = [];
+	const film = parseCinematic(await loadJson(source), source.scene, {
 		getSound: getPlacedSound,
-		tell: (fault) => console.warn(`"${source.path}": ${fault}`),
+		tell: (fault) => void faults.push(fault),
 	});
+	if (faults.length > 0) {
+		console.warn(`The cinematic "${source.path}" isn't whole in this game. ${faults.join(" ")}`);
+	}
+	return film;
 }
 
 /** By the ending of the file. Modules that are imported for their effect add theirs. */
