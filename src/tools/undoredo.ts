@@ -42,6 +42,8 @@ export interface AppliedEdit {
 	isShown: boolean;
 	/** Nothing that belongs to the scene has changed. */
 	isAside?: boolean | undefined;
+	/** The entry of the history that was made, undone or redone. */
+	step?: object;
 }
 
 /** Told before an edit is made, undone or redone by its entry: what only looks changed goes back to its place. */
@@ -95,7 +97,7 @@ function run(entry: UndoRedoConfiguration, step: "undo" | "redo"): void {
 /** To be called once the history counts the step: a panel that can't show it doesn't undo it. */
 function tell(entry: UndoRedoConfiguration): void {
 	// Before the action, which may look for what has just come.
-	onEditedObservable.notify({ isShown: false, isAside: entry.isAside });
+	onEditedObservable.notify({ isShown: false, isAside: entry.isAside, step: entry });
 	entry.action?.();
 }
 
@@ -129,7 +131,7 @@ export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
 	if (executeRedo) {
 		tell(configuration);
 	} else {
-		onEditedObservable.notify({ isShown: true, isAside: configuration.isAside });
+		onEditedObservable.notify({ isShown: true, isAside: configuration.isAside, step: configuration });
 	}
 }
 

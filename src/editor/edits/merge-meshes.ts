@@ -2,11 +2,13 @@ import { Mesh, type Node } from "korvale";
 import { configureImportedMaterial, configureImportedNodeIds } from "../../tools/node/imported.ts";
 import { onNodesAddedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { onBeforeStepObservable } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFollowers } from "./edit.ts";
 
 /** Merges meshes into a new one under the given parent. The sources stay as they are. No step of the history. */
 export function mergeMeshes(editor: EditorWindow, meshes: Mesh[], parent: Node | null): void {
+	onBeforeStepObservable.notify();
 	try {
 		const merged = Mesh.MergeMeshes(meshes, {
 			disposeSource: false,

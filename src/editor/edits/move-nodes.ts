@@ -21,10 +21,12 @@ export type NewParent = Node | Scene | null;
  */
 export function createMove(editor: EditorWindow, nodes: readonly Node[], newParent: NewParent, keepPlace: boolean): Edit {
 	const putBack = rememberPlaces(editor, nodes);
-	const before = nodes.map(getNodeParentingConfiguration);
+	let before: ReturnType<typeof getNodeParentingConfiguration>[] = [];
 	return {
 		objects: nodes,
-		redo: () =>
+		redo: () => {
+			// Only now: what is tried out or filmed has gone back to its place.
+			before = nodes.map(getNodeParentingConfiguration);
 			runMove(editor, keepPlace, (temporary) => {
 				if (newParent && !isScene(newParent) && newParent.isDisposed()) {
 					return;
@@ -34,7 +36,8 @@ export function createMove(editor: EditorWindow, nodes: readonly Node[], newPare
 						moveNode(editor, node, newParent, temporary);
 					}
 				}
-			}),
+			});
+		},
 		undo: () => {
 			putBack();
 			for (const [index, node] of nodes.entries()) {

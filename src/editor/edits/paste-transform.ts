@@ -12,9 +12,7 @@ type Transform = { [K in (typeof vectors)[number]]?: Vector3 } & { rotationQuate
 export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 	const source = sourceNode as Node & Transform;
 	const target = targetNode as Node & Transform;
-	const before = vectors.map((name) => [name, target[name]?.clone()] as const);
-	const quaternionBefore = target.rotationQuaternion?.clone() ?? null;
-	const orbitBefore = isArcRotateCamera(target) ? new Orbit(target) : null;
+	let putBack = () => {};
 
 	runEdit({
 		objects: [target],
@@ -22,6 +20,7 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 			if (source.isDisposed() || target.isDisposed()) {
 				return;
 			}
+			putBack = rememberTransform(target);
 			for (const name of vectors) {
 				if (source[name]) {
 					target[name]?.copyFrom(source[name]);
@@ -34,18 +33,26 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 			}
 		},
 		undo: () => {
-			if (target.isDisposed()) {
-				return;
+			if (!target.isDisposed()) {
+				putBack();
 			}
-			for (const [name, value] of before) {
-				if (value) {
-					target[name]?.copyFrom(value);
-				}
-			}
-			if (target.rotationQuaternion !== undefined) {
-				target.rotationQuaternion = quaternionBefore?.clone() ?? null;
-			}
-			orbitBefore?.apply();
 		},
 	});
+}
+
+function rememberTransform(target: Node & Transform): () => void {
+	const before = vectors.map((name) => [name, target[name]?.clone()] as const);
+	const quaternion = target.rotationQuaternion?.clone() ?? null;
+	const orbit = isArcRotateCamera(target) ? new Orbit(target) : null;
+	return () => {
+		for (const [name, value] of before) {
+			if (value) {
+				target[name]?.copyFrom(value);
+			}
+		}
+		if (target.rotationQuaternion !== undefined) {
+			target.rotationQuaternion = quaternion?.clone() ?? null;
+		}
+		orbit?.apply();
+	};
 }

@@ -20,6 +20,10 @@ export const copyValue = <T>(value: T): T => ((value as Copyable | null | undefi
 export const fitsTrack = (object: object, track: Animation): boolean =>
 	getAnimationTypeForObject(readAnimatedValue(object, track.targetProperty)) === track.dataType;
 
+/** A track of this path does nothing before the node changes over to angles. */
+export const isTurnedByQuaternion = (object: object, path: string): boolean =>
+	path.split(".")[0] === "rotation" && Boolean((object as Partial<TransformNode>).rotationQuaternion);
+
 /**
  * The angles of a node don't count while a quaternion turns it, as all imported ones. Before a track may animate them, it
  * changes over to the same angles. The result brings the quaternion back.
@@ -27,7 +31,7 @@ export const fitsTrack = (object: object, track: Animation): boolean =>
 export function turnByAngles(object: object, path: string): () => void {
 	const node = object as Partial<TransformNode>; // only these have a quaternion
 	const { rotation, rotationQuaternion } = node;
-	if (!rotation || !rotationQuaternion || path.split(".")[0] !== "rotation") {
+	if (!rotation || !rotationQuaternion || !isTurnedByQuaternion(object, path)) {
 		return () => {};
 	}
 	const before = rotation.clone();

@@ -12,9 +12,9 @@ import {
 } from "korvale-editor-tools";
 import type { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { showAlert } from "../../../ui/dialog.tsx";
-import { runListedEdit } from "../../edits/edit.ts";
+import { runEdit, runListedEdit } from "../../edits/edit.ts";
 import { removeFrom, takeOutOf } from "../../edits/list-places.ts";
-import { copyValue, readAnimatedValue, turnByAngles } from "../../timeline/animated-value.ts";
+import { copyValue, isTurnedByQuaternion, readAnimatedValue, turnByAngles } from "../../timeline/animated-value.ts";
 import { toWholeFrame } from "../../timeline/frames.ts";
 import { getCurve, getKeyFrame, getKeyLists, getTimelineKeys, setKeyFrame, sortKeys } from "./keys.ts";
 import { type CinematicSession, shareEditedEffects } from "./session.ts";
@@ -29,23 +29,27 @@ interface FilmEdit {
 /** Whether the scene shows the film anew: at the edit as well as at its undo and redo, or only at those. */
 type Shows = "never" | "always" | "afterwards";
 
-export function editFilm(session: CinematicSession, { redo, undo }: FilmEdit, shows: Shows = "never"): void {
+export function editFilm(session: CinematicSession, edit: FilmEdit, shows: Shows = "never"): void {
 	let isShown = shows === "always";
+	session.stop();
+	runListedEdit({ objects: [session.cinematic], isAside: true, ...makeSteps(session, edit, () => isShown) });
+	isShown = shows !== "never";
+}
+
+function makeSteps(session: CinematicSession, { redo, undo }: FilmEdit, isShown = () => false): FilmEdit {
 	const step = (run: () => void) => () => {
 		if (!session.isClosed) {
 			const { length } = session.cinematic.tracks;
 			run();
 			session.change();
-			if (isShown) {
+			if (isShown()) {
 				session.updateTracksAtCurrentTime();
 			} else if (session.cinematic.tracks.length < length) {
 				session.renewPicture();
 			}
 		}
 	};
-	session.stop();
-	runListedEdit({ objects: [session.cinematic], isAside: true, redo: step(redo), undo: step(undo) });
-	isShown = shows !== "never";
+	return { redo: step(redo), undo: step(undo) };
 }
 
 /** Changes fields of a track. Undo brings back the very objects that were there. */
@@ -96,19 +100,27 @@ export function addPropertyTrack(session: CinematicSession, options: PropertyTra
 	addTrack(session, track);
 }
 
-/** Angles don't count while a quaternion turns the node. It changes over with the edit, and back with its undo. */
-function withAngles(object: object | null | undefined, path: string | undefined, edit: FilmEdit): FilmEdit {
+/**
+ * An edit by which a track comes to animate a property. Angles don't count while a quaternion turns the node: then it changes
+ * over with the edit, and back with its undo, which is an edit of the scene, too.
+ */
+function editTarget(session: CinematicSession, object: object, path: string | undefined, edit: FilmEdit): void {
+	if (!path || !isTurnedByQuaternion(object, path)) {
+		editFilm(session, edit);
+		return;
+	}
 	let turnBack = () => {};
-	return {
+	const steps = makeSteps(session, {
 		redo() {
-			turnBack = object && path ? turnByAngles(object, path) : () => {};
+			turnBack = turnByAngles(object, path);
 			edit.redo();
 		},
 		undo() {
 			edit.undo();
 			turnBack();
 		},
-	};
+	});
+	runEdit({ objects: [object], ...steps });
 }
 
 /** The keys stay when the new target has that property as well. */
@@ -122,7 +134,7 @@ export function setTrackTarget(session: CinematicSession, track: CinematicTrack,
 		redo: () => Object.assign(track, { node }, !keeps && { propertyPath: undefined, keyFrameAnimations: [] }),
 		undo: () => Object.assign(track, { node: oldNode, propertyPath, keyFrameAnimations }),
 	};
-	editFilm(session, keeps ? withAngles(node, propertyPath, edit) : edit);
+	editTarget(session, node, keeps ? propertyPath : undefined, edit);
 }
 
 export function setTrackProperty(session: CinematicSession, track: CinematicTrack, object: object, path: string): void {
@@ -134,7 +146,7 @@ export function setTrackProperty(session: CinematicSession, track: CinematicTrac
 		redo: () => Object.assign(track, { propertyPath: path, keyFrameAnimations: keys }),
 		undo: () => Object.assign(track, { propertyPath, keyFrameAnimations }),
 	};
-	editFilm(session, withAngles(object, path, edit));
+	editTarget(session, object, path, edit);
 }
 
 // ── Keys ──

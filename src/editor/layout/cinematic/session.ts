@@ -63,8 +63,26 @@ export function shareEditedEffects(): void {
 	setVLSPostProcessRef(getVLSPostProcess());
 }
 
-/** Two films would take each other's pictures for what the user has made. */
+/** The edited scene has one, and a single film on it: two would take each other's pictures for what the user has made. */
+const stage = new Stage();
 let onStage: CinematicSession | null = null;
+
+// Also for steps that are undone when the tab is closed: they were made on a picture of its film.
+onBeforeStepObservable.add(() => {
+	onStage?.stop();
+	stage.beginStep();
+});
+onEditedObservable.add(({ step, isAside }) => {
+	if (step && !isAside) {
+		stage.follow(step);
+	} else {
+		stage.endStep();
+	}
+});
+onSceneClosingObservable.add(() => {
+	onStage?.leave();
+	stage.forget();
+});
 
 /** One film while it is edited: its model, its time, and its picture in the edited scene. */
 export class CinematicSession {
@@ -95,7 +113,6 @@ export class CinematicSession {
 	private _timeBeforePlay = 0;
 	private _wasShown = false;
 	private _limitBeforePlay: number | undefined;
-	private readonly _stage = new Stage();
 	private readonly _time = new RunningTime();
 	private readonly _stops: (() => void)[] = [];
 	private _isClosed = false;
@@ -113,6 +130,11 @@ export class CinematicSession {
 		return this._isClosed;
 	}
 
+	/** The scene shows a picture of this film. */
+	private get _isShown(): boolean {
+		return onStage === this && stage.isShown;
+	}
+
 	/** Null while the film can't be shown. What an undo changes after the tab was closed moves nothing any more. */
 	get scene(): Scene | null {
 		const { scene } = this.editor.layout.preview;
@@ -124,7 +146,7 @@ export class CinematicSession {
 	/** Takes what the file holds. Throws when that is no film. */
 	take(record: PlainRecord): void {
 		const { scene } = this.editor.layout.preview;
-		this._leave();
+		this.leave();
 		if (!scene || scene.isDisposed) {
 			this._record = record;
 			return;
@@ -161,8 +183,7 @@ export class CinematicSession {
 		listen(onSceneClosingObservable, () => {
 			if (this.scene) {
 				const record = this.collect();
-				this._leave();
-				this._stage.forget();
+				this.leave();
 				this._isSceneRead = this._isPictureDue = false;
 				this._record = record;
 				this.setView({ selectedTrack: null, editedKey: null });
@@ -172,8 +193,8 @@ export class CinematicSession {
 		listen(onBeforeSceneIsRead, (scene) => {
 			if (scene === this.scene) {
 				this.stop();
-				this._isPictureDue ||= this._stage.isShown;
-				this._leave();
+				this._isPictureDue ||= this._isShown;
+				this.leave();
 				this._isSceneRead = true;
 			}
 		});
@@ -184,15 +205,8 @@ export class CinematicSession {
 				this.updateTracksAtCurrentTime();
 			}
 		});
-		listen(onBeforeStepObservable, () => {
-			this.stop();
-			this._stage.settle();
-		});
 		for (const observable of [onUndoObservable, onRedoObservable]) {
-			listen(observable, () => {
-				this._stage.settle(true);
-				this.change();
-			});
+			listen(observable, () => this.change());
 		}
 	}
 
@@ -201,9 +215,9 @@ export class CinematicSession {
 		for (const stop of this._stops.splice(0)) {
 			stop();
 		}
-		const { isShown } = this._stage;
-		this._leave();
-		if (isShown) {
+		const wasShown = this._isShown;
+		this.leave();
+		if (wasShown) {
 			onEditedObservable.notify({ isShown: false });
 		}
 	}
@@ -244,7 +258,7 @@ export class CinematicSession {
 
 	/** The film moves less than before. What a picture still shows of the rest goes back at once. */
 	renewPicture(): void {
-		if (this._stage.isShown) {
+		if (this._isShown) {
 			this.updateTracksAtCurrentTime();
 		}
 	}
@@ -265,14 +279,14 @@ export class CinematicSession {
 			return;
 		}
 		if (this.cinematic.tracks.length === 0) {
-			this._leave();
+			this.leave();
 			return;
 		}
 		const group = this._getGroup(scene);
-		this._stage.settle();
+		stage.settle();
 		group.goToFrame(frame);
-		this._stage.switchObjects(this.cinematic, frame);
-		this._stage.remember();
+		stage.switchObjects(this.cinematic, frame);
+		stage.remember();
 		clearTimeout(this._restTimer);
 		this._restTimer = setTimeout(() => {
 			if (!this.view.playing) {
@@ -287,7 +301,7 @@ export class CinematicSession {
 		if (!this._group) {
 			this._enterStage();
 			this._group = this.makeGroup(scene);
-			this._stage.take(this._group, this.cinematic);
+			stage.take(this._group, this.cinematic);
 			this._group.start(false, 1, 0).pause();
 		}
 		return this._group;
@@ -303,10 +317,10 @@ export class CinematicSession {
 
 	private _enterStage(): void {
 		if (onStage !== this) {
-			onStage?._leave();
+			onStage?.leave();
 			onStage = this;
 		}
-		this._stage.rest();
+		stage.rest();
 	}
 
 	private _dropGroup(): void {
@@ -316,11 +330,11 @@ export class CinematicSession {
 	}
 
 	/** The scene is as the user has made it. */
-	private _leave(): void {
+	leave(): void {
 		this._endPlayback();
 		this._dropGroup();
-		this._stage.rest();
 		if (onStage === this) {
+			stage.rest();
 			onStage = null;
 		}
 	}
@@ -345,11 +359,11 @@ export class CinematicSession {
 		const start = Math.min(this.currentTime, last);
 		this._dropGroup();
 		const group = this._getGroup(scene);
-		this._stage.releaseBodies(scene);
+		stage.releaseBodies(scene);
 		this._timeBeforePlay = this.currentTime;
 		group.start(false, 1, start).goToFrame(start);
-		this._stage.switchObjects(this.cinematic, start, false);
-		this._stage.remember();
+		stage.switchObjects(this.cinematic, start, false);
+		stage.remember();
 		clearTimeout(this._restTimer);
 		this._limitBeforePlay = engine.maxFPS;
 		engine.maxFPS = this.cinematic.outputFramesPerSecond || 60;
@@ -373,10 +387,10 @@ export class CinematicSession {
 		this.view.playing = false;
 		this._time.stop();
 		this._dropGroup();
-		this._stage.holdBodies();
+		stage.holdBodies();
 		// What has moved since is the film's doing, not the user's.
-		this._stage.remember();
-		this._stage.rest();
+		stage.remember();
+		stage.rest();
 		const engine = this.editor.layout.preview.engine;
 		if (engine) {
 			engine.maxFPS = this._limitBeforePlay;
@@ -389,25 +403,25 @@ export class CinematicSession {
 	/** Bodies fall and events happen from the first frame on, as while it plays. The result shows a frame for the next picture. */
 	beginRendering(scene: Scene): (frame: number) => void {
 		this.stop();
-		this._wasShown = this._stage.isShown;
+		this._wasShown = this._isShown;
 		this._dropGroup();
 		this._enterStage();
 		const group = this.makeGroup(scene, { ignoreSounds: true });
 		this._group = group;
-		this._stage.take(group, this.cinematic);
-		this._stage.releaseBodies(scene);
+		stage.take(group, this.cinematic);
+		stage.releaseBodies(scene);
 		group.start(false, 1, 0);
 		return (frame) => {
 			group.goToFrame(frame);
-			this._stage.switchObjects(this.cinematic, frame, false);
+			stage.switchObjects(this.cinematic, frame, false);
 		};
 	}
 
 	endRendering(): void {
 		this._dropGroup();
-		this._stage.holdBodies();
-		this._stage.remember();
-		this._stage.rest();
+		stage.holdBodies();
+		stage.remember();
+		stage.rest();
 		if (this._wasShown) {
 			this.showFrame(this.currentTime);
 		}

@@ -25,12 +25,14 @@ function show(...place: [number, number, number]): void {
 }
 
 test("one number that is set on a picture leaves the others to the scene, and its undo brings the former one back", () => {
+	const step = {};
 	show(50, 20, 20);
 	door.position.x = 60;
+	stage.follow(step);
 	show(70, 30, 30);
-	stage.settle();
+	stage.beginStep();
 	door.position.x = 50;
-	stage.settle(true);
+	stage.follow(step);
 	stage.rest();
 	expect(door.position.asArray()).toEqual([5, 1, 1]);
 

@@ -21,31 +21,38 @@ interface Moved {
 	write(value: unknown): void;
 	/** As the user has left it. */
 	resting: unknown;
-	/** As the film has shown it last. */
+	/** As it was seen last. */
 	shown: unknown;
-	/** Which values at rest belonged to what was seen once: an undo brings back what the user saw. */
-	former: { seen: unknown; resting: unknown }[];
 }
 
-const mostFormer = 200;
+/** A value at rest that was changed while a picture of the film was shown. */
+interface Change {
+	moved: Moved;
+	before: unknown;
+	after: unknown;
+}
 
 /**
- * What a value is at rest once it was changed on a picture. The user may have typed one number of a place: the others are none
- * of his. `isStep`: an undo or redo changed it, so that what was seen once is meant.
+ * What steps of the history have changed on a picture. Their undo knows only what the user saw there, and not what the value
+ * was at rest.
  */
-function findResting(present: unknown, { shown, resting, former }: Moved, isStep: boolean): unknown {
+const changesOfSteps = new WeakMap<object, { changes: Change[]; isUndone: boolean }>();
+
+/** A value of which only some numbers may have changed since it was `known`: the others are taken from `other`. */
+function keepChanged(present: unknown, known: unknown, other: unknown): unknown {
+	if (areEqual(present, known)) {
+		return other;
+	}
 	const channels = getChannels(present);
-	const known = isStep ? former.toReversed() : [];
-	if (channels.length === 0 || [shown, resting].some((value) => getChannels(value) !== channels)) {
-		const same = known.find(({ seen }) => areEqual(seen, present));
-		return same ? same.resting : present;
+	if (channels.length === 0 || [known, other].some((value) => getChannels(value) !== channels)) {
+		return present;
 	}
 	type Numbers = Record<string, number>; // of the same type as the present value
 	const joined = copyValue(present) as Numbers;
 	for (const name of channels) {
-		const source =
-			joined[name] === (shown as Numbers)[name] ? resting : known.find(({ seen }) => (seen as Numbers)[name] === joined[name])?.resting;
-		joined[name] = (source as Numbers | undefined)?.[name] ?? joined[name]!;
+		if (joined[name] === (known as Numbers)[name]) {
+			joined[name] = (other as Numbers)[name]!;
+		}
 	}
 	return joined;
 }
@@ -58,8 +65,12 @@ const places = ["position", "rotation", "rotationQuaternion", "scaling"];
  */
 export class Stage {
 	private readonly _moved = new Map<object, Map<string, Moved>>();
+	/** Objects whose place is the film's, and not their body's. */
+	private _placed = new Set<object>();
 	private _bodies: { node: TransformNode; wasDisabled: boolean }[] = [];
 	private _isShown = false;
+	/** A step of the history is being made, for which everything is at rest. */
+	private _isInStep = false;
 
 	get isShown(): boolean {
 		return this._isShown;
@@ -71,8 +82,12 @@ export class Stage {
 		for (const moved of this._list()) {
 			moved.resting = moved.shown = moved.read();
 		}
+		this._placed.clear();
 		for (const { animation, target } of targetedAnimations) {
 			this._takeProperty(target, animation.targetProperty);
+			if (places.includes(animation.targetPropertyPath[0]!)) {
+				this._placed.add(target);
+			}
 		}
 		for (const { data } of tracks.flatMap(({ keyFrameEvents = [] }) => keyFrameEvents)) {
 			if (data?.type === "set-enabled" && data.node?.setEnabled) {
@@ -97,7 +112,7 @@ export class Stage {
 		this._moved.set(object, values);
 		if (!values.has(name)) {
 			const value = access.read();
-			values.set(name, { object, ...access, resting: value, shown: value, former: [] });
+			values.set(name, { object, ...access, resting: value, shown: value });
 		}
 	}
 
@@ -119,21 +134,71 @@ export class Stage {
 		}
 	}
 
-	/** What differs from the picture was changed by hand, or by an undo or redo. */
-	settle(isStep = false): void {
+	/** What differs from the picture was changed by hand, and is the user's from now on. Answers what that was. */
+	settle(): Change[] {
+		this.endStep();
 		if (!this._isShown) {
-			return;
+			return [];
 		}
+		const changes: Change[] = [];
 		for (const moved of this._list()) {
 			const present = moved.read();
-			if (areEqual(present, moved.shown)) {
-				continue;
+			if (!areEqual(present, moved.shown)) {
+				const before = moved.resting;
+				moved.resting = keepChanged(present, moved.shown, before);
+				moved.shown = present;
+				changes.push({ moved, before, after: moved.resting });
 			}
-			const resting = findResting(present, moved, isStep);
-			moved.former.push({ seen: moved.shown, resting: moved.resting }, { seen: present, resting });
-			moved.former.splice(0, moved.former.length - mostFormer);
-			moved.resting = resting;
-			moved.shown = present;
+		}
+		return changes;
+	}
+
+	/** An edit is to find everything as the user has left it: it may take over where objects are, as a copy does. */
+	beginStep(): void {
+		this.settle();
+		if (this._isShown) {
+			this._isInStep = true;
+			for (const moved of this._list()) {
+				moved.write(moved.resting);
+			}
+		}
+	}
+
+	/** The picture comes back. What the edit has changed shows as it is now. */
+	endStep(): Change[] {
+		if (!this._isInStep) {
+			return [];
+		}
+		this._isInStep = false;
+		const changes: Change[] = [];
+		for (const moved of this._list()) {
+			const [present, before] = [moved.read(), moved.resting];
+			moved.shown = keepChanged(present, before, moved.shown);
+			moved.write(moved.shown);
+			if (!areEqual(present, before)) {
+				moved.resting = present;
+				changes.push({ moved, before, after: present });
+			}
+		}
+		return changes;
+	}
+
+	/** A step of the history was made, undone or redone. */
+	follow(step: object): void {
+		const changes = [...this.endStep(), ...this.settle()];
+		const known = changesOfSteps.get(step);
+		if (!known) {
+			if (changes.length > 0) {
+				changesOfSteps.set(step, { changes, isUndone: false });
+			}
+			return;
+		}
+		known.isUndone = !known.isUndone;
+		for (const { moved, before, after } of known.changes.filter(({ moved }) => !isDisposed(moved.object))) {
+			moved.resting = known.isUndone ? before : after;
+			if (!this._isShown) {
+				moved.write(moved.resting);
+			}
 		}
 	}
 
@@ -151,14 +216,16 @@ export class Stage {
 	/** The scene goes, with everything in it. */
 	forget(): void {
 		this._moved.clear();
+		this._placed.clear();
+		this._bodies = [];
+		this._isShown = this._isInStep = false;
 	}
 
 	/** Bodies fall and are pushed from now on, beginning where their nodes stand. Those that the film moves stay its own. */
 	releaseBodies(scene: Scene): void {
 		for (const node of [...scene.meshes, ...scene.transformNodes]) {
 			const body = node.physicsBody;
-			const isFilmed = [...(this._moved.get(node)?.keys() ?? [])].some((path) => places.includes(path.split(".")[0]!));
-			if (!body || isFilmed) {
+			if (!body || this._placed.has(node)) {
 				continue;
 			}
 			for (const path of places) {
