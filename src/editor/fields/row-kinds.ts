@@ -166,3 +166,10 @@ export function on<T, P extends object, E = EditorWindow>(
 ): PartRow<T, E> {
 	return { kind: "part", pick, rows: rows as RowsOf<never> }; // they only ever meet what `pick` gives
 }
+
+/** Rows for what belongs to a file of its own, and not to the scene. */
+export const aside = <T, E = EditorWindow>(rows: readonly Row<T, E>[]): Row<T, E>[] =>
+	rows.map((row) => {
+		const parts = "rows" in row && Array.isArray(row.rows) ? { rows: aside(row.rows) } : {};
+		return { ...row, ...parts, ...("property" in row && { isAside: true }) } as Row<T, E>; // only fields have a property
+	});

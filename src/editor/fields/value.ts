@@ -18,6 +18,8 @@ export interface EditedValue {
 	property: string;
 	/** The owner records the edit itself, in `onFinishChange`, or it can't be undone. */
 	noUndoRedo?: boolean;
+	/** Nothing that belongs to the scene changes, which then has no unsaved edits. */
+	isAside?: boolean;
 	/** Runs after each write: the user's, and those of undo and redo. */
 	follow?: () => void;
 	/** Runs once an edit is complete, and after its undo and redo: for what would be too slow at each step of a drag. */
@@ -39,7 +41,7 @@ export function recordEdit<T>(
 	write = (value: T) => writeValue(edited, value),
 	onLost?: () => void,
 ): void {
-	const { object, noUndoRedo, settle } = edited;
+	const { object, noUndoRedo, isAside, settle } = edited;
 	if (!noUndoRedo) {
 		const kept = { oldValue, newValue };
 		const apply = (which: keyof typeof kept) => () => {
@@ -47,7 +49,7 @@ export function recordEdit<T>(
 				write(kept[which]);
 			}
 		};
-		registerUndoRedo({ objects: [object], kept, undo: apply("oldValue"), redo: apply("newValue"), action: settle, onLost });
+		registerUndoRedo({ objects: [object], kept, undo: apply("oldValue"), redo: apply("newValue"), action: settle, onLost, isAside });
 	}
 	settle?.();
 }

@@ -15,7 +15,7 @@ import {
 import type { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { isColor3, isColor4, isVector2, isVector3 } from "../../../tools/guards/math.ts";
 import { getObjectKey } from "../../../ui/object-key.ts";
-import { type FieldRow, on, type Row } from "../../fields/row-kinds.ts";
+import { aside, type FieldRow, on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { getTangentRows } from "../../timeline/tangent-rows.ts";
 import { takeCurrentValue } from "./edits.ts";
@@ -105,38 +105,26 @@ const getGroupRows = (edited: Edited): Row<CinematicGroup>[] => {
 		on(getSpeed, [{ kind: "number", label: "Speed", property: "speed", step: 0.01, follow }]),
 		{ kind: "number", label: "Start Frame", property: "startFrame", step: 1, min: from, max: ({ endFrame }) => endFrame, follow },
 		{ kind: "number", label: "End Frame", property: "endFrame", step: 1, min: ({ startFrame }) => startFrame, max: to, follow },
-		on(getRepeatCount, [{ kind: "number", label: "Repeat Count", property: "repeatCount", step: 1, min: 0, max: 1000, follow }]),
+		{ kind: "number", label: "Repeat Count", property: "repeatCount", step: 1, min: 0, max: 1000, follow },
 	];
 };
 
 /** One for each key, since a field keeps to the object that it edits. */
-function once<K extends object, P>(make: (key: K) => P): (key: K) => P {
-	const made = new WeakMap<K, P>();
-	return (key) => {
-		const part = made.get(key) ?? make(key);
-		made.set(key, part);
-		return part;
-	};
-}
+const speeds = new WeakMap<CinematicGroup, { speed: number }>();
 
 /** A group that stands still would never end: 0 leaves the speed as it was. */
-const getSpeed = once((key: CinematicGroup) => ({
-	get speed() {
-		return key.speed;
-	},
-	set speed(speed) {
-		key.speed = speed || key.speed;
-	},
-}));
-
-const getRepeatCount = once((key: CinematicGroup) => ({
-	get repeatCount() {
-		return key.repeatCount ?? 0;
-	},
-	set repeatCount(count) {
-		key.repeatCount = count;
-	},
-}));
+function getSpeed(key: CinematicGroup) {
+	const speed = speeds.get(key) ?? {
+		get speed() {
+			return key.speed;
+		},
+		set speed(speed) {
+			key.speed = speed || key.speed;
+		},
+	};
+	speeds.set(key, speed);
+	return speed;
+}
 
 type EventData = NonNullable<CinematicKeyEvent["data"]>;
 
@@ -188,9 +176,23 @@ const getEventRows = (edited: Edited): Row<CinematicKeyEvent>[] => {
 };
 
 /** The rows of a key; none while what it plays is missing. */
-function getSection(key: AnyCinematicKey, edited: Edited): { title: string; rows: Row<never>[] } | null {
-	const { sound, animationGroup } = edited.track;
-	const section = <K,>(title: string, rows: Row<K>[]) => ({ title, rows: rows as Row<never>[] }); // drawn for this key only
+export function getKeySection(
+	key: AnyCinematicKey,
+	track: CinematicTrack,
+	session: CinematicSession,
+): { title: string; rows: Row<never>[] } | null {
+	const follow = () => {
+		settleOffer(track, key);
+		session.change();
+		session.updateTracksAtCurrentTime();
+	};
+	const settle = () => {
+		sortKeys(session.cinematic.tracks);
+		follow();
+	};
+	const edited = { session, track, follow, settle };
+	const { sound, animationGroup } = track;
+	const section = <K,>(title: string, rows: Row<K>[]) => ({ title, rows: aside(rows) as Row<never>[] }); // drawn for this key only
 	if (isCinematicKeyCut(key)) {
 		return section("Key Cut", getCutRows(edited));
 	}
@@ -217,15 +219,6 @@ export function CinematicEditorInspector({ session }: { session: CinematicSessio
 }
 
 function KeyFields({ session, editedKey: { key, track } }: { session: CinematicSession; editedKey: EditedKey }) {
-	const follow = () => {
-		settleOffer(track, key);
-		session.change();
-		session.updateTracksAtCurrentTime();
-	};
-	const settle = () => {
-		sortKeys(session.cinematic.tracks);
-		follow();
-	};
-	const section = getSection(key, { session, track, follow, settle });
+	const section = getKeySection(key, track, session);
 	return section && <Rows rows={[{ kind: "section", ...section }]} object={key as never} editor={session.editor} />;
 }

@@ -1,14 +1,14 @@
 import { type Camera, FreeCamera, NullEngine, Scene, Vector3 } from "korvale";
 import { beforeEach, expect, test } from "vitest";
+import { editField, listShownFields, type ShownField } from "../../../../../../tests/support/fields.ts";
 import { createSceneEditor } from "../../../../../../tests/support/scene-editor.ts";
 import { defaultPipeline } from "../../../../../tools/rendering/default-pipeline.ts";
 import { saveRenderingConfigurationForCamera, serializeCameraEffects } from "../../../../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../../../../tools/rendering/volumetric-lighting.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../../../editor-window.ts";
-import type { FieldRow } from "../../../../fields/row-kinds.ts";
-import { getFieldOptions, getShownRows, isFieldRow } from "../../../../fields/rows.tsx";
-import { readValue, recordEdit, type ValueConversion, writeValue } from "../../../../fields/value.ts";
+import { getFieldOptions } from "../../../../fields/rows.tsx";
+import { readValue, type ValueConversion } from "../../../../fields/value.ts";
 import { effectSectionsOfScene } from "./index.ts";
 import { volumetricLightingSections } from "./volumetric-lighting.ts";
 
@@ -24,36 +24,13 @@ beforeEach(() => {
 	clearUndoRedo();
 });
 
-interface Field {
-	row: FieldRow<never>;
-	object: object;
-	title: string;
-}
-
 /** The fields that the scene's inspector shows now. */
-function listFields(shown: Scene = scene): Field[] {
-	const list = (rows: never, object: object, title: string): Field[] =>
-		getShownRows(rows, object, editor).flatMap((shown) => {
-			const { row } = shown;
-			if (isFieldRow(row)) {
-				return [{ row, object: shown.object, title }];
-			}
-			return "rows" in row ? list(row.rows as never, shown.object, row.kind === "section" ? String(row.title) : title) : [];
-		});
-	return list([...volumetricLightingSections, ...effectSectionsOfScene] as never, shown, "");
-}
+const listFields = (shown: Scene = scene): ShownField[] =>
+	listShownFields([...volumetricLightingSections, ...effectSectionsOfScene] as never, shown, editor);
 
 const find = (title: string, label: string) => listFields().find((field) => field.title === title && field.row.label === label)!;
 
-/** Edits a field as its control does. */
-function edit({ row, object }: Field, shown: unknown) {
-	const options = getFieldOptions(row, object, editor) as { convert?: ValueConversion };
-	const edited = { object, property: row.property as string };
-	const before = readValue(edited);
-	const after = options.convert ? options.convert.store(shown as never) : shown;
-	writeValue(edited, after);
-	recordEdit(edited, before, after);
-}
+const edit = (field: ShownField, shown: unknown) => editField(field, shown, editor);
 
 const records = () => JSON.stringify([...scene.cameras.map(serializeCameraEffects), serializeVolumetricLighting(scene)]);
 
