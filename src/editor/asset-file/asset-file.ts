@@ -170,8 +170,13 @@ export class AssetFile<C extends object> {
 		try {
 			const collected = collect();
 			const print = format.print(collected);
-			const content = (await complete?.(collected)) ?? collected;
 			const facts = await format.look(this.path);
+			if (!complete && print === this._print && facts !== null && facts === this._facts) {
+				// Whoever has made the file: without an edit it keeps every byte.
+				toast.success(savedNotice);
+				return true;
+			}
+			const content = (await complete?.(collected)) ?? collected;
 			const isOthers = facts !== null && facts !== this._facts && !(await this._isKnown());
 			await format.write(this.path, content, isOthers);
 			this._remember(await format.look(this.path), structuredClone(content), print);
