@@ -229,22 +229,27 @@ function TargetSlot({
 	);
 }
 
+/** Effects are switched off and on: the track's object is the one that is there now. */
+const findTarget = ({ node, defaultRenderingPipeline, volumetricLightScattering }: CinematicTrack): object | null =>
+	(defaultRenderingPipeline ? getDefaultRenderingPipeline() : volumetricLightScattering ? getVLSPostProcess() : node) ?? null;
+
 function PropertyTrack({ session, track, isSelected }: TrackProps) {
 	const { node, propertyPath, defaultRenderingPipeline, volumetricLightScattering } = track;
-	const object = node ?? (defaultRenderingPipeline ? getDefaultRenderingPipeline() : null);
+	const object = findTarget(track);
 	const Icon = targetIcons.find(([is]) => is(object))?.[1] ?? CircleHelp;
-	const { id, name } = (node ?? {}) as { id?: string; name?: string }; // effects have no id
+	const effect = defaultRenderingPipeline ? "Default Rendering Pipeline" : volumetricLightScattering && "Volumetric Light Scattering";
+	const { id, name = "No object" } = (effect ? { name: effect } : (node ?? {})) as { id?: string; name?: string };
 	const drop = (dropped: string) => {
 		const { scene } = session;
 		const target = scene?.getNodeById(dropped) ?? scene?.particleSystems.find((system) => system.id === dropped);
 		// The object of an effect's track is the effect.
-		if (target && !defaultRenderingPipeline && !volumetricLightScattering) {
+		if (target && !effect) {
 			setTrackTarget(session, track, target);
 		}
 	};
 	return (
 		<>
-			<TargetSlot Icon={Icon} name={name ?? "No object"} onDrop={drop} dragged={id} />
+			<TargetSlot Icon={Icon} name={name} onDrop={drop} dragged={id} />
 			<Button
 				variant="outline"
 				className="min-w-0 grow"
@@ -259,18 +264,14 @@ function PropertyTrack({ session, track, isSelected }: TrackProps) {
 }
 
 async function chooseProperty(session: CinematicSession, track: CinematicTrack): Promise<void> {
-	const object = track.defaultRenderingPipeline
-		? getDefaultRenderingPipeline()
-		: track.volumetricLightScattering
-			? getVLSPostProcess()
-			: track.node;
+	const object = findTarget(track);
 	const path = object && (await showAddTrackPrompt(object));
 	if (!path || path === track.propertyPath) {
 		return;
 	}
 	if (readAnimatedValue(object, path) === undefined) {
 		showAlert("Property not found", `The property to animate "${path}" was not found on the object.`);
-	} else if (session.cinematic.tracks.some((other) => other.node === object && other.propertyPath === path)) {
+	} else if (session.cinematic.tracks.some((other) => findTarget(other) === object && other.propertyPath === path)) {
 		showAlert("Property already animated", `The property "${path}" is already animated and cannot be animated twice.`);
 	} else {
 		setTrackProperty(session, track, object, path);

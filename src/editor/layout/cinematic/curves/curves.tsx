@@ -13,8 +13,8 @@ import { getCurve } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
 import { CinematicEditorTracker } from "../time-cursor.tsx";
 import { getKeyEntries } from "../timelines.tsx";
-import { getEditableProperties, getEditablePropertyValue } from "./geometry.ts";
-import { CinematicEditorPropertyCurve, type End } from "./segment.tsx";
+import { type End, getEditableProperties, getEditablePropertyValue } from "./geometry.ts";
+import { CinematicEditorPropertyCurve } from "./segment.tsx";
 import { CinematicEditorCurvesTicks } from "./ticks.tsx";
 
 const channelNames = ["x", "y", "z", "w", "r", "g", "b", "a"];
@@ -187,7 +187,7 @@ function Curves({ session, track, view, height }: CurvesProps) {
 					end={end}
 					// A plain key has got its point from the segment before. A cut has two: one for each half.
 					hasFirstPoint={index === 0 || key.type === "cut"}
-					hasHandles={editedIndex >= 0 && Math.abs(index - editedIndex + 0.5) <= 1.5 && editedIndex <= index + 1}
+					hasHandles={editedIndex >= 0 && Math.abs(editedIndex - index) <= 1}
 					editedKey={editedKey}
 				/>
 			);

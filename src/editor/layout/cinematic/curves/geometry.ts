@@ -1,5 +1,6 @@
-import type { CinematicValue } from "korvale-editor-tools";
+import type { CinematicValue, CinematicValueKey } from "korvale-editor-tools";
 import { isColor3, isColor4, isVector2, isVector3 } from "../../../../tools/guards/math.ts";
+import { getKeyFrame } from "../keys.ts";
 
 /** A number of a key, where it lies: drags write into it. */
 export interface EditableProperty {
@@ -74,6 +75,27 @@ export function convertKeysToBezier({
 		c1: { x: frame1 + third, y: value1 + third * (outTangent ?? slope) },
 		c2: { x: frame2 - third, y: value2 - third * (inTangent ?? slope) },
 	};
+}
+
+/** One half of a key, with one channel of its value and of the tangent on this side. */
+export interface End {
+	key: CinematicValueKey;
+	half: CinematicValue;
+	value: EditableProperty;
+	tangent: EditableProperty | undefined;
+}
+
+/** One channel's way between two keys, as it is played: a missing tangent is flat. */
+export function getSegment(start: End, end: End, yScale: number) {
+	const toPixels = (channel: EditableProperty | undefined) => (channel ? getEditablePropertyValue(channel) * yScale : 0);
+	return convertKeysToBezier({
+		frame1: getKeyFrame(start.key),
+		frame2: getKeyFrame(end.key),
+		value1: toPixels(start.value),
+		value2: toPixels(end.value),
+		outTangent: toPixels(start.tangent),
+		inTangent: toPixels(end.tangent),
+	});
 }
 
 export function convertBezierToTangents({ p0, p1, c1, c2 }: { p0: Point; p1: Point; c1?: Point; c2?: Point }): Ends {

@@ -1,4 +1,4 @@
-import type { CinematicTrack, CinematicValue, CinematicValueKey } from "korvale-editor-tools";
+import type { CinematicTrack } from "korvale-editor-tools";
 import type { PointerEvent } from "react";
 import { isColor3, isColor4 } from "../../../../tools/guards/math.ts";
 import { followDrag } from "../../../timeline/drag.ts";
@@ -8,9 +8,9 @@ import { getKeyFrame, setKeyFrame } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
 import {
 	convertBezierToTangents,
-	convertKeysToBezier,
-	type EditableProperty,
+	type End,
 	getEditablePropertyValue,
+	getSegment,
 	type Point,
 	setEditablePropertyValue,
 	valueToSVGY,
@@ -21,14 +21,6 @@ export interface Scales {
 	zoom: number;
 	height: number;
 	yScale: number;
-}
-
-/** One half of a key, with one channel of its value and of the tangent on this side. */
-export interface End {
-	key: CinematicValueKey;
-	half: CinematicValue;
-	value: EditableProperty;
-	tangent: EditableProperty | undefined;
 }
 
 interface SegmentProps extends Scales {
@@ -45,16 +37,7 @@ interface SegmentProps extends Scales {
 /** One channel between two keys. */
 export function CinematicEditorPropertyCurve(props: SegmentProps) {
 	const { zoom, height, yScale, color, start, end, hasFirstPoint, hasHandles } = props;
-	const [frame1, frame2] = [getKeyFrame(start.key), getKeyFrame(end.key)];
-	const toPixels = (channel: EditableProperty | undefined) => (channel ? getEditablePropertyValue(channel) * yScale : 0);
-	const bezier = convertKeysToBezier({
-		frame1,
-		frame2,
-		value1: toPixels(start.value),
-		value2: toPixels(end.value),
-		outTangent: toPixels(start.tangent),
-		inTangent: toPixels(end.tangent),
-	});
+	const bezier = getSegment(start, end, yScale);
 	const place = ({ x, y }: Point): Point => ({ x, y: valueToSVGY(y, height) });
 	const [p0, p1, c1, c2] = [bezier.p0, bezier.p1, bezier.c1, bezier.c2].map(place) as [Point, Point, Point, Point];
 	const sides = [

@@ -18,6 +18,8 @@ export class VideoChunks {
 	readonly paths: string[] = [];
 	private _chunk: Promise<Chunk> | null = null;
 	private _failure: unknown = null;
+	/** Lets whoever waits for the encoder go on. */
+	private _wake = () => {};
 	private _count = 0;
 
 	constructor(
@@ -47,6 +49,7 @@ export class VideoChunks {
 
 	private _fail(error: unknown): void {
 		this._failure ??= error;
+		this._wake();
 	}
 
 	private _check(): void {
@@ -67,7 +70,11 @@ export class VideoChunks {
 			this._check();
 			encoder.encode(frame, { keyFrame: index % 30 === 0 });
 			while (encoder.encodeQueueSize > mostWaiting && !this._failure) {
-				await new Promise((resolve) => encoder.addEventListener("dequeue", resolve, { once: true }));
+				await new Promise<void>((resolve) => {
+					// One that has failed takes no more.
+					this._wake = resolve;
+					encoder.addEventListener("dequeue", () => resolve(), { once: true });
+				});
 			}
 		} finally {
 			frame.close();

@@ -1,0 +1,294 @@
+import { MeshBuilder, PhysicsMotionType, PhysicsShapeType, type PlainRecord, type Scene, startPhysics, type TransformNode } from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { harbour, prepareForFilm, readFilmed } from "../../../../tests/support/film.ts";
+import { compare, createScene, project, readFolder, scenePath, startWithSceneFolder } from "../../../../tests/support/scene-folder.ts";
+import { createSelectingEditor } from "../../../../tests/support/selecting-editor.ts";
+import { createBody } from "../../../kinds/mesh/body.ts";
+import type { SoundNode } from "../../../kinds/sound/sound-node.ts";
+import { saveScene } from "../../../project/save/scene.ts";
+import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
+import { tellSceneIsRead } from "../../../tools/scene/tried-animations.ts";
+import {
+	clearUndoRedo,
+	onEditedObservable,
+	onUndoObservable,
+	redo,
+	registerSimpleUndoRedo,
+	setUndoRedoEnabled,
+	undo,
+} from "../../../tools/undoredo.ts";
+import type { EditorWindow } from "../../editor-window.ts";
+import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
+import { removeNodes } from "../../edits/remove.ts";
+import type { Editor } from "../../main.tsx";
+import { CinematicSession } from "./session.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+vi.mock("../../../project/progress.tsx", () => import("../../../../tests/support/progress.ts"));
+vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
+vi.stubGlobal("cancelAnimationFrame", clearTimeout);
+
+startWithSceneFolder();
+beforeEach(() => clearUndoRedo());
+
+function openFilm(editor: EditorWindow, film: PlainRecord): CinematicSession {
+	const session = new CinematicSession(editor as unknown as Editor); // of which it uses viewport and console
+	session.open();
+	session.take(structuredClone(film));
+	return session;
+}
+
+/** The engine's frames, each a sixtieth of a second. */
+function run(scene: Scene, frames: number): void {
+	scene.useConstantAnimationDeltaTime = true;
+	for (let frame = 0; frame < frames; frame++) {
+		scene.render();
+		for (const loop of scene.getEngine().activeRenderLoops) {
+			loop();
+		}
+	}
+}
+
+async function openHarbour() {
+	const window = await createScene();
+	const { editor, scene } = window;
+	prepareForFilm(editor);
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	return { ...window, session: openFilm(editor, harbour), saved: await readFolder(), rest: readFilmed(scene) };
+}
+
+test("a frame is a frame: sought from either side, played from anywhere, or rendered", async () => {
+	const { scene, session } = await openHarbour();
+	const frames = [0, 30, 59, 60, 99, 120, 149, 150, 151, 200, 230, 260, 300];
+	const seek = (frame: number) => {
+		session.setCurrentTime(frame);
+		return readFilmed(scene);
+	};
+	const pictures = new Map(frames.map((frame) => [frame, seek(frame)]));
+	expect(new Set([...pictures.values()].map((picture) => JSON.stringify(picture))).size).toBe(frames.length);
+	for (const frame of frames.toReversed()) {
+		expect(seek(frame), `sought backwards at ${frame}`).toEqual(pictures.get(frame));
+	}
+	for (const start of [0, 100]) {
+		session.setCurrentTime(start);
+		session.play();
+		for (let frame = start; frame <= 300; frame++) {
+			run(scene, 1);
+			if (frames.includes(frame)) {
+				expect(readFilmed(scene), `played from ${start} to ${frame}`).toEqual(pictures.get(frame));
+			}
+		}
+		session.stop();
+		expect(session.currentTime).toBe(start);
+	}
+	const show = session.beginRendering(scene);
+	for (let frame = 50; frame <= 300; frame++) {
+		show(frame);
+		run(scene, 1);
+		if (frames.includes(frame)) {
+			expect(readFilmed(scene), `rendered at ${frame}`).toEqual(pictures.get(frame));
+		}
+	}
+	session.endRendering();
+	expect(readFilmed(scene)).toEqual(seek(100));
+	session.close();
+});
+
+test("ten films are played and scrubbed, and no file of the scene has changed", async () => {
+	const { editor, scene, session, saved, rest } = await openHarbour();
+	const wind = scene.getNodeById("wind") as SoundNode;
+	wind.volume = 0.3;
+	const save = async () => {
+		expect(await saveScene(editor, project(), scenePath())).toBe(true);
+		const folder = await readFolder();
+		// The picture is there again after the save.
+		tellSceneIsRead(editor);
+		return folder;
+	};
+	const louder = await save();
+	expect(compare(saved, louder)).toEqual([expect.stringContaining("wind")]);
+	let film = session;
+	for (let round = 0; round < 10; round++) {
+		film.setCurrentTime(250);
+		film.play();
+		run(scene, 40);
+		film.stop();
+		film.setCurrentTime(round * 30);
+		expect(wind.volume).not.toBe(0.3);
+		expect(compare(louder, await save())).toEqual([]);
+		expect(readFilmed(scene)).not.toEqual(rest);
+		film.close();
+		expect([readFilmed(scene), wind.volume]).toEqual([rest, 0.3]);
+		film = openFilm(editor, harbour);
+	}
+	film.close();
+});
+
+/** A door that a film moves from x = 100 to 200 within 100 frames, and its hinge at x = 10. */
+function openDoor() {
+	const window = createSelectingEditor();
+	const { scene, editor } = window;
+	const createBox = (id: string) => Object.assign(MeshBuilder.CreateBox(id, { size: 2 }, scene), { id });
+	const [door, hinge] = [createBox("door"), createBox("hinge")];
+	door.position.set(5, 1, 1);
+	hinge.position.set(10, 0, 0);
+	const key = (frame: number, x: number) => ({ type: "key", frame, value: [x, 20, 20], outTangent: [1, 0, 0], inTangent: [1, 0, 0] });
+	const film = { tracks: [{ node: "door", propertyPath: "position", keyFrameAnimations: [key(0, 100), key(100, 200)] }] };
+	return { ...window, door, hinge, film, session: openFilm(editor, film) };
+}
+
+test("edits on a picture of the film take over what is at rest", () => {
+	const { editor, scene, session, door, hinge } = openDoor();
+	const placeOf = (node: TransformNode) => node.position.asArray().map((value) => Math.round(value * 1000) / 1000);
+	session.setCurrentTime(50);
+	pasteCopies(editor, [door], null, false);
+	expect([placeOf(scene.meshes.at(-1)!), placeOf(door)]).toEqual([
+		[5, 1, 1],
+		[150, 20, 20],
+	]);
+	pasteCutNodes(editor, [door], hinge, true);
+	session.close();
+	expect(placeOf(door)).toEqual([-5, 1, 1]);
+	undo();
+	expect([placeOf(door), door.parent]).toEqual([[5, 1, 1], null]);
+	redo();
+	expect(placeOf(door)).toEqual([-5, 1, 1]);
+});
+
+test("what is set by hand on a picture is the scene's, and its undo brings back what was there at rest", () => {
+	const { session, door } = openDoor();
+	const type = (value: number) => {
+		const oldValue = door.position.x;
+		door.position.x = value;
+		registerSimpleUndoRedo({ object: door, property: "position.x", oldValue, newValue: value });
+	};
+	type(7);
+	session.setCurrentTime(50);
+	type(60);
+	session.setCurrentTime(70);
+	expect(door.position.x).toBeCloseTo(170);
+	undo();
+	expect(door.position.asArray().map(Math.round)).toEqual([150, 20, 20]); // as he saw it
+	redo();
+	session.close();
+	expect(door.position.asArray()).toEqual([60, 1, 1]);
+	undo();
+	expect(door.position.asArray()).toEqual([7, 1, 1]);
+	undo();
+	expect(door.position.asArray()).toEqual([5, 1, 1]);
+	redo();
+	redo();
+	expect(door.position.asArray()).toEqual([60, 1, 1]);
+});
+
+test("a removed target, another film, another scene and a game leave nothing of a film behind, and it loses no key", () => {
+	const { editor, scene, session, door, film, lines, select } = openDoor();
+	const written = JSON.stringify(session.collect());
+	session.setCurrentTime(50);
+	session.play();
+	run(scene, 10);
+	select(door);
+	removeNodes(editor);
+	expect([session.view.playing, scene.meshes.includes(door)]).toEqual([false, false]);
+	session.setCurrentTime(20);
+	expect(JSON.stringify(session.collect())).toBe(written);
+	undo();
+	expect(scene.getNodeById("door")).toBe(door);
+	session.setCurrentTime(20);
+	expect(door.position.x).toBeCloseTo(120);
+
+	const second = openFilm(editor, film);
+	second.play();
+	run(scene, 31);
+	expect(door.position.x).toBeCloseTo(130);
+	session.setCurrentTime(10);
+	expect([second.view.playing, door.position.x]).toEqual([false, expect.closeTo(110)]);
+	second.close();
+	expect(door.position.x).toBeCloseTo(110);
+
+	setUndoRedoEnabled(false);
+	session.play();
+	expect(session.view.playing).toBe(false);
+	setUndoRedoEnabled(true);
+
+	onSceneClosingObservable.notify();
+	expect([door.position.x, session.scene, JSON.stringify(session.collect())]).toEqual([5, null, written]);
+	const elsewhere = createSelectingEditor();
+	Object.assign(editor.layout.preview, { scene: elsewhere.scene });
+	onSceneOpenedObservable.notify();
+	session.setCurrentTime(50);
+	expect(JSON.stringify(session.collect())).toBe(written);
+	expect(lines.join()).toContain(`The target of "position" isn't in the scene.`);
+	onSceneClosingObservable.notify();
+	Object.assign(editor.layout.preview, { scene });
+	onSceneOpenedObservable.notify();
+	session.setCurrentTime(50);
+	expect(door.position.x).toBeCloseTo(150);
+	session.close();
+	expect(door.position.x).toBe(5);
+});
+
+test("impulses push one crate, all, or those that are near, and each rests where it stood", async () => {
+	await startPhysics();
+	const { editor, scene } = createSelectingEditor();
+	const crates = [0, 300, 600].map((x, index) => {
+		const crate = Object.assign(MeshBuilder.CreateBox(`crate ${index}`, { size: 20 }, scene), { id: `crate-${index}` });
+		crate.position.x = x;
+		createBody(crate, {
+			shape: { type: PhysicsShapeType.BOX, density: 1 },
+			body: { motionType: PhysicsMotionType.DYNAMIC },
+			massProperties: { mass: 1 },
+		} as never);
+		return crate;
+	});
+	for (const [data, pushed] of [
+		[{ mesh: "crate-1", radius: 0 }, [1]],
+		[{ radius: 0 }, [0, 1, 2]],
+		[{ radius: 350 }, [0, 1]],
+		[{ mesh: "gone", radius: 0 }, []],
+	] as const) {
+		const impulse = { type: "apply-impulse", force: [0, 0, 500], contactPoint: [0, 0, 0], ...data };
+		const session = openFilm(editor, { tracks: [{ keyFrameEvents: [{ type: "event", frame: 2, data: impulse }] }] });
+		session.play();
+		run(scene, 20);
+		expect(crates.flatMap(({ position }, index) => (Math.abs(position.z) > 1 ? [index] : []))).toEqual(pushed);
+		session.stop();
+		expect(crates.map(({ position }) => position.asArray())).toEqual([
+			[0, 0, 0],
+			[300, 0, 0],
+			[600, 0, 0],
+		]);
+		expect(crates.map(({ physicsBody }) => physicsBody!.getLinearVelocity().length())).toEqual([0, 0, 0]);
+		session.close();
+	}
+});
+
+test("fifty rounds leave no more than two", () => {
+	const { scene, session, door } = openDoor();
+	const count = () => {
+		const observers = [onEditedObservable, onUndoObservable, scene.onDisposeObservable, scene.onBeforeRenderObservable];
+		return [
+			scene.animationGroups.length,
+			scene.animatables.length,
+			scene.getEngine().activeRenderLoops.length,
+			...observers.map((observable) => (observable as unknown as { _observers: unknown[] })._observers.length),
+		];
+	};
+	const counts: number[][] = [];
+	for (let round = 0; round < 50; round++) {
+		session.setCurrentTime(round);
+		session.play();
+		run(scene, 3);
+		session.stop();
+		const show = session.beginRendering(scene);
+		show(round);
+		run(scene, 1);
+		session.endRendering();
+		door.position.x++;
+		session.change();
+		counts.push(count());
+	}
+	expect(counts.at(-1)).toEqual(counts[1]);
+	session.close();
+	expect(scene.animatables).toEqual([]);
+});
