@@ -208,7 +208,7 @@ export function getKeySection(
 export function CinematicEditorInspector({ session }: { session: CinematicSession }) {
 	const { editedKey } = session.view;
 	return (
-		<aside aria-label="Key" className="flex w-80 shrink-0 flex-col overflow-y-auto border-l p-2">
+		<aside aria-label="Key" className="flex w-72 shrink-0 flex-col overflow-y-auto border-l p-2">
 			{editedKey && session.scene ? (
 				<KeyFields key={`${getObjectKey(editedKey.key)} ${editedKey.key.type}`} session={session} editedKey={editedKey} />
 			) : (

@@ -19,10 +19,9 @@ import { getKeyFrame, getTimelineKeys, getTimelineLength } from "./keys.ts";
 import type { CinematicSession, EditedKey } from "./session.ts";
 import { CinematicEditorTracker } from "./time-cursor.tsx";
 import { CinematicEditorTimelineOptions } from "./timeline-options.tsx";
-import { rowHeight, TrackControls, TracksHeader } from "./tracks.tsx";
+import { namesWidth, rowHeight, TrackControls, TracksHeader } from "./tracks.tsx";
 
-/** Pixels of the tracks beside the timelines, and from there to frame 0. */
-const namesWidth = 384;
+/** Pixels from the tracks to frame 0. */
 const margin = 8;
 
 interface Place {
@@ -132,8 +131,8 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 
 	return (
 		<div className="flex min-w-0 flex-1 flex-col">
-			<div className="flex h-10 shrink-0 items-center border-b">
-				<div className="shrink-0 border-r px-2 font-medium leading-10" style={{ width: namesWidth }}>
+			<div className="flex h-8 shrink-0 items-center border-b">
+				<div className="shrink-0 border-r px-2 font-medium leading-8" style={{ width: namesWidth }}>
 					Tracks
 				</div>
 				<div className="flex items-center gap-1 px-2 font-medium">

@@ -17,7 +17,7 @@ export function CinematicEditorToolbar({ session, file }: { session: CinematicSe
 	const { editType, timelinesScale, playing } = session.view;
 	const render = (type: "720p" | "1080p" | "4k") => () => openRenderDialog(session, type);
 	return (
-		<div className="flex h-10 shrink-0 items-center justify-between gap-2 border-b px-2">
+		<div className="flex h-9 shrink-0 items-center justify-between gap-2 border-b px-2">
 			<MenuBar
 				menus={[
 					[

@@ -53,14 +53,17 @@ import { isTrackInFilter } from "./filter.ts";
 import type { CinematicSession } from "./session.ts";
 
 /** Pixels: of a row, and of the bar above them. */
-export const rowHeight = 40;
+export const rowHeight = 32;
+
+/** Pixels of the tracks beside timelines and curves. */
+export const namesWidth = 307;
 
 /** The tracks by themselves, beside the curves of one of them. */
 export function CinematicEditorTracks({ session }: { session: CinematicSession }) {
 	const { tracksFilter, selectedTrack } = session.view;
 	const tracks = session.cinematic.tracks.filter((track) => isTrackInFilter(track, tracksFilter));
 	return (
-		<div className="w-96 shrink-0 overflow-y-auto border-r" data-testid="tracks">
+		<div className="shrink-0 overflow-y-auto border-r" style={{ width: namesWidth }} data-testid="tracks">
 			<div className="sticky top-0 z-10 border-b bg-muted" style={{ height: rowHeight }}>
 				<TracksHeader session={session} />
 			</div>

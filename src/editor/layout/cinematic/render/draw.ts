@@ -1,6 +1,6 @@
 import type { Scene } from "korvale";
 import { drawWithoutHelpers } from "../../../../tools/scene/screenshot.ts";
-import { wait } from "../../../../tools/tools.ts";
+import { wait, waitNextAnimationFrame } from "../../../../tools/tools.ts";
 import type { CinematicSession } from "../session.ts";
 
 export interface VideoFrames {
@@ -39,7 +39,8 @@ export async function drawFrames(session: CinematicSession, scene: Scene, frames
 			showFrame(frame);
 			await drawFrame(scene, frames);
 			onProgress((frame - from + 1) / (to - from));
-			await wait(0);
+			// The window shows how far it is, and hears its user. A minimized one has no frames.
+			await Promise.race([waitNextAnimationFrame(), wait(50)]);
 		}
 	} finally {
 		scene.useConstantAnimationDeltaTime = wasConstant;
