@@ -1,8 +1,12 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import type { Mesh } from "korvale";
+import sharp from "sharp";
 import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
-import { Viewport } from "./support/viewport.ts";
+import { openExportedGame } from "./support/exported-game.ts";
+import { letterAsGlb } from "./support/letter-f.ts";
+import { Viewport, withoutToolbar } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
 let editor: TestWindow;
@@ -20,10 +24,10 @@ async function place(track: string, pixels: number) {
 
 /** A press below the tracks, where no key is in the way. */
 async function setTime(frame: number) {
-	const { x } = await place("position.y", frame);
+	const { x } = (await panel().getByTestId("ruler").boundingBox())!;
 	const { y, height } = (await panel().getByRole("grid").boundingBox())!;
 	// The line of the present time takes no press.
-	await editor.click({ x: x + 200, y: y + height - 30 }, { x, y: y + height - 30 });
+	await editor.click({ x: x + frame + 200, y: y + height - 30 }, { x: x + frame, y: y + height - 30 });
 }
 
 /** The box, the time, and what runs on it. */
@@ -69,6 +73,14 @@ beforeAll(async () => {
 	await setExperimental(true);
 }, 120_000);
 
+const addKeys = () => editor.click(panel().getByRole("menuitem", { name: "Edit" }), "Add Key Frames At Current Time");
+
+/** What the panel shows, also when its row in the tree isn't drawn. */
+const show = (name: string) =>
+	viewport.editor.evaluate(({ layout: { inspector, preview } }, name) => {
+		inspector.setEditedObject(preview.scene!.getNodeByName(name) ?? preview.scene);
+	}, name);
+
 /** A box that rises by 100 and sinks again, within a second. */
 beforeEach(async () => {
 	await editor.click("Add", "Box Mesh");
@@ -77,7 +89,7 @@ beforeEach(async () => {
 	// A moment after the time has changed, the inspector is drawn anew.
 	const raise = () => editor.type(editor.page.getByTestId("inspector").getByLabel("Position y"), "100");
 	await expect.poll(async () => raise().then(read)).toMatchObject({ y: 100 });
-	await editor.click(panel().getByRole("menuitem", { name: "Edit" }), "Add Key Frames At Current Time");
+	await addKeys();
 	await setTime(0);
 	expect(await readTracks()).toEqual(["position.y: 0=0,30=100,60=0"]);
 });
@@ -87,12 +99,14 @@ afterEach(async ({ task }) => {
 		await editor.screenshot(task.name);
 	}
 	await editor.keys("Escape");
-	await editor.select("New Box");
-	await editor.keys("Delete");
-	await editor.page.getByRole("treeitem", { name: "New Box" }).waitFor({ state: "detached" });
+	if ((await read()).y !== undefined) {
+		await editor.select("New Box");
+		await editor.keys("Delete");
+		await editor.page.getByRole("treeitem", { name: "New Box" }).waitFor({ state: "detached" });
+	}
 });
 
-test("a box rises and sinks within a second; stopped, box and time are back, and a save keeps the tracks", async () => {
+test("a box rises and sinks within a second; stopped, box and time are back, and a key takes what the gizmo has done", async () => {
 	await editor.click("Play Animations");
 	let highest = 0;
 	await expect
@@ -106,6 +120,26 @@ test("a box rises and sinks within a second; stopped, box and time are back, and
 	expect(await read()).toEqual({ y: 0, time: 60, playing: true });
 	await editor.click("Stop Animations");
 	expect(await read()).toEqual({ y: 0, time: 0, playing: false });
+
+	// Behind the last key it begins anew.
+	await setTime(100);
+	await editor.click("Play Animations");
+	await expect.poll(async () => (await read()).time).toBeLessThan(60);
+	await editor.click("Stop Animations");
+	expect(await read()).toEqual({ y: 0, time: 100, playing: false });
+
+	await setTime(45);
+	await editor.click(editor.page.getByRole("radio", { name: "Toggle position gizmo" }));
+	await viewport.drawn();
+	const { center } = await viewport.handle("yGizmo");
+	await viewport.drag(center, [center[0], center[1] + 60, center[2]]);
+	const { y: raised } = await read();
+	expect(raised).toBeGreaterThan(90);
+	await addKeys();
+	await setTime(0);
+	expect((await read()).y).toBe(0);
+	await setTime(45);
+	expect((await read()).y).toBeCloseTo(raised!);
 });
 
 test("the time follows the pointer, and Escape takes it back", async () => {
@@ -127,6 +161,22 @@ test("the time follows the pointer, and Escape takes it back", async () => {
 	expect((await read()).time).toBeGreaterThan(20);
 	const { y } = await read();
 	await expect.poll(async () => Number(await viewport.field("Position y"))).toBeCloseTo(y!, 1);
+
+	// The cursor follows from the first pixel on, and tells the time, until it is released outside the window.
+	await setTime(0);
+	const { x, y: top, height } = (await panel().getByRole("grid").boundingBox())!;
+	const cursor = { x: (await place("position.y", 0)).x, y: top + 18 };
+	await mouse.move(cursor.x, cursor.y);
+	await mouse.down();
+	await mouse.move(cursor.x + 1, cursor.y);
+	await mouse.move(cursor.x + 4, cursor.y);
+	expect(await read()).toMatchObject({ time: 3 });
+	await mouse.move(cursor.x + 46, cursor.y);
+	await editor.page.getByRole("tooltip").getByText("0.8 s").waitFor();
+	await mouse.move(x, top + height + 2000);
+	await mouse.up();
+	await mouse.move(cursor.x + 30, top + 50);
+	expect(await read()).toMatchObject({ time: 0 });
 });
 
 test("a press stands for the frame that is seen there, at any scale and wherever the timeline is scrolled", async () => {
@@ -190,6 +240,51 @@ test("keys are added, dragged past each other, taken along with Shift, and remov
 	expect((await read()).y).toBeDefined();
 });
 
+test("the prompt takes the keyboard and typed paths, and says why it refuses one", async () => {
+	const add = () => panel().getByRole("button", { name: "Add Track" }).first().click();
+	const search = editor.page.getByPlaceholder("Search for a property to animate...");
+	const dialog = editor.page.getByRole("alertdialog");
+	const readPaths = async () => (await readTracks()).map((track) => track.split(":")[0]);
+	await add();
+	await editor.page.keyboard.type("pos");
+	expect((await editor.page.getByRole("option").allInnerTexts()).slice(0, 4)).toEqual([
+		"position",
+		"position.x",
+		"position.y",
+		"position.z",
+	]);
+	await editor.keys("ArrowDown", "Enter");
+	await expect.poll(readPaths).toEqual(["position.y", "position.x"]);
+	const give = async (path: string) => {
+		await add();
+		await search.fill(path);
+		await dialog.getByRole("button", { name: "Continue" }).click();
+	};
+	await give("scaling.z");
+	await expect.poll(readPaths).toEqual(["position.y", "position.x", "scaling.z"]);
+
+	const refused: [path: string, title: string, text: string][] = [
+		["material.alpha", "Property not found", 'The property to animate "material.alpha" was not found on the object.'],
+		["constructor.name", "Property not found", 'The property to animate "constructor.name" was not found on the object.'],
+		["position.y", "Property already animated", 'The property "position.y" is already animated and cannot be animated twice.'],
+		["isVisible", "Invalid property", "Only the following types are supported:"],
+		["uniqueId", "Invalid property", 'The property "uniqueId" is not animatable.'],
+	];
+	for (const [path, title, text] of refused) {
+		await give(path);
+		const alert = editor.page.getByRole("alertdialog", { name: title });
+		await alert.getByText(text).waitFor();
+		await alert.getByRole("button", { name: "Continue" }).click();
+		await dialog.waitFor({ state: "detached" });
+	}
+	await give("");
+	await add();
+	await search.fill("scaling.x");
+	await dialog.getByRole("button", { name: "Cancel" }).click();
+	await dialog.waitFor({ state: "detached" });
+	expect(await readPaths()).toEqual(["position.y", "position.x", "scaling.z"]);
+});
+
 test("a key opens with its fields, and each edit shows at once", async () => {
 	await setTime(10);
 	expect((await read()).y).toBeCloseTo(33.3, 1);
@@ -209,6 +304,135 @@ test("a key opens with its fields, and each edit shows at once", async () => {
 	await expect.poll(readTracks).toEqual(["position.y: 0=0,30=100,60=0"]);
 	await setTime(100);
 	await expect.poll(() => fields.getByLabel("Frame").count()).toBe(0);
+
+	// Two clicks go to its frame, also where the fields slide in between them.
+	const { width } = (await panel().getByRole("grid").boundingBox())!;
+	const scale = Math.floor((width - 300) / 60);
+	await panel().getByRole("slider", { name: "Zoom" }).fill(String(scale));
+	const { x, y } = await place("position.y", scale * 60);
+	const { mouse } = editor.page;
+	await mouse.click(x, y);
+	await fields.getByLabel("Frame").waitFor();
+	await mouse.down({ clickCount: 2 });
+	await mouse.up({ clickCount: 2 });
+	expect((await read()).time).toBe(60);
+	await panel().getByRole("slider", { name: "Zoom" }).fill("1");
+});
+
+/** What is moved, and by what it is changed half way. */
+const moved: [object: string, path: string, change: number | Record<string, number>][] = [
+	["New Box", "position", { x: 100 }],
+	["New Box", "visibility", 0],
+	["New Box", "material.windDirection", { x: 1, y: 0 }],
+	["letter", "rotationQuaternion", { y: 1, w: 0 }],
+	["Sun", "diffuse", { r: 0, g: 0 }],
+	["Scene", "clearColor", { r: 1, g: 0, b: 0 }],
+];
+
+test("every type of value moves the picture, and an imported sail turns by a full circle", async () => {
+	const { projectFolder, page } = editor;
+	const red = await sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } })
+		.png()
+		.toBuffer();
+	writeFileSync(join(projectFolder, "assets/letter.glb"), letterAsGlb(red));
+	await viewport.dropAssets([150, 0, 0], join(projectFolder, "assets/letter.glb"));
+	await page.getByRole("treeitem", { name: "letter.glb", exact: true }).waitFor();
+	await editor.select("New Box");
+	await editor.click("Create Material");
+	await page.getByRole("menuitem", { name: "Materials Library" }).click();
+	await editor.click("Water Material");
+	// Neither gizmo nor outline. The water stands still.
+	await editor.select("Scene");
+	await viewport.editor.evaluate(({ layout: { preview } }) => {
+		Object.assign(preview.scene!.getMeshByName("New Box")!.material!, { waveHeight: 2, waveCount: 4, waveSpeed: 0, windForce: 0 });
+	});
+
+	const look = async () => {
+		await viewport.drawn();
+		const picture = await page.getByTestId("preview").locator("canvas").first().screenshot(withoutToolbar);
+		return sharp(picture).removeAlpha().resize(160, 100, { fit: "fill" }).raw().toBuffer();
+	};
+	const compare = (one: Buffer, other: Buffer) => one.reduce((most, value, index) => Math.max(most, Math.abs(value - other[index]!)), 0);
+	const still: string[] = [];
+	for (const [object, path, change] of moved) {
+		await show(object);
+		await addTrack(path);
+		await setTime(30);
+		await viewport.editor.evaluate(
+			({ layout: { animations } }, [path, change]) => {
+				const names = (path as string).split(".");
+				const name = names.pop()!;
+				const owner = names.reduce(
+					(owner, name) => owner[name] as never,
+					animations.state.animatable as unknown as Record<string, unknown>,
+				);
+				typeof change === "number" ? (owner[name] = change) : Object.assign(owner[name] as object, change);
+			},
+			[path, change] as const,
+		);
+		await addKeys();
+		await setTime(0);
+		const [first, half, again] = [await look(), await setTime(30).then(look), await setTime(0).then(look)];
+		if (compare(first, half) < 40 || compare(first, again) > 10) {
+			still.push(`${path}: ${compare(first, half)} half way, ${compare(first, again)} back at the start`);
+		}
+	}
+	expect(still).toEqual([]);
+
+	await show("letter");
+	await addTrack("rotation.y");
+	await key("rotation.y", 60).click();
+	const value = panel().getByRole("complementary", { name: "Key" }).getByLabel("Value");
+	await editor.type(value, String(Number(await value.inputValue()) + 2 * Math.PI));
+	const readSide = () =>
+		viewport.editor.evaluate(({ layout: { animations } }) => {
+			const { m } = (animations.state.animatable as unknown as Mesh).computeWorldMatrix(true);
+			const length = Math.hypot(m[0]!, m[2]!);
+			return [m[0]! / length, m[2]! / length] as const;
+		});
+	await setTime(0);
+	const [x, z] = await readSide();
+	const turns: number[] = [];
+	for (const frame of [15, 30, 45, 60]) {
+		await setTime(frame);
+		const side = await readSide();
+		turns.push(Math.round(x * side[0] + z * side[1]), Math.round(x * side[1] - z * side[0]));
+	}
+	expect(turns.map(Math.abs)).toEqual([0, 1, 1, 0, 0, 1, 1, 0]);
+	expect([turns[2], turns[6]]).toEqual([-1, 1]);
+	expect(turns[1]).toBe(-turns[5]!);
+});
+
+test("tracks of locked objects and of linked scenes are shown and played, and the panel says why they stay as they are", async () => {
+	const seesPlaying = async (notice: string) => {
+		await panel().getByText(notice).waitFor();
+		expect(await panel().getByRole("button", { name: "Add Track" }).isDisabled()).toBe(true);
+		const readHeight = () =>
+			viewport.editor.evaluate(({ layout: { animations } }) => (animations.state.animatable as unknown as Mesh).position.y);
+		await editor.click("Play Animations");
+		await expect.poll(readHeight).toBeGreaterThan(10);
+		await editor.click("Stop Animations");
+		expect(await readHeight()).toBe(0);
+	};
+	await editor.save();
+	const scene = join(editor.projectFolder, "assets/main.scene");
+	const part = join(editor.projectFolder, "assets/part.scene");
+	cpSync(scene, part, { recursive: true });
+	const box = editor.page.getByRole("treeitem", { name: "New Box", exact: true });
+	await editor.choose(box, "Locked");
+	await seesPlaying("Object is locked and cannot be edited.");
+	await editor.choose(box, "Locked");
+
+	await viewport.dropAssets([0, 0, 0], part);
+	const link = editor.page.getByRole("treeitem", { name: "part.scene", exact: true });
+	await link.waitFor();
+	await viewport.editor.evaluate(({ layout: { inspector, preview } }) => {
+		inspector.setEditedObject(preview.scene!.meshes.findLast(({ name }) => name === "New Box"));
+	});
+	await seesPlaying("Object belongs to a linked scene and cannot be edited here.");
+	await link.click();
+	await editor.keys("Delete");
+	await link.waitFor({ state: "detached" });
 });
 
 test("whatever interrupts a playback finds the box in its place", async () => {
@@ -262,6 +486,17 @@ test("tracks go into a file and onto another mesh; a bad file adds nothing", asy
 
 	await load(file);
 	await expect.poll(async () => (await readTracks()).length).toBe(2);
+	await show("Sphere");
+	await load(file);
+	await expect.poll(async () => (await readTracks()).length).toBe(1);
+	await setTime(30);
+	expect((await viewport.read("Sphere", "position"))[1]).toBe(100);
+	await setTime(0);
+	await show("New Box");
+	// Nobody may write there.
+	await save("/proc/rise.animations");
+	await editor.page.locator("[data-sonner-toast]").getByText("were not exported").first().waitFor();
+
 	const bad = join(editor.projectFolder, "bad.animations");
 	for (const content of ["{", "{}", JSON.stringify([JSON.parse(text)[0], { ...JSON.parse(text)[0], keys: [{ frame: 0, value: [1] }] }])]) {
 		writeFileSync(bad, content);
@@ -271,26 +506,61 @@ test("tracks go into a file and onto another mesh; a bad file adds nothing", asy
 	}
 });
 
-test("a script plays the same in a game, where tracks are shown and played, and none can be added", async () => {
-	const script = `
+/** The box turns by one radian a frame, and says how far it has come in a second. */
+const script = `
 import type { Mesh } from "@korvale/core";
 export default class {
 	constructor(private readonly box: Mesh) {}
+	private start: { time: number; turn: number } | null = null;
 	onStart() { this.box.getScene().beginAnimation(this.box, 0, 60, true); }
+	onUpdate() {
+		const now = { time: performance.now(), turn: this.box.rotation.y };
+		this.start ??= now;
+		const seconds = (now.time - this.start.time) / 1000;
+		if (seconds > 2) {
+			console.log("pace", Math.round((now.turn - this.start.turn) / seconds));
+			this.start = { time: Number.POSITIVE_INFINITY, turn: 0 };
+		}
+	}
 }`;
+
+test("a script plays the same in a game, where tracks are shown and played, and none can be added", async () => {
+	await addTrack("rotation.y");
+	await key("rotation.y", 60).click();
+	await editor.type(panel().getByRole("complementary", { name: "Key" }).getByLabel("Value"), "60");
+	await setTime(0);
 	const path = join(editor.projectFolder, "src/rise.ts");
 	mkdirSync(dirname(path), { recursive: true });
 	writeFileSync(path, script);
 	await editor.drop("Drag'n'drop a script here", "assets", path);
 	const play = editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
 	await expect.poll(() => play.isEnabled(), { timeout: 60_000 }).toBe(true);
-	await editor.click("Play Animations");
+
+	const pace = await viewport.editor.evaluate(
+		({ layout: { animations } }) =>
+			new Promise<number>((resolve) => {
+				const seen: { now: number; time: number }[] = [];
+				const observer = animations.onTimeChanged.add((time) => {
+					seen.push({ now: performance.now(), time });
+					if (time > 50) {
+						animations.onTimeChanged.remove(observer);
+						const [first, last] = [seen[0]!, seen.at(-1)!];
+						resolve(((last.time - first.time) / (last.now - first.now)) * 1000);
+					}
+				});
+				animations.play();
+			}),
+	);
+	expect([pace > 45, pace < 75]).toEqual([true, true]);
 	await editor.keys("Control+B");
 	await editor.page.getByTestId("play-cover").waitFor({ timeout: 60_000 });
 	await editor.page.getByTestId("play-cover").waitFor({ state: "detached", timeout: 60_000 });
 	const readGame = () => viewport.editor.evaluate(({ layout }) => layout.preview.play!.scene!.getMeshByName("New Box")!.position.y);
 	await expect.poll(readGame).toBeGreaterThan(50);
 	await expect.poll(readGame).toBeLessThan(50);
+	const readPace = (lines: string) => Number(/pace (\d+)/.exec(lines)?.[1]);
+	const console = editor.page.getByTestId("console");
+	await expect.poll(async () => Math.abs(readPace(await console.innerText()) - 60)).toBeLessThan(15);
 
 	// The console has come to the front, and the tree is back at its first rows.
 	await editor.click("Animations");
@@ -309,4 +579,21 @@ export default class {
 	await expect.poll(read).toMatchObject({ y: 0, playing: false });
 	await row("position.y").waitFor();
 	expect(await panel().getByRole("button", { name: "Add Track" }).isDisabled()).toBe(false);
+
+	const game = await openExportedGame(editor, { width: 320, height: 200 });
+	try {
+		await expect.poll(() => Math.abs(readPace(game.said.join("\n")) - 60)).toBeLessThan(15);
+	} finally {
+		await game.close();
+	}
+});
+
+test("another scene ends what plays, and nothing has failed unseen", async () => {
+	await editor.click("Play Animations");
+	await expect.poll(async () => (await read()).time).toBeGreaterThan(5);
+	await viewport.reset();
+	await expect.poll(async () => (await read()).playing).toBe(false);
+	await panel().getByText("No object selected.").waitFor();
+	await viewport.drawn();
+	expect(editor.application.output).not.toContain("Page error");
 });

@@ -1,17 +1,12 @@
-import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
-import { dirname, extname, join, resolve } from "node:path";
-import { build } from "esbuild";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { ArcRotateCamera, PlainRecord } from "korvale";
-import { chromium } from "playwright-core";
 import sharp from "sharp";
 import { beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
-import { findChromium, testBrowserFlags } from "./support/chromium.ts";
+import { openExportedGame } from "./support/exported-game.ts";
 import { Viewport, withoutToolbar } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
@@ -545,49 +540,8 @@ test("the game is the same in a page of its own, with the project's packages and
 	const expected = await blur(await canvas.screenshot(withoutToolbar));
 	await endGame();
 
-	// The stand-in for the registry hands out packages without content.
-	for (const name of ["three", "three-mesh-bvh", "meshoptimizer"].filter((name) => existsSync(`node_modules/${name}`))) {
-		rmSync(pathOf(`node_modules/${name}`), { recursive: true, force: true });
-		symlinkSync(resolve("node_modules", name), pathOf(`node_modules/${name}`));
-	}
-	const { compilerOptions } = JSON.parse(readFileSync("templates/vanillajs/tsconfig.json", "utf8"));
-	write("tsconfig.json", JSON.stringify({ compilerOptions: { ...compilerOptions, types: [] }, include: ["src"] }));
-	// With the index of all scripts. What it finds wrong stands in the failure.
-	execFileSync(process.execPath, ["node_modules/typescript/bin/tsc", "-p", editor.projectFolder], { encoding: "utf8" });
-
-	const main = `
-		import { Engine, Scene } from "@korvale/core";
-		import { loadScene, scriptsMap } from "./scripts";
-		const engine = new Engine(document.querySelector("canvas"));
-		await engine.initialize();
-		const scene = new Scene(engine);
-		await loadScene("/scene/", "main.korvale", scene, scriptsMap);
-		engine.runRenderLoop(() => scene.render());`;
-	await build({
-		entryPoints: [write("src/main.ts", main)],
-		bundle: true,
-		splitting: true,
-		format: "esm",
-		outdir: pathOf("public/game"),
-		logLevel: "error",
-	});
-	write(
-		"public/index.html",
-		`<body style="margin:0"><canvas style="width:100vw;height:100vh"></canvas><script type="module" src="game/main.js"></script>`,
-	);
-	const types: Record<string, string> = { ".html": "text/html", ".js": "text/javascript" };
-	const server = createServer(({ url = "/" }, response) => {
-		const path = pathOf(`public${decodeURIComponent(url === "/" ? "/index.html" : url)}`);
-		response.writeHead(existsSync(path) ? 200 : 404, { "content-type": types[extname(path)] ?? "application/octet-stream" });
-		response.end(existsSync(path) ? readFileSync(path) : undefined);
-	}).listen(0, "127.0.0.1");
-	const browser = await chromium.launch({ executablePath: findChromium(), args: [...testBrowserFlags, "--no-sandbox"] });
+	const { page, said, close } = await openExportedGame(editor, { width: Math.round(size.width), height: Math.round(size.height) });
 	try {
-		const page = await browser.newPage({ viewport: { width: Math.round(size.width), height: Math.round(size.height) } });
-		const said: string[] = [];
-		page.on("console", (message) => said.push(message.text()));
-		page.on("pageerror", (error) => said.push(String(error)));
-		await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
 		await expect.poll(() => said.join("\n"), { timeout: 25_000 }).toMatch(/height 50$/m);
 		expect(said).toContain("at home");
 		const difference = async () => {
@@ -596,8 +550,7 @@ test("the game is the same in a page of its own, with the project's packages and
 		};
 		await expect.poll(difference).toBeLessThan(3);
 	} finally {
-		await browser.close();
-		server.close();
+		await close();
 	}
 });
 

@@ -6,10 +6,9 @@ import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
-import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
+import { isUndoRedoEnabled, onEditedObservable } from "../../../tools/undoredo.ts";
 import type { AnimationPanel } from "../../editor-window.ts";
 import type { AnimatedObject } from "../../edits/animation-tracks.ts";
-import { tellFollowers } from "../../edits/edit.ts";
 import type { Editor } from "../../main.tsx";
 import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
 import { areKeysResting } from "../../resting-keys.ts";
@@ -51,6 +50,8 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 	/** In frames. Not in the state: while it runs, only the time cursor is drawn. */
 	currentTime = 0;
 	readonly onTimeChanged = new Observable<number>();
+	/** By how many pixels the tracks are scrolled: they are drawn anew when this tab comes back to the front. */
+	readonly scrolled = { left: 0, top: 0 };
 
 	private _playback: Playback | null = null;
 	private _restTimer: ReturnType<typeof setTimeout> | undefined;
@@ -155,7 +156,8 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		this._showTime(time);
 		showFrame(object, time);
 		clearTimeout(this._restTimer);
-		this._restTimer = setTimeout(tellFollowers, rest);
+		// The inspector shows other values, but nothing was edited that would have to be saved.
+		this._restTimer = setTimeout(() => onEditedObservable.notify({ isShown: false }), rest);
 	}
 
 	private _showTime(time: number) {

@@ -8,7 +8,7 @@ import { getTangentRows } from "../../timeline/tangent-rows.ts";
 import type { EditorAnimation, TrackKey } from "./animation.tsx";
 
 /** `follow`: the scene shows the key as it is now. */
-function getKeyRows({ track }: TrackKey, follow: () => void): Row<AnimationKey>[] {
+export function getKeyRows({ track }: TrackKey, follow: () => void): Row<AnimationKey>[] {
 	const settle = () => {
 		sortKeys(track);
 		follow();
@@ -34,7 +34,10 @@ interface InspectorProps {
 	isLocked: boolean;
 }
 
-/** Slides in over the timeline while a key is edited. */
+/**
+ * Slides in over the timeline while a key is edited. It takes the pointer a moment later: the second click on a key below it
+ * still reaches the key.
+ */
 export function EditorAnimationInspector({ animationEditor, edited, isLocked }: InspectorProps) {
 	// The key may belong to an object that was chosen before.
 	const isOfShown = () => edited !== null && (animationEditor.state.animatable?.animations.includes(edited.track) ?? false);
@@ -48,7 +51,7 @@ export function EditorAnimationInspector({ animationEditor, edited, isLocked }: 
 		<aside
 			aria-label="Key"
 			inert={!edited || (isLocked && isOfShown())}
-			className={`absolute inset-y-0 right-0 z-40 flex w-80 max-w-full flex-col gap-2 overflow-y-auto border-l bg-background p-2 transition-[translate,opacity] duration-150 ${edited ? "shadow-layer" : "translate-x-full opacity-0"}`}
+			className={`absolute inset-y-0 right-0 z-40 flex w-80 max-w-full flex-col gap-2 overflow-y-auto border-l bg-background p-2 [transition:translate_.15s,opacity_.15s,pointer-events_.6s_allow-discrete] ${edited ? "shadow-layer" : "pointer-events-none translate-x-full opacity-0"}`}
 		>
 			{edited && (
 				<>

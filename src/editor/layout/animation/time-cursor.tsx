@@ -25,23 +25,29 @@ export function EditorAnimationTracker({ animationEditor, scale, scroller, start
 
 	useLayoutEffect(() => {
 		const element = scroller.current!;
+		// Asked for in each frame of a playback, it would have the page laid out there and then.
+		let { scrollLeft } = element;
 		const follow = () => {
 			const { currentTime } = animationEditor;
-			cursor.current!.style.transform = `translateX(${start + currentTime * scale - element.scrollLeft}px)`;
+			cursor.current!.style.transform = `translateX(${start + currentTime * scale - scrollLeft}px)`;
 			if (!animationEditor.state.playing) {
 				cursor.current!.ariaValueNow = String(currentTime);
 			}
 		};
 		follow();
+		const scroll = () => {
+			scrollLeft = element.scrollLeft;
+			follow();
+		};
 		// The bars for scrolling stay free.
 		Object.assign(layer.current!.style, {
 			right: `${element.offsetWidth - element.clientWidth}px`,
 			bottom: `${element.offsetHeight - element.clientHeight}px`,
 		});
-		element.addEventListener("scroll", follow, { passive: true });
+		element.addEventListener("scroll", scroll, { passive: true });
 		const observer = animationEditor.onTimeChanged.add(follow);
 		return () => {
-			element.removeEventListener("scroll", follow);
+			element.removeEventListener("scroll", scroll);
 			animationEditor.onTimeChanged.remove(observer);
 		};
 	});

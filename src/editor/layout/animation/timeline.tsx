@@ -88,20 +88,33 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 	const getX = (event: { clientX: number }) => event.clientX - content.current!.getBoundingClientRect().left;
 
 	const zoom = (event: WheelEvent) => {
-		if (event.ctrlKey || event.metaKey) {
-			anchor.current = { frame: getX(event) / scale, clientX: event.clientX };
-			animationEditor.setState({ scale: Math.min(10, Math.max(0.1, scale + event.deltaY * 0.001)) });
+		const next = Math.min(10, Math.max(0.1, scale + event.deltaY * 0.001));
+		if ((event.ctrlKey || event.metaKey) && next !== scale) {
+			pointedFrame.current = getX(event) / scale;
+			animationEditor.setState({ scale: next });
 		}
 	};
 
-	/** The frame under the pointer stays there. */
-	const anchor = useRef<{ frame: number; clientX: number } | null>(null);
+	const { scrolled } = animationEditor;
+	useLayoutEffect(() => scroller.current!.scrollTo(scrolled), [scrolled]);
+
+	const pointedFrame = useRef<number | null>(null);
+	const lastScale = useRef(scale);
 	useLayoutEffect(() => {
-		if (anchor.current) {
-			const { frame, clientX } = anchor.current;
-			anchor.current = null;
-			scroller.current!.scrollLeft += frame * scale - getX({ clientX });
+		const before = lastScale.current;
+		if (scale === before) {
+			return;
 		}
+		// One frame stays in its place: that under the wheel, else the present one, else the first in view.
+		const element = scroller.current!;
+		const { currentTime } = animationEditor;
+		const seen = currentTime * before - scrolled.left;
+		const isTimeSeen = seen >= 0 && seen <= element.clientWidth - content.current!.offsetLeft;
+		const frame = pointedFrame.current ?? (isTimeSeen ? currentTime : scrolled.left / before);
+		element.scrollLeft = scrolled.left + frame * (scale - before);
+		scrolled.left = element.scrollLeft;
+		pointedFrame.current = null;
+		lastScale.current = scale;
 	});
 
 	const find = ({ target }: { target: EventTarget }): Place | null => {
@@ -159,6 +172,10 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 						className="h-full select-none overflow-auto outline-none"
 						onPointerDown={press}
 						onWheel={zoom}
+						onScroll={({ currentTarget }) => {
+							scrolled.left = currentTarget.scrollLeft;
+							scrolled.top = currentTarget.scrollTop;
+						}}
 						onClick={(event) => animationEditor.setEditedKey(toTrackKey(find(event)))}
 						onDoubleClick={(event) => {
 							const key = find(event)?.key;
