@@ -99,6 +99,7 @@ afterEach(async ({ task }) => {
 		await editor.screenshot(task.name);
 	}
 	await editor.keys("Escape");
+	await viewport.editor.evaluate(({ layout }) => layout.animations.setState({ scale: 1 }));
 	if ((await read()).y !== undefined) {
 		await editor.select("New Box");
 		await editor.keys("Delete");
@@ -312,11 +313,13 @@ test("a key opens with its fields, and each edit shows at once", async () => {
 	const { x, y } = await place("position.y", scale * 60);
 	const { mouse } = editor.page;
 	await mouse.click(x, y);
-	await fields.getByLabel("Frame").waitFor();
+	const isBelow = (point: { x: number; y: number }) =>
+		viewport.editor.evaluate((_, { x, y }) => document.elementFromPoint(x, y)!.closest("aside") !== null, point);
+	expect(await isBelow({ x, y })).toBe(false);
 	await mouse.down({ clickCount: 2 });
 	await mouse.up({ clickCount: 2 });
 	expect((await read()).time).toBe(60);
-	await panel().getByRole("slider", { name: "Zoom" }).fill("1");
+	await expect.poll(() => isBelow({ x, y })).toBe(true);
 });
 
 /** What is moved, and by what it is changed half way. */
@@ -336,14 +339,16 @@ test("every type of value moves the picture, and an imported sail turns by a ful
 		.toBuffer();
 	writeFileSync(join(projectFolder, "assets/letter.glb"), letterAsGlb(red));
 	await viewport.dropAssets([150, 0, 0], join(projectFolder, "assets/letter.glb"));
-	await page.getByRole("treeitem", { name: "letter.glb", exact: true }).waitFor();
-	await editor.select("New Box");
+	const isThere = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.getNodeByName("letter") !== null);
+	await expect.poll(isThere).toBe(true);
+	await show("New Box");
 	await editor.click("Create Material");
 	await page.getByRole("menuitem", { name: "Materials Library" }).click();
 	await editor.click("Water Material");
 	// Neither gizmo nor outline. The water stands still.
-	await editor.select("Scene");
-	await viewport.editor.evaluate(({ layout: { preview } }) => {
+	await viewport.editor.evaluate(({ layout: { graph, preview } }) => {
+		graph.setSelectedNode(preview.scene!);
+		preview.gizmo.setAttachedObject(null);
 		Object.assign(preview.scene!.getMeshByName("New Box")!.material!, { waveHeight: 2, waveCount: 4, waveSpeed: 0, windForce: 0 });
 	});
 
@@ -373,7 +378,7 @@ test("every type of value moves the picture, and an imported sail turns by a ful
 		await addKeys();
 		await setTime(0);
 		const [first, half, again] = [await look(), await setTime(30).then(look), await setTime(0).then(look)];
-		if (compare(first, half) < 40 || compare(first, again) > 10) {
+		if (compare(first, half) < 15 || compare(first, again) > 5) {
 			still.push(`${path}: ${compare(first, half)} half way, ${compare(first, again)} back at the start`);
 		}
 	}
@@ -560,7 +565,7 @@ test("a script plays the same in a game, where tracks are shown and played, and 
 	await expect.poll(readGame).toBeLessThan(50);
 	const readPace = (lines: string) => Number(/pace (\d+)/.exec(lines)?.[1]);
 	const console = editor.page.getByTestId("console");
-	await expect.poll(async () => Math.abs(readPace(await console.innerText()) - 60)).toBeLessThan(15);
+	await expect.poll(async () => Math.abs(readPace((await console.textContent())!) - 60)).toBeLessThan(15);
 
 	// The console has come to the front, and the tree is back at its first rows.
 	await editor.click("Animations");

@@ -89,6 +89,11 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		}
 	}
 
+	/** The frame at which the time will rest; null while nothing plays. */
+	get playingUntil(): number | null {
+		return this._playback?.end ?? null;
+	}
+
 	/** What can't be animated leaves the panel as it is. */
 	setEditedObject(object: unknown): void {
 		if (object && !isAnimatable(object)) {

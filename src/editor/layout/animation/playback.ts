@@ -30,6 +30,7 @@ export function showFrame(object: AnimatedObject, frame: number): void {
 
 /** All tracks of an object on their way. At the last key they rest until they are stopped. */
 export class Playback {
+	readonly end: number;
 	private readonly _time = new RunningTime();
 
 	constructor(
@@ -39,12 +40,12 @@ export class Playback {
 		show: (frame: number) => void,
 	) {
 		const scene = getSceneOf(object);
-		const end = getLastFrame(object);
-		const from = start < end ? start : 0;
+		this.end = getLastFrame(object);
+		const from = start < this.end ? start : 0;
 		scene?.stopAnimation(object);
-		scene?.beginDirectAnimation(object, getFittingTracks(object), from, end);
+		scene?.beginDirectAnimation(object, getFittingTracks(object), from, this.end);
 		if (scene) {
-			this._time.start(scene, from, end, show);
+			this._time.start(scene, from, this.end, show);
 		}
 	}
 

@@ -2,6 +2,7 @@ import { type PointerEvent, type RefObject, useLayoutEffect, useRef, useState } 
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../../ui/tooltip.tsx";
 import { followDrag } from "../../timeline/drag.ts";
 import { describeTime, toWholeFrame } from "../../timeline/frames.ts";
+import { MovingCursor } from "../../timeline/moving-cursor.ts";
 import type { EditorAnimation } from "./animation.tsx";
 
 interface TimeProps {
@@ -14,10 +15,7 @@ interface TimeProps {
 	rulerHeight: number;
 }
 
-/**
- * The time cursor: a marker on the ruler, and the line below it. It lies over the tracks and moves by itself, without anything
- * being drawn for it. Among them it would have the browser sort all that stands above it into layers, frame by frame.
- */
+/** The time cursor: a marker on the ruler, and the line below it. It lies over the tracks, and nothing is drawn for it. */
 export function EditorAnimationTracker({ animationEditor, scale, scroller, start, rulerHeight }: TimeProps) {
 	const layer = useRef<HTMLDivElement>(null);
 	const cursor = useRef<HTMLDivElement>(null);
@@ -25,29 +23,26 @@ export function EditorAnimationTracker({ animationEditor, scale, scroller, start
 
 	useLayoutEffect(() => {
 		const element = scroller.current!;
-		// Asked for in each frame of a playback, it would have the page laid out there and then.
-		let { scrollLeft } = element;
-		const follow = () => {
-			const { currentTime } = animationEditor;
-			cursor.current!.style.transform = `translateX(${start + currentTime * scale - scrollLeft}px)`;
-			if (!animationEditor.state.playing) {
-				cursor.current!.ariaValueNow = String(currentTime);
+		const moving = new MovingCursor(cursor.current!, (frame) => start + frame * scale - element.scrollLeft);
+		const place = () => moving.place(animationEditor.currentTime, animationEditor.playingUntil);
+		const follow = (time: number) => {
+			const { playingUntil } = animationEditor;
+			moving.follow(time, playingUntil);
+			if (playingUntil === null) {
+				cursor.current!.ariaValueNow = String(time);
 			}
 		};
-		follow();
-		const scroll = () => {
-			scrollLeft = element.scrollLeft;
-			follow();
-		};
+		place();
 		// The bars for scrolling stay free.
 		Object.assign(layer.current!.style, {
 			right: `${element.offsetWidth - element.clientWidth}px`,
 			bottom: `${element.offsetHeight - element.clientHeight}px`,
 		});
-		element.addEventListener("scroll", scroll, { passive: true });
+		element.addEventListener("scroll", place, { passive: true });
 		const observer = animationEditor.onTimeChanged.add(follow);
 		return () => {
-			element.removeEventListener("scroll", scroll);
+			moving.stop();
+			element.removeEventListener("scroll", place);
 			animationEditor.onTimeChanged.remove(observer);
 		};
 	});

@@ -96,7 +96,9 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 	};
 
 	const { scrolled } = animationEditor;
-	useLayoutEffect(() => scroller.current!.scrollTo(scrolled), [scrolled]);
+	useLayoutEffect(() => {
+		scroller.current!.scrollTo(scrolled);
+	}, [scrolled]);
 
 	const pointedFrame = useRef<number | null>(null);
 	const lastScale = useRef(scale);
