@@ -8,7 +8,7 @@ import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-const rounds = 15;
+const rounds = 24;
 
 /** Runs in the page. React keeps its components in a tree; the editor's root is the first with a layout. */
 function reachEditor() {
@@ -112,7 +112,9 @@ export default async function benchAnimations(report) {
 		const compare = async (measure, cases) => {
 			const times = cases.map(() => []);
 			for (let round = 0; round < rounds; round++) {
-				for (const [index, one] of cases.entries()) {
+				// Each is as often the first as the last: what went before counts, too.
+				const order = [...cases.entries()];
+				for (const [index, one] of round % 2 ? order.reverse() : order) {
 					times[index].push(await measure(one));
 				}
 			}

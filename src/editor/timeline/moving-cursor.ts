@@ -3,13 +3,16 @@ import { framesPerSecond } from "./frames.ts";
 /** Milliseconds by which the cursor may be away from the time of the scene. */
 const tolerance = 50;
 
+const toMilliseconds = (frames: number) => (frames * 1000) / framesPerSecond;
+
 /**
  * The time cursor of a timeline. While the time runs, the browser moves it by itself: written anew in each frame, its place would
  * have the whole page sorted into layers each time, which takes longer than the frame of a small scene.
  */
 export class MovingCursor {
 	private _run: Animation | null = null;
-	private _start = 0;
+	/** Where and when it has begun. */
+	private _start = { time: 0, now: 0 };
 
 	constructor(
 		private readonly _element: HTMLElement,
@@ -19,10 +22,10 @@ export class MovingCursor {
 
 	/** Called whenever the time has changed. `end`: the frame up to which it runs on; null while it stands still. */
 	follow(time: number, end: number | null): void {
-		const passed = ((time - this._start) * 1000) / framesPerSecond;
+		const { time: from, now } = this._start;
+		const ahead = performance.now() - now - toMilliseconds(time - from);
 		// A busy page, or one that was hidden, has lost some time.
-		const isThere = end !== null && this._run !== null && Math.abs(Number(this._run.currentTime) - passed) < tolerance;
-		if (!isThere) {
+		if (!this._run || end === null || Math.abs(ahead) > tolerance) {
 			this.place(time, end);
 		}
 	}
@@ -33,8 +36,8 @@ export class MovingCursor {
 		const at = (frame: number) => ({ transform: `translateX(${this._toPixels(frame)}px)` });
 		Object.assign(this._element.style, at(time));
 		if (end !== null && end > time) {
-			this._start = time;
-			this._run = this._element.animate([at(time), at(end)], { duration: ((end - time) * 1000) / framesPerSecond, fill: "forwards" });
+			this._start = { time, now: performance.now() };
+			this._run = this._element.animate([at(time), at(end)], { duration: toMilliseconds(end - time), fill: "forwards" });
 		}
 	}
 
