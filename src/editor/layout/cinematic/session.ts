@@ -96,6 +96,8 @@ export class CinematicSession {
 	};
 	/** In frames. Not in the view: while it runs, only the cursors move. */
 	currentTime = 0;
+	/** The frame at which the time will rest; null while nothing plays. */
+	playingUntil: number | null = null;
 	/** Counts the changes of the model, for rows that are drawn only when theirs may have changed. */
 	version = 0;
 	/** Told when the panes have something new to show. */
@@ -367,6 +369,7 @@ export class CinematicSession {
 		clearTimeout(this._restTimer);
 		this._limitBeforePlay = engine.maxFPS;
 		engine.maxFPS = this.cinematic.outputFramesPerSecond || 60;
+		this.playingUntil = last;
 		this._time.start(scene, this.currentTime, last, (frame) => this.onTimeChanged.notify(frame));
 		this.setView({ playing: true });
 	}
@@ -385,7 +388,9 @@ export class CinematicSession {
 			return;
 		}
 		this.view.playing = false;
+		this.playingUntil = null;
 		this._time.stop();
+		this.onTimeChanged.notify(this.currentTime);
 		this._dropGroup();
 		stage.holdBodies();
 		// What has moved since is the film's doing, not the user's.

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from "react";
 import { cn } from "../../../ui/class-names.ts";
+import { MovingCursor } from "../../timeline/moving-cursor.ts";
 import type { CinematicSession } from "./session.ts";
 
 interface CursorProps {
@@ -16,12 +17,13 @@ interface CursorProps {
 export function CinematicEditorTracker({ session, scale, translationX = 0, className, hasHead }: CursorProps) {
 	const element = useRef<HTMLDivElement>(null);
 	useLayoutEffect(() => {
-		const follow = (time: number) => {
-			element.current!.style.transform = `translateX(${time * scale + translationX}px)`;
+		const moving = new MovingCursor(element.current!, (frame) => frame * scale + translationX);
+		moving.place(session.currentTime, null);
+		const observer = session.onTimeChanged.add((time) => moving.follow(time, session.playingUntil));
+		return () => {
+			moving.stop();
+			session.onTimeChanged.remove(observer);
 		};
-		follow(session.currentTime);
-		const observer = session.onTimeChanged.add(follow);
-		return () => void session.onTimeChanged.remove(observer);
 	}, [session, scale, translationX]);
 	return (
 		<div
