@@ -2,6 +2,7 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import * as core from "@recast-navigation/core";
 import * as generators from "@recast-navigation/generators";
+import { build } from "esbuild";
 import { FileReading, type Mesh, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
 import { NavigationPlugin } from "korvale-addons";
 import { loadScene, type PlacedNavigation } from "korvale-editor-tools";
@@ -137,4 +138,34 @@ test("a guard finds his way round the crate, in the exported scene and in a pack
 		game.dispose();
 		FileReading.read = null;
 	}
+});
+
+test("a game loads nothing of the navigation library before a script names a navigation mesh", async () => {
+	const { metafile } = await build({
+		stdin: {
+			contents: `import "korvale-editor-tools"; import "korvale-editor-tools/loading/script/preload/plugins/navmesh";`,
+			resolveDir: import.meta.dirname,
+		},
+		bundle: true,
+		splitting: true,
+		format: "esm",
+		outdir: "game",
+		write: false,
+		metafile: true,
+		external: ["node:*"],
+		logLevel: "error",
+	});
+	const loaded = new Set<string>();
+	const load = (name: string) => {
+		if (!loaded.has(name)) {
+			loaded.add(name);
+			for (const { path, kind } of metafile.outputs[name]!.imports) {
+				kind === "import-statement" && metafile.outputs[path] && load(path);
+			}
+		}
+	};
+	load("game/stdin.js");
+	const isNavigation = (name: string) => Object.keys(metafile.outputs[name]!.inputs).some((path) => /recast|korvale-addons/.test(path));
+	const all = Object.keys(metafile.outputs);
+	expect([all.some(isNavigation), [...loaded].some(isNavigation)]).toEqual([true, false]);
 });
