@@ -22,7 +22,7 @@ beforeAll(async () => {
 	viewport = await Viewport.of(editor);
 	await editor.sees("Scene loaded and editor is ready.");
 	await viewport.editor.evaluate((editor) => editor.setState({ enableExperimentalFeatures: true }));
-	writeFileSync(asset("human.glb"), makeCharacter({ armsDown: 90, hasArmature: true, prefix: "mixamorig:" }));
+	writeFileSync(asset("human.glb"), makeCharacter({ armsDown: 90, hasArmature: true, hasSecondSkeleton: true, prefix: "mixamorig:" }));
 	writeFileSync(asset("stranger.glb"), makeCharacter({ prefix: "x" }));
 	writeFileSync(asset("stone.glb"), "no model");
 	writeFileSync(asset("old.fbx"), "of another kind");

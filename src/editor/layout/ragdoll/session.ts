@@ -9,7 +9,7 @@ import { showAlert } from "../../../ui/dialog.tsx";
 import { toast } from "../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
 import type { RagdollPreview } from "./preview.ts";
-import { applyMixamoTemplate, getRagdollRootNode } from "./template/template.ts";
+import { computeMixamoRagdollTemplate, getRagdollRootNode } from "./template/template.ts";
 import { throwRagdoll } from "./throw-ragdoll.ts";
 
 const axisNames = ["rotationAxis", "boneOffsetAxis"] as const;
@@ -220,15 +220,14 @@ export class RagdollSession {
 
 	applyTemplate(): void {
 		const { container } = this.preview ?? {};
-		const entries = container ? applyMixamoTemplate(container) : null;
-		if (!entries) {
-			return;
-		}
-		if (entries.length === 0) {
+		const found = container && computeMixamoRagdollTemplate(container);
+		if (!found) {
 			toast.warning("No bone of this model has a name that the template knows.");
 			return;
 		}
-		this.configurations = entries;
+		this.record.skeletonName = found.skeleton.name;
+		this.record.rootNodeId = found.rootNode.id;
+		this.configurations = found.runtimeConfiguration;
 		this.rebuild();
 	}
 

@@ -88,6 +88,3 @@ export function computeMixamoRagdollTemplate(
 	});
 	return { skeleton, rootNode, runtimeConfiguration: mergeSymmetricConfigurations(entries, new Map(names)) };
 }
-
-export const applyMixamoTemplate = (container: AssetContainer, options?: RagdollTemplateOptions): RagdollBodyConfiguration[] =>
-	computeMixamoRagdollTemplate(container, options)?.runtimeConfiguration ?? [];
