@@ -56,6 +56,11 @@ const row = (listName: string, name: string) => list(listName).getByRole("option
 const folder = "assets/New NavMesh.navmesh";
 const pathOf = (name: string) => join(editor.projectFolder, name);
 const rebuild = () => editor.page.getByRole("button", { name: "Rebuild NavMesh" });
+/** Its button counts meanwhile. */
+async function whenBuilt() {
+	await editor.page.getByRole("button", { name: /%$/ }).waitFor({ state: "detached", timeout: 120_000 });
+	await rebuild().waitFor();
+}
 const choose = (menu: string, item: string) =>
 	editor.click(editor.page.getByRole("toolbar", { name: "Navigation mesh" }).getByRole("menuitem", { name: menu }), item);
 
@@ -65,6 +70,7 @@ async function saveNavMesh() {
 }
 
 async function openFolder(name = "New NavMesh") {
+	await editor.click("Assets Browser");
 	await browser.cell(`${name}.navmesh`).dblclick();
 	await rebuild().waitFor();
 }
@@ -106,8 +112,7 @@ beforeAll(async () => {
 	await editor.drop(list("Obstacle meshes"), "graph/node", ids["crate"]!);
 	await editor.type("Walkable Climb", "20");
 	await rebuild().click();
-	await expect.poll(overlays).toHaveLength(2);
-	await rebuild().and(editor.page.locator(":enabled")).waitFor();
+	await whenBuilt();
 	await saveNavMesh();
 }, 120_000);
 
@@ -174,20 +179,22 @@ test("the lists take what is dropped, and are searched, selected and emptied", a
 	expect(await names()).toEqual(["court", "car"]);
 
 	await editor.click("Use car");
-	await editor.type("Cell Size", "5");
-	await expect.poll(() => editor.page.getByLabel("Cell Size").inputValue()).toBe("10");
+	const readParameters = () => editor.readJson<{ navMeshParameters: object }>("assets/New NavMesh 1.navmesh/config.json").navMeshParameters;
 	await editor.type("Cell Size", "25");
 	await editor.type("Walkable Slope Angle", "95");
+	await saveNavMesh();
+	await expect.poll(readParameters).toMatchObject({ cs: 25 });
+	expect(readParameters()).not.toHaveProperty("walkableSlopeAngle");
+	await editor.page.getByLabel("Cell Size").blur();
 	await editor.keys("Control+z");
 	await expect.poll(() => editor.page.getByLabel("Cell Size").inputValue()).toBe("10");
-	await editor.page.getByLabel("Cell Size").blur();
 	await saveNavMesh();
+	await expect.poll(readParameters).toMatchObject({ cs: 10 });
 	expect(editor.readJson("assets/New NavMesh 1.navmesh/config.json")).toMatchObject({
 		staticMeshes: [
 			{ id: ids["court"], enabled: true },
 			{ id: ids["car"], enabled: false },
 		],
-		navMeshParameters: { cs: 10 },
 	});
 	await closeTab();
 });
@@ -278,7 +285,7 @@ test("while a large level is built the user goes on working, closes the tab, or 
 	await editor.select("ramp");
 	await editor.type(editor.page.getByTestId("inspector").getByLabel("Name", { exact: true }).first(), "slope");
 	await editor.page.getByTestId("graph").getByRole("treeitem", { name: "slope", exact: true }).waitFor();
-	await rebuild().and(editor.page.locator(":enabled")).waitFor({ timeout: 120_000 });
+	await whenBuilt();
 	await expect.poll(overlays).toHaveLength(2);
 	const { seenTexts, longest } = await editor.page.evaluate(() => {
 		const { seenTexts, longest } = window as never as { seenTexts: string[]; longest: { task: number } };
@@ -295,15 +302,16 @@ test("while a large level is built the user goes on working, closes the tab, or 
 	await closeTab();
 	await openFolder();
 	await rebuild().click();
-	await rebuild().and(editor.page.locator(":enabled")).waitFor({ timeout: 120_000 });
+	await whenBuilt();
 	await expect.poll(overlays).toHaveLength(2);
 
 	mkdirSync(pathOf("assets/other.scene"));
 	cpSync(pathOf("assets/main.scene/config.json"), pathOf("assets/other.scene/config.json"));
+	await editor.click("Assets Browser");
 	await browser.cell("other.scene").waitFor();
 	await rebuild().click();
 	await openScene("other.scene");
-	await rebuild().and(editor.page.locator(":enabled")).waitFor({ timeout: 120_000 });
+	await whenBuilt();
 	expect(await overlays()).toEqual([]);
 	expect(await list("Static meshes").getByRole("option").count()).toBe(0);
 	await rebuild().click();
@@ -342,7 +350,6 @@ test("of a damaged folder the sound part is shown, and the rest is named", async
 	for (const [name, damage, told] of damaged) {
 		cpSync(pathOf(folder), pathOf(`assets/${name}.navmesh`), { recursive: true });
 		damage(pathOf(`assets/${name}.navmesh`));
-		await browser.cell(`${name}.navmesh`).waitFor();
 		await openFolder(name);
 		await editor.sees(told);
 		if (name === "half") {

@@ -36,6 +36,16 @@ beforeAll(async () => {
 const entries = () => editor.page.getByRole("listbox", { name: "Configuration" }).getByRole("option");
 const zone = () => editor.page.getByText("No asset assigned.").filter({ visible: true });
 const picture = async () => (await editor.page.locator("canvas").last().screenshot()).toString("base64");
+/** How bright it is where the head of a standing character is. */
+async function lookAtHead(): Promise<number> {
+	const image = sharp(await editor.page.locator("canvas").last().screenshot());
+	const { width, height } = await image.metadata();
+	const [brightness] = await image
+		.extract({ left: Math.round(width * 0.49), top: Math.round(height * 0.17), width: 1, height: 1 })
+		.raw()
+		.toBuffer();
+	return brightness!;
+}
 const toggleFall = () => editor.click("Apply and preview Ragdoll");
 const save = async () => {
 	await editor.click(editor.page.getByRole("toolbar", { name: "Ragdoll" }).getByRole("menuitem", { name: "File" }), "Save");
@@ -63,8 +73,9 @@ test("a character gets bodies, falls, stands up again, and is saved; wrong model
 	await editor.click("Mixamo template");
 	await expect.poll(() => entries().allTextContents()).toEqual(["Pelvis", "Torso", "Head", "Arms", "Forearms", "Up Legs", "Legs", "Feet"]);
 	const standing = await whenStill();
+	const head = await lookAtHead();
 	await toggleFall();
-	await expect.poll(picture).not.toBe(standing);
+	await expect.poll(async () => Math.abs((await lookAtHead()) - head), { timeout: 60_000 }).toBeGreaterThan(20);
 	await whenStill();
 	await editor.screenshot("ragdoll-down");
 	await toggleFall();
@@ -88,7 +99,7 @@ test("entries are added, edited, reordered and removed by hand, and the console 
 	await expect.poll(picture).not.toBe(standing);
 	await editor.type("Mass", "0");
 	await editor.sees(/"Head": a body without weight can't fall/);
-	await editor.drag(entries().nth(8), entries().nth(1));
+	await editor.drag(entries().nth(8), entries().nth(0));
 	await expect.poll(async () => (await entries().allTextContents()).slice(0, 3)).toEqual(["Pelvis", "Configuration 9", "Torso"]);
 	await entries().nth(1).click();
 	await editor.click("Remove configuration");

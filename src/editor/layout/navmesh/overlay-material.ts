@@ -6,6 +6,7 @@ export function createOverlayMaterial(scene: Scene, name: string, color: Color3,
 	material.diffuseColor = new Color3(0, 0, 0);
 	material.emissiveColor = color.clone();
 	material.disableLighting = true;
+	material.fogEnabled = false;
 	material.transparencyMode = Material.MATERIAL_ALPHABLEND;
 	material.alpha = alpha;
 	material.zOffset = -10;
