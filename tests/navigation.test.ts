@@ -298,6 +298,7 @@ test("while a large level is built the user goes on working, closes the tab, or 
 	expect(beginnings).toHaveLength(2);
 
 	// Closed in the middle of a run. The next one ends later.
+	await saveNavMesh();
 	await rebuild().click();
 	await closeTab();
 	await openFolder();
