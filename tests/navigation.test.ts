@@ -145,6 +145,7 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	const texts = files.filter((name) => name.endsWith(".json")).map((name) => readFileSync(pathOf(`assets/main.scene/${name}`), "utf8"));
 	expect(texts.filter((text) => text.includes('"crate"'))).toHaveLength(1);
 	expect(texts.filter((text) => /navmesh-debug|obstacleClone/.test(text))).toEqual([]);
+	await expect.poll(() => existsSync(pathOf("assets/main.scene/preview.png"))).toBe(true);
 	const picture = await sharp(pathOf("assets/main.scene/preview.png")).removeAlpha().raw().toBuffer();
 	const pixels = Array.from({ length: picture.length / 3 }, (_, index) => [...picture.subarray(index * 3, index * 3 + 3)] as Point);
 	expect(pixels.filter((pixel) => isMagenta(pixel) || isGreen(pixel))).toHaveLength(0);
@@ -283,8 +284,10 @@ test("while a large level is built the user goes on working, closes the tab, or 
 		await choose("Edit", "Update NavMesh");
 	}
 	await editor.select("ramp");
+	await editor.click("Inspector");
 	await editor.type(editor.page.getByTestId("inspector").getByLabel("Name", { exact: true }).first(), "slope");
 	await editor.page.getByTestId("graph").getByRole("treeitem", { name: "slope", exact: true }).waitFor();
+	await editor.click("NavMesh Editor");
 	await whenBuilt();
 	await expect.poll(overlays).toHaveLength(2);
 	const { seenTexts, longest } = await editor.page.evaluate(() => {
