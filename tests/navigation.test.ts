@@ -150,7 +150,7 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	const pixels = Array.from({ length: picture.length / 3 }, (_, index) => [...picture.subarray(index * 3, index * 3 + 3)] as Point);
 	expect(pixels.filter((pixel) => isMagenta(pixel) || isGreen(pixel))).toHaveLength(0);
 
-	await lookFrom([9000, 18_000, -10_000], [9000, 0, 0]);
+	await lookFrom([9000, 17_000, -8000], [9000, 0, 0]);
 	await editor.screenshot("navigation-far");
 	const far = await Promise.all([-1200, -600, 600, 1200].map((x) => viewport.color([9000 + x, 0, -1200])));
 	expect(far.map(isMagenta)).toEqual([true, true, true, true]);
@@ -280,9 +280,18 @@ test("while a large level is built the user goes on working, closes the tab, or 
 		}).observe(document.body, { childList: true, characterData: true, subtree: true });
 	});
 	await rebuild().click();
-	for (let request = 0; request < 3; request++) {
-		await choose("Edit", "Update NavMesh");
-	}
+	await choose("Edit", "Update NavMesh");
+	await editor.page.getByRole("toolbar", { name: "Navigation mesh" }).evaluate((toolbar) => {
+		// Two more at once, which takes a quicker hand than a test has.
+		type Fiber = { stateNode?: { updateNavMesh?(): Promise<void> } | null; return: Fiber } | null;
+		const key = Object.keys(toolbar).find((name) => name.startsWith("__reactFiber"))!;
+		let fiber = (toolbar as unknown as Record<string, Fiber>)[key]!;
+		while (fiber && !fiber.stateNode?.updateNavMesh) {
+			fiber = fiber.return;
+		}
+		void fiber!.stateNode!.updateNavMesh!();
+		void fiber!.stateNode!.updateNavMesh!();
+	});
 	await editor.select("ramp");
 	await editor.click("Inspector");
 	await editor.type(editor.page.getByTestId("inspector").getByLabel("Name", { exact: true }).first(), "slope");

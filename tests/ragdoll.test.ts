@@ -161,6 +161,7 @@ test("in a game a script lets a character fall", async () => {
 		root.metadata = { ...root.metadata, scripts: [{ _id: "falls", key: "falls.ts", enabled: true, debugOnly: false, values }] };
 	});
 	await editor.select("Ground");
+	await editor.click("Inspector");
 	const inspector = editor.page.getByTestId("inspector");
 	const physics = editor.page.locator("section").filter({ has: editor.page.getByRole("button", { name: "Physics", exact: true }) });
 	await physics.getByRole("switch", { name: "Enabled" }).setChecked(true);
