@@ -285,7 +285,7 @@ test("while a large level is built the user goes on working, closes the tab, or 
 		// Two more at once, which takes a quicker hand than a test has.
 		type Fiber = { stateNode?: { updateNavMesh?(): Promise<void> } | null; return: Fiber } | null;
 		const key = Object.keys(toolbar).find((name) => name.startsWith("__reactFiber"))!;
-		let fiber = (toolbar as unknown as Record<string, Fiber>)[key]!;
+		let fiber = (toolbar as unknown as Record<string, Fiber>)[key] ?? null;
 		while (fiber && !fiber.stateNode?.updateNavMesh) {
 			fiber = fiber.return;
 		}

@@ -152,10 +152,11 @@ test("in a game a script lets a character fall", async () => {
 			}
 		}`,
 	);
-	await viewport.dropAssets([0, 0, 0], asset("person.glb"));
-	await editor.page.getByTestId("graph").getByRole("treeitem", { name: "person.glb", exact: true }).waitFor();
+	writeFileSync(asset("guard.glb"), makeCharacter({ armsDown: 90, hasArmature: true, prefix: "mixamorig:" }));
+	await viewport.dropAssets([0, 0, 0], asset("guard.glb"));
+	await editor.page.getByTestId("graph").getByRole("treeitem", { name: "guard.glb", exact: true }).waitFor();
 	await viewport.editor.evaluate(({ layout }) => {
-		const root = layout.preview.scene!.getNodeByName("person.glb") as TransformNode;
+		const root = layout.preview.scene!.getNodeByName("guard.glb") as TransformNode;
 		root.position.set(300, 0, 300);
 		const values = { body: { type: "asset", value: "assets/New Ragdoll.ragdoll" } };
 		root.metadata = { ...root.metadata, scripts: [{ _id: "falls", key: "falls.ts", enabled: true, debugOnly: false, values }] };
