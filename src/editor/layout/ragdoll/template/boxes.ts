@@ -1,6 +1,6 @@
 import type { Bone } from "korvale";
 import type { RagdollTemplateBody } from "./bodies.ts";
-import { add, axes, dot, scale, subtract, type Triple } from "./triple.ts";
+import { add, axes, scale, subtract, type Triple } from "./triple.ts";
 
 /** The few vertices beyond these shares belong to hair, clothes and accessories. */
 const lowPercentile = 0.03;
@@ -14,12 +14,12 @@ const mostPasses = 4;
 /** Where a bone is in the world. */
 export type PlaceBone = (bone: Bone) => Triple;
 
-export function computeCharacterHeight(bodies: readonly RagdollTemplateBody[], up: Triple, pointsCount: number): number {
+export function computeCharacterHeight(bodies: readonly RagdollTemplateBody[], [x, y, z]: Triple, pointsCount: number): number {
 	let [lowest, highest] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
 	for (const { points, position } of bodies) {
 		const places = pointsCount > 0 ? points : position;
 		for (let at = 0; at + 2 < places.length; at += 3) {
-			const height = dot([places[at]!, places[at + 1]!, places[at + 2]!], up);
+			const height = places[at]! * x + places[at + 1]! * y + places[at + 2]! * z;
 			lowest = Math.min(lowest, height);
 			highest = Math.max(highest, height);
 		}
