@@ -81,7 +81,13 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			return;
 		}
 		const closing = onSceneClosingObservable.add(() => this._hide());
-		const opened = onSceneOpenedObservable.add(() => this._show());
+		const opened = onSceneOpenedObservable.add(() => {
+			// A run in another scene may have failed.
+			if (!this._generating && !this.plugin?.navMesh) {
+				this._read();
+			}
+			this._show();
+		});
 		const restarted = onNavigationRestarted.add(() => {
 			// Its objects can't even be disposed any more.
 			this.plugin = null;
