@@ -91,6 +91,7 @@ const overlays = () =>
 async function lookFrom(place: Point, target: Point) {
 	await viewport.editor.evaluate(
 		({ layout: { preview } }, [place, target]) => {
+			preview.camera!.maxZ = 50_000;
 			preview.camera!.position.set(...place);
 			preview.camera!.setTarget(preview.camera!.position.clone().set(...target));
 		},

@@ -171,3 +171,13 @@ test("thirty falls leave nothing in the library's memory", () => {
 	}
 	expect(free[1]! - free.at(-1)!).toBeLessThan(10_000);
 });
+
+test("whoever has just begun to fall can be pushed at once", () => {
+	const { skeleton, character, run, placeOf } = createChain(["hips", "spine"]);
+	const ragdoll = new Ragdoll(skeleton, character, [root, box("spine")]);
+	run(0.1);
+	ragdoll.fall();
+	ragdoll.getAggregate(0)!.body.applyImpulse(new Vector3(2000, 0, 0));
+	run(0.2);
+	expect(placeOf("hips").x).toBeGreaterThan(10);
+});

@@ -197,17 +197,25 @@ export class BodyCopy implements SimulatedBody {
 
 	// ── Each step ──
 
+	/** Builds the library's body anew when it has become another one. It goes on as it moved. */
+	private renew(): boolean {
+		if (!this.isOutdated()) {
+			return false;
+		}
+		const speed = this.getLinearVelocity(new Vector3());
+		const spin = this.getAngularVelocity(new Vector3());
+		this.leave();
+		this.build();
+		if (this.motion === PhysicsMotionType.DYNAMIC) {
+			this.setLinearVelocity(speed);
+			this.setAngularVelocity(spin);
+		}
+		return true;
+	}
+
 	/** Takes over what scripts and animations have changed since the last step. */
 	follow(seconds: number): void {
-		if (this.isOutdated()) {
-			const speed = this.getLinearVelocity(new Vector3());
-			const spin = this.getAngularVelocity(new Vector3());
-			this.leave();
-			this.build();
-			if (this.motion === PhysicsMotionType.DYNAMIC) {
-				this.setLinearVelocity(speed);
-				this.setAngularVelocity(spin);
-			}
+		if (this.renew()) {
 			return;
 		}
 		this.applyMaterial();
@@ -241,6 +249,12 @@ export class BodyCopy implements SimulatedBody {
 	/** After a step: the node goes where its body is. */
 	lead(): void {
 		if (this.motion === PhysicsMotionType.DYNAMIC && !this.body.disableSync && this.live.IsActive()) {
+			if (Number.isNaN(this.live.GetPosition().GetX())) {
+				// Tiny bodies whose joints were torn far apart have no place any more. They begin anew where they were last seen.
+				this.leave();
+				this.build();
+				return;
+			}
 			this.moveNode();
 			this.seenPlace.remember(this.node);
 		}
@@ -266,7 +280,7 @@ export class BodyCopy implements SimulatedBody {
 		}
 	}
 
-	// ── For scripts ──
+	// ── For scripts: whoever has just let a body fall may push it at once ──
 
 	place(position: Vector3, orientation: Quaternion): void {
 		const { bodies, library } = this.simulation;
@@ -283,6 +297,7 @@ export class BodyCopy implements SimulatedBody {
 	}
 
 	setLinearVelocity(velocity: Vector3): void {
+		this.renew();
 		this.simulation.bodies.SetLinearVelocity(this.id, this.simulation.toVector(velocity, metres));
 	}
 
@@ -292,10 +307,12 @@ export class BodyCopy implements SimulatedBody {
 	}
 
 	setAngularVelocity(velocity: Vector3): void {
+		this.renew();
 		this.simulation.bodies.SetAngularVelocity(this.id, this.simulation.toVector(velocity, 1));
 	}
 
 	applyImpulse(impulse: Vector3, point: Vector3): void {
+		this.renew();
 		if (this.motion === PhysicsMotionType.DYNAMIC) {
 			this.simulation.bodies.AddImpulse(this.id, this.simulation.toVector(impulse, metres), this.simulation.toPlace(point));
 		}

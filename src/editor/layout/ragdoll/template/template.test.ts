@@ -163,7 +163,7 @@ describe("a fall", () => {
 
 	test.each<[string, CharacterOptions, number]>([
 		["with his arms out", {}, 100],
-		["with hanging arms, under an armature", { armsDown: 80, hasArmature: true }, 100],
+		["with hanging arms, under an armature", { armsDown: 90, hasArmature: true }, 100],
 		["with a bone above the hips", { hasExtraRoot: true, armsDown: 45 }, 100],
 		["that is large", { armsDown: 45 }, 250],
 	])("a character %s keeps together and lies still", async (_, options, scale) => {
@@ -175,6 +175,9 @@ describe("a fall", () => {
 		const ground = MeshBuilder.CreateBox("ground", { width: 10_000, height: 100, depth: 10_000 }, scene);
 		ground.position.y = -50;
 		new PhysicsAggregate(ground, PhysicsShapeType.BOX, { restitution: 0.5 });
+		// He has stood there for a moment.
+		scene.render();
+		scene.render();
 		ragdoll.fall();
 		throwRagdoll(ragdoll, entries.length, scale, makeNumbers(7));
 		let [widest, stillFrames] = [0, 0];
