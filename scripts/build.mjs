@@ -60,7 +60,8 @@ async function buildMainProcess(folder) {
 		platform: "node",
 		format: "esm",
 		target: "node20",
-		external: outside,
+		// Threads load the engine, and draw nothing.
+		external: [...outside, "../draw/index.ts"],
 		sourcemap: true,
 		keepNames: true,
 		// Bundled CommonJS packages ask for Node's modules with `require`.

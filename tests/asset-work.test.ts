@@ -8,21 +8,9 @@ import { expect, onTestFinished, test } from "vitest";
 import { TestApplication } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
 import { letterAsStl } from "./support/letter-f.ts";
+import { makeHdr } from "./support/panoramas.ts";
 import { readMiddle } from "./support/read-middle.ts";
 import { Viewport } from "./support/viewport.ts";
-
-/** A sky of one colour, as cameras for light store it. */
-function makeSky(): Buffer {
-	const pixel = [128, 64, 0, 129];
-	return Buffer.concat([
-		Buffer.from("#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 16 +X 32\n"),
-		Buffer.from(
-			Array(16 * 32)
-				.fill(pixel)
-				.flat(),
-		),
-	]);
-}
 
 /** Answers every address with the same text, by https. The file holds the certificate that the application has to believe. */
 async function serveSecurely(folder: string, text: string): Promise<{ address: string; certificate: string; asked: string[] }> {
@@ -50,7 +38,10 @@ test("skies become environments, shared materials are taken over, menus find the
 	const projectFile = application.copyFixture("every-kind");
 	const assets = join(dirname(projectFile), "assets");
 	writeFileSync(join(assets, "a letter.stl"), letterAsStl(1));
-	writeFileSync(join(assets, "a sky.hdr"), makeSky());
+	writeFileSync(
+		join(assets, "a sky.hdr"),
+		makeHdr(32, 16, () => [1, 0.5, 0]),
+	);
 	const picture = { className: "Image", name: "picture", source: "assets/wood.png", width: "100%", height: "100%", stretch: "fill" };
 	const root = { className: "Container", name: "root", width: "100%", height: "100%", children: [picture] };
 	writeFileSync(join(assets, "a menu.gui"), JSON.stringify({ name: "Menu", uniqueId: 4711, guiType: "fullscreen", content: { root } }));

@@ -1,8 +1,11 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
-import { Marketplaces } from "./support/marketplaces.ts";
+import { AssetsBrowser } from "./support/assets-browser.ts";
+import { type Fault, Marketplaces } from "./support/marketplaces.ts";
+import { readMiddle } from "./support/read-middle.ts";
+import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
 const services = new Marketplaces();
@@ -10,60 +13,257 @@ let editor: TestWindow;
 
 beforeAll(async () => {
 	await services.start();
-	editor = await openFixture("empty", { env: services.environment });
+	editor = await openFixture("every-kind", { env: services.environment });
+	await editor.sees("Scene loaded and editor is ready.");
 }, 120_000);
+afterEach(() => {
+	services.mend();
+	expect(services.complaints).toEqual([]);
+});
 afterAll(() => services.stop());
 
-test("a stone floor comes from the web into the scene", async () => {
+const choose = (name: string, option: string) =>
+	editor.click(editor.page.getByRole("combobox", { name }), editor.page.getByRole("option", { name: option, exact: true }));
+
+async function search(service: string, type: string | null, query: string): Promise<void> {
+	await editor.click("Marketplace");
+	if ((await editor.page.getByRole("combobox", { name: "Service" }).textContent()) !== service) {
+		await choose("Service", service);
+	}
+	if (type) {
+		await editor.click("Search filters");
+		await choose("Asset Type", type);
+		await editor.keys("Escape");
+	}
+	await editor.type("Search the marketplace", query);
+}
+
+const notice = (text: string | RegExp) => editor.page.locator("[data-sonner-toast]").getByText(text).last();
+
+async function importAsset(button = "Import Asset", name?: string): Promise<void> {
+	await editor.click(button);
+	await notice(name ? `Successfully imported ${name}` : /^Successfully imported/).waitFor();
+	await notice(/^Successfully imported/).waitFor({ state: "detached" });
+}
+
+const assetFolder = (id: string) => join(editor.projectFolder, "assets/polyhaven", id);
+
+/** Names and contents of all files, hidden ones too. */
+const readFolder = (folder: string) =>
+	readdirSync(folder, { recursive: true, withFileTypes: true })
+		.filter((entry) => entry.isFile())
+		.map((entry) => join(entry.parentPath, entry.name))
+		.sort()
+		.map((path) => [path, readFileSync(path, "base64")]);
+
+test("a stone floor comes from the web into the scene, and stays there", async () => {
 	expect(services.requests).toEqual([]); // nobody has looked at the panel yet
 	await editor.click("Marketplace");
-	await editor.sees("Bricks");
-	const choose = (name: string, option: string) =>
-		editor.click(editor.page.getByRole("combobox", { name }), editor.page.getByRole("option", { name: option, exact: true }));
-	await choose("Service", "Poly Haven");
-	await editor.click("Search filters");
-	await editor.screenshot("marketplace-filters");
-	await choose("Asset Type", "Textures");
-	await editor.keys("Escape");
-	await editor.type("Search the marketplace", "rock");
-	await editor.keys("Enter");
+	await editor.sees("Bricks 076 C");
+	await search("Poly Haven", "Textures", "rock");
 	await editor.sees("1 results on page 1");
 	await editor.sees("Powered by Poly Haven");
 	await editor.click("Rock Floor");
 	await editor.sees("Worn stones.");
+	await choose("Quality", "2K");
 	await editor.screenshot("marketplace");
-	await editor.click("Import Asset");
-	await editor.sees("Successfully imported Rock Floor");
+	await importAsset("Import Asset", "Rock Floor");
 	await editor.click("Open Folder");
 	await editor.sees("Rock Floor.material");
 	await editor.screenshot("marketplace-imported");
-	const folder = join(editor.projectFolder, "assets/polyhaven/rock_floor");
+	const folder = assetFolder("rock_floor");
 	expect(readdirSync(folder).sort()).toEqual([
 		"Rock Floor.material",
 		"Rock Floor_NormalParallax.png",
 		"Rock Floor_ORM.png",
-		"Rock Floor_ao.jpg",
-		"Rock Floor_diffuse.jpg",
-		"Rock Floor_displacement.jpg",
-		"Rock Floor_nor_gl.jpg",
-		"Rock Floor_rough.jpg",
+		...["ao", "diffuse", "displacement", "nor_gl", "rough"].map((map) => `Rock Floor_${map}.jpg`),
 		"editor_preview.png",
 	]);
-	expect(editor.readJson("assets/polyhaven/rock_floor/Rock Floor.material")).toMatchObject({
-		albedoTexture: { name: "assets/polyhaven/rock_floor/Rock Floor_diffuse.jpg" },
-		useParallax: true,
-	});
+	expect(readFileSync(join(folder, "Rock Floor_ao.jpg"))).toEqual(services.files.get("rock_ao_2k.jpg"));
+
+	const viewport = await Viewport.of(editor);
+	await editor.click("Add", "Sphere Mesh");
+	await editor.select("New Sphere");
+	await editor.keys("f");
+	const getName = () => viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getMeshByName("New Sphere")?.material?.name);
+	const place = await viewport.worldPosition("New Sphere");
+	await viewport.dropAssets(place, join(folder, "Rock Floor.material"));
+	await expect.poll(getName).toBe("Rock Floor");
+	await viewport.drawn(10);
+	await editor.screenshot("marketplace-dressed");
+	const [red, green, blue] = await viewport.color(place);
+	expect(red).toBeGreaterThan(green);
+	expect(green).toBeGreaterThan(blue);
+	await editor.keys("Control+Z");
+	await expect.poll(getName).not.toBe("Rock Floor");
+	expect(existsSync(join(folder, "Rock Floor.material"))).toBe(true);
+	await editor.keys("Control+Shift+Z");
+	await expect.poll(getName).toBe("Rock Floor");
+	await editor.save();
 });
 
-test("an import that fails says why, and an earlier one stays as it was", async () => {
-	const folder = join(editor.projectFolder, "assets/polyhaven");
-	const before = readdirSync(join(folder, "rock_floor"));
-	services.special.set("/files/rock_nor_gl_1k.jpg", (response) => response.writeHead(200).end("<h1>Sign in to the hotel's network</h1>"));
-	await editor.click("Marketplace", "Rock Floor", "Import Asset");
-	await editor.sees(/Failed to import Rock Floor: The file of 127.0.0.1 isn't the one that was announced/);
-	expect(readdirSync(join(folder, "rock_floor"))).toEqual(before);
-	expect(readdirSync(folder)).toEqual(["rock_floor"]);
-	services.special.clear();
+test("whatever fails, the user reads what and why, and an earlier import stays as it was", async () => {
+	await search("Poly Haven", "Textures", "rock");
+	await editor.click("Rock Floor");
+	const before = readFolder(editor.projectFolder);
+	const faults: [string, Fault, RegExp][] = [
+		["/files/rock_nor_1k.jpg", 404, /"Rock Floor_nor_gl.jpg" can't be loaded: 127.0.0.1 answered 404/],
+		["/files/rock_nor_1k.jpg", "cut off", /127.0.0.1 broke off/],
+		["/files/rock_nor_1k.jpg", "a web page", /sent another file than it had announced/],
+	];
+	for (const [path, fault, message] of faults) {
+		services.spoil(path, fault);
+		await editor.click("Import Asset");
+		await notice(message).waitFor();
+		expect(readFolder(editor.projectFolder)).toEqual(before);
+		services.mend();
+	}
+	services.spoil("/files/rock_nor_1k.jpg", "silent in the middle");
+	await editor.click("Import Asset");
+	await editor.click("Abort");
+	await notice("Import of Rock Floor was cancelled and cleaned up.").waitFor();
+	expect(readFolder(editor.projectFolder)).toEqual(before);
+});
+
+test("links that have expired are asked for anew; replaced files are in the trash", async () => {
+	services.expireLinks();
+	await importAsset("Import Asset", "Rock Floor");
+	expect(readFileSync(join(assetFolder("rock_floor"), "Rock Floor_ao.jpg"))).toEqual(services.files.get("rock_ao_1k.jpg"));
+	const trash = readdirSync(join(editor.application.folder, "home/data/Trash/files"));
+	expect(trash).toContain("Rock Floor.material");
+	expect(trash).not.toContain("editor_preview.png");
+});
+
+test("a sky lights as its source does, and models stand dressed in the scene", async () => {
+	await search("Poly Haven", "HDRIs", "");
+	await editor.click("Evening Sky");
+	await editor.sees("Bo, Cleo");
+	await importAsset("Import as Env");
+	await choose("Format", "EXR");
+	await importAsset("Import as Env");
+	await importAsset("Import Asset");
+	await choose("Format", "HDR");
+	await importAsset("Import Asset");
+	await editor.click("Open Folder");
+	const browser = new AssetsBrowser(editor);
+	expect(await browser.names()).toEqual([
+		"editor_preview.png",
+		"evening_sky.exr",
+		"evening_sky.exr.env",
+		"evening_sky.hdr",
+		"evening_sky.hdr.env",
+	]);
+	const dialog = editor.page.getByRole("alertdialog");
+	const colors: number[][] = [];
+	for (const name of ["evening_sky.hdr", "evening_sky.hdr.env", "evening_sky.exr.env"]) {
+		await browser.cell(name).dblclick();
+		await dialog.getByRole("progressbar").waitFor({ state: "detached" });
+		await expect.poll(async () => (await readMiddle(await dialog.locator("canvas").screenshot()))[0]!).toBeGreaterThan(20);
+		colors.push((await readMiddle(await dialog.locator("canvas").screenshot())).map((value) => Math.round(value / 8)));
+		await editor.screenshot(`marketplace-${name}`);
+		await editor.click("Continue");
+	}
+	expect(colors[1]).toEqual(colors[0]);
+	expect(colors[2]).toEqual(colors[0]);
+
+	await search("Poly Haven", "Models", "armchair");
+	await editor.click("Armchair");
+	await importAsset("Import Asset");
+	const viewport = await Viewport.of(editor);
+	await viewport.dropAssets([0, 0, 0], join(assetFolder("armchair"), "armchair.gltf"));
+	const countDressed = () =>
+		viewport.editor.evaluate(
+			({ layout }) => layout.preview.scene!.textures.filter(({ name }) => name.endsWith("armchair/textures/armchair_diff.png")).length,
+		);
+	await expect.poll(countDressed).toBeGreaterThan(0);
+	await viewport.drawn(10);
+	await editor.screenshot("marketplace-armchair");
+});
+
+test("pages turn there and back, and only the newest search shows", async () => {
+	await search("Poly Haven", "Models", "chair");
+	await editor.sees("20 results on page 1");
+	await editor.click("Next");
+	await editor.sees("20 results on page 2");
+	await editor.click("Next");
+	await editor.sees("11 results on page 3");
+	expect(await editor.page.getByRole("button", { name: "Next" }).isDisabled()).toBe(true);
+	services.spoil("/assets", 500);
+	await editor.click("Previous");
+	await editor.sees(/Marketplace search failed: Poly Haven can't be asked: 127.0.0.1 answered 500/);
+	await editor.sees("11 results on page 3");
+	services.mend();
+	await editor.click("Previous");
+	await editor.sees("20 results on page 2");
+	await editor.click("Previous");
+	await editor.sees("20 results on page 1");
+	expect(await editor.page.getByRole("button", { name: "Previous" }).isDisabled()).toBe(true);
+
+	// The answer to this one comes when another service has answered already.
+	services.spoil("/assets", (response, content) => void setTimeout(() => response.end(content), 1500));
+	await editor.type("Search the marketplace", "arm");
+	await editor.sees("20 results on page 1");
+	await choose("Service", "Sketchfab");
+	await editor.type("Search the marketplace", "");
+	await editor.sees("Wooden Chair");
+	await editor.page.waitForTimeout(2000);
+	await editor.sees("2 results on page 1");
+	await editor.sees("Wooden Chair");
+});
+
+test("of many quick clicks the last one shows", async () => {
+	await search("Poly Haven", "Models", "chair ");
+	await editor.sees("Chair 9");
+	for (let index = 0; index < 10; index++) {
+		const answer = JSON.stringify({ name: `Chair ${index}`, description: `Number ${index}` });
+		services.spoil(`/info/chair_${index}`, (response) => void setTimeout(() => response.end(answer), 1500 - index * 100));
+		services.spoil(`/files/chair_${index}`, (response) => void response.end("{}"));
+	}
+	for (let index = 0; index < 10; index++) {
+		await editor.page.getByTestId("marketplace-grid").getByText(`Chair ${index}`, { exact: true }).click();
+	}
+	await editor.sees("Number 9");
+	await editor.page.waitForTimeout(1500);
+	expect(await editor.page.getByText(/^Number /).allTextContents()).toEqual(["Number 9"]);
+});
+
+test("downloads go where the user says, and outside the project only after he was asked", async () => {
+	const { application, page } = editor;
+	const outside = join(application.folder, "downloads");
+	mkdirSync(outside);
+	symlinkSync(outside, join(editor.projectFolder, "linked"));
+	await search("Poly Haven", "Textures", "rock");
+	await editor.click("Rock Floor");
+	await editor.sees("Worn stones.");
+	const setRoot = async (root: string) => {
+		await editor.click("Marketplace Settings");
+		await page.getByLabel("Download Path").fill(root);
+		const hint = await page.getByText(/^Assets will be downloaded to/).textContent();
+		await editor.screenshot("marketplace-settings");
+		await editor.click("Close");
+		return hint;
+	};
+	expect(await setRoot("more/../textures")).toContain("[ProjectRoot]/more/../textures/[Provider]/[AssetID]");
+	await importAsset();
+	expect(existsSync(join(editor.projectFolder, "textures/polyhaven/rock_floor/Rock Floor.material"))).toBe(true);
+
+	await setRoot("linked");
+	const refused = application.dialogs.answerNext(false);
+	await editor.click("Import Asset");
+	expect(await refused).toContain(outside);
+	await notice(/you have not allowed downloads there/).waitFor();
+	expect(readdirSync(outside)).toEqual([]);
+
+	expect(await setRoot(outside)).toContain(`${outside}/[Provider]/[AssetID]`);
+	const allowed = application.dialogs.answerNext(true);
+	await importAsset();
+	await allowed;
+	const material = JSON.parse(readFileSync(join(outside, "polyhaven/rock_floor/Rock Floor.material"), "utf8"));
+	expect(material.albedoTexture.name).toBe(join(outside, "polyhaven/rock_floor/Rock Floor_diffuse.jpg"));
+	// Nobody is asked again.
+	await setRoot("linked");
+	await importAsset();
+	await setRoot("");
 });
 
 test("the tab closes and comes back by its menu", async () => {
@@ -74,5 +274,35 @@ test("the tab closes and comes back by its menu", async () => {
 	await editor.click("Views");
 	await editor.page.getByRole("menuitemcheckbox", { name: "Marketplace", checked: false }).click();
 	await expect.poll(() => tab.count()).toBe(1);
-	expect(existsSync(join(editor.projectFolder, "assets/polyhaven/rock_floor"))).toBe(true);
+	await tab.locator(".flexlayout__tab_button_trailing").click();
+	await expect.poll(() => tab.count()).toBe(0);
+	await editor.click("Views");
+	await editor.page.getByRole("menuitemcheckbox", { name: "Marketplace", checked: false }).click();
+	await expect.poll(() => tab.count()).toBe(1);
+});
+
+test("after a kill in the middle of an import, the next opening finds the project as it was", async () => {
+	await search("Poly Haven", "Textures", "rock");
+	await editor.click("Rock Floor");
+	await editor.sees("Worn stones.");
+	const before = readFolder(assetFolder(""));
+	await choose("Quality", "2K");
+	services.spoil("/files/rock_nor_2k.jpg", "silent in the middle");
+	await editor.click("Import Asset");
+	await expect.poll(() => readdirSync(assetFolder("")).filter((name) => name.startsWith("."))).toHaveLength(1);
+	editor.application.process.kill("SIGKILL");
+	await editor.application.stop();
+	const asked = services.requests.length;
+	await editor.application.start({ args: [editor.projectFile], env: services.environment });
+	editor = await editor.application.editor(editor.projectFile);
+	await editor.sees("Scene loaded and editor is ready.");
+	await expect.poll(() => readFolder(assetFolder(""))).toEqual(before);
+	expect(services.requests.length, "the tab is there, and nobody has looked at it").toBe(asked);
+	const viewport = await Viewport.of(editor);
+	const getName = () => viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getMeshByName("New Sphere")?.material?.name);
+	expect(await getName()).toBe("Rock Floor");
+	await editor.select("New Sphere");
+	await editor.keys("f");
+	await viewport.drawn(10);
+	await editor.screenshot("marketplace-reopened");
 });

@@ -5,11 +5,11 @@ import { useFileThumbnail } from "../editor/fields/texture/thumbnails.ts";
 import type { Editor } from "../editor/main.tsx";
 import { reloadTextures } from "../project/reload/textures.ts";
 import { getPowerOfTwoUntil } from "../tools/maths/power-of-two.ts";
+import { runWebTask } from "../tools/web-thread.ts";
 import { EXRIcon } from "../ui/icons.tsx";
 import type { MenuEntry } from "../ui/menu-groups.tsx";
 import { SpinnerUIComponent } from "../ui/spinner.tsx";
 import { toast } from "../ui/toaster.tsx";
-import { encodeEnvironment } from "./encode-environment.ts";
 import { isAsset } from "./index.ts";
 import { inspectFile } from "./inspect.ts";
 import type { AssetKind, AssetProps, AssetReload } from "./kind.ts";
@@ -103,11 +103,9 @@ async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
 
 export const panorama: AssetKind = {
 	Picture: pictureOfConvertible(icon(Sun)),
-	getMenu: ({ editor }) => [[{ text: "Convert to .env", run: () => convertSelected(editor, "panorama", (path) => convert(editor, path)) }]],
+	getMenu: ({ editor }) => [
+		[{ text: "Convert to .env", run: () => convertSelected(editor, "panorama", (path) => runWebTask("convertPanorama", path)) }],
+	],
 	apply: applyTextureAssetToObject,
 	open: (_, path) => openEnvViewer(path),
 };
-
-async function convert({ layout: { preview } }: Editor, path: string): Promise<void> {
-	await files.write(`${path}.env`, new Uint8Array(await encodeEnvironment(preview.scene!, path)));
-}

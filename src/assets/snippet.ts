@@ -1,7 +1,8 @@
 import { application } from "desktop-shell/page";
 import { Material, type PlainRecord, type Scene, Tools } from "korvale";
-import { download } from "../tools/download.ts";
+import { isRecord } from "../kinds/files/unread-values.ts";
 import { UniqueNumber } from "../tools/tools.ts";
+import { askWeb } from "../tools/web-thread.ts";
 
 // Node materials that people share. Where they lie is a setting of the installation.
 
@@ -22,8 +23,8 @@ export function getSnippetAddress(service: string, id: string): string {
 }
 
 export async function loadSnippet(id: string): Promise<PlainRecord> {
-	const content = await download(getSnippetAddress(getService() ?? "", id));
-	return JSON.parse(new TextDecoder().decode(content));
+	const record = await askWeb("getJson", { url: getSnippetAddress(getService() ?? "", id) });
+	return isRecord(record) ? record : {};
 }
 
 /** A material of its own: others may have taken the same snippet. */

@@ -1,6 +1,8 @@
 import { application, currentWindow, paths } from "desktop-shell/page";
 import { Component } from "react";
 import { createRoot } from "react-dom/client";
+import { clearInterruptedImports } from "../marketplace/import-asset.ts";
+import { getProviders } from "../marketplace/registry.ts";
 import { removeAgentData } from "../project/agent-data.ts";
 import { exportProject } from "../project/export/export.ts";
 import { loadProject } from "../project/load/project.ts";
@@ -114,6 +116,9 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		void removeAgentData(projectPath);
 		onProjectConfigurationChangedObservable.notify(projectConfiguration);
 		await loadProject(this, projectPath);
+		clearInterruptedImports(projectPath, getProviders()).catch((error) =>
+			this.layout.console.error(`What an interrupted import has left can't be removed: ${reasonOf(error)}`),
+		);
 	}
 
 	/** The agent in a hidden panel goes on working. */

@@ -1,4 +1,5 @@
 import { currentWindow, files, paths } from "desktop-shell/page";
+import { endImports } from "../marketplace/import-asset.ts";
 import { waitForRunningExport } from "../project/export/export.ts";
 import { stopProjectDevProcess } from "../project/run-project.tsx";
 import { waitForRunningSave } from "../project/save/save.ts";
@@ -35,6 +36,7 @@ export async function openProjectFile(editor: EditorWindow, path: string): Promi
 		throw new Error(`${path} is open in another window. Two windows would save over each other's work.`);
 	}
 	// What belongs to the old project must not reach into the new one.
+	await endImports();
 	clearUndoRedo();
 	closeTabsWithWork(editor);
 	stopProjectDevProcess();

@@ -6,10 +6,11 @@ import type { Application } from "./application.ts";
 import { findExecutable } from "./assistant/search.ts";
 import { endAgentSession, prepareAgent } from "./assistant/sessions.ts";
 import { closeDashboard, openDashboard } from "./dashboard.ts";
+import { allowDownloads } from "./download-folders.ts";
 import { setupEditorMenu } from "./editor-menu.ts";
 import { openProject, replaceProject } from "./projects.ts";
 import { quitApplication } from "./quit.ts";
-import { startSignInListener } from "./sign-in.ts";
+import { endSignIn, startSignInListener } from "./sign-in.ts";
 import { sendUsageHook } from "./usage-hooks.ts";
 import { answerClosing, noteHearing, noteKeepingWork } from "./windows/close-question.ts";
 import { createCustomWindow } from "./windows/custom-window.ts";
@@ -55,6 +56,7 @@ export function answerRequests(application: Application): void {
 				await closeDashboard(application);
 			}
 		},
+		"main:sign-in-ended": (_sender, problem) => endSignIn(problem),
 		"main:open-window": (sender, modulePath, options) => createCustomWindow(application, modulePath, options, sender),
 	};
 	const replies: Replies = {
@@ -70,6 +72,7 @@ export function answerRequests(application: Application): void {
 		"main:prepare-agent": (sender, request) => prepareAgent(application, sender, request),
 		"main:end-agent": (sender) => endAgentSession(sender),
 		"main:start-sign-in-listener": (sender) => startSignInListener(sender),
+		"main:allow-downloads": (sender, folder, mayAsk) => allowDownloads(application, sender, folder, mayAsk),
 	};
 	for (const [name, answer] of Object.entries({ ...answers, ...replies })) {
 		shell.handle(name, answer);

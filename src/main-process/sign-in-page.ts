@@ -1,4 +1,7 @@
-/** What the browser shows after a sign-in. Its own address holds the answer, which it hands over before it closes itself. */
+/**
+ * What the browser shows after a sign-in. Its own address holds the answer, which it hands over before it closes itself. Only when
+ * nobody takes it there, the application's own kind of address brings it: that one stands in a command line.
+ */
 export const callbackPage = `<!doctype html>
 <html lang="en">
 	<head>
@@ -14,19 +17,31 @@ export const callbackPage = `<!doctype html>
 		</style>
 	</head>
 	<body>
-		<h1>Authentication Successful</h1>
-		<p>Redirecting back to Korvale Editor...</p>
-		<small>If nothing happens, use the link below.</small>
-		<a id="link">Open Korvale Editor</a>
+		<h1>Signing in...</h1>
+		<p></p>
+		<div hidden>
+			<small>If nothing happens, use the link below.</small>
+			<a>Open Korvale Editor</a>
+		</div>
 		<script>
-			const address = "korvale-editor://oauth" + location.hash;
-			document.getElementById("link").href = address;
-			fetch(location.pathname, { method: "POST", body: location.hash })
-				.then((answer) => {
-					if (!answer.ok) throw new Error();
-				})
-				.catch(() => location.assign(address));
-			setTimeout(() => window.close(), 1500);
+			const show = (title, text) => {
+				document.querySelector("h1").textContent = title;
+				document.querySelector("p").textContent = text;
+			};
+			const succeed = () => {
+				show("Authentication Successful", "Redirecting back to Korvale Editor...");
+				setTimeout(() => window.close(), 1500);
+			};
+			fetch(location.pathname, { method: "POST", body: location.hash || "#" })
+				.then((answer) => (answer.ok ? answer.json() : Promise.reject()))
+				.then(({ problem }) => (problem === null ? succeed() : show("Authentication Failed", problem)))
+				.catch(() => {
+					const address = "korvale-editor://oauth" + location.hash;
+					document.querySelector("div").hidden = false;
+					document.querySelector("a").href = address;
+					show("Redirecting back to Korvale Editor...", "");
+					location.assign(address);
+				});
 		</script>
 	</body>
 </html>

@@ -3,7 +3,7 @@ import { request } from "node:http";
 import { createServer } from "node:net";
 import type { ShellWindow } from "desktop-shell/main";
 import { expect, test, vi } from "vitest";
-import { deliverSchemeAddress, startSignInListener } from "./sign-in.ts";
+import { deliverSchemeAddress, endSignIn, startSignInListener } from "./sign-in.ts";
 
 function createWindow() {
 	const window = { closed: false, send: vi.fn(), restore: vi.fn(), focus: vi.fn() };
@@ -64,7 +64,10 @@ test("the answer of a sign-in reaches the window that asked last, once, and nobo
 
 	const page = await call({ path: "/sketchfab/callback?state=1" });
 	expect(page).toMatchObject({ status: 200, text: expect.stringContaining("Authentication Successful") });
-	expect(await call({ method: "POST", headers: { origin }, body: "#access_token=secret&state=1" })).toMatchObject({ status: 204 });
+	last.send.mockImplementation(() => endSignIn("wrong state"));
+	const bring = () => call({ method: "POST", headers: { origin }, body: "#access_token=secret&state=1" });
+	expect(await bring()).toMatchObject({ status: 200, text: '{"problem":"wrong state"}' });
+	expect((await bring()).text, "nobody waits for a second one").toContain("No window");
 	expect(last.send.mock.calls).toEqual([["sign-in:callback", "korvale-editor://oauth#access_token=secret&state=1"]]);
 	await vi.waitFor(() => expect(last.focus).toHaveBeenCalled());
 	// It would take a maximized window its size.

@@ -10,10 +10,14 @@ const port = 9542;
 const callbackPath = "/sketchfab/callback";
 const acceptedHosts = ["localhost", "127.0.0.1", "[::1]"].map((name) => `${name}:${port}`);
 const longestFragment = 16_384;
+/** Milliseconds. A window answers at once, unless it stands still. */
+const patience = 5000;
 
 let requester: ShellWindow | undefined;
 let server: ReturnType<typeof listenOnLoopback> | undefined;
 let stopTimer: NodeJS.Timeout | undefined;
+/** Hears what the window has made of the answer. */
+let tellOutcome = (_problem: string | null) => {};
 
 /** Fails when the port can't be had. */
 export async function startSignInListener(sender: ShellWindow): Promise<void> {
@@ -67,16 +71,32 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
 			return;
 		}
 		const fragment = await readText(request);
-		response.writeHead(fragment === null ? 413 : 204).end();
-		if (fragment?.startsWith("#")) {
-			await deliverSchemeAddress(`korvale-editor://oauth${fragment}`);
+		if (!fragment?.startsWith("#")) {
+			response.writeHead(fragment === null ? 413 : 400).end();
+			return;
 		}
+		// The page waits for the outcome.
+		clearTimeout(stopTimer);
+		const problem = await deliverAnswer(`korvale-editor://oauth${fragment}`);
+		response.writeHead(200, { "Content-Type": "application/json" }).end(JSON.stringify({ problem }));
+		stopTimer = setTimeout(stopSignInListener, 2000);
 		return;
 	}
 	response.writeHead(200, { "Content-Type": "text/html" }).end(callbackPage);
 	clearTimeout(stopTimer);
 	stopTimer = setTimeout(stopSignInListener, 2000);
 }
+
+/** Null when somebody is signed in by it. */
+async function deliverAnswer(address: string): Promise<string | null> {
+	const outcome = new Promise<string | null>((resolve) => {
+		tellOutcome = resolve;
+		setTimeout(() => resolve("Korvale Editor doesn't answer."), patience).unref();
+	});
+	return (await deliverSchemeAddress(address)) ? outcome : "No window of Korvale Editor waits for this answer.";
+}
+
+export const endSignIn = (problem: string | null): void => tellOutcome(problem);
 
 async function readText(request: IncomingMessage): Promise<string | null> {
 	let text = "";
@@ -91,16 +111,17 @@ async function readText(request: IncomingMessage): Promise<string | null> {
 
 /**
  * Hands an address of the application's scheme to the window that waits for it, once. Never logged, never to another
- * window: it holds an access token.
+ * window: it holds an access token. Answers whether there is one.
  */
-export async function deliverSchemeAddress(address: string): Promise<void> {
+export async function deliverSchemeAddress(address: string): Promise<boolean> {
 	const window = requester;
 	if (!window || window.closed) {
-		return;
+		return false;
 	}
 	requester = undefined;
 	window.send("sign-in:callback", address);
 	if (address.includes("oauth")) {
 		await window.focus();
 	}
+	return true;
 }

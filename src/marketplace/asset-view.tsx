@@ -1,6 +1,6 @@
 import { files, system } from "desktop-shell/page";
 import { FolderOpen } from "lucide-react";
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import type { Editor } from "../editor/main.tsx";
 import { reasonOf } from "../tools/reason.ts";
 import { Badge } from "../ui/badge.tsx";
@@ -8,10 +8,9 @@ import { Button } from "../ui/button.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../ui/select.tsx";
 import { SpinnerUIComponent } from "../ui/spinner.tsx";
 import { toast } from "../ui/toaster.tsx";
-import { abortedMessage, getAssetDir } from "./import-asset.ts";
+import { getAssetDir } from "./download-root.ts";
 import { importWithNotices } from "./import-with-notices.tsx";
-import type { MarketplaceProvider } from "./provider.ts";
-import { SketchfabProvider } from "./providers/sketchfab.ts";
+import { abortedMessage, type MarketplaceProvider } from "./provider.ts";
 import type { MarketplaceAsset } from "./records.ts";
 import { WebPicture } from "./web-picture.tsx";
 
@@ -22,7 +21,6 @@ export class MarketplaceAssetInspectorObject {
 	constructor(
 		readonly asset: MarketplaceAsset,
 		readonly provider: MarketplaceProvider,
-		readonly search: (query: string) => void,
 	) {}
 }
 
@@ -36,13 +34,13 @@ export const MarketplaceAssetView = ({ editor, object }: ViewProps) => (
 	<AssetDetails key={`${object.provider.id} ${object.asset.id}`} editor={editor} object={object} />
 );
 
-function AssetDetails({ editor, object: { asset, provider, search } }: ViewProps) {
+function AssetDetails({ editor, object: { asset, provider } }: ViewProps) {
 	const [details, setDetails] = useState<MarketplaceAsset | null>(null);
 	const [isLoading, setLoading] = useState(true);
 	const [choice, setChoice] = useState<{ quality: string; type: string } | null>(null);
 	const [isImporting, setImporting] = useState(false);
 	const [folder, setFolder] = useState<string | null>(null);
-	const { console: panel, preview } = editor.layout;
+	const { console: panel } = editor.layout;
 	const { projectPath } = editor.state;
 
 	const findFolder = async () => {
@@ -62,6 +60,9 @@ function AssetDetails({ editor, object: { asset, provider, search } }: ViewProps
 					const [[quality, types] = []] = Object.entries(loaded.downloadOptions ?? {});
 					setDetails(loaded);
 					setChoice(quality && types ? { quality, type: Object.keys(types)[0]! } : null);
+					if (loaded.problem) {
+						panel.error(loaded.problem);
+					}
 				}
 			} catch (error) {
 				if (own === turn) {
@@ -96,10 +97,8 @@ function AssetDetails({ editor, object: { asset, provider, search } }: ViewProps
 		}
 		setImporting(true);
 		try {
-			const place = { projectPath: projectPath ?? "", scene: preview.scene!, warn: (text: string) => panel.warn(text) };
-			await importWithNotices(provider, details, { ...choice, asEnvironment }, place);
+			await importWithNotices(editor, provider, details, { ...choice, asEnvironment });
 			panel.log(`Imported ${details.name} from ${provider.title}`);
-			void editor.layout.assets.refresh();
 		} catch (error) {
 			if (reasonOf(error) !== abortedMessage) {
 				panel.error(`Import failed: ${reasonOf(error)}`);
@@ -132,7 +131,7 @@ function AssetDetails({ editor, object: { asset, provider, search } }: ViewProps
 	return (
 		<article aria-label={details.name} className="flex flex-col gap-3 p-2">
 			<h3 className="text-center text-lg font-semibold">{details.name}</h3>
-			{thumbnailUrl && <WebPicture url={thumbnailUrl} className="h-64 w-full" />}
+			{thumbnailUrl && <WebPicture url={thumbnailUrl} className="h-70 w-full shrink-0" />}
 			<div className="flex flex-col gap-2 rounded-md border p-2">
 				{qualities.length > 0 ? (
 					<>
@@ -165,7 +164,7 @@ function AssetDetails({ editor, object: { asset, provider, search } }: ViewProps
 								{marketplaceActionLabel ?? "Open In Marketplace"}
 							</Button>
 						)}
-						{provider instanceof SketchfabProvider && !provider.isAuthenticated && <SignInButton provider={provider} />}
+						{marketplaceUrl && !provider.isAuthenticated && <SignInButton provider={provider}>Login to {provider.title}</SignInButton>}
 					</div>
 				)}
 				{folder && (
@@ -185,7 +184,7 @@ function AssetDetails({ editor, object: { asset, provider, search } }: ViewProps
 					<div>
 						<dt>Author</dt>
 						<dd>
-							<Button variant="link" className="px-0" onClick={() => search(author)}>
+							<Button variant="link" className="px-0" onClick={() => editor.layout.marketplace?.setSearchQuery(author)}>
 								{author}
 							</Button>
 						</dd>
@@ -220,11 +219,15 @@ function AssetDetails({ editor, object: { asset, provider, search } }: ViewProps
 	);
 }
 
-export function SignInButton({ provider }: { provider: SketchfabProvider }) {
-	const signIn = () => provider.login().catch((error) => toast.error("Signing in doesn't work", { description: reasonOf(error) }));
+/** Nothing for a service that wants nobody to sign in. */
+export function SignInButton({ provider, children }: { provider: MarketplaceProvider; children: ReactNode }) {
+	if (!provider.login) {
+		return null;
+	}
+	const signIn = () => provider.login!().catch((error) => toast.error("Signing in doesn't work", { description: reasonOf(error) }));
 	return (
 		<Button variant="secondary" className="flex-1" onClick={signIn}>
-			Login to {provider.title}
+			{children}
 		</Button>
 	);
 }

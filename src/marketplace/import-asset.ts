@@ -1,23 +1,15 @@
-import { digests, files, paths, system } from "desktop-shell/page";
-import type { Scene } from "korvale";
-import { encodeEnvironment } from "../assets/encode-environment.ts";
+import { files, paths, system } from "desktop-shell/page";
+import type { EditorWindow } from "../editor/editor-window.ts";
+import { reasonOf } from "../tools/reason.ts";
+import { noteWriting } from "../tools/running-writes.ts";
+import type { Staging } from "../tools/web.ts";
+import { RefusedError, runWebTask, WebThread } from "../tools/web-thread.ts";
+import { askMainProcess } from "../tools/window-messages.ts";
 import { isAssetId } from "./answers.ts";
+import { getAssetDir, getRootFolder } from "./download-root.ts";
 import { makeMaterial } from "./make-material.ts";
-import type { MarketplaceProvider } from "./provider.ts";
+import { abortedMessage, type MarketplaceProvider } from "./provider.ts";
 import type { MarketplaceAsset, MarketplaceDownloadFile } from "./records.ts";
-import { askWeb } from "./web-thread.ts";
-
-export const abortedMessage = "Download aborted by user.";
-
-export const rootKey = (projectPath: string) => (projectPath ? `marketplace-download-${projectPath}` : "marketplace-download-path");
-export const getDownloadRoot = (projectPath: string): string => localStorage.getItem(rootKey(projectPath)) || "assets";
-
-/** Where the files of an asset lie. */
-export function getAssetDir({ id }: MarketplaceProvider, assetId: string, projectPath: string): string {
-	const root = getDownloadRoot(projectPath);
-	const folder = paths.isAbsolute(root) ? root : paths.join(paths.dirname(projectPath), root);
-	return paths.normalize(paths.join(folder, id, assetId));
-}
 
 export interface ImportChoice {
 	quality: string;
@@ -26,105 +18,127 @@ export interface ImportChoice {
 	asEnvironment?: boolean;
 }
 
-export interface ImportPlace {
-	projectPath: string;
-	/** Its engine converts panoramas. */
-	scene: Scene;
-	warn(text: string): void;
-}
+const running = new Map<AbortController, Promise<void>>();
 
-/**
- * Brings the chosen files of an asset into the project. Until all of it is there, everything lies in a folder beside: a failure
- * takes nothing of an earlier import along.
- */
-export async function downloadAndImport(
+/** Brings the chosen files of an asset into the project: all of them, or none. */
+export function downloadAndImport(
+	editor: EditorWindow,
 	provider: MarketplaceProvider,
 	asset: MarketplaceAsset,
-	{ quality, type, asEnvironment = false }: ImportChoice,
-	place: ImportPlace,
+	choice: ImportChoice,
 ): Promise<void> {
-	const { projectPath } = place;
-	if (!projectPath) {
-		throw new Error("Cannot download assets: no project is currently open.");
-	}
-	if (provider.downloads.has(asset.id)) {
-		throw new Error("Download already in progress for this asset.");
-	}
-	const list = provider.getFilesToDownload(asset, quality, type).filter(({ url, path }) => url && path);
-	if (list.length === 0) {
-		throw new Error(`No downloadable files are available for '${asset.name}' with ${quality}/${type}.`);
-	}
-	const folder = getAssetDir(provider, asset.id, projectPath);
-	const escaping = list.find(({ path }) => paths.isAbsolute(path) || !paths.join(folder, path).startsWith(`${folder}/`));
-	if (!isAssetId(asset.id) || escaping) {
-		throw new Error(`"${escaping?.path ?? asset.id}" can't be the name of a file here.`);
-	}
+	const { id } = asset;
 	const controller = new AbortController();
-	provider.downloads.set(asset.id, controller);
-	const work = new Import(
-		provider,
-		asset,
-		list,
-		controller.signal,
-		paths.join(paths.dirname(folder), `.${asset.id}-${crypto.randomUUID()}`),
-	);
-	try {
-		await work.run(folder, asEnvironment, place);
-	} finally {
-		provider.downloads.delete(asset.id);
-		await work.close();
+	const run = async () => {
+		const work = new Import(editor, provider, asset, choice, controller.signal);
+		if (provider.downloads.has(id)) {
+			throw new Error("Download already in progress for this asset.");
+		}
+		work.check();
+		provider.downloads.set(id, controller);
+		await work.run().finally(() => provider.downloads.delete(id));
+	};
+	const result = run().finally(() => running.delete(controller));
+	running.set(controller, result);
+	return result;
+}
+
+/** Another project takes the place of this one. Resolves when nothing of it is written any more. */
+export async function endImports(): Promise<void> {
+	for (const controller of running.keys()) {
+		controller.abort(new Error(abortedMessage));
 	}
+	await Promise.allSettled(running.values());
 }
 
 class Import {
+	private readonly _thread = new WebThread();
+	private readonly _projectPath: string;
+	/** Everything gathers in a hidden folder beside the asset's own, on the same disk. */
+	private readonly _place: Staging;
+	private readonly _folder: string;
+	private _files: MarketplaceDownloadFile[];
+	private _isRenewed = false;
+
 	constructor(
+		private readonly _editor: EditorWindow,
 		private readonly _provider: MarketplaceProvider,
 		private readonly _asset: MarketplaceAsset,
-		private readonly _files: readonly MarketplaceDownloadFile[],
+		private readonly _choice: ImportChoice,
 		private readonly _signal: AbortSignal,
-		/** Beside the asset's own folder, on the same disk. */
-		private readonly _folder: string,
-	) {}
+	) {
+		this._projectPath = _editor.state.projectPath ?? "";
+		const target = getAssetDir(_provider, _asset.id, this._projectPath);
+		this._place = { staging: paths.join(paths.dirname(target), nameStaging(_asset.id)), target };
+		this._folder = paths.join(this._place.staging, "files");
+		this._files = this._listFiles(_asset);
+	}
 
-	async run(target: string, asEnvironment: boolean, { scene, projectPath, warn }: ImportPlace): Promise<void> {
-		await files.createFolder(this._folder);
-		await this._loadPicture(warn);
+	private _listFiles(asset: MarketplaceAsset): MarketplaceDownloadFile[] {
+		const { quality, type } = this._choice;
+		return this._provider.getFilesToDownload(asset, quality, type).filter(({ url, path }) => url && path);
+	}
+
+	/** Fails before anything is written. */
+	check(): void {
+		const { name, id } = this._asset;
+		if (!this._projectPath) {
+			throw new Error("Cannot download assets: no project is currently open.");
+		}
+		if (this._files.length === 0) {
+			throw new Error(`No downloadable files are available for '${name}' with ${this._choice.quality}/${this._choice.type}.`);
+		}
+		const isInside = (path: string) => !paths.isAbsolute(path) && paths.join(this._folder, path).startsWith(`${this._folder}/`);
+		const refused = isAssetId(id) ? this._files.find(({ path }) => !isInside(path))?.path : id;
+		if (refused !== undefined) {
+			throw new Error(`"${refused}" can't be the name of a file here.`);
+		}
+	}
+
+	async run(): Promise<void> {
+		const root = getRootFolder(this._projectPath);
+		if (!(await askMainProcess("main:allow-downloads", root, true))) {
+			throw new Error(`"${root}" lies outside the project, and you have not allowed downloads there.`);
+		}
+		await navigator.locks.request(lockOf(this._place.staging), async () => {
+			try {
+				await this._build();
+			} finally {
+				await this._close();
+			}
+		});
+	}
+
+	private async _build(): Promise<void> {
+		await this._loadPicture();
 		await this._loadFiles();
 		await this._unpack();
-		if (asEnvironment) {
+		if (this._choice.asEnvironment) {
 			this._tell({ progress: 100, extraStatus: "Converting to Environment..." });
-			await this._convertPanoramas(scene);
+			await this._convertPanoramas();
 		} else {
-			this._tell({ extraStatus: "Converting to Material..." });
-			const root = `${paths.dirname(projectPath)}/`;
-			const place = { folder: this._folder, target: target.startsWith(root) ? target.slice(root.length) : target };
-			await makeMaterial(this._asset.name, [...(await files.listTree(this._folder)).keys()], place).catch((error) =>
-				console.error("[Marketplace] Failed to auto-create material", error),
-			);
+			await this._makeMaterial();
 		}
 		this._signal.throwIfAborted();
-		await this._moveTo(target);
+		await this._move();
 	}
 
 	private _tell(progress: Parameters<MarketplaceProvider["tellProgress"]>[1]): void {
 		this._provider.tellProgress(this._asset.id, progress);
 	}
 
-	private _load(file: MarketplaceDownloadFile, onLoaded?: (bytes: number) => void): Promise<void> {
-		const { url, md5, path } = file;
-		return askWeb({ kind: "download", url, md5, path: paths.join(this._folder, path) }, { signal: this._signal, onLoaded });
+	private _load({ url, md5, path }: MarketplaceDownloadFile, onLoaded?: (bytes: number) => void): Promise<number> {
+		return this._thread.ask("download", { url, md5, path: paths.join(this._folder, path) }, { signal: this._signal, onLoaded });
 	}
 
 	/** The folder wears it. */
-	private async _loadPicture(warn: (text: string) => void): Promise<void> {
-		const { name, thumbnailUrl } = this._asset;
-		const extension = /\.(png|jpg|jpeg)$/i.exec(thumbnailUrl ?? "")?.[0].toLowerCase();
-		if (thumbnailUrl && extension) {
+	private async _loadPicture(): Promise<void> {
+		const { name, thumbnailUrl = "" } = this._asset;
+		const extension = /\.(png|jpg|jpeg)$/i.exec(thumbnailUrl)?.[0].toLowerCase();
+		if (extension) {
 			await this._load({ url: thumbnailUrl, path: `editor_preview${extension}` }).catch((error) => {
-				if (this._signal.aborted) {
-					throw error;
-				}
-				warn(`Failed to download thumbnail for ${name}: ${error.message}`);
+				this._signal.throwIfAborted();
+				this._editor.layout.console.warn(`Failed to download thumbnail for ${name}: ${reasonOf(error)}`);
 			});
 		}
 	}
@@ -133,59 +147,123 @@ class Import {
 		const start = performance.now();
 		const stated = this._files.reduce((sum, { size = 0 }) => sum + size, 0);
 		let before = 0;
-		for (const file of this._files) {
-			let own = 0;
-			await this._load(file, (bytes) => {
-				own = bytes;
-				const loaded = before + bytes;
-				const seconds = (performance.now() - start) / 1000;
-				// Services don't always know how large their files are.
-				const total = Math.max(stated, loaded);
-				const progress = stated > 0 ? Math.min(100, Math.round((loaded / total) * 100)) : 0;
-				this._tell({ progress, loaded, total, speed: seconds > 0 ? loaded / seconds : 0 });
-			});
-			before += own;
+		const tell = (loaded: number) => {
+			const seconds = (performance.now() - start) / 1000;
+			// Services don't always know how large their files are.
+			const total = Math.max(stated, loaded);
+			const progress = stated > 0 ? Math.round((loaded / total) * 100) : 0;
+			this._tell({ progress, loaded, total, speed: seconds > 0 ? loaded / seconds : 0 });
+		};
+		for (const { path } of [...this._files]) {
+			before += await this._loadListed(path, (bytes) => tell(before + bytes));
+			tell(before);
+		}
+	}
+
+	/** Links to files are short-lived: one that is refused is asked for anew, once. */
+	private async _loadListed(path: string, onLoaded: (bytes: number) => void): Promise<number> {
+		const find = () => this._files.find((file) => file.path === path);
+		try {
+			return await this._load(find()!, onLoaded); // it comes from this list
+		} catch (error) {
+			if (!(error instanceof RefusedError) || this._isRenewed) {
+				throw new Error(`"${path}" can't be loaded: ${reasonOf(error)}`);
+			}
+			this._isRenewed = true;
+			this._files = this._listFiles(await this._provider.getAssetDetails(this._asset.id));
+			const renewed = find();
+			if (!renewed) {
+				throw new Error(`${this._provider.title} doesn't offer "${path}" any more.`);
+			}
+			return await this._load(renewed, onLoaded);
 		}
 	}
 
 	private async _unpack(): Promise<void> {
-		const archives = this._files.filter(({ extract }) => extract);
+		const archives = this._files.filter(({ extract }) => extract).map(({ path }) => paths.join(this._folder, path));
 		if (archives.length > 0) {
 			this._tell({ extraStatus: "Extracting Asset..." });
 		}
-		for (const { path } of archives) {
-			const archive = paths.join(this._folder, path);
-			await askWeb({ kind: "unzip", archive, folder: paths.dirname(archive) });
-			await files.remove(archive);
-		}
-	}
-
-	private async _convertPanoramas(scene: Scene): Promise<void> {
-		for (const { path } of this._files.filter(({ path }) => /\.(hdr|exr)$/.test(path))) {
-			const source = paths.join(this._folder, path);
-			await files.write(`${source}.env`, new Uint8Array(await encodeEnvironment(scene, source)));
-			await files.remove(source);
-		}
-	}
-
-	/** Files of an earlier import that get other bytes go to the trash first. */
-	private async _moveTo(target: string): Promise<void> {
-		for (const name of (await files.listTree(this._folder)).keys()) {
-			const [from, to] = [paths.join(this._folder, name), paths.join(target, name)];
-			await files.createFolder(paths.dirname(to));
-			if (await files.exists(to)) {
-				if ((await digests.ofFile(from)) === (await digests.ofFile(to))) {
-					continue;
-				}
-				if (!system.trash([to])) {
-					throw new Error(`"${to}" is of an earlier import and can't be moved to the trash.`);
-				}
+		for (const archive of archives) {
+			const count = await this._thread.ask("countEntries", archive);
+			const line = await this._editor.layout.console.progress(`Extracting ${count} files from ${archive}`);
+			try {
+				await this._thread.ask("unpack", archive, { signal: this._signal });
+				line.setState({ done: true, message: `Extracted ${count} files from ${archive}` });
+			} catch (error) {
+				line.setState({ error: true, message: `${archive} was not extracted` });
+				throw error;
 			}
-			await files.rename(from, to);
 		}
 	}
 
-	async close(): Promise<void> {
-		await files.removeTree(this._folder, paths.dirname(this._folder)).catch(() => {}); // it may never have been there
+	private async _convertPanoramas(): Promise<void> {
+		for (const { path } of this._files.filter(({ path }) => /\.(hdr|exr)$/.test(path))) {
+			const panorama = paths.join(this._folder, path);
+			await this._thread.ask("convertPanorama", panorama);
+			await files.remove(panorama);
+		}
+	}
+
+	private async _makeMaterial(): Promise<void> {
+		const root = `${paths.dirname(this._projectPath)}/`;
+		const { target } = this._place;
+		const place = { folder: this._folder, target: target.startsWith(root) ? target.slice(root.length) : target };
+		try {
+			const names = [...(await files.listTree(this._folder)).keys()];
+			const onBegin = () => this._tell({ extraStatus: "Converting to Material..." });
+			await makeMaterial(this._asset.name, names, place, this._thread, onBegin);
+		} catch (error) {
+			console.error("[Marketplace] Failed to auto-create material:", error);
+		}
+	}
+
+	/** Files of an earlier import that get other bytes go to the trash. */
+	private async _move(): Promise<void> {
+		const done = noteWriting();
+		try {
+			const replaced = await this._thread.ask("prepareMove", this._place);
+			if (replaced.length > 0 && !system.trash(replaced)) {
+				throw new Error("Files of an earlier import can't be moved to the trash, so they stay as they were.");
+			}
+			await this._thread.ask("move", this._place);
+		} finally {
+			done();
+		}
+	}
+
+	private async _close(): Promise<void> {
+		await this._thread.ask("clear", this._place).catch((error) => {
+			this._editor.layout.console.error(`"${this._place.staging}" can't be removed: ${reasonOf(error)}`);
+		});
+		this._thread.end();
+	}
+}
+
+// ── What a killed application has left ──
+
+const nameStaging = (assetId: string) => `.${assetId}-${crypto.randomUUID()}`;
+const stagingName = /^\.(.+)-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+
+/** Held while an import runs. The browser frees it with the page. */
+const lockOf = (staging: string) => `import ${staging}`;
+
+async function findLeftovers(folder: string): Promise<Staging[]> {
+	const entries = await files.list(folder).catch(() => []); // there may be none yet
+	return entries.flatMap(({ name, isFolder }) => {
+		const [, assetId] = (isFolder && stagingName.exec(name)) || [];
+		return assetId ? { staging: paths.join(folder, name), target: paths.join(folder, assetId) } : [];
+	});
+}
+
+/** Imports that ended with their page couldn't tidy up. */
+export async function clearInterruptedImports(projectPath: string, providers: readonly MarketplaceProvider[]): Promise<void> {
+	const root = getRootFolder(projectPath);
+	const found = (await Promise.all(providers.map(({ id }) => findLeftovers(paths.join(root, id))))).flat();
+	if (found.length === 0 || !(await askMainProcess("main:allow-downloads", root, false))) {
+		return;
+	}
+	for (const place of found) {
+		await navigator.locks.request(lockOf(place.staging), { ifAvailable: true }, (lock) => lock && runWebTask("clear", place));
 	}
 }

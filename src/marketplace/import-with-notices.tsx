@@ -1,16 +1,17 @@
+import type { Editor } from "../editor/main.tsx";
 import { reasonOf } from "../tools/reason.ts";
 import { toast } from "../ui/toaster.tsx";
-import { abortedMessage, downloadAndImport, type ImportChoice, type ImportPlace } from "./import-asset.ts";
+import { downloadAndImport, type ImportChoice } from "./import-asset.ts";
 import { ImportProgress } from "./import-progress.tsx";
-import type { MarketplaceProvider } from "./provider.ts";
+import { abortedMessage, type MarketplaceProvider } from "./provider.ts";
 import type { MarketplaceAsset } from "./records.ts";
 
 /** Imports an asset, and tells the user from the beginning to the end. Fails as the import does. */
 export async function importWithNotices(
+	editor: Editor,
 	provider: MarketplaceProvider,
 	asset: MarketplaceAsset,
 	choice: ImportChoice,
-	place: ImportPlace,
 ): Promise<void> {
 	const { id, name } = asset;
 	const isFirst = !provider.downloads.has(id);
@@ -20,8 +21,9 @@ export async function importWithNotices(
 	// The notice of an import that runs already stays.
 	const notice = isFirst ? { id } : {};
 	try {
-		await downloadAndImport(provider, asset, choice, place);
+		await downloadAndImport(editor, provider, asset, choice);
 		toast.success(`Successfully imported ${name}`, { ...notice, duration: 3000, dismissible: true });
+		void editor.layout.assets.refresh();
 	} catch (error) {
 		const reason = reasonOf(error);
 		if (reason === abortedMessage) {

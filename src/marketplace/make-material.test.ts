@@ -1,23 +1,36 @@
-import { mkdtempSync, readFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import sharp from "sharp";
+import sharp, { type Sharp } from "sharp";
 import { expect, test, vi } from "vitest";
+import { images } from "../../tests/support/file-shell.ts";
+import type { WebThread } from "../tools/web-thread.ts";
+import { packNormalParallax, packOrm } from "../tools/workers/pack-textures.ts";
 import { makeMaterial } from "./make-material.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
+/** Packs here what the application packs in a thread. */
+const packer = {
+	async ask(name: string, { to, ...maps }: Record<string, string>) {
+		const pack = name === "packOrm" ? packOrm(images, maps) : packNormalParallax(images, maps["normal"]!, maps["displacement"]!);
+		writeFileSync(to!, await pack);
+	},
+} as unknown as WebThread;
+
 /** Writes one-coloured maps of these names, and tells what the material made of them. */
-async function wear(maps: Record<string, string>, size = 4) {
+async function wear(maps: Record<string, string>, change: Record<string, (picture: Sharp) => Sharp> = {}) {
 	const folder = mkdtempSync(join(tmpdir(), "maps-"));
 	for (const [name, color] of Object.entries(maps)) {
-		const edge = name.includes("rough") ? size * 2 : size; // maps of a set may differ
-		await sharp({ create: { width: edge, height: edge, channels: 3, background: color } }).toFile(join(folder, name));
+		const edge = name.includes("rough") ? 8 : 4; // maps of a set may differ
+		const picture = sharp({ create: { width: edge, height: edge, channels: 3, background: color } });
+		await (change[name]?.(picture) ?? picture).toFile(join(folder, name));
 	}
-	await makeMaterial("Wall", Object.keys(maps), { folder, target: "assets/wall" });
-	const record = JSON.parse(readFileSync(join(folder, "Wall.material"), "utf8"));
+	await makeMaterial("Wall", Object.keys(maps), { folder, target: "assets/wall" }, packer, () => {});
+	const file = join(folder, "Wall.material");
+	const record = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
 	const pixel = async (file: string) => [...(await sharp(join(folder, file)).raw().toBuffer()).subarray(0, 4)];
-	return { record, pixel, name: (slot: string) => record[slot]?.name?.slice("assets/wall/".length) };
+	return { record, pixel, folder, name: (slot: string) => record[slot]?.name?.slice("assets/wall/".length) };
 }
 
 test("normals and heights share a picture, and so do occlusion, roughness and metal", async () => {
@@ -34,21 +47,53 @@ test("normals and heights share a picture, and so do occlusion, roughness and me
 	expect(record).toMatchObject({ useParallax: true, invertNormalMapY: true, useRoughnessFromMetallicTextureGreen: true });
 });
 
-test.each([
-	[
-		{ "w_color.png": "#fff", "w_arm.png": "#f80" },
-		{ albedoTexture: "w_color.png", metallicTexture: "w_arm.png" },
-	],
-	[{ "w_color.png": "#fff", "w_ao.png": "#888" }, { ambientTexture: "w_ao.png" }],
-	[
-		{ "w_normalgl.png": "#88f", "w_metalness.png": "#888" },
-		{ bumpTexture: "w_normalgl.png", metallicTexture: "w_metalness.png" },
-	],
-	[
-		{ "w_color.png": "#fff", "w_opacity.png": "#888", "w_emissive.png": "#111" },
-		{ opacityTexture: "w_opacity.png", emissiveTexture: "w_emissive.png" },
-	],
-])("%j", async (maps, slots) => {
-	const { name } = await wear(maps as Record<string, string>);
+const orm = { useAmbientOcclusionFromMetallicTextureRed: true, useRoughnessFromMetallicTextureGreen: true };
+
+test.each<[string[], Record<string, string>, object]>([
+	[["w_color.png", "w_arm.png"], { albedoTexture: "w_color.png", metallicTexture: "w_arm.png" }, orm],
+	[["w_color.png", "w_ao.png"], { ambientTexture: "w_ao.png" }, { metallic: 0, roughness: 1 }],
+	[["w_color.png", "w_rough.png"], { metallicTexture: "Wall_ORM.png" }, orm],
+	[["w_normalgl.png", "w_metalness.png"], { bumpTexture: "w_normalgl.png", metallicTexture: "w_metalness.png" }, { metallic: null }],
+	[["w_diff.png", "w_nor_dx.png"], { bumpTexture: "w_nor_dx.png" }, { invertNormalMapY: true, useParallax: false }],
+	[["w_diff.png", "w_NorMaLGL.png"], { bumpTexture: "w_NorMaLGL.png" }, { invertNormalMapY: false }],
+	[["w_color.png", "w_opacity.png"], { opacityTexture: "w_opacity.png" }, { transparencyMode: 2, useAlphaFromAlbedoTexture: false }],
+	[["w_color.png", "w_emissive.png"], { emissiveTexture: "w_emissive.png" }, { emissiveColor: [1, 1, 1] }],
+	[["w_color_old.png", "w_color.png"], { albedoTexture: "w_color.png" }, {}],
+	[["w_rough.png", "w_metal.png"], {}, {}],
+])("%j", async (names, slots, values) => {
+	const { name, record, folder } = await wear(Object.fromEntries(names.map((name) => [name, "#888"])));
 	expect(Object.fromEntries(Object.keys(slots).map((slot) => [slot, name(slot)]))).toEqual(slots);
+	expect(record).toMatchObject(values);
+	expect(existsSync(join(folder, "Wall.material"))).toBe(Object.keys(slots).length > 0);
+});
+
+test("maps of any kind are packed: of 16 bits, grey, with alpha", async () => {
+	const { pixel, name } = await wear(
+		{ "w_nor_gl.png": "#8080ff", "w_disp.png": "#404040", "w_rough.png": "#c0c0c0", "w_ao.png": "#a0a0a0" },
+		{
+			"w_nor_gl.png": (picture) => picture.ensureAlpha(0.5),
+			"w_disp.png": (picture) => picture.toColourspace("grey16").png(),
+			"w_rough.png": (picture) => picture.toColourspace("b-w"),
+			"w_ao.png": (picture) => picture.toColourspace("rgb16").png(),
+		},
+	);
+	const rounded = async (slot: string) => (await pixel(name(slot))).map((value) => Math.round(value / 4) * 4);
+	expect(await rounded("bumpTexture")).toEqual([0x80, 0x80, 0x100, 0x40]);
+	expect((await rounded("metallicTexture")).slice(0, 3)).toEqual([0xa0, 0xc0, 0]);
+});
+
+test("a damaged map costs only itself", async () => {
+	const log = vi.spyOn(console, "error").mockImplementation(() => {});
+	const folder = mkdtempSync(join(tmpdir(), "maps-"));
+	for (const name of ["w_diff.png", "w_nor_gl.png"]) {
+		await sharp({ create: { width: 4, height: 4, channels: 3, background: "#888" } }).toFile(join(folder, name));
+	}
+	for (const name of ["w_disp.png", "w_rough.png"]) {
+		writeFileSync(join(folder, name), "no picture");
+	}
+	const names = ["w_diff.png", "w_nor_gl.png", "w_disp.png", "w_rough.png"];
+	await makeMaterial("Wall", names, { folder, target: "assets/wall" }, packer, () => {});
+	const record = JSON.parse(readFileSync(join(folder, "Wall.material"), "utf8"));
+	expect(record).toMatchObject({ bumpTexture: { name: "assets/wall/w_nor_gl.png" }, metallicTexture: null, roughness: 1 });
+	expect(log).toHaveBeenCalledTimes(2);
 });

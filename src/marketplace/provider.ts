@@ -1,3 +1,4 @@
+import { readWebAddress } from "../tools/web.ts";
 import type {
 	MarketplaceAsset,
 	MarketplaceDownloadFile,
@@ -7,18 +8,23 @@ import type {
 	MarketplaceSearchResult,
 } from "./records.ts";
 
-/** How providers reach their services. */
-export interface Web {
-	getJson(url: string, headers?: Record<string, string>): Promise<unknown>;
-}
-
 type DownloadListener = (assetId: string, progress: MarketplaceDownloadProgress) => void;
 type SettingsListener = (id: string, value: unknown) => void;
 
-/** Where a provider keeps what the user has decided. */
-export interface SettingsStore {
-	read(providerId: string): Record<string, unknown>;
-	write(providerId: string, settings: Record<string, unknown>): void;
+/** What providers need of their window. Without one they are tried in Node. */
+export interface Surroundings {
+	getJson(url: string, headers?: Record<string, string>): Promise<unknown>;
+	/** Of the installation, by name, without a slash at their ends. */
+	addresses: Record<string, string>;
+	/** What the user has decided, by provider. */
+	settings: { read(providerId: string): Record<string, unknown>; write(providerId: string, settings: Record<string, unknown>): void };
+	signIn: {
+		/** How services know this application. */
+		clientIds: Record<string, string>;
+		/** Fails when nobody could hear the answer. */
+		listen(): Promise<void>;
+		openUrl(url: string): void;
+	};
 }
 
 /**
@@ -38,12 +44,7 @@ export abstract class MarketplaceProvider {
 	private readonly _settingsListeners: SettingsListener[] = [];
 	private _settings: Record<string, unknown> | null = null;
 
-	constructor(
-		protected readonly web: Web,
-		/** Without a slash at its end. */
-		protected readonly address: string,
-		private readonly _store: SettingsStore,
-	) {}
+	constructor(protected readonly surroundings: Surroundings) {}
 
 	/** Fails with what the user reads. */
 	abstract search(query: string, pageToken?: string, filters?: MarketplaceFilters): Promise<MarketplaceSearchResult>;
@@ -58,24 +59,64 @@ export abstract class MarketplaceProvider {
 		return Object.fromEntries(this.getSearchFilters().map(({ id, defaultValue }) => [id, defaultValue]));
 	}
 
-	protected url(path: string, query: Record<string, string | number | boolean | undefined> = {}): string {
+	// ── Signing in, where the service wants it ──
+
+	get isAuthenticated(): boolean {
+		return false;
+	}
+
+	/** The answer comes by `finishSignIn`. */
+	login?(): Promise<void>;
+	/** `address`: where the browser came back to. Fails with the reason. */
+	finishSignIn?(address: string): void;
+
+	// ── The service ──
+
+	protected async ask(
+		path: string,
+		query: Record<string, string | number | boolean | undefined> = {},
+		headers?: Record<string, string>,
+	): Promise<unknown> {
 		const given = Object.entries(query).filter((entry): entry is [string, string] => entry[1] !== undefined);
 		const text = new URLSearchParams(given).toString();
-		return `${this.address}${path}${text && `?${text}`}`;
+		try {
+			return await this.surroundings.getJson(`${this.surroundings.addresses[this.id] ?? ""}${path}${text && `?${text}`}`, headers);
+		} catch (error) {
+			throw new Error(`${this.title} can't be asked: ${(error as Error).message}`); // requests fail with nothing else
+		}
+	}
+
+	/** An address that an answer names. Nothing when it is none, or leads where this service has no business. */
+	protected readLink(value: unknown): string | undefined {
+		return (typeof value === "string" && readWebAddress(value, this.surroundings.addresses[this.id])?.href) || undefined;
 	}
 
 	// ── Settings ──
 
 	getSettings(): Record<string, unknown> {
-		this._settings ??= this._store.read(this.id);
+		this._settings ??= this.surroundings.settings.read(this.id);
 		return this._settings;
 	}
 
 	onSettingChanged(id: string, value: unknown): void {
 		this._settings = { ...this.getSettings(), [id]: value };
-		this._store.write(this.id, this._settings);
+		this.surroundings.settings.write(this.id, this._settings);
+		this._tellSetting(id);
+	}
+
+	/** Another window has changed them. */
+	readSettingsAnew(): void {
+		const before = this.getSettings();
+		this._settings = null;
+		const now = this.getSettings();
+		for (const id of Object.keys({ ...before, ...now }).filter((id) => before[id] !== now[id])) {
+			this._tellSetting(id);
+		}
+	}
+
+	private _tellSetting(id: string): void {
 		for (const listener of [...this._settingsListeners]) {
-			listener(id, value);
+			listener(id, this.getSettings()[id]);
 		}
 	}
 
@@ -97,10 +138,13 @@ export abstract class MarketplaceProvider {
 	}
 
 	abortDownload(assetId: string): void {
-		this.downloads.get(assetId)?.abort();
+		this.downloads.get(assetId)?.abort(new Error(abortedMessage));
 	}
 }
 
+export const abortedMessage = "Download aborted by user.";
+
+/** Answers how to leave. */
 function join<T>(list: T[], item: T): () => void {
 	list.push(item);
 	return () => {

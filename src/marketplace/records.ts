@@ -24,6 +24,8 @@ export interface MarketplaceAsset {
 	marketplaceUrl?: string | undefined;
 	marketplaceActionLabel?: string | undefined;
 	isDownloadable?: boolean | undefined;
+	/** Why something is missing from these details. */
+	problem?: string;
 	/** Quality → file type → what to load. */
 	downloadOptions?: Record<string, Record<string, MarketplaceDownloadOption>>;
 }

@@ -1,60 +1,94 @@
 import { application, secrets, system } from "desktop-shell/page";
+import { isRecord } from "../kinds/files/unread-values.ts";
 import { reasonOf } from "../tools/reason.ts";
-import { askMainProcess, onWindowMessage } from "../tools/window-messages.ts";
+import { askWeb } from "../tools/web-thread.ts";
+import { askMainProcess, onWindowMessage, sendToMainProcess } from "../tools/window-messages.ts";
 import { toast } from "../ui/toaster.tsx";
-import type { MarketplaceProvider, SettingsStore, Web } from "./provider.ts";
+import type { MarketplaceProvider, Surroundings } from "./provider.ts";
 import { AmbientCGProvider } from "./providers/ambientcg.ts";
 import { PolyHavenProvider } from "./providers/polyhaven.ts";
 import { SketchfabProvider } from "./providers/sketchfab.ts";
-import { askWeb } from "./web-thread.ts";
 
-const web: Web = { getJson: (url, headers) => askWeb({ kind: "json", url, headers }) };
+/** In the order in which the user chooses among them. */
+const classes = [AmbientCGProvider, PolyHavenProvider, SketchfabProvider];
 
+const storageKey = (providerId: string) => `marketplace-setting-${providerId}`;
 const secretName = (providerId: string) => `marketplace-${providerId}-token`;
 
-/** The token is a secret of the user: it lies in the system's protected storage, everything else in the window's. */
-const store: SettingsStore = {
+let channel: BroadcastChannel | null = null;
+/** All windows have the same settings. */
+const getNews = () => (channel ??= new BroadcastChannel("marketplace-settings"));
+
+function readStored(providerId: string): Record<string, unknown> {
+	try {
+		const stored: unknown = JSON.parse(localStorage.getItem(storageKey(providerId)) ?? "{}");
+		return isRecord(stored) ? stored : {};
+	} catch {
+		return {}; // damaged settings are none
+	}
+}
+
+/** The token is a secret of the user: it lies in the system's protected storage, everything else in the windows' own. */
+async function writeToken(providerId: string, token: unknown): Promise<void> {
+	const name = secretName(providerId);
+	try {
+		await (typeof token === "string" && token ? secrets.write(name, token) : secrets.remove(name));
+	} catch (error) {
+		toast.warning("The sign-in can't be kept", { description: reasonOf(error) });
+	}
+	getNews().postMessage(providerId);
+}
+
+const settings: Surroundings["settings"] = {
 	read(providerId) {
-		let settings: Record<string, unknown> = {};
-		try {
-			settings = JSON.parse(localStorage.getItem(`marketplace-setting-${providerId}`) ?? "{}") ?? {};
-		} catch {
-			// Damaged settings are none.
+		const { token: misplaced, ...others } = readStored(providerId);
+		if (misplaced !== undefined) {
+			settings.write(providerId, { ...others, token: misplaced });
 		}
-		const token = secrets.read(secretName(providerId));
-		return token ? { ...settings, token } : settings;
+		const token = misplaced ?? secrets.read(secretName(providerId));
+		return token ? { ...others, token } : others;
 	},
-	write(providerId, { token, ...settings }) {
-		localStorage.setItem(`marketplace-setting-${providerId}`, JSON.stringify(settings));
-		const name = secretName(providerId);
-		const done = typeof token === "string" && token !== "" ? secrets.write(name, token) : secrets.remove(name);
-		done.catch((error) => toast.warning("The sign-in can't be kept", { description: reasonOf(error) }));
+	write(providerId, { token, ...others }) {
+		localStorage.setItem(storageKey(providerId), JSON.stringify(others));
+		void writeToken(providerId, token);
 	},
 };
 
 let providers: readonly MarketplaceProvider[] | null = null;
 
+function createProviders(): readonly MarketplaceProvider[] {
+	const surroundings: Surroundings = {
+		getJson: (url, headers) => askWeb("getJson", { url, headers }),
+		addresses: JSON.parse(application.env["MARKETPLACES"] || "{}"),
+		settings,
+		signIn: {
+			clientIds: { sketchfab: application.env["SKETCHFAB_CLIENT_ID"] ?? "" },
+			listen: () => askMainProcess("main:start-sign-in-listener"),
+			openUrl: system.openUrl,
+		},
+	};
+	return classes.map((Provider) => new Provider(surroundings));
+}
+
+/** The browser's page waits to hear what came of it. */
+function finishSignIn(address: string): void {
+	try {
+		for (const provider of getProviders()) {
+			provider.finishSignIn?.(address);
+		}
+		sendToMainProcess("main:sign-in-ended", null);
+	} catch (error) {
+		toast.error("Nobody was signed in", { description: reasonOf(error) });
+		sendToMainProcess("main:sign-in-ended", reasonOf(error));
+	}
+}
+
 /** Those of this window, made when somebody first asks for them. */
 export function getProviders(): readonly MarketplaceProvider[] {
 	if (!providers) {
-		const addresses: Record<string, string> = JSON.parse(application.env["MARKETPLACES"] || "{}");
-		const sketchfab = new SketchfabProvider(web, addresses["sketchfab"] ?? "", store, {
-			clientId: application.env["SKETCHFAB_CLIENT_ID"] ?? "",
-			site: addresses["sketchfabSite"] ?? "",
-			window: { listen: () => askMainProcess("main:start-sign-in-listener"), openUrl: system.openUrl },
-		});
-		onWindowMessage("sign-in:callback", (address) => {
-			try {
-				sketchfab.finishSignIn(address);
-			} catch (error) {
-				toast.error("Nobody was signed in", { description: reasonOf(error) });
-			}
-		});
-		providers = [
-			new AmbientCGProvider(web, addresses["ambientcg"] ?? "", store),
-			new PolyHavenProvider(web, addresses["polyhaven"] ?? "", store, addresses["polyhavenPictures"] ?? ""),
-			sketchfab,
-		];
+		providers = createProviders();
+		onWindowMessage("sign-in:callback", finishSignIn);
+		getNews().onmessage = ({ data }) => providers!.find(({ id }) => id === data)?.readSettingsAnew();
 	}
 	return providers;
 }

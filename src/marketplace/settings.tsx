@@ -2,6 +2,7 @@ import { paths } from "desktop-shell/page";
 import { Check, FolderOpen, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { openSingleFolderDialog } from "../tools/dialog.ts";
+import { askMainProcess } from "../tools/window-messages.ts";
 import { AlertDialogCancel } from "../ui/alert-dialog.tsx";
 import { Button } from "../ui/button.tsx";
 import { Input } from "../ui/input.tsx";
@@ -9,9 +10,8 @@ import { Separator } from "../ui/separator.tsx";
 import { openLayer } from "../ui/show-dialog.tsx";
 import { useRedraw } from "../ui/use-redraw.ts";
 import { SignInButton } from "./asset-view.tsx";
-import { getDownloadRoot, rootKey } from "./import-asset.ts";
+import { getDownloadRoot, setDownloadRoot } from "./download-root.ts";
 import type { MarketplaceProvider } from "./provider.ts";
-import { SketchfabProvider } from "./providers/sketchfab.ts";
 
 export const openMarketplaceSettings = (providers: readonly MarketplaceProvider[], projectPath: string): unknown =>
 	openLayer(({ close }) => ({
@@ -35,7 +35,7 @@ function Settings({ providers, projectPath }: { providers: readonly MarketplaceP
 	}, [providers, redraw]);
 	const change = (root: string) => {
 		setRoot(root);
-		localStorage.setItem(rootKey(projectPath), root);
+		setDownloadRoot(projectPath, root);
 	};
 	const shown = root || "assets";
 	return (
@@ -53,6 +53,8 @@ function Settings({ providers, projectPath }: { providers: readonly MarketplaceP
 							const folder = openSingleFolderDialog("Select Download Path");
 							if (folder) {
 								change(folder);
+								// The choice lasts longer than this run.
+								void askMainProcess("main:allow-downloads", folder, false);
 							}
 						}}
 					>
@@ -65,7 +67,7 @@ function Settings({ providers, projectPath }: { providers: readonly MarketplaceP
 				{shown}/[Provider]/[AssetID]
 			</p>
 			{providers
-				.filter((provider) => provider instanceof SketchfabProvider)
+				.filter((provider) => provider.login)
 				.map((provider) => (
 					<section key={provider.id} className="flex flex-col gap-2">
 						<Separator />
@@ -80,7 +82,7 @@ function Settings({ providers, projectPath }: { providers: readonly MarketplaceP
 									Logout
 								</Button>
 							) : (
-								<SignInButton provider={provider} />
+								<SignInButton provider={provider}>Login with {provider.title}</SignInButton>
 							)}
 						</div>
 					</section>

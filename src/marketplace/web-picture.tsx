@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
+import { askWeb } from "../tools/web-thread.ts";
 import { cn } from "../ui/class-names.ts";
-import { askWeb } from "./web-thread.ts";
 
 /**
  * A picture of a service, loaded once it comes into view. The page itself asks no server: it may not, while nobody trusts the
@@ -13,7 +13,7 @@ export function WebPicture({ url, className }: { url: string; className: string 
 		const controller = new AbortController();
 		let loaded: string | undefined;
 		const load = async () => {
-			const bytes = await askWeb<Uint8Array<ArrayBuffer>>({ kind: "bytes", url }, { signal: controller.signal });
+			const bytes = await askWeb("getBytes", { url }, { signal: controller.signal });
 			if (!controller.signal.aborted) {
 				loaded = URL.createObjectURL(new Blob([bytes]));
 				setAddress(loaded);

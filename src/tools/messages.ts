@@ -43,6 +43,8 @@ export interface MainProcessMessages {
 	"main:asset-updated": [kind: string, data: unknown, path: string];
 	/** From the dashboard; `closeDashboard` closes it instead of only minimizing it. */
 	"main:open-project": [projectFile: string, closeDashboard: boolean];
+	/** What came of "sign-in:callback": nothing, or why nobody is signed in. */
+	"main:sign-in-ended": [problem: string | null];
 	/** One of the addresses in editor-windows.ts; anything else is ignored. */
 	"main:open-window": [modulePath: string, options: Record<string, unknown>];
 }
@@ -90,6 +92,12 @@ export interface MainProcessRequests {
 	 * else has the listener's port: he would receive the token, so don't open the browser then.
 	 */
 	"main:start-sign-in-listener": () => void;
+	/**
+	 * Lets the window write downloads into a folder, wherever it lies. Outside the project the user has chosen it in a dialog, or
+	 * is asked, once; `mayAsk` false only finds out. Project code can write into the page's storage, so the main process itself
+	 * remembers each yes.
+	 */
+	"main:allow-downloads": (folder: string, mayAsk: boolean) => boolean;
 }
 
 /** Main process → windows of any kind. */

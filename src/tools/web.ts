@@ -1,10 +1,70 @@
-/** What pages ask the thread for that reaches foreign servers. */
-export type WebTask =
-	| { kind: "bytes"; url: string; headers?: Record<string, string> | undefined }
-	| { kind: "json"; url: string; headers?: Record<string, string> | undefined }
-	| { kind: "download"; url: string; path: string; md5?: string | undefined; headers?: Record<string, string> | undefined }
-	| { kind: "unzip"; archive: string; folder: string };
+// What pages and the thread that reaches foreign servers say to each other.
 
-export type WebQuestion = { id: number; task: WebTask } | { id: number; abort: true };
+export interface WebRequest {
+	url: string;
+	headers?: Record<string, string> | undefined;
+	/** The address is one that the user's own project names. Those of services have to be safe ones. */
+	mayBePlain?: boolean;
+}
 
-export type WebReply = { id: number; loaded: number } | { id: number; result: unknown } | { id: number; error: string };
+export interface WebFile extends WebRequest {
+	path: string;
+	md5?: string | undefined;
+}
+
+/** Files gather in a hidden folder beside the one that they are for. */
+export interface Staging {
+	staging: string;
+	target: string;
+}
+
+export interface OrmMaps {
+	ao?: string | undefined;
+	roughness?: string | undefined;
+	metallic?: string | undefined;
+}
+
+/** All paths are absolute. */
+export interface WebTasks {
+	/** A small answer, whole. */
+	getBytes(request: WebRequest): Uint8Array<ArrayBuffer>;
+	getJson(request: WebRequest): unknown;
+	/** Straight to the disk. Answers how many bytes came. */
+	download(file: WebFile): number;
+	countEntries(archive: string): number;
+	/** An archive gives way to what it holds. */
+	unpack(archive: string): void;
+	/** Writes the .env file of a panorama beside it. */
+	convertPanorama(panorama: string): void;
+	packNormalParallax(maps: { normal: string; displacement: string; to: string }): void;
+	packOrm(maps: OrmMaps & { to: string }): void;
+	/** Answers which files of the target are going to be replaced. They have to be in the trash before the next step. */
+	prepareMove(staging: Staging): string[];
+	move(staging: Staging): void;
+	/** Takes back what hasn't come to its end, and leaves nothing behind. */
+	clear(staging: Staging): void;
+}
+
+export type WebTaskName = keyof WebTasks;
+export type WebInput<K extends WebTaskName> = Parameters<WebTasks[K]>[0];
+
+export type WebQuestion = { id: number; abort: true } | { id: number; name: WebTaskName; input: unknown };
+
+export type WebReply =
+	| { id: number; loaded: number }
+	| { id: number; result: unknown }
+	/** `status`: that of a server which refuses what was asked for. */
+	| { id: number; error: string; status?: number | undefined };
+
+const loopback = ["localhost", "127.0.0.1", "[::1]"];
+
+/**
+ * Where an address leads that was found at another one. What came by HTTPS names nothing else: it could point at what listens
+ * on this computer.
+ */
+export function readWebAddress(address: string, foundAt?: string, mayBePlain = false): URL | null {
+	const url = URL.canParse(address, foundAt) ? new URL(address, foundAt) : null;
+	const isSafePlace = !foundAt || foundAt.startsWith("http:");
+	const isPlain = url?.protocol === "http:" && isSafePlace && (mayBePlain || loopback.includes(url.hostname));
+	return url?.protocol === "https:" || isPlain ? url : null;
+}

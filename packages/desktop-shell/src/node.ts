@@ -3,16 +3,15 @@
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { files as fileServices, toStat } from "./main/services/files.ts";
-import { images as imageServices } from "./main/services/images.ts";
+import { createImages } from "./main/services/images.ts";
 import { readRegularFile } from "./main/services/regular-file.ts";
 import { Territory } from "./main/territory.ts";
-import type { FileTree, GlobOptions, ImageFit } from "./messages.ts";
+import type { FileTree, GlobOptions } from "./messages.ts";
 import { readEntries, readFileTree } from "./page/file-tree.ts";
 
 export * as paths from "./page/paths.ts";
 
-const services = { ...fileServices, ...imageServices };
-type ServiceName = keyof typeof services;
+type ServiceName = keyof typeof fileServices;
 
 /** What the program may touch, as a window has it. Nothing is written until whoever started the program names a folder. */
 export const territory = new Territory((path, target) =>
@@ -23,7 +22,7 @@ export const territory = new Territory((path, target) =>
 const sender = { window: { territory } };
 
 async function call<T>(name: ServiceName, ...args: unknown[]): Promise<T> {
-	return (services[name] as (...args: unknown[]) => T)(sender, ...args);
+	return (fileServices[name] as (...args: unknown[]) => T)(sender, ...args);
 }
 
 /** Comes before each operation that changes the disk, and may refuse it. */
@@ -81,13 +80,7 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 	};
 }
 
-export const images = {
-	metadata: (input: string | Uint8Array) => call("images.metadata", input),
-	resize: (input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit) =>
-		call<Uint8Array>("images.resize", input, width, height, format, fit),
-	raw: (input: string | Uint8Array, options = {}) => call("images.raw", input, options),
-	png: (data: Uint8Array, width: number, height: number, channels: number) => call<Uint8Array>("images.png", data, width, height, channels),
-};
+export const images = createImages(territory);
 
 const digest = (algorithm: string) => async (input: Uint8Array | string) => createHash(algorithm).update(input).digest("hex");
 export const digests = { sha256: digest("sha256"), md5: digest("md5") };

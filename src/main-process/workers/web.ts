@@ -1,37 +1,60 @@
+import { unlink } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { parentPort } from "node:worker_threads";
-import { placeToWrite } from "desktop-shell/worker";
+import { images, placeToChange, placeToWrite, postLarge, readBytes, writeBytes } from "desktop-shell/worker";
+import { forEachPooled } from "../../tools/pool.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import type { WebQuestion, WebReply, WebTask } from "../../tools/web.ts";
-import { unzip } from "../../tools/workers/unzip.ts";
+import type { WebInput, WebQuestion, WebReply, WebTaskName, WebTasks } from "../../tools/web.ts";
+import { checkContent } from "../../tools/workers/check-content.ts";
+import { packNormalParallax, packOrm } from "../../tools/workers/pack-textures.ts";
+import { clear, move, prepareMove } from "../../tools/workers/staged-files.ts";
+import { countEntries, unzip } from "../../tools/workers/unzip.ts";
 import { download, getBytes, getJson } from "../../tools/workers/web.ts";
+
+const filesAtOnce = 8;
+
+interface Run {
+	signal: AbortSignal;
+	onLoaded(bytes: number): void;
+}
+
+const tasks: { [K in WebTaskName]: (input: WebInput<K>, run: Run) => Promise<ReturnType<WebTasks[K]>> } = {
+	getBytes: (request, { signal }) => getBytes(request, signal),
+	getJson: (request, { signal }) => getJson(request, signal),
+	async download(file, { signal, onLoaded }) {
+		const path = await placeToWrite(file.path);
+		const size = await download({ ...file, path }, onLoaded, signal);
+		await checkContent(path, images.metadata);
+		return size;
+	},
+	countEntries,
+	async unpack(archive, { signal }) {
+		const path = await placeToWrite(archive);
+		const folder = dirname(path);
+		const names = await unzip(path, folder, signal);
+		await forEachPooled(names, filesAtOnce, (name) => checkContent(join(folder, name), images.metadata));
+		await unlink(path);
+	},
+	async convertPanorama(panorama) {
+		// The engine is large, and few imports need it.
+		const { encodeEnvironment } = await import("../../tools/workers/encode-environment.ts");
+		await writeBytes(`${panorama}.env`, await encodeEnvironment(panorama, await readBytes(panorama)));
+	},
+	packNormalParallax: async ({ normal, displacement, to }) => writeBytes(to, await packNormalParallax(images, normal, displacement)),
+	packOrm: async ({ to, ...maps }) => writeBytes(to, await packOrm(images, maps)),
+	prepareMove: (staging) => prepareMove(staging, placeToChange),
+	move: (staging) => move(staging, placeToChange),
+	clear: (staging) => clear(staging, placeToChange),
+};
 
 const running = new Map<number, AbortController>();
 
 const tell = (reply: WebReply) => parentPort!.postMessage(reply);
 
-/** The page draws no more steps than these. */
+/** Milliseconds. The page draws no more steps. */
 const shortestStep = 100;
-
-async function run(id: number, task: WebTask, signal: AbortSignal): Promise<unknown> {
-	if (task.kind === "json") {
-		return getJson({ ...task, signal });
-	}
-	if (task.kind === "bytes") {
-		return new Uint8Array(await getBytes({ ...task, signal }));
-	}
-	if (task.kind === "unzip") {
-		return unzip(await placeToWrite(task.archive), await placeToWrite(task.folder));
-	}
-	let last = 0;
-	await download({ ...task, path: await placeToWrite(task.path), signal }, (loaded) => {
-		const now = performance.now();
-		if (now - last > shortestStep) {
-			last = now;
-			tell({ id, loaded });
-		}
-	});
-	return undefined;
-}
+/** In bytes. More would hold the page up on its way. */
+const largestMessage = 1024 * 1024;
 
 parentPort?.on("message", async (question: WebQuestion) => {
 	const { id } = question;
@@ -41,10 +64,22 @@ parentPort?.on("message", async (question: WebQuestion) => {
 	}
 	const controller = new AbortController();
 	running.set(id, controller);
-	const reply = await run(id, question.task, controller.signal).then(
+	let last = 0;
+	const run = {
+		signal: controller.signal,
+		onLoaded(loaded: number) {
+			const now = performance.now();
+			if (now - last > shortestStep) {
+				last = now;
+				tell({ id, loaded });
+			}
+		},
+	};
+	const perform = tasks[question.name] as (input: unknown, run: Run) => Promise<unknown>; // the page sends what belongs to the name
+	const reply = await perform(question.input, run).then(
 		(result): WebReply => ({ id, result }),
-		(error): WebReply => ({ id, error: reasonOf(error) }),
+		(error): WebReply => ({ id, error: reasonOf(error), status: error?.status }),
 	);
 	running.delete(id);
-	tell(reply);
+	"result" in reply && reply.result instanceof Uint8Array && reply.result.length > largestMessage ? postLarge(reply) : tell(reply);
 });

@@ -1,8 +1,10 @@
-import { type Answer, asList, asRecord, isAssetId, isRecord, numberOf, pick, readEach, textOf } from "../answers.ts";
+import { isRecord } from "../../kinds/files/unread-values.ts";
+import { type Answer, asList, asRecord, isAssetId, listOf, numberOf, pick, readAssets, textOf } from "../answers.ts";
 import { MarketplaceProvider } from "../provider.ts";
 import type {
 	MarketplaceAsset,
 	MarketplaceDownloadFile,
+	MarketplaceDownloadOption,
 	MarketplaceFilters,
 	MarketplaceSearchFilter,
 	MarketplaceSearchResult,
@@ -27,8 +29,8 @@ export class AmbientCGProvider extends MarketplaceProvider {
 	async search(query: string, pageToken = "0", { type }: MarketplaceFilters = {}): Promise<MarketplaceSearchResult> {
 		const offset = Number.parseInt(pageToken, 10) || 0;
 		const rows = await this._list({ q: query, offset, type: textOf(type) });
-		const assets = readEach(rows, (row) => {
-			const { id, data } = asRecord(row, service, "asset");
+		const assets = readAssets(rows, service, "id", (row) => {
+			const [id, data] = [pick(row, "id"), pick(row, "data")];
 			if (!isAssetId(id) || !isRecord(data)) {
 				return null;
 			}
@@ -39,58 +41,62 @@ export class AmbientCGProvider extends MarketplaceProvider {
 	}
 
 	private async _list(query: Record<string, string | number | undefined>): Promise<unknown[]> {
-		const answer = asRecord(await this.web.getJson(this.url("/api/af/asset_list", query)), service);
+		const answer = asRecord(await this.ask("/api/af/asset_list", query), service);
 		return asList(answer["assets"], service, "assets");
 	}
 
 	private _describe(id: string, data: Answer, size: string): MarketplaceAsset {
-		const title = textOf(pick(data, "text", "title")) ?? id;
 		const pictures = pick(data, "preview_image_thumbnail", "uris");
 		return {
 			id,
-			name: title,
-			thumbnailUrl: textOf(pick(pictures, size)) ?? textOf(pick(pictures, "0")),
+			name: textOf(pick(data, "text", "title")) ?? id,
+			thumbnailUrl: this.readLink(pick(pictures, size)) ?? this.readLink(pick(pictures, "0")),
 			description: textOf(pick(data, "text", "description")),
 			author: service,
 			license: "CC0",
 		};
 	}
 
-	async getAssetDetails(assetId: string): Promise<MarketplaceAsset> {
-		if (!this._known.has(assetId)) {
-			const found = (await this._list({ q: assetId })).find((row) => pick(row, "id") === assetId);
-			const data = pick(found, "data");
-			if (!isRecord(data)) {
-				throw new Error(`Asset not found: ${assetId}`);
-			}
-			this._known.set(assetId, data);
+	private async _find(assetId: string): Promise<Answer> {
+		const known = this._known.get(assetId);
+		if (known) {
+			return known;
 		}
-		const data = this._known.get(assetId)!; // just there
-		const parameters = pick(data, "implementation_list_query", "parameters");
-		const attribute = Array.isArray(parameters) ? parameters.find((parameter) => pick(parameter, "id") === "attribute") : undefined;
-		const choices = pick(attribute, "choices");
-		const values = (Array.isArray(choices) ? choices : []).flatMap((choice) => textOf(pick(choice, "value")) ?? []);
+		const data = pick(
+			(await this._list({ q: assetId })).find((row) => pick(row, "id") === assetId),
+			"data",
+		);
+		if (!isRecord(data)) {
+			throw new Error(`Asset not found: ${assetId}`);
+		}
+		this._known.set(assetId, data);
+		return data;
+	}
+
+	async getAssetDetails(assetId: string): Promise<MarketplaceAsset> {
+		const data = await this._find(assetId);
+		const parameters = listOf(pick(data, "implementation_list_query", "parameters"));
+		const attribute = parameters.find((parameter) => pick(parameter, "id") === "attribute");
+		const values = listOf(pick(attribute, "choices")).flatMap((choice) => textOf(pick(choice, "value")) ?? []);
 		const found = await Promise.all(values.map((value) => this._getOption(assetId, value)));
 		const downloadOptions: NonNullable<MarketplaceAsset["downloadOptions"]> = {};
 		for (const [index, option] of found.entries()) {
 			if (option) {
-				const [quality = "", type = "ZIP"] = values[index]!.split("-");
+				const [quality = "", type = "ZIP"] = values[index]!.split("-"); // an option for each value
 				downloadOptions[quality] = { ...downloadOptions[quality], [type]: option };
 			}
 		}
 		return { ...this._describe(assetId, data, "512"), downloadOptions };
 	}
 
-	private async _getOption(id: string, attribute: string) {
-		const answer = asRecord(await this.web.getJson(this.url("/api/af/implementation_list", { id, attribute })), service);
+	private async _getOption(id: string, attribute: string): Promise<MarketplaceDownloadOption | null> {
+		const answer = asRecord(await this.ask("/api/af/implementation_list", { id, attribute }), service);
 		const implementation = asList(answer["implementations"], service, "implementations").find((implementation) =>
 			/_LOOSE$|ZIP|EXR|USDZ/.test(String(pick(implementation, "id"))),
 		);
 		const data = pick(implementation, "components", 0, "data");
-		const url = textOf(pick(data, "fetch.download", "download_query", "uri"));
-		return url
-			? { url, size: numberOf(pick(data, "store", "bytes")), md5: "", include: {}, extension: textOf(pick(data, "format", "extension")) }
-			: null;
+		const url = this.readLink(pick(data, "fetch.download", "download_query", "uri"));
+		return url ? { url, size: numberOf(pick(data, "store", "bytes")), extension: textOf(pick(data, "format", "extension")) } : null;
 	}
 
 	getFilesToDownload({ id, downloadOptions }: MarketplaceAsset, quality: string, type: string): MarketplaceDownloadFile[] {

@@ -1,6 +1,18 @@
-import { toFileName } from "../../tools/assets/file-name.ts";
-import { type Answer, asRecord, isAssetId, isRecord, namesOf, numberOf, pick, readEach, textOf } from "../answers.ts";
-import { MarketplaceProvider, type SettingsStore, type Web } from "../provider.ts";
+import { isRecord } from "../../kinds/files/unread-values.ts";
+import {
+	type Answer,
+	asRecord,
+	entriesOf,
+	fileNameOf,
+	isAssetId,
+	namesOf,
+	numberOf,
+	pick,
+	readAssets,
+	textOf,
+	textsOf,
+} from "../answers.ts";
+import { MarketplaceProvider } from "../provider.ts";
 import type {
 	MarketplaceAsset,
 	MarketplaceDownloadFile,
@@ -19,22 +31,6 @@ const textureMaps = ["diffuse", "nor_gl", "nor_dx", "rough", "ao", "arm", "rough
 const textureFormats = { jpg: "JPG Textures", png: "PNG Textures" };
 
 const isOneOf = (names: readonly string[], name: string) => names.includes(name.toLowerCase());
-const listTexts = (value: unknown): string[] => (Array.isArray(value) ? value.filter((item) => typeof item === "string") : []);
-
-function readFile(value: unknown): MarketplaceInclude | null {
-	const url = textOf(pick(value, "url"));
-	return url ? { url, size: numberOf(pick(value, "size")), md5: textOf(pick(value, "md5")) } : null;
-}
-
-function readOption(value: unknown): MarketplaceDownloadOption | null {
-	const file = readFile(value);
-	const include = pick(value, "include");
-	const files = Object.entries(isRecord(include) ? include : {}).flatMap(([path, value]) => {
-		const file = readFile(value);
-		return file ? [[path, file] as const] : [];
-	});
-	return file && { ...file, include: Object.fromEntries(files) };
-}
 
 /** Models, textures and panoramas in the public domain, as separate files. */
 export class PolyHavenProvider extends MarketplaceProvider {
@@ -42,34 +38,23 @@ export class PolyHavenProvider extends MarketplaceProvider {
 	readonly title = service;
 	override readonly credit = `Powered by ${service}`;
 
-	constructor(
-		web: Web,
-		address: string,
-		store: SettingsStore,
-		private readonly _pictures: string,
-	) {
-		super(web, address, store);
-	}
-
 	override getSearchFilters(): MarketplaceSearchFilter[] {
 		const options = ["Models", "Textures", "HDRIs"].map((label) => ({ label, value: label.toLowerCase() }));
 		return [{ id: "assetType", label: "Asset Type", type: "select", options, defaultValue: "models" }];
 	}
 
 	private _getPicture(id: string): string {
-		return `${this._pictures}/asset_img/thumbs/${encodeURIComponent(id)}.png`;
+		return `${this.surroundings.addresses["polyhavenPictures"]}/asset_img/thumbs/${encodeURIComponent(id)}.png`;
 	}
 
 	async search(query: string, pageToken = "0", { assetType }: MarketplaceFilters = {}): Promise<MarketplaceSearchResult> {
-		const all = asRecord(await this.web.getJson(this.url("/assets", { t: textOf(assetType) ?? "models" })), service);
-		const searched = query.toLowerCase();
-		const matches = readEach(Object.entries(all), (entry) => {
+		const answer = asRecord(await this.ask("/assets", { t: textOf(assetType) ?? "models" }), service);
+		const all = readAssets(Object.entries(answer), service, "id", (entry) => {
 			const [id, value] = entry as [string, unknown];
-			const name = textOf(pick(value, "name"));
-			const tags = listTexts(pick(value, "tags"));
-			const isMatch = [name, ...tags].some((text) => text?.toLowerCase().includes(searched));
-			return isAssetId(id) && name && isMatch ? this._describe(id, name, tags, value as Answer) : null;
+			return isAssetId(id) && isRecord(value) ? this._describe(id, value) : null;
 		});
+		const searched = query.toLowerCase();
+		const matches = all.filter(({ name, tags }) => [name, ...tags].some((text) => text.toLowerCase().includes(searched)));
 		const offset = Number.parseInt(pageToken, 10) || 0;
 		const next = offset + pageSize;
 		return {
@@ -79,12 +64,12 @@ export class PolyHavenProvider extends MarketplaceProvider {
 		};
 	}
 
-	private _describe(id: string, name: string, tags: string[], value: Answer): MarketplaceAsset & Answer {
+	private _describe(id: string, value: Answer) {
 		const { polycount, dimensions, texel_density, max_resolution } = value;
 		return {
 			id,
-			name,
-			tags,
+			name: textOf(value["name"]) ?? id,
+			tags: textsOf(value["tags"]),
 			polycount,
 			dimensions,
 			texel_density,
@@ -97,7 +82,7 @@ export class PolyHavenProvider extends MarketplaceProvider {
 
 	async getAssetDetails(assetId: string): Promise<MarketplaceAsset> {
 		const path = encodeURIComponent(assetId);
-		const [info, files] = await Promise.all(["info", "files"].map((kind) => this.web.getJson(this.url(`/${kind}/${path}`))));
+		const [info, files] = await Promise.all(["info", "files"].map((kind) => this.ask(`/${kind}/${path}`)));
 		const { name, description, authors, tags } = asRecord(info, service);
 		const title = textOf(name) ?? assetId;
 		return {
@@ -107,9 +92,28 @@ export class PolyHavenProvider extends MarketplaceProvider {
 			description: textOf(description) ?? `A beautiful 3D model: ${title}`,
 			author: namesOf(authors) ?? "Unknown",
 			license: "CC0",
-			tags: listTexts(tags),
+			tags: textsOf(tags),
 			downloadOptions: this._readOptions(asRecord(files, service, "list of files")),
 		};
+	}
+
+	private _readFile(value: unknown): MarketplaceInclude | null {
+		const url = this.readLink(pick(value, "url"));
+		return url ? { url, size: numberOf(pick(value, "size")), md5: textOf(pick(value, "md5")) } : null;
+	}
+
+	/** Null when a part of it is missing: half a model is none. */
+	private _readOption(value: unknown): MarketplaceDownloadOption | null {
+		const file = this._readFile(value);
+		const include: Record<string, MarketplaceInclude> = {};
+		for (const [path, part] of entriesOf(pick(value, "include"))) {
+			const file = this._readFile(part);
+			if (!file) {
+				return null;
+			}
+			include[path] = file;
+		}
+		return file && { ...file, include };
 	}
 
 	private _readOptions(files: Answer) {
@@ -121,14 +125,13 @@ export class PolyHavenProvider extends MarketplaceProvider {
 		};
 		for (const quality of qualities) {
 			for (const [, type] of Object.entries(files).filter(([name]) => isOneOf(fileTypes, name))) {
-				const formats = pick(type, quality);
-				for (const [format, value] of Object.entries(isRecord(formats) ? formats : {})) {
-					add(quality, format, readOption(value));
+				for (const [format, value] of entriesOf(pick(type, quality))) {
+					add(quality, format, this._readOption(value));
 				}
 			}
 			for (const [format, title] of Object.entries(textureFormats)) {
 				const maps = Object.entries(files).flatMap(([name, type]) => {
-					const file = isOneOf(textureMaps, name) ? readFile(pick(type, quality, format)) : null;
+					const file = isOneOf(textureMaps, name) ? this._readFile(pick(type, quality, format)) : null;
 					return file ? [[name.toLowerCase(), file] as const] : [];
 				});
 				add(quality, title, maps.length > 0 ? { url: "", include: Object.fromEntries(maps) } : null);
@@ -144,7 +147,10 @@ export class PolyHavenProvider extends MarketplaceProvider {
 		}
 		const { include = {}, url, size, md5 } = option;
 		if (type.endsWith(" Textures")) {
-			return Object.entries(include).map(([map, file]) => ({ ...file, path: `${toFileName(name)}_${map}.${file.url.split(".").at(-1)}` }));
+			return Object.entries(include).map(([map, file]) => {
+				const extension = new URL(file.url).pathname.split(".").at(-1);
+				return { ...file, path: `${fileNameOf(name)}_${map}.${extension}` };
+			});
 		}
 		return [{ url, size, md5, path: `${id}.${type}` }, ...Object.entries(include).map(([path, file]) => ({ ...file, path }))];
 	}

@@ -1,37 +1,49 @@
-import { expect, test } from "vitest";
-import type { SettingsStore } from "../provider.ts";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Marketplaces } from "../../../tests/support/marketplaces.ts";
+import type { MarketplaceProvider, Surroundings } from "../provider.ts";
 import type { MarketplaceFilters } from "../records.ts";
 import { AmbientCGProvider } from "./ambientcg.ts";
 import { PolyHavenProvider } from "./polyhaven.ts";
 import { SketchfabProvider } from "./sketchfab.ts";
 
-/** Path → what the service answers; every request is noted. */
+const services = new Marketplaces();
+beforeAll(() => services.start());
+afterAll(() => services.stop());
+
+function createProviders(getJson: Surroundings["getJson"], addresses: Record<string, string>) {
+	let stored: Record<string, unknown> = {};
+	const opened: string[] = [];
+	const surroundings: Surroundings = {
+		getJson,
+		addresses,
+		settings: { read: () => stored, write: (_, settings) => void (stored = settings) },
+		signIn: { clientIds: { sketchfab: "us" }, listen: async () => {}, openUrl: (url) => void opened.push(url) },
+	};
+	return {
+		opened,
+		ambientcg: new AmbientCGProvider(surroundings),
+		polyhaven: new PolyHavenProvider(surroundings),
+		sketchfab: new SketchfabProvider(surroundings),
+	};
+}
+
+/** Path → what the service answers; every request is noted. "a:" stands for "https://a.test". */
 function setUp(answers: Record<string, unknown>) {
 	const requests: string[] = [];
 	const sentHeaders: (Record<string, string> | undefined)[] = [];
-	const web = {
-		async getJson(url: string, headers?: Record<string, string>) {
-			requests.push(url);
-			sentHeaders.push(headers);
-			const answer = answers[url] ?? answers[url.split("?")[0]!];
-			if (answer === undefined) {
-				throw new Error("answered 404");
-			}
-			return answer;
-		},
+	const getJson = async (address: string, headers?: Record<string, string>) => {
+		const url = address.replace(/^https:\/\/(\w)\.test/, "$1:");
+		requests.push(url);
+		sentHeaders.push(headers);
+		const answer = answers[url] ?? answers[url.split("?")[0]!];
+		if (answer === undefined) {
+			throw new Error("answered 404");
+		}
+		return answer;
 	};
-	let stored: Record<string, unknown> = {};
-	const store: SettingsStore = { read: () => stored, write: (_, settings) => void (stored = settings) };
-	const opened: string[] = [];
-	const signIn = { clientId: "us", site: "site:", window: { listen: async () => {}, openUrl: (url: string) => void opened.push(url) } };
-	return {
-		requests,
-		sentHeaders,
-		opened,
-		ambientcg: new AmbientCGProvider(web, "a:", store),
-		polyhaven: new PolyHavenProvider(web, "p:", store, "cdn:"),
-		sketchfab: new SketchfabProvider(web, "s:", store, signIn),
-	};
+	const names = { ambientcg: "a", polyhaven: "p", polyhavenPictures: "cdn", sketchfab: "s", sketchfabSite: "site" };
+	const addresses = Object.fromEntries(Object.entries(names).map(([name, host]) => [name, `https://${host}.test`]));
+	return { requests, sentHeaders, ...createProviders(getJson, addresses) };
 }
 
 const manyRows = Array.from({ length: 100 }, (_, index) => ({ id: `a${index}`, data: {} }));
@@ -99,11 +111,13 @@ test.each<[string, "ambientcg" | "polyhaven" | "sketchfab", unknown, [string, st
 
 test.each([
 	["ambientcg", "a:/api/af/asset_list", { assets: [{ id: "../../x", data: {} }, { id: "a" }, null, { id: "good", data: {} }] }],
-	["polyhaven", "p:/assets", { "../x": { name: "X" }, b: null, c: { name: 3 }, good: { name: "Good" } }],
+	["polyhaven", "p:/assets", { "../x": { name: "X" }, b: null, CON: { name: "C" }, good: { name: 3 } }],
 	["sketchfab", "s:/v3/search", { results: [{ uid: "a/b" }, {}, 5, { uid: "good" }] }],
 ] as const)("unreadable assets of %s cost themselves, an unreadable answer the search", async (id, url, answer) => {
 	expect((await setUp({ [url]: answer })[id].search("")).assets.map(({ id }) => id)).toEqual(["good"]);
-	await expect(setUp({ [url]: [] })[id].search("")).rejects.toThrow(/has changed/);
+	for (const changed of [[], { assets: [{}], results: [{}], "../x": {} }]) {
+		await expect(setUp({ [url]: changed })[id].search("")).rejects.toThrow(/has changed/);
+	}
 });
 
 test("the choices of ambientCG stand in the order of its list, whatever answers first", async () => {
@@ -124,7 +138,9 @@ test("the choices of ambientCG stand in the order of its list, whatever answers 
 		["1K", ["JPG", "USDZ"]],
 		["2K", ["PNG"]],
 	]);
-	expect(ambientcg.getFilesToDownload(details, "2K", "PNG")).toMatchObject([{ url: "u2", path: "B_2K_PNG.zip", extract: true }]);
+	expect(ambientcg.getFilesToDownload(details, "2K", "PNG")).toMatchObject([
+		{ url: "https://a.test/u2", path: "B_2K_PNG.zip", extract: true },
+	]);
 	expect(ambientcg.getFilesToDownload(details, "1K", "USDZ")).toMatchObject([{ path: "B_1K_USDZ.usdz", extract: false }]);
 	await expect(ambientcg.getAssetDetails("C")).rejects.toThrow("Asset not found: C");
 });
@@ -132,9 +148,9 @@ test("the choices of ambientCG stand in the order of its list, whatever answers 
 test("Poly Haven offers files with what belongs to them, and maps as sets", async () => {
 	const file = (url: string, include?: object) => ({ url, size: 5, md5: "m", include });
 	const files = {
-		gltf: { "8k": { gltf: file("m8.gltf") }, "1k": { gltf: file("m1.gltf", { "textures/a.jpg": file("a.jpg"), "../b.jpg": null }) } },
-		Diffuse: { "1k": { jpg: file("http://x/d.jpg"), png: file("http://x/d.png") } },
-		nor_gl: { "1k": { jpg: file("http://x/n.jpg") } },
+		gltf: { "8k": { gltf: file("m8.gltf") }, "1k": { gltf: file("m1.gltf", { "textures/a.jpg": file("a.jpg") }) } },
+		Diffuse: { "1k": { jpg: file("d.jpg"), png: file("d.png?signature=a.b") } },
+		nor_gl: { "1k": { jpg: file("n.jpg"), png: file("http://127.0.0.1:8315/json") } },
 	};
 	const { polyhaven } = setUp({ "p:/info/wall": { name: "A/Wall", authors: { Ada: "All", Bo: "Some" } }, "p:/files/wall": files });
 	const details = await polyhaven.getAssetDetails("wall");
@@ -146,6 +162,7 @@ test("Poly Haven offers files with what belongs to them, and maps as sets", asyn
 	const paths = (type: string) => polyhaven.getFilesToDownload(details, "1k", type).map(({ path }) => path);
 	expect(paths("gltf")).toEqual(["wall.gltf", "textures/a.jpg"]);
 	expect(paths("JPG Textures")).toEqual(["A_Wall_diffuse.jpg", "A_Wall_nor_gl.jpg"]);
+	expect(paths("PNG Textures"), "an address on this computer is none of a file").toEqual(["A_Wall_diffuse.png"]);
 });
 
 test("who has signed in may load models; the token goes to nobody else", async () => {
@@ -165,4 +182,75 @@ test("who has signed in may load models; the token goes to nobody else", async (
 	const { downloadOptions } = await sketchfab.getAssetDetails("chair");
 	expect(Object.keys(downloadOptions!["Default"]!)).toEqual(["gltf"]);
 	expect(sentHeaders).toEqual([undefined, { Authorization: "Bearer t" }]);
+});
+
+/** Every way to a value of an answer; the first is to the answer itself. */
+const listWays = (value: unknown): string[][] => [
+	[],
+	...Object.entries(typeof value === "object" ? (value ?? {}) : {}).flatMap(([key, inner]) => listWays(inner).map((way) => [key, ...way])),
+];
+
+function change(answer: unknown, way: string[], value: unknown): unknown {
+	if (way.length === 0) {
+		return value;
+	}
+	const changed = structuredClone(answer) as Record<string, unknown>;
+	const holder = way.slice(0, -1).reduce<Record<string, unknown>>((value, key) => value[key] as Record<string, unknown>, changed);
+	holder[way.at(-1)!] = value;
+	return changed;
+}
+
+const strange = [undefined, null, 5, "", "../../x", "javascript:alert(1)", "file:///etc/passwd", [], {}, [null], true];
+
+/** Searches, looks at an asset and lists its files, as a user does. */
+async function visitAll(provider: MarketplaceProvider, id: string, filters: MarketplaceFilters) {
+	const { assets } = await provider.search("", undefined, filters);
+	const details = await provider.getAssetDetails(id);
+	const choices = Object.entries(details.downloadOptions ?? {}).flatMap(([quality, types]) =>
+		Object.keys(types).map((type) => [quality, type]),
+	);
+	return { rows: [...assets, details], files: choices.flatMap(([quality, type]) => provider.getFilesToDownload(details, quality!, type!)) };
+}
+
+test.each([
+	["ambientcg", "Bricks076C", {}],
+	["polyhaven", "rock_floor", { assetType: "textures" }],
+	["polyhaven", "armchair", {}],
+	["sketchfab", "f00d4711", {}],
+] as const)("whatever %s changes in its answers for %s, rows stay sound or the failure names the service", async (name, id, filters) => {
+	const asked = new Set<string>();
+	const note = async (url: string) => {
+		asked.add(url);
+		return services.read(url);
+	};
+	const signedIn = (getJson: Surroundings["getJson"]) => {
+		const provider = createProviders(getJson, services.addresses)[name];
+		provider.onSettingChanged("token", services.token);
+		return provider;
+	};
+	const usual = await visitAll(signedIn(note), id, filters);
+	expect(usual.files.length).toBeGreaterThan(0);
+	const isAddress = (value: unknown) => value === undefined || String(value).startsWith(services.address);
+	let failures = 0;
+	for (const url of asked) {
+		const answer = services.read(url);
+		// Of fifty equal rows the first tells enough.
+		for (const way of listWays(answer).filter(([key]) => !key?.startsWith("chair_"))) {
+			for (const value of strange) {
+				const getJson = async (other: string) => (other === url ? change(answer, way, value) : services.read(other));
+				try {
+					const { rows, files } = await visitAll(signedIn(getJson), id, filters);
+					for (const { name, thumbnailUrl, marketplaceUrl, tags = [] } of rows) {
+						expect([typeof name, isAddress(thumbnailUrl), isAddress(marketplaceUrl)]).toEqual(["string", true, true]);
+						expect(tags.every((tag) => typeof tag === "string")).toBe(true);
+					}
+					expect(files.every(({ url, size }) => isAddress(url) && (size === undefined || size >= 0))).toBe(true);
+				} catch (error) {
+					failures++;
+					expect((error as Error).message, `${url} ${way} ${value}`).toMatch(/has changed: |^Asset not found|can't be asked/);
+				}
+			}
+		}
+	}
+	expect(failures).toBeGreaterThan(0);
 });

@@ -1,8 +1,9 @@
-import { asList, asRecord, isAssetId, numberOf, pick, readEach, textOf } from "../answers.ts";
-import { MarketplaceProvider, type SettingsStore, type Web } from "../provider.ts";
+import { asList, asRecord, isAssetId, listOf, numberOf, pick, readAssets, textOf } from "../answers.ts";
+import { MarketplaceProvider } from "../provider.ts";
 import type {
 	MarketplaceAsset,
 	MarketplaceDownloadFile,
+	MarketplaceDownloadOption,
 	MarketplaceFilters,
 	MarketplaceSearchFilter,
 	MarketplaceSearchResult,
@@ -16,18 +17,10 @@ const orders = { Relevance: "", "Most Likes": "-likeCount", "Most Views": "-view
 const counts = { minFaceCount: ["Min Faces", "min_face_count"], maxFaceCount: ["Max Faces", "max_face_count"] } as const;
 const lists = { categories: ["Categories", "e.g. art-abstract, vehicles-cars"], tags: ["Tags", "e.g. game-ready, pbr"] } as const;
 
-/** What signing in needs of the window. */
-export interface SignInWindow {
-	/** Fails when nobody could hear the answer. */
-	listen(): Promise<void>;
-	openUrl(url: string): void;
-}
-
-export interface SignInOptions {
-	clientId: string;
-	/** The web site on which the user signs in. */
-	site: string;
-	window: SignInWindow;
+/** The first of equally wide ones. */
+function findWidest(images: unknown[]): unknown {
+	const widthOf = (image: unknown) => numberOf(pick(image, "width")) ?? 0;
+	return images.reduce((widest, image) => (widthOf(image) > widthOf(widest) ? image : widest), images[0]);
 }
 
 /** Free and paid models. Their files are for those who have signed in. */
@@ -36,15 +29,6 @@ export class SketchfabProvider extends MarketplaceProvider {
 	readonly title = service;
 	/** Of the sign-in that is under way. */
 	private _pendingState: string | null = null;
-
-	constructor(
-		web: Web,
-		address: string,
-		store: SettingsStore,
-		private readonly _signIn: SignInOptions,
-	) {
-		super(web, address, store);
-	}
 
 	override getSearchFilters(): MarketplaceSearchFilter[] {
 		return [
@@ -64,49 +48,42 @@ export class SketchfabProvider extends MarketplaceProvider {
 	async search(query: string, pageToken?: string, filters: MarketplaceFilters = {}): Promise<MarketplaceSearchResult> {
 		const flags = Object.keys(switches).map((name) => [name, filters[name] === true ? "true" : undefined]);
 		const faces = Object.entries(counts).map(([name, [, key]]) => [key, numberOf(filters[name])]);
-		const joined = Object.keys(lists).map((name) => {
-			const list = filters[name];
-			return [name, Array.isArray(list) && list.length > 0 ? list.join(",") : undefined];
-		});
+		const joined = Object.keys(lists).map((name) => [name, listOf(filters[name]).join(",") || undefined]);
 		const answer = asRecord(
-			await this.web.getJson(
-				this.url("/v3/search", {
-					type: "models",
-					q: query,
-					cursor: pageToken,
-					...Object.fromEntries(flags),
-					sort_by: textOf(filters["sortBy"]),
-					...Object.fromEntries(faces),
-					...Object.fromEntries(joined),
-				}),
-			),
+			await this.ask("/v3/search", {
+				type: "models",
+				q: query,
+				cursor: pageToken,
+				...Object.fromEntries(flags),
+				sort_by: textOf(filters["sortBy"]),
+				...Object.fromEntries(faces),
+				...Object.fromEntries(joined),
+			}),
 			service,
 		);
 		const rows = asList(answer["results"], service, "results");
-		const assets = readEach(rows, (row) => (isAssetId(pick(row, "uid")) ? this._describe(row) : null));
+		const assets = readAssets(rows, service, "uid", (row) => {
+			const id = pick(row, "uid");
+			return isAssetId(id) ? this._describe(id, row, findWidest) : null;
+		});
 		const nextPageToken = textOf(pick(answer, "cursors", "next"));
 		const offset = pageToken === undefined ? 0 : /^\d+$/.test(pageToken) ? Number(pageToken) : null;
 		return { assets, nextPageToken, totalCount: nextPageToken || offset === null ? undefined : offset + rows.length };
 	}
 
-	private _describe(model: unknown): MarketplaceAsset {
-		const images = pick(model, "thumbnails", "images");
-		const widest = (Array.isArray(images) ? images : []).reduce<unknown>(
-			(widest, image) => ((numberOf(pick(image, "width")) ?? 0) > (numberOf(pick(widest, "width")) ?? 0) ? image : widest),
-			pick(images, 0),
-		);
-		const tags = pick(model, "tags");
+	/** `findPicture` chooses one of those that the model has; the first stands in for it. */
+	private _describe(id: string, model: unknown, findPicture: (images: unknown[]) => unknown): MarketplaceAsset {
+		const images = listOf(pick(model, "thumbnails", "images"));
 		const isDownloadable = pick(model, "isDownloadable") !== false;
-		const id = String(pick(model, "uid"));
 		return {
 			id,
 			name: textOf(pick(model, "name")) ?? id,
-			thumbnailUrl: textOf(pick(widest, "url")),
+			thumbnailUrl: this.readLink(pick(findPicture(images), "url")) ?? this.readLink(pick(images, 0, "url")),
 			description: textOf(pick(model, "description")),
 			author: textOf(pick(model, "user", "displayName")),
 			license: textOf(pick(model, "license", "label")) ?? "Unknown",
-			tags: (Array.isArray(tags) ? tags : []).flatMap((tag) => textOf(pick(tag, "name")) ?? []),
-			marketplaceUrl: textOf(pick(model, "viewerUrl")),
+			tags: listOf(pick(model, "tags")).flatMap((tag) => textOf(pick(tag, "name")) ?? []),
+			marketplaceUrl: this.readLink(pick(model, "viewerUrl")),
 			marketplaceActionLabel: isDownloadable ? "Open In Marketplace" : "View / Buy",
 			isDownloadable,
 		};
@@ -114,23 +91,30 @@ export class SketchfabProvider extends MarketplaceProvider {
 
 	async getAssetDetails(assetId: string): Promise<MarketplaceAsset> {
 		const path = `/v3/models/${encodeURIComponent(assetId)}`;
-		const model = asRecord(await this.web.getJson(this.url(path)), service);
-		const details = { ...this._describe(model), id: assetId };
+		const model = asRecord(await this.ask(path), service);
+		const details = this._describe(assetId, model, (images) => images[3]);
 		const token = this._token;
 		if (!token) {
 			return { ...details, downloadOptions: {} };
 		}
 		try {
-			const links = await this.web.getJson(this.url(`${path}/download`), { Authorization: `Bearer ${token}` });
-			const options = Object.entries({ gltf: ".zip", usdz: ".usdz" }).flatMap(([type, extension]) => {
-				const url = textOf(pick(links, type, "url"));
-				return url ? [[type, { url, size: numberOf(pick(links, type, "size")), md5: "", include: {}, extension }] as const] : [];
-			});
-			return { ...details, downloadOptions: options.length > 0 ? { Default: Object.fromEntries(options) } : {} };
+			const links = await this.ask(`${path}/download`, {}, { Authorization: `Bearer ${token}` });
+			return { ...details, downloadOptions: this._readLinks(links) };
 		} catch (error) {
-			console.error(`Failed to fetch download links for Sketchfab asset ${assetId}: ${(error as Error).message}`);
-			return { ...details, downloadOptions: {} };
+			const problem = `Failed to fetch download links for Sketchfab asset ${assetId}: ${(error as Error).message}`;
+			return { ...details, downloadOptions: {}, problem };
 		}
+	}
+
+	private _readLinks(links: unknown): NonNullable<MarketplaceAsset["downloadOptions"]> {
+		const options: Record<string, MarketplaceDownloadOption> = {};
+		for (const [type, extension] of Object.entries({ gltf: ".zip", usdz: ".usdz" })) {
+			const url = this.readLink(pick(links, type, "url"));
+			if (url) {
+				options[type] = { url, size: numberOf(pick(links, type, "size")), extension };
+			}
+		}
+		return Object.keys(options).length > 0 ? { Default: options } : {};
 	}
 
 	getFilesToDownload({ id, downloadOptions }: MarketplaceAsset, quality: string, type: string): MarketplaceDownloadFile[] {
@@ -146,29 +130,28 @@ export class SketchfabProvider extends MarketplaceProvider {
 		return textOf(this.getSettings()["token"]);
 	}
 
-	get isAuthenticated(): boolean {
+	override get isAuthenticated(): boolean {
 		return this._token !== undefined;
 	}
 
-	/** The answer comes by `finishSignIn`. */
-	async login(): Promise<void> {
-		const { clientId, site, window } = this._signIn;
+	override async login(): Promise<void> {
+		const { clientIds, listen, openUrl } = this.surroundings.signIn;
+		const clientId = clientIds[this.id];
 		if (!clientId) {
-			throw new Error("This copy of the editor has no identifier for Sketchfab, so nobody can sign in with it.");
+			throw new Error("Sketchfab OAuth is not configured: missing SKETCHFAB_CLIENT_ID.");
 		}
 		this._pendingState = [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
-		await window.listen();
+		await listen();
 		const query = new URLSearchParams({
 			state: this._pendingState,
 			response_type: "token",
 			client_id: clientId,
 			redirect_uri: callbackAddress,
 		});
-		window.openUrl(`${site}/oauth2/authorize/?${query}`);
+		openUrl(`${this.surroundings.addresses["sketchfabSite"]}/oauth2/authorize/?${query}`);
 	}
 
-	/** `address`: where the browser came back to. Fails with the reason. */
-	finishSignIn(address: string): void {
+	override finishSignIn(address: string): void {
 		const state = this._pendingState;
 		this._pendingState = null;
 		const fragment = address.split("#")[1];

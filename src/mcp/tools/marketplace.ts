@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { EditorMarketplaceBrowser } from "../../editor/layout/marketplace/marketplace.tsx";
 import type { Editor } from "../../editor/main.tsx";
-import { getAssetDir } from "../../marketplace/import-asset.ts";
+import { getAssetDir } from "../../marketplace/download-root.ts";
 import { importWithNotices } from "../../marketplace/import-with-notices.tsx";
 import type { MarketplaceProvider } from "../../marketplace/provider.ts";
 import type { MarketplaceFilters } from "../../marketplace/records.ts";
@@ -54,7 +54,7 @@ export const marketplaceHandlers: HandlersOf<typeof marketplaceTools> = {
 		return { results: assets.map((asset) => ({ ...asset, type })) };
 	},
 
-	async download_marketplace_asset(scene, { source, assetId, resolution }, { editor }) {
+	async download_marketplace_asset(_scene, { source, assetId, resolution }, { editor }) {
 		const projectFolder = getProjectFolder();
 		const projectPath = editor.state.projectPath!; // a project is open
 		const panel = await openPanel(editor);
@@ -69,9 +69,7 @@ export const marketplaceHandlers: HandlersOf<typeof marketplaceTools> = {
 		if (!type) {
 			throw new Error(`No downloadable options available for asset: ${assetId}`);
 		}
-		const warn = (text: string) => editor.layout.console.warn(text);
-		await importWithNotices(provider, asset, { quality, type }, { projectPath, scene, warn });
-		void editor.layout.assets.refresh();
+		await importWithNotices(editor, provider, asset, { quality, type });
 		return { downloadedPath: paths.relative(projectFolder, getAssetDir(provider, assetId, projectPath)) };
 	},
 };

@@ -2,8 +2,8 @@ import { digests, files, images, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import * as extraction from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { download } from "../../tools/download.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
+import { askWeb } from "../../tools/web-thread.ts";
 
 /** What the extraction of textures asks of this window. */
 function getPictureTools({ state, layout }: EditorWindow): extraction.PictureTools {
@@ -15,7 +15,7 @@ function getPictureTools({ state, layout }: EditorWindow): extraction.PictureToo
 			if (!state.projectPath || !(await isProjectTrusted(paths.dirname(state.projectPath)))) {
 				throw new Error("You have not trusted the project, so nothing is loaded from the web for it.");
 			}
-			return download(url);
+			return askWeb("getBytes", { url, mayBePlain: true });
 		},
 		fail: (message) => layout.console.error(message),
 	};

@@ -1,97 +1,96 @@
 import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { createServer, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
-import { makeZip, type ZipEntry } from "../../../tests/support/zip.ts";
-import { unzip } from "./unzip.ts";
-import { checkAddress, download, getJson, usualLimits } from "./web.ts";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { type Fault, Marketplaces } from "../../../tests/support/marketplaces.ts";
+import { readWebAddress } from "../web.ts";
+import { download, getBytes, getJson } from "./web.ts";
 
-const limits = { ...usualLimits, longestSilence: 300, largestText: 1000, largestFile: 1000 };
+const services = new Marketplaces();
+beforeAll(() => services.start());
+afterEach(() => services.mend());
+afterAll(() => services.stop());
 
-async function serve(answer: (response: ServerResponse) => void): Promise<string> {
-	const server = createServer((_, response) => answer(response));
-	await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-	onTestFinished(() => {
-		server.closeAllConnections();
-		server.close();
-	});
-	return `http://127.0.0.1:${(server.address() as AddressInfo).port}/file?signature=secret`;
-}
+const limits = { longestSilence: 300, largestAnswer: 100_000, largestFile: 100_000 };
+const answer = "/info/rock_floor";
+const picture = "/files/rock_ao_1k.jpg";
+const urlOf = (path: string) => `${services.address}${path}?signature=5`;
 
-const trickle = (response: ServerResponse, text: string) => {
-	const letters = [...text];
-	const timer = setInterval(() => response.write(letters.shift()), 100);
-	setTimeout(
-		() => {
-			clearInterval(timer);
-			response.end();
-		},
-		100 * letters.length + 50,
-	);
-};
-
-test.each<[string, (response: ServerResponse) => void, RegExp]>([
-	["silence", () => {}, /no answer for 0.3 seconds/],
-	["silence in the middle", (response) => void response.write("["), /no answer for 0.3 seconds/],
-	["an error", (response) => void response.writeHead(429).end(), /127.0.0.1 answered 429/],
-	["a web page", (response) => void response.end("<h1>Sign in</h1>"), /no JSON/],
-	["no end", (response) => void response.end(" ".repeat(2000)), /answered more than/],
-	["a circle", (response) => void response.writeHead(302, { location: "/file" }).end(), /leads in a circle/],
-	[
-		"a way to other protocols",
-		(response) => void response.writeHead(302, { location: "file:///etc/passwd" }).end(),
-		/no address that may be loaded/,
-	],
-])("%s is told, and no query", async (_, answer, message) => {
-	const error = (await getJson({ url: await serve(answer) }, limits).catch((error: Error) => error)) as Error;
-	expect(error.message).toMatch(message);
-	expect(error.message).not.toContain("secret");
+test.each<[Fault, RegExp]>([
+	["silent", /^127.0.0.1 has sent nothing for 0.3 s$/],
+	["silent in the middle", /^127.0.0.1 has sent nothing for 0.3 s$/],
+	["cut off", /^127.0.0.1 broke off/],
+	["halved", /no JSON|another file/],
+	["endless", /^127.0.0.1 sends more than/],
+	["a circle", /^127.0.0.1 leads in a circle$/],
+	["a web page", /no JSON|another file/],
+	[401, /^127.0.0.1 answered 401$/],
+	[404, /answered 404/],
+	[429, /answered 429/],
+	[500, /answered 500/],
+	[(response) => response.writeHead(302, { Location: "file:///etc/passwd" }).end(), /may not be loaded/],
+	[(response) => response.writeHead(302, { Location: "http://example.com/" }).end(), /may not be loaded/],
+])("%s: the server is named, and why; never the query", async (fault, message) => {
+	services.spoil(answer, fault);
+	services.spoil(picture, fault);
+	const path = join(mkdtempSync(join(tmpdir(), "web-")), "ao.jpg");
+	const file = { url: urlOf(picture), path, md5: "0".repeat(32) };
+	for (const ask of [
+		() => getJson({ url: `${services.address}${answer}` }, undefined, limits),
+		() => download(file, () => {}, undefined, limits),
+	]) {
+		const error = (await ask().catch((error: Error) => error)) as Error;
+		expect(error.message).toMatch(message);
+		expect(error.message).not.toContain("signature");
+	}
 });
 
 test("a slow answer is none that has stopped", async () => {
-	expect(await getJson({ url: await serve((response) => trickle(response, "[1,2,3]")) }, limits)).toEqual([1, 2, 3]);
+	services.spoil(answer, "trickling");
+	expect(await getJson({ url: `${services.address}${answer}` }, undefined, limits)).toMatchObject({ name: "Rock Floor" });
 });
 
-test("an answer by HTTPS names nothing on this computer", () => {
-	expect(() => checkAddress("http://localhost:9542/x", new URL("https://example.com"))).toThrow();
-	expect(() => checkAddress("http://example.com/x")).toThrow();
-	expect(checkAddress("/x", new URL("https://example.com/y")).href).toBe("https://example.com/x");
+test("no network is told as such", async () => {
+	await expect(getBytes({ url: "http://127.0.0.1:1/x" })).rejects.toThrow(/^127.0.0.1 can't be reached/);
 });
 
-test("a file is the announced one, or refused", async () => {
+test.each([
+	["https://example.com/x", undefined, false, true],
+	["http://example.com/x", undefined, false, false],
+	["http://example.com/x", undefined, true, true],
+	["http://localhost:9542/x", undefined, false, true],
+	["http://localhost:9542/x", "https://example.com", true, false],
+	["/x", "https://example.com/y", false, true],
+	["javascript:alert(1)", undefined, true, false],
+	["file:///etc/passwd", "http://localhost", true, false],
+])("%s, found at %s", (address, foundAt, mayBePlain, isRead) => {
+	expect(readWebAddress(address, foundAt, mayBePlain) !== null).toBe(isRead);
+});
+
+test("a file comes whole, by way of another host, and tells how far it is", async () => {
 	const folder = mkdtempSync(join(tmpdir(), "web-"));
-	const url = await serve((response) => void response.end("hello"));
-	const path = join(folder, "deep/hello.txt");
-	await download({ url, path, md5: "5D41402ABC4B2A76B9719D911017C592" }, () => {}, limits);
-	expect(readFileSync(path, "utf8")).toBe("hello");
-	await expect(download({ url, path, md5: "0".repeat(32) }, () => {}, limits)).rejects.toThrow("isn't the one that was announced");
-	const endless = await serve((response) => void response.end(" ".repeat(2000)));
-	await expect(download({ url: endless, path }, () => {}, limits)).rejects.toThrow("is larger than");
+	const path = join(folder, "deep/ao.jpg");
+	const steps: number[] = [];
+	const size = await download({ url: urlOf("/get/rock_ao_1k.jpg"), path }, (loaded) => steps.push(loaded));
+	expect(readFileSync(path)).toEqual(services.files.get("rock_ao_1k.jpg"));
+	expect([size, steps.at(-1)]).toEqual([readFileSync(path).length, size]);
+	expect(services.complaints).toEqual([]);
 });
 
-test.each<[string, ZipEntry, RegExp]>([
-	["a way out", { name: "../x", data: "x" }, /\.\.\/x/],
-	["an absolute name", { name: "/tmp/x", data: "x" }, /\/tmp\/x/],
-	["a drive", { name: "C:/x", data: "x" }, /C:\/x/],
-	["a link", { name: "link", data: "/etc", mode: 0o120777 }, /"link" is a link/],
-	["encryption", { name: "x", data: "x", isEncrypted: true }, /"x" is encrypted/],
-	["a size that lies", { name: "x", data: "x".repeat(100_000), stated: { size: 10 } }, /too many bytes/],
-	["more than any disk has", { name: "x", data: "x", stated: { size: 0xffff_fff0 } }, /.+/],
-	["damage", { name: "x", data: "x", stated: { crc: 1 } }, /"x" is damaged/],
-])("an archive with %s is refused", async (_, entry, message) => {
-	const folder = mkdtempSync(join(tmpdir(), "zip-"));
-	const archive = join(folder, "a.zip");
-	writeFileSync(archive, makeZip([{ name: "good.txt", data: "good" }, entry]));
-	await expect(unzip(archive, folder)).rejects.toThrow(message);
-	expect(readdirSync(folder)).not.toContain("link");
+test("credentials are for the host that asked for them", async () => {
+	const headers = { Authorization: "Bearer x" };
+	await getBytes({ url: urlOf("/get/rock_ao_1k.jpg"), headers });
+	expect(services.complaints).toEqual([expect.stringContaining("/get/")]);
+	services.complaints.length = 0;
 });
 
-test("archives of other systems are unpacked", async () => {
-	const folder = mkdtempSync(join(tmpdir(), "zip-"));
-	writeFileSync(join(folder, "a.zip"), makeZip([{ name: "maps\\Größe.txt", data: "1 m" }, { name: "empty/" }, { name: "nothing" }]));
-	await unzip(join(folder, "a.zip"), folder);
-	expect(readFileSync(join(folder, "maps/Größe.txt"), "utf8")).toBe("1 m");
-	expect(readFileSync(join(folder, "nothing"), "utf8")).toBe("");
+test("an aborted download ends, and writes no more", async () => {
+	const folder = mkdtempSync(join(tmpdir(), "web-"));
+	services.spoil(picture, "endless");
+	const controller = new AbortController();
+	const loading = download({ url: urlOf(picture), path: join(folder, "x") }, () => controller.abort(), controller.signal);
+	await expect(loading).rejects.toThrow();
+	writeFileSync(join(folder, "x"), "");
+	await new Promise((resolve) => setTimeout(resolve, 100));
+	expect(readdirSync(folder).map((name) => readFileSync(join(folder, name), "utf8"))).toEqual([""]);
 });

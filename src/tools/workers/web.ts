@@ -2,61 +2,32 @@ import { createHash } from "node:crypto";
 import { createWriteStream } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
-import { Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { readWebAddress, type WebFile, type WebRequest } from "../web.ts";
 
-// What comes from foreign servers: only by HTTPS, never for ever, and never more than was asked for.
+// The one client for foreign servers: only safe ways, never for ever, and never more than was asked for.
 
-export interface WebRequest {
-	url: string;
-	headers?: Record<string, string> | undefined;
-	signal?: AbortSignal | undefined;
-}
-
-export interface WebLimits {
+interface Limits {
 	/** Milliseconds without a byte. A slow answer is none that has stopped. */
 	longestSilence: number;
-	largestText: number;
+	/** Of what is kept in memory, and of what goes to the disk. */
+	largestAnswer: number;
 	largestFile: number;
 }
 
 const megabyte = 1024 * 1024;
-export const usualLimits: WebLimits = { longestSilence: 30_000, largestText: 64 * megabyte, largestFile: 4096 * megabyte };
-
-const loopback = ["localhost", "127.0.0.1", "[::1]"];
-
-/** An answer that came by HTTPS names nothing else: it could point at what listens on this computer. */
-export function checkAddress(address: string, before?: URL): URL {
-	const url = URL.canParse(address, before) ? new URL(address, before) : null;
-	const isLocal = url?.protocol === "http:" && loopback.includes(url.hostname) && (!before || before.protocol === "http:");
-	if (!url || (url.protocol !== "https:" && !isLocal)) {
-		throw new Error(`"${address.slice(0, 100)}" is no address that may be loaded`);
-	}
-	return url;
-}
+export const usualLimits: Limits = { longestSilence: 30_000, largestAnswer: 64 * megabyte, largestFile: 4096 * megabyte };
 
 const mostRedirects = 5;
 
-async function open({ url: address, headers = {}, signal }: WebRequest, silence: Silence): Promise<{ response: Response; url: URL }> {
-	let url = checkAddress(address);
-	const signals = AbortSignal.any([silence.signal, ...(signal ? [signal] : [])]);
-	for (let redirects = 0; redirects <= mostRedirects; redirects++) {
-		const response = await fetch(url, { headers: { "User-Agent": "korvale-editor", ...headers }, redirect: "manual", signal: signals });
-		silence.end();
-		const next = response.status >= 300 && response.status < 400 && response.headers.get("location");
-		if (!next) {
-			if (!response.ok || !response.body) {
-				throw new Error(`${url.hostname} answered ${response.status}`);
-			}
-			return { response, url };
-		}
-		await response.body?.cancel();
-		const target = checkAddress(next, url);
-		// Credentials are for the host that asked for them.
-		headers = target.host === url.host ? headers : {};
-		url = target;
+/** What a server has done; its name comes in front. */
+class ServerFault extends Error {
+	constructor(
+		message: string,
+		readonly status?: number,
+	) {
+		super(message);
 	}
-	throw new Error(`${url.hostname} leads in a circle`);
 }
 
 /** Aborts when nothing has come for too long. */
@@ -75,7 +46,10 @@ class Silence {
 	/** Something has come. */
 	end(): void {
 		clearTimeout(this._timer);
-		this._timer = setTimeout(() => this._controller.abort(new Error(`no answer for ${this._longest / 1000} seconds`)), this._longest);
+		this._timer = setTimeout(
+			() => this._controller.abort(new ServerFault(`has sent nothing for ${this._longest / 1000} s`)),
+			this._longest,
+		);
 	}
 
 	close(): void {
@@ -83,81 +57,121 @@ class Silence {
 	}
 }
 
-/** Names the server, never the query: that may hold a signature. */
-async function withReason<T>({ url, signal }: WebRequest, run: () => Promise<T>): Promise<T> {
-	try {
-		return await run();
-	} catch (error) {
-		if (signal?.aborted) {
-			throw new Error("Download aborted by user.");
+async function open({ url: address, headers = {}, mayBePlain }: WebRequest, signal: AbortSignal): Promise<Response> {
+	let url = readWebAddress(address, undefined, mayBePlain);
+	if (!url) {
+		throw new ServerFault("has no address that may be loaded");
+	}
+	for (let redirects = 0; redirects <= mostRedirects; redirects++) {
+		const response = await fetch(url, { headers: { "User-Agent": "korvale-editor", ...headers }, redirect: "manual", signal });
+		const next = response.status >= 300 && response.status < 400 && response.headers.get("location");
+		if (!next) {
+			if (!response.ok || !response.body) {
+				throw new ServerFault(`answered ${response.status}`, response.status);
+			}
+			return response;
 		}
-		const { message, cause } = error as Error & { cause?: Error };
-		const host = URL.canParse(url) ? new URL(url).hostname : "the server";
-		throw new Error(message === "fetch failed" ? `${host} can't be reached${cause ? ` (${cause.message})` : ""}` : message);
+		await response.body?.cancel();
+		const target = readWebAddress(next, url.href, mayBePlain);
+		if (!target) {
+			throw new ServerFault("leads to an address that may not be loaded");
+		}
+		// Credentials are for the host that asked for them.
+		headers = target.host === url.host ? headers : {};
+		url = target;
+	}
+	throw new ServerFault("leads in a circle");
+}
+
+/** Names the server, never the query: that may hold a signature. */
+function explain({ url }: WebRequest, error: Error & { cause?: unknown }): Error {
+	const server = URL.canParse(url) ? new URL(url).hostname : "The server";
+	if (error instanceof ServerFault) {
+		return Object.assign(new Error(`${server} ${error.message}`), { status: error.status });
+	}
+	const { cause } = error;
+	if (error instanceof TypeError && cause instanceof Error) {
+		// Of the connection, not of the disk.
+		return new Error(`${server} ${error.message === "fetch failed" ? "can't be reached" : "broke off"} (${cause.message})`);
+	}
+	return error;
+}
+
+async function load(
+	request: WebRequest,
+	signal: AbortSignal | undefined,
+	{ longestSilence, largest }: { longestSilence: number; largest: number },
+	take: (pieces: AsyncIterable<Uint8Array>) => Promise<unknown>,
+): Promise<void> {
+	const silence = new Silence(longestSilence);
+	async function* listen(body: AsyncIterable<Uint8Array>) {
+		let size = 0;
+		for await (const piece of body) {
+			silence.end();
+			size += piece.length;
+			if (size > largest) {
+				throw new ServerFault(`sends more than ${Math.round(largest / megabyte)} MB`);
+			}
+			yield piece;
+		}
+	}
+	try {
+		const { body } = await open(request, AbortSignal.any([silence.signal, ...(signal ? [signal] : [])]));
+		await take(listen(body as unknown as AsyncIterable<Uint8Array>)); // the types of pages don't know that it is one
+	} catch (error) {
+		throw explain(request, silence.signal.aborted ? silence.signal.reason : (error as Error)); // whatever fails here throws errors
+	} finally {
+		silence.close();
 	}
 }
 
 /** A small answer, whole. */
-export function getBytes(request: WebRequest, { longestSilence, largestText } = usualLimits): Promise<Buffer> {
-	return withReason(request, async () => {
-		const silence = new Silence(longestSilence);
-		try {
-			const { response, url } = await open(request, silence);
-			const pieces: Uint8Array[] = [];
-			let size = 0;
-			for await (const piece of response.body as unknown as AsyncIterable<Uint8Array>) {
-				silence.end();
-				size += piece.length;
-				if (size > largestText) {
-					throw new Error(`${url.hostname} answered more than ${largestText / megabyte} MB`);
-				}
-				pieces.push(piece);
-			}
-			return Buffer.concat(pieces);
-		} finally {
-			silence.close();
+export async function getBytes(
+	request: WebRequest,
+	signal?: AbortSignal,
+	{ longestSilence, largestAnswer } = usualLimits,
+): Promise<Uint8Array<ArrayBuffer>> {
+	const pieces: Uint8Array[] = [];
+	await load(request, signal, { longestSilence, largest: largestAnswer }, async (coming) => {
+		for await (const piece of coming) {
+			pieces.push(piece);
 		}
 	});
+	return new Uint8Array(Buffer.concat(pieces));
 }
 
-/** An answer as JSON. */
-export async function getJson(request: WebRequest, limits = usualLimits): Promise<unknown> {
-	const bytes = await getBytes(request, limits);
+export async function getJson(request: WebRequest, signal?: AbortSignal, limits = usualLimits): Promise<unknown> {
+	const text = new TextDecoder().decode(await getBytes(request, signal, limits));
 	try {
-		return JSON.parse(bytes.toString("utf8"));
+		return JSON.parse(text);
 	} catch {
-		throw new Error(`${new URL(request.url).hostname} answered something that is no JSON`);
+		throw explain(request, new ServerFault("answered something that is no JSON"));
 	}
 }
 
-/** A file, straight to the disk. With an `md5` it must be that one. */
-export function download(
-	request: WebRequest & { path: string; md5?: string | undefined },
+/** A file, straight to the disk. With an `md5` it must be that one. Answers its size. */
+export async function download(
+	file: WebFile,
 	onProgress: (loaded: number) => void,
+	signal?: AbortSignal,
 	{ longestSilence, largestFile } = usualLimits,
-): Promise<void> {
-	return withReason(request, async () => {
-		const silence = new Silence(longestSilence);
-		try {
-			const { response, url } = await open(request, silence);
-			await mkdir(dirname(request.path), { recursive: true });
-			const digest = createHash("md5");
-			let loaded = 0;
-			const meter = new Transform({
-				transform(piece: Uint8Array, _, done) {
-					silence.end();
-					loaded += piece.length;
-					digest.update(piece);
-					onProgress(loaded);
-					done(loaded > largestFile ? new Error(`The file of ${url.hostname} is larger than ${largestFile / megabyte} MB`) : null, piece);
-				},
-			});
-			await pipeline(Readable.fromWeb(response.body as never), meter, createWriteStream(request.path), { signal: request.signal });
-			if (request.md5 && digest.digest("hex") !== request.md5.toLowerCase()) {
-				throw new Error(`The file of ${url.hostname} isn't the one that was announced`);
-			}
-		} finally {
-			silence.close();
+): Promise<number> {
+	const digest = createHash("md5");
+	let loaded = 0;
+	async function* measure(pieces: AsyncIterable<Uint8Array>) {
+		for await (const piece of pieces) {
+			digest.update(piece);
+			loaded += piece.length;
+			onProgress(loaded);
+			yield piece;
 		}
-	});
+	}
+	await mkdir(dirname(file.path), { recursive: true });
+	await load(file, signal, { longestSilence, largest: largestFile }, (pieces) =>
+		pipeline(measure(pieces), createWriteStream(file.path), { signal }),
+	);
+	if (file.md5 && digest.digest("hex") !== file.md5.toLowerCase()) {
+		throw explain(file, new ServerFault("sent another file than it had announced"));
+	}
+	return loaded;
 }

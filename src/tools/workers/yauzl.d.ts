@@ -7,8 +7,10 @@ declare module "yauzl" {
 		externalFileAttributes: number;
 	}
 	export interface ZipFile {
+		entryCount: number;
 		eachEntry(): AsyncIterable<Entry>;
-		openReadStreamPromise(entry: Entry): Promise<NodeJS.ReadableStream>;
+		openReadStreamPromise(entry: Entry): Promise<import("node:stream").Readable>;
+		close(): void;
 	}
-	export function openPromise(path: string): Promise<ZipFile>;
+	export function openPromise(path: string, options: { autoClose: boolean }): Promise<ZipFile>;
 }

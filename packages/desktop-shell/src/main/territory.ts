@@ -36,6 +36,12 @@ function isBelow(folder: string, path: string): boolean {
 	return inside !== "" && inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
 }
 
+/** Where a write would end, and what allows it: the place lies in the project, or the user has chosen it. Null: nothing. */
+export interface Place {
+	place: string;
+	right: "project" | "choice" | null;
+}
+
 /** What threads of the main process need to keep to the same borders. */
 export interface TerritoryFacts {
 	project: string;
@@ -107,11 +113,18 @@ export class Territory {
 
 	/** The real place of what a write to `path` changes. Fails when that is none of this window's business. */
 	async placeToWrite(path: string): Promise<string> {
-		const place = await realPath(path);
-		if ((this.realProject !== "" && place === this.realProject) || this.holds(place)) {
+		const { place, right } = await this.findPlace(path);
+		if (right) {
 			return place;
 		}
 		throw refusal(path, place);
+	}
+
+	/** The same, with what allows to write there. */
+	async findPlace(path: string): Promise<Place> {
+		const place = await realPath(path);
+		const isOwn = this.realProject !== "" && this.isOfProject(place);
+		return { place, right: isOwn ? "project" : this.isChosen(place) ? "choice" : null };
 	}
 
 	/** The real place of an entry that is to be removed, renamed or replaced; where it is a link, the link itself. */
@@ -124,10 +137,11 @@ export class Territory {
 	}
 
 	private holds(place: string): boolean {
-		return (
-			(this.realProject !== "" && isBelow(this.realProject, place)) ||
-			[...this.chosen].some((path) => path === place || isBelow(path, place))
-		);
+		return (this.realProject !== "" && isBelow(this.realProject, place)) || this.isChosen(place);
+	}
+
+	private isChosen(place: string): boolean {
+		return [...this.chosen].some((path) => path === place || isBelow(path, place));
 	}
 
 	/** On Windows a path can name another machine, which then learns who asks. */

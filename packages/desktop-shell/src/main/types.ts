@@ -1,6 +1,7 @@
 // What the application sees of the shell's main side. `createShell` (index.ts) makes it all.
 import type { Menu } from "./menu.ts";
 import type { MessageBoxOptions } from "./message-box.ts";
+import type { Place } from "./territory.ts";
 
 export interface ShellOptions {
 	/** Host name of the pages ("<name>.localhost"), and name of the profile folder. */
@@ -34,6 +35,8 @@ export interface ShellOptions {
 export interface Shell {
 	readonly options: Readonly<ShellOptions>;
 	readonly headless: boolean;
+	/** For what the application itself remembers. */
+	readonly profileFolder: string;
 	/** The port that is really listened on. */
 	readonly debuggingPort: number;
 	/** Creates a window; it exists, and may be sent messages, at once. Resolves when its page's process runs. */
@@ -114,6 +117,8 @@ export interface ShellWindow {
 	trustProject(): Promise<void>;
 	/** The page may also write into this folder, as if its user had picked it in a dialog. */
 	allowFolder(folder: string): Promise<void>;
+	/** Where a write of the page to this path would end, through all links. */
+	findPlace(path: string): Promise<Place>;
 	/** Ends the terminals, watchers, processes and listeners that the page started. */
 	endPageResources(): void;
 	on<K extends keyof WindowEvents>(event: K, listener: (...args: WindowEvents[K]) => void): () => void;

@@ -1,6 +1,7 @@
 // Files for the scripts that pages start as worker threads, within the borders of the window that started them.
 import { parentPort, workerData } from "node:worker_threads";
 import { encodeFrame, largeMessage } from "../wire.ts";
+import { createImages } from "./services/images.ts";
 import { readRegularFile, readRegularText } from "./services/regular-file.ts";
 import { writeFile } from "./services/write-file.ts";
 import { Territory } from "./territory.ts";
@@ -12,6 +13,11 @@ export const isProjectTrusted = territory.isTrusted;
 
 /** The real place of a file that somebody else is going to write. Fails when that is none of the window's business. */
 export const placeToWrite = (path: string): Promise<string> => territory.placeToWrite(path);
+
+/** The real place of an entry that is to be removed, renamed or replaced. */
+export const placeToChange = (path: string): Promise<string> => territory.placeToChange(path);
+
+export const images = createImages(territory);
 
 export async function readText(path: string): Promise<string> {
 	await territory.mayRead(path);

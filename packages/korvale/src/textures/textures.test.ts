@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { makeExr } from "../../../../tests/support/panoramas.ts";
 import {
 	CubeTexture,
 	DefaultTextureParser,
@@ -170,45 +171,12 @@ test("surroundings become an environment file that shows the same light", async 
 	}
 });
 
-/** Uncompressed, one float each of blue, green and red, the top row first. */
-function makeExr(rows: number[][]): Uint8Array {
-	const bytes: number[] = [0x76, 0x2f, 0x31, 0x01, 2, 0, 0, 0];
-	const int = (value: number) => [...new Uint8Array(new Uint32Array([value]).buffer)];
-	const float = (value: number) => [...new Uint8Array(new Float32Array([value]).buffer)];
-	const text = (value: string) => [...new TextEncoder().encode(value), 0];
-	const add = (name: string, type: string, value: number[]) => bytes.push(...text(name), ...text(type), ...int(value.length), ...value);
-	const channel = (name: string) => [...text(name), ...int(2), 0, 0, 0, 0, ...int(1), ...int(1)];
-	const window = [0, 0, 0, rows.length - 1].flatMap(int);
-	add("channels", "chlist", [...["B", "G", "R"].flatMap(channel), 0]);
-	add("compression", "compression", [0]);
-	add("dataWindow", "box2i", window);
-	add("displayWindow", "box2i", window);
-	add("lineOrder", "lineOrder", [0]);
-	add("pixelAspectRatio", "float", float(1));
-	add("screenWindowCenter", "v2f", [...float(0), ...float(0)]);
-	add("screenWindowWidth", "float", float(1));
-	bytes.push(0);
-	const start = bytes.length + rows.length * 8;
-	bytes.push(...rows.flatMap((_, row) => [...int(start + row * 20), ...int(0)]));
-	bytes.push(...rows.flatMap((color, row) => [...int(row), ...int(12), ...color.flatMap(float)]));
-	return Uint8Array.from(bytes);
-}
-
 /** Red above blue: 24 bits a pixel, packed, the lowest row first as the format prefers. */
 const tga = Uint8Array.from([0, 0, 10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 2, 0, 24, 0, 0, 255, 0, 0, 0, 0, 0, 255]);
 
 test.each([
 	["tga", () => tga, [0, 0, 255, 255], [255, 0, 0, 255]],
-	[
-		"exr",
-		() =>
-			makeExr([
-				[0, 0, 2.5],
-				[0.5, 0, 0],
-			]),
-		[0, 0, 0.5, 1],
-		[2.5, 0, 0, 1],
-	],
+	["exr", () => makeExr(1, 2, (_, y) => (y === 0 ? [2.5, 0, 0] : [0, 0, 0.5])), [0, 0, 0.5, 1], [2.5, 0, 0, 1]],
 ] as const)("a .%s picture has its lowest row first when it is turned", async (kind, make, low, high) => {
 	files[`/a.${kind}`] = make();
 	for (const invertY of [true, false]) {

@@ -153,12 +153,8 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 
 	private readonly _select = (selectedAsset: MarketplaceAsset) => {
 		this.setState({ selectedAsset });
-		this.props.editor.layout.inspector.setEditedObject(this._wrap(selectedAsset));
+		this.props.editor.layout.inspector.setEditedObject(new MarketplaceAssetInspectorObject(selectedAsset, this.state.selectedProvider));
 	};
-
-	private _wrap(asset: MarketplaceAsset): MarketplaceAssetInspectorObject {
-		return new MarketplaceAssetInspectorObject(asset, this.state.selectedProvider, (query) => this.setSearchQuery(query));
-	}
 
 	override render() {
 		const { assets, loading, selectedAsset, isMaximized, currentPage, totalCount, pageTokenStack, nextPageToken, selectedProvider } =
@@ -181,7 +177,10 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 				</div>
 				{isMaximized && selectedAsset && (
 					<aside className="w-1/4 shrink-0 overflow-auto border-l">
-						<MarketplaceAssetView editor={this.props.editor} object={this._wrap(selectedAsset)} />
+						<MarketplaceAssetView
+							editor={this.props.editor}
+							object={new MarketplaceAssetInspectorObject(selectedAsset, selectedProvider)}
+						/>
 					</aside>
 				)}
 			</div>

@@ -16,7 +16,7 @@ interface GridProps {
 export const MarketplaceGrid = ({ assets, isLoading, selectedId, onSelect }: GridProps) => (
 	<div className="relative min-h-0 flex-1">
 		<div
-			className="grid h-full grid-cols-[repeat(auto-fill,160px)] content-start justify-center gap-1 overflow-auto p-1"
+			className="grid h-full grid-cols-[repeat(auto-fill,--spacing(32))] content-start justify-center gap-1 overflow-auto p-1"
 			data-testid="marketplace-grid"
 			aria-busy={isLoading}
 		>
@@ -50,7 +50,7 @@ const MarketplaceItem = ({ asset, isSelected, onSelect }: ItemProps) => (
 		title={asset.author ?? asset.name}
 		aria-pressed={isSelected}
 		className={cn(
-			"flex size-40 flex-col items-center gap-1 rounded-md p-2 hover:bg-accent",
+			"flex size-32 flex-col items-center gap-1 rounded-md p-2 hover:bg-accent",
 			isSelected && "bg-primary text-primary-foreground hover:bg-primary",
 		)}
 		onClick={(event) => {

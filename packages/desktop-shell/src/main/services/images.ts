@@ -1,4 +1,6 @@
 import type { Sharp } from "sharp";
+import type { ImageFacts, ImageFit, RawImage } from "../../messages.ts";
+import type { Sender } from "../http/server.ts";
 import type { Territory } from "../territory.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { requireRegularFile } from "./regular-file.ts";
@@ -44,3 +46,17 @@ export const images: HandlersOf<"images"> = {
 			.toBuffer();
 	},
 };
+
+/** The same for threads and programs, which have no window. */
+export function createImages(territory: Territory) {
+	const sender = { window: { territory } } as Sender; // pictures ask for nothing else
+	return {
+		metadata: async (input: string | Uint8Array): Promise<ImageFacts> => images["images.metadata"](sender, input),
+		resize: async (input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit): Promise<Uint8Array> =>
+			images["images.resize"](sender, input, width, height, format, fit),
+		raw: async (input: string | Uint8Array, options: { width?: number; height?: number; channels?: 1 | 4 } = {}): Promise<RawImage> =>
+			images["images.raw"](sender, input, options),
+		png: async (data: Uint8Array, width: number, height: number, channels: number): Promise<Uint8Array> =>
+			images["images.png"](sender, data, width, height, channels),
+	};
+}

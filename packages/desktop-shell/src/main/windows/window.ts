@@ -3,7 +3,7 @@ import type { WebSocket } from "ws";
 import type { Browser } from "../browser/browser.ts";
 import type { DevtoolsEvent } from "../browser/devtools.ts";
 import { Events } from "../events.ts";
-import { Territory } from "../territory.ts";
+import { type Place, Territory } from "../territory.ts";
 import type { ShellWindow, WindowEvents, WindowOptions } from "../types.ts";
 import { Frame } from "./frame.ts";
 import { Page } from "./page.ts";
@@ -209,6 +209,10 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 			this.followTerritory();
 		}
 		await this.territory.setProject(folder);
+	}
+
+	findPlace(path: string): Promise<Place> {
+		return this.territory.findPlace(path);
 	}
 
 	allowFolder(folder: string): Promise<void> {

@@ -1,0 +1,52 @@
+import { readFile, rename, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { ShellWindow } from "desktop-shell/main";
+import type { Application } from "./application.ts";
+
+// Downloads may go to folders outside of the project, once the user has said so. His answers lie here: what a page stores could
+// have been written by the code of a project.
+
+const fileOf = ({ shell }: Application) => join(shell.profileFolder, "download-folders.json");
+
+async function readAllowed(application: Application): Promise<string[]> {
+	try {
+		const stored: unknown = JSON.parse(await readFile(fileOf(application), "utf8"));
+		return Array.isArray(stored) ? stored.filter((folder) => typeof folder === "string") : [];
+	} catch {
+		return []; // nobody has said so yet
+	}
+}
+
+async function remember(application: Application, folders: string[]): Promise<void> {
+	const file = fileOf(application);
+	await writeFile(`${file}.part`, JSON.stringify(folders), { mode: 0o600 });
+	await rename(`${file}.part`, file);
+}
+
+async function ask({ shell }: Application, folder: string): Promise<boolean> {
+	const button = await shell.showMessageBox({
+		kind: "question",
+		title: "Download folder",
+		message: `Assets are going to be written to "${folder}", which lies outside the project. Allow this from now on?`,
+		buttons: ["Allow", "Cancel"],
+	});
+	return button === 0;
+}
+
+/** Whether the window may write its downloads there. */
+export async function allowDownloads(application: Application, window: ShellWindow, folder: string, mayAsk: boolean): Promise<boolean> {
+	const { place, right } = await window.findPlace(folder);
+	if (right === "project") {
+		return true;
+	}
+	const allowed = await readAllowed(application);
+	const isKnown = allowed.includes(place);
+	if (!isKnown && !right && !(mayAsk && (await ask(application, place)))) {
+		return false;
+	}
+	if (!isKnown) {
+		await remember(application, [...allowed, place]);
+	}
+	await window.allowFolder(place);
+	return true;
+}

@@ -1,0 +1,18 @@
+import { paths } from "desktop-shell/page";
+import type { MarketplaceProvider } from "./provider.ts";
+
+const rootKey = (projectPath: string) => (projectPath ? `marketplace-download-${projectPath}` : "marketplace-download-path");
+
+/** As the user has typed it: a folder of the project, or an absolute path. */
+export const getDownloadRoot = (projectPath: string): string => localStorage.getItem(rootKey(projectPath)) || "assets";
+
+export const setDownloadRoot = (projectPath: string, root: string): void => localStorage.setItem(rootKey(projectPath), root);
+
+export function getRootFolder(projectPath: string): string {
+	const root = getDownloadRoot(projectPath);
+	return paths.normalize(paths.isAbsolute(root) ? root : paths.join(paths.dirname(projectPath), root));
+}
+
+/** Where the files of an asset lie. */
+export const getAssetDir = ({ id }: MarketplaceProvider, assetId: string, projectPath: string): string =>
+	paths.join(getRootFolder(projectPath), id, assetId);

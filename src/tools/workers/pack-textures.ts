@@ -1,0 +1,39 @@
+import type { OrmMaps } from "../web.ts";
+
+/** As the shell has them, wherever this runs. */
+interface Images {
+	metadata(path: string): Promise<{ width: number; height: number }>;
+	raw(path: string, options: { width: number; height: number; channels: 1 | 4 }): Promise<{ data: Uint8Array }>;
+	png(data: Uint8Array, width: number, height: number, channels: number): Promise<Uint8Array>;
+}
+
+/** Writes a grey picture, or one value, into a channel of another picture. */
+async function fillChannel(
+	images: Images,
+	{ data, width, height, channels }: { data: Uint8Array; width: number; height: number; channels: number },
+	channel: number,
+	source: string | number,
+): Promise<void> {
+	const plane = typeof source === "string" ? (await images.raw(source, { width, height, channels: 1 })).data : null;
+	for (let pixel = 0, at = channel; pixel < width * height; pixel++, at += channels) {
+		data[at] = plane ? plane[pixel]! : (source as number);
+	}
+}
+
+/** Heights beside the normals, where materials look for them: in the place of whatever alpha there was. */
+export async function packNormalParallax(images: Images, normal: string, displacement: string): Promise<Uint8Array> {
+	const { width, height } = await images.metadata(normal);
+	const { data } = await images.raw(normal, { width, height, channels: 4 });
+	await fillChannel(images, { data, width, height, channels: 4 }, 3, displacement);
+	return images.png(data, width, height, 4);
+}
+
+/** Occlusion, roughness and metalness in one picture, as large as the first of these that there is. */
+export async function packOrm(images: Images, { ao, roughness, metallic }: OrmMaps): Promise<Uint8Array> {
+	const { width, height } = await images.metadata((roughness ?? ao ?? metallic)!); // nobody packs nothing
+	const picture = { data: new Uint8Array(width * height * 3), width, height, channels: 3 };
+	for (const [channel, source] of [ao ?? 255, roughness ?? 255, metallic ?? 0].entries()) {
+		await fillChannel(images, picture, channel, source);
+	}
+	return images.png(picture.data, width, height, 3);
+}

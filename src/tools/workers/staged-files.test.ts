@@ -1,0 +1,115 @@
+import { promises as fs, mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import type { Staging } from "../web.ts";
+import { clear, move, prepareMove } from "./staged-files.ts";
+
+const anywhere = async (path: string) => path;
+
+function write(folder: string, files: Record<string, string>): void {
+	for (const [name, text] of Object.entries(files)) {
+		mkdirSync(dirname(join(folder, name)), { recursive: true });
+		writeFileSync(join(folder, name), text);
+	}
+}
+
+const read = (folder: string) =>
+	Object.fromEntries(
+		readdirSync(folder, { recursive: true, withFileTypes: true })
+			.filter((entry) => entry.isFile())
+			.map((entry) => join(entry.parentPath, entry.name))
+			.map((path) => [path.slice(folder.length + 1), readFileSync(path, "utf8")]),
+	);
+
+const former = { "a.jpg": "1k", "same.jpg": "same", "Wall.material": "edited by the user", "own.txt": "the user's" };
+const next = { "a.jpg": "4k", "same.jpg": "same", "Wall.material": "new", "textures/b.jpg": "4k" };
+
+function stage(): Staging & { root: string } {
+	const root = mkdtempSync(join(tmpdir(), "staged-"));
+	const place = { staging: join(root, ".wall-1"), target: join(root, "wall") };
+	write(place.target, former);
+	write(join(place.staging, "files"), next);
+	return { ...place, root };
+}
+
+/** The steps of an import's end. What is replaced goes to the trash in between. */
+async function bring(place: Staging): Promise<void> {
+	for (const path of await prepareMove(place, anywhere)) {
+		await fs.rm(path);
+	}
+	await move(place, anywhere);
+}
+
+afterEach(() => vi.restoreAllMocks());
+
+test("new files join those of an earlier import, and nothing else stays", async () => {
+	const place = stage();
+	await bring(place);
+	await clear(place, anywhere);
+	expect(read(place.target)).toEqual({ ...former, ...next });
+	expect(readdirSync(place.root)).toEqual(["wall"]);
+});
+
+test("a first import arrives as a whole folder", async () => {
+	const place = stage();
+	await fs.rm(place.target, { recursive: true });
+	await bring(place);
+	await clear(place, anywhere);
+	expect(read(place.root)).toEqual(Object.fromEntries(Object.entries(next).map(([name, text]) => [`wall/${name}`, text])));
+});
+
+const steps = ["rename", "link", "mkdir", "unlink", "writeFile", "rm"] as const;
+
+test("wherever it ends, by a failure or for good, the folder is what it was", async () => {
+	for (let last = 0, isDone = false; !isDone; last++) {
+		const place = stage();
+		let count = 0;
+		const spies = steps.map((name) => {
+			const original = fs[name] as (...args: unknown[]) => Promise<unknown>;
+			return vi.spyOn(fs, name).mockImplementation((async (...args: unknown[]) => {
+				if (count++ === last) {
+					throw Object.assign(new Error("no space left"), { code: "ENOSPC" });
+				}
+				return original.apply(fs, args);
+			}) as never);
+		});
+		isDone = await bring(place).then(
+			() => count <= last,
+			() => false,
+		);
+		for (const spy of spies) {
+			spy.mockRestore();
+		}
+		if (!isDone) {
+			await clear(place, anywhere);
+			// A disk that knows no second names for files gets copies, and the import goes on.
+			expect([former, { ...former, ...next }], `step ${last}`).toContainEqual(read(place.target));
+			expect(readdirSync(place.root)).toEqual(["wall"]);
+		}
+	}
+});
+
+test("what somebody has written since then stays", async () => {
+	const place = stage();
+	await prepareMove(place, anywhere);
+	await fs.rename(join(place.staging, "files/a.jpg"), join(place.target, "a.jpg"));
+	writeFileSync(join(place.target, "a.jpg"), "painted");
+	await clear(place, anywhere);
+	expect(read(place.target)).toEqual({ ...former, "a.jpg": "painted" });
+});
+
+test("a stranger's journal leads nowhere", async () => {
+	const place = stage();
+	const refuse = async (path: string) => {
+		if (!path.startsWith(`${place.root}/`) || path.includes("link/")) {
+			throw new Error("outside");
+		}
+		return path;
+	};
+	symlinkSync(tmpdir(), join(place.target, "link"));
+	for (const name of ["../../x", "link/x"]) {
+		writeFileSync(join(place.staging, "journal.json"), JSON.stringify({ [name]: { size: 1, modified: 1, isReplaced: false } }));
+		await expect(clear(place, refuse)).rejects.toThrow("outside");
+	}
+});

@@ -1,0 +1,113 @@
+import { createHash } from "node:crypto";
+import { createReadStream, existsSync, promises as fs } from "node:fs";
+import { dirname, join, relative, sep } from "node:path";
+import { pipeline } from "node:stream/promises";
+import type { Staging } from "../web.ts";
+
+// Brings the files of a hidden folder into their own: all of them, or none. A journal names what goes where before anything
+// moves, so that a later start can take back what an end in the middle has left.
+
+/** In the hidden folder: what is going to move, and the versions that it replaces. */
+export const stagedFiles = "files";
+const formerFiles = "former";
+const journalName = "journal.json";
+
+/** How a new file lies on the disk, by its name. */
+type Journal = Record<string, { size: number; modified: number; isReplaced: boolean }>;
+
+/** The real place of an entry that is to change. Fails when it is none of the window's business. */
+type FindPlace = (path: string) => Promise<string>;
+
+async function listFiles(folder: string): Promise<string[]> {
+	const entries = await fs.readdir(folder, { recursive: true, withFileTypes: true });
+	const names = entries.filter((entry) => entry.isFile()).map((entry) => relative(folder, join(entry.parentPath, entry.name)));
+	// Materials come last: they name pictures.
+	const isMaterial = (name: string) => Number(name.endsWith(".material"));
+	return names.sort((a, b) => isMaterial(a) - isMaterial(b));
+}
+
+async function digestFile(path: string): Promise<string> {
+	const digest = createHash("sha256");
+	await pipeline(createReadStream(path), digest);
+	return digest.digest("hex");
+}
+
+const stat = (path: string) => fs.stat(path).catch(() => null);
+
+async function isSame(a: string, b: string): Promise<boolean> {
+	return (await fs.stat(a)).size === (await fs.stat(b)).size && (await digestFile(a)) === (await digestFile(b));
+}
+
+/** Another name for the same file takes neither time nor space. Not every disk knows such names. */
+const keep = (from: string, to: string) => fs.link(from, to).catch(() => fs.copyFile(from, to));
+
+/** Answers which files get other bytes. What is the same stays as it is. */
+export async function prepareMove({ staging, target }: Staging, findPlace: FindPlace): Promise<string[]> {
+	if (!existsSync(target)) {
+		return [];
+	}
+	const journal: Journal = {};
+	const replaced: string[] = [];
+	for (const name of await listFiles(join(staging, stagedFiles))) {
+		const file = join(staging, stagedFiles, name);
+		const place = await findPlace(join(target, name));
+		const isReplaced = existsSync(place);
+		if (isReplaced && (await isSame(file, place))) {
+			await fs.unlink(file);
+			continue;
+		}
+		if (isReplaced) {
+			const former = join(staging, formerFiles, name);
+			await fs.mkdir(dirname(former), { recursive: true });
+			await keep(place, former);
+			replaced.push(place.replaceAll(sep, "/"));
+		}
+		const { size, mtimeMs } = await fs.stat(file);
+		journal[name] = { size, modified: mtimeMs, isReplaced };
+	}
+	const path = join(staging, journalName);
+	await fs.writeFile(`${path}.part`, JSON.stringify(journal));
+	await fs.rename(`${path}.part`, path);
+	return replaced;
+}
+
+export async function move({ staging, target }: Staging, findPlace: FindPlace): Promise<void> {
+	const files = join(staging, stagedFiles);
+	if (!existsSync(target)) {
+		await fs.rename(files, target);
+		return;
+	}
+	for (const name of await listFiles(files)) {
+		const place = await findPlace(join(target, name));
+		await fs.mkdir(dirname(place), { recursive: true });
+		await fs.rename(join(files, name), place);
+	}
+	// From here on it has happened.
+	await fs.rm(join(staging, journalName), { force: true });
+}
+
+async function takeBack({ staging, target }: Staging, findPlace: FindPlace): Promise<void> {
+	const journal: Journal = JSON.parse(await fs.readFile(join(staging, journalName), "utf8"));
+	for (const [name, { size, modified, isReplaced }] of Object.entries(journal)) {
+		const place = await findPlace(join(target, name));
+		const now = await stat(place);
+		// Whatever somebody has written there since then is not ours.
+		const isOurs = now?.size === size && now.mtimeMs === modified;
+		const former = join(staging, formerFiles, name);
+		if (isReplaced && (!now || isOurs) && existsSync(former)) {
+			await fs.rename(former, place);
+		} else if (!isReplaced && isOurs) {
+			await fs.unlink(place);
+			await fs.rmdir(dirname(place)).catch(() => {}); // only when nothing else is in it
+		}
+	}
+}
+
+/** Takes back a move that hasn't come to its end, and leaves nothing behind. */
+export async function clear(staging: Staging, findPlace: FindPlace): Promise<void> {
+	const folder = await findPlace(staging.staging);
+	if (existsSync(join(folder, journalName))) {
+		await takeBack(staging, findPlace);
+	}
+	await fs.rm(folder, { recursive: true, force: true });
+}
