@@ -54,7 +54,7 @@ async function answer(link: "Allow" | "Decline" | "Forge" | "Forget"): Promise<s
 	rmSync(opened());
 	const page = await browser.newPage();
 	await page.goto(address);
-	await page.getByRole("link", { name: link }).click();
+	await page.getByRole("link", { name: link, exact: true }).click();
 	const title = page.getByText(/^Authentication/);
 	await title.waitFor();
 	const text = (await page.locator("body").innerText()).replaceAll(/\s+/g, " ");

@@ -82,16 +82,13 @@ test("a stone floor comes from the web into the scene, and stays there", async (
 	expect(readFileSync(join(folder, "Rock Floor_ao.jpg"))).toEqual(services.files.get("rock_ao_2k.jpg"));
 
 	const viewport = await Viewport.of(editor);
-	await editor.click("Add", "Sphere Mesh");
-	await editor.select("New Sphere");
-	await editor.keys("f");
-	const getName = () => viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getMeshByName("New Sphere")?.material?.name);
-	const place = await viewport.worldPosition("New Sphere");
-	await viewport.dropAssets(place, join(folder, "Rock Floor.material"));
+	const getName = () => viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getMeshByName("Ground")?.material?.name);
+	const place = [200, 0, -400] as const;
+	await viewport.dropAssets([...place], join(folder, "Rock Floor.material"));
 	await expect.poll(getName).toBe("Rock Floor");
 	await viewport.drawn(10);
 	await editor.screenshot("marketplace-dressed");
-	const [red, green, blue] = await viewport.color(place);
+	const [red, green, blue] = await viewport.color([...place]);
 	expect(red).toBeGreaterThan(green);
 	expect(green).toBeGreaterThan(blue);
 	await editor.keys("Control+Z");
@@ -290,6 +287,8 @@ test("after a kill in the middle of an import, the next opening finds the projec
 	services.spoil("/files/rock_nor_2k.jpg", "silent in the middle");
 	await editor.click("Import Asset");
 	await expect.poll(() => readdirSync(assetFolder("")).filter((name) => name.startsWith("."))).toHaveLength(1);
+	await editor.click("Console");
+	await editor.page.waitForTimeout(500); // the arrangement is stored
 	editor.application.process.kill("SIGKILL");
 	await editor.application.stop();
 	const asked = services.requests.length;
@@ -299,10 +298,8 @@ test("after a kill in the middle of an import, the next opening finds the projec
 	await expect.poll(() => readFolder(assetFolder(""))).toEqual(before);
 	expect(services.requests.length, "the tab is there, and nobody has looked at it").toBe(asked);
 	const viewport = await Viewport.of(editor);
-	const getName = () => viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getMeshByName("New Sphere")?.material?.name);
+	const getName = () => viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getMeshByName("Ground")?.material?.name);
 	expect(await getName()).toBe("Rock Floor");
-	await editor.select("New Sphere");
-	await editor.keys("f");
 	await viewport.drawn(10);
 	await editor.screenshot("marketplace-reopened");
 });

@@ -10,7 +10,10 @@ const port = 9542;
 const callbackPath = "/sketchfab/callback";
 const acceptedHosts = ["localhost", "127.0.0.1", "[::1]"].map((name) => `${name}:${port}`);
 const longestFragment = 16_384;
-/** Milliseconds. A window answers at once, unless it stands still. */
+// In milliseconds.
+const longestSignIn = 5 * 60_000;
+const afterAnswer = 2000;
+/** A window answers at once, unless it stands still. */
 const patience = 5000;
 
 let requester: ShellWindow | undefined;
@@ -22,6 +25,8 @@ let tellOutcome = (_problem: string | null) => {};
 /** Fails when the port can't be had. */
 export async function startSignInListener(sender: ShellWindow): Promise<void> {
 	requester = sender;
+	// One that is about to stop after an answer would not hear the next one.
+	stopIn(longestSignIn);
 	if (server) {
 		await server;
 		return;
@@ -30,7 +35,6 @@ export async function startSignInListener(sender: ShellWindow): Promise<void> {
 		answer(request, response).catch(() => response.destroy());
 	});
 	server = listenOnLoopback(starting, port);
-	stopTimer = setTimeout(stopSignInListener, 5 * 60_000);
 	try {
 		await server;
 		console.log(`OAuth callback server listening on http://localhost:${port}`);
@@ -39,6 +43,11 @@ export async function startSignInListener(sender: ShellWindow): Promise<void> {
 		stopSignInListener();
 		throw error;
 	}
+}
+
+function stopIn(time: number): void {
+	clearTimeout(stopTimer);
+	stopTimer = setTimeout(stopSignInListener, time);
 }
 
 function stopSignInListener(): void {
@@ -79,12 +88,11 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
 		clearTimeout(stopTimer);
 		const problem = await deliverAnswer(`korvale-editor://oauth${fragment}`);
 		response.writeHead(200, { "Content-Type": "application/json" }).end(JSON.stringify({ problem }));
-		stopTimer = setTimeout(stopSignInListener, 2000);
+		stopIn(afterAnswer);
 		return;
 	}
 	response.writeHead(200, { "Content-Type": "text/html" }).end(callbackPage);
-	clearTimeout(stopTimer);
-	stopTimer = setTimeout(stopSignInListener, 2000);
+	stopIn(afterAnswer);
 }
 
 /** Null when somebody is signed in by it. */

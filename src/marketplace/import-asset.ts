@@ -154,29 +154,37 @@ class Import {
 			const progress = stated > 0 ? Math.round((loaded / total) * 100) : 0;
 			this._tell({ progress, loaded, total, speed: seconds > 0 ? loaded / seconds : 0 });
 		};
+		tell(0);
 		for (const { path } of [...this._files]) {
 			before += await this._loadListed(path, (bytes) => tell(before + bytes));
 			tell(before);
 		}
 	}
 
-	/** Links to files are short-lived: one that is refused is asked for anew, once. */
 	private async _loadListed(path: string, onLoaded: (bytes: number) => void): Promise<number> {
-		const find = () => this._files.find((file) => file.path === path);
+		const load = () => this._load(this._files.find((file) => file.path === path)!, onLoaded); // it comes from this list
 		try {
-			return await this._load(find()!, onLoaded); // it comes from this list
+			return await load().catch(async (error) => {
+				await this._renewLinks(error);
+				return load();
+			});
 		} catch (error) {
-			if (!(error instanceof RefusedError) || this._isRenewed) {
-				throw new Error(`"${path}" can't be loaded: ${reasonOf(error)}`);
-			}
-			this._isRenewed = true;
-			this._files = this._listFiles(await this._provider.getAssetDetails(this._asset.id));
-			const renewed = find();
-			if (!renewed) {
-				throw new Error(`${this._provider.title} doesn't offer "${path}" any more.`);
-			}
-			return await this._load(renewed, onLoaded);
+			this._signal.throwIfAborted();
+			throw new Error(`"${path}" can't be loaded: ${reasonOf(error)}`);
 		}
+	}
+
+	/** They are short-lived: when the server refuses one, the service is asked for new ones, once. */
+	private async _renewLinks(refusal: Error): Promise<void> {
+		if (!(refusal instanceof RefusedError) || this._isRenewed) {
+			throw refusal;
+		}
+		this._isRenewed = true;
+		const renewed = this._listFiles(await this._provider.getAssetDetails(this._asset.id));
+		if (this._files.some(({ path }) => !renewed.some((file) => file.path === path))) {
+			throw refusal;
+		}
+		this._files = renewed;
 	}
 
 	private async _unpack(): Promise<void> {

@@ -164,9 +164,9 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 				<div className="flex min-w-0 flex-1 flex-col">
 					{this._renderToolbar()}
 					<MarketplaceGrid assets={assets} isLoading={loading} selectedId={selectedAsset?.id} onSelect={this._select} />
-					{selectedProvider.credit && <p className="shrink-0 px-2 text-muted-foreground text-xs">{selectedProvider.credit}</p>}
 					<MarketplaceFooter
 						count={assets.length}
+						credit={selectedProvider.credit}
 						page={currentPage}
 						totalCount={totalCount}
 						isLoading={loading}

@@ -65,6 +65,8 @@ const MarketplaceItem = ({ asset, isSelected, onSelect }: ItemProps) => (
 
 interface FooterProps {
 	count: number;
+	/** What the service wants to stand here. */
+	credit: string | null;
 	page: number;
 	totalCount: number | undefined;
 	isLoading: boolean;
@@ -73,7 +75,7 @@ interface FooterProps {
 	onNext(): void;
 }
 
-export const MarketplaceFooter = ({ count, page, totalCount, isLoading, hasNext, onPrevious, onNext }: FooterProps) =>
+export const MarketplaceFooter = ({ count, credit, page, totalCount, isLoading, hasNext, onPrevious, onNext }: FooterProps) =>
 	count > 0 && (
 		<footer className="flex shrink-0 flex-wrap items-center gap-x-2 border-t px-2 py-1 text-muted-foreground">
 			<span>
@@ -81,6 +83,7 @@ export const MarketplaceFooter = ({ count, page, totalCount, isLoading, hasNext,
 			</span>
 			<span>|</span>
 			<span>Total: {totalCount ?? "Unknown"}</span>
+			{credit && <span>| {credit}</span>}
 			<span className="ml-auto flex gap-1">
 				<Button variant="secondary" size="sm" disabled={page === 1 || isLoading} onClick={onPrevious}>
 					Previous
