@@ -121,11 +121,11 @@ function createPointer(target: HTMLElement, button: 0 | 2) {
 /** Milliseconds. A texture may never come. */
 const longestPreparation = 10_000;
 
-function getSize({ width, height }: PlainRecord): ScreenshotSize | undefined {
+function getSize(width: unknown, height: unknown): ScreenshotSize | undefined {
 	if (!width || !height) {
 		return undefined;
 	}
-	const isSide = (value: unknown) => Number.isInteger(value) && (value as number) > 0 && (value as number) <= largestSide;
+	const isSide = (value: unknown): value is number => Number.isInteger(value) && Number(value) > 0 && Number(value) <= largestSide;
 	if (!isSide(width) || !isSide(height) || width * height > largestArea) {
 		throw new Error(
 			`A screenshot of ${width} × ${height} can't be taken: sides are whole numbers up to ${largestSide}, with ${largestArea} pixels at most.`,
@@ -257,8 +257,8 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 		return { entries: entries.slice(-count), nextId: console.nextEntryId };
 	},
 
-	async get_screenshot(scene, data, { editor }) {
-		const size = getSize(data);
+	async get_screenshot(scene, { width, height }, { editor }) {
+		const size = getSize(width, height);
 		const playScene = getPlayScene(editor);
 		// What was just made is drawn once its textures and shaders are there.
 		await Promise.race([(playScene ?? scene).whenReadyAsync(), wait(longestPreparation)]);

@@ -1,0 +1,58 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { PlainRecord, Scene } from "korvale";
+import { expect, test, vi } from "vitest";
+import { tools } from "./descriptions/index.ts";
+import { MCPEndpoints } from "./endpoints.ts";
+
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+
+/** A tool gets no further than to its arguments. */
+const nothing = new Proxy(
+	{},
+	{
+		get() {
+			throw new Error("That was all.");
+		},
+	},
+);
+
+/** What a tool takes by name of its arguments, and whether it passes the rest on. */
+async function listRead(name: string): Promise<{ names: string[]; takesRest: boolean }> {
+	const names = new Set<string>();
+	let takesRest = false;
+	const data = new Proxy<PlainRecord>(
+		{},
+		{
+			get: (_, key) => void names.add(String(key)),
+			ownKeys() {
+				takesRest = true;
+				return [];
+			},
+		},
+	);
+	try {
+		await Promise.race([MCPEndpoints[name]!(nothing as Scene, data, nothing as never), new Promise((resolve) => setTimeout(resolve, 20))]);
+	} catch {
+		// as meant
+	}
+	return { names: [...names], takesRest };
+}
+
+/** The sources of all tools, where what is passed on is read. */
+const sources = ["places", "objects", ...["lights-and-cameras", "meshes", "decals", "particles-and-sounds"].map((name) => `tools/${name}`)]
+	.map((name) => readFileSync(join(import.meta.dirname, `${name}.ts`), "utf8"))
+	.join("\n");
+
+test.each(Object.entries(tools))("%s reads what its description names", async (name, tool) => {
+	const described = Object.keys(tool.arguments);
+	const { names, takesRest } = await listRead(name);
+	expect(described).toEqual(expect.arrayContaining(names));
+	const passedOn = described.filter((argument) => !names.includes(argument));
+	expect(takesRest ? passedOn.filter((argument) => !new RegExp(`\\b${argument}\\b`).test(sources)) : passedOn).toEqual([]);
+});
+
+test("each tool that agents see is there, and no other", () => {
+	expect(Object.keys(MCPEndpoints).sort()).toEqual(Object.keys(tools).sort());
+	expect(Object.keys(tools)).toHaveLength(78);
+});

@@ -1,0 +1,738 @@
+import { execFileSync } from "node:child_process";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { createServer, request } from "node:http";
+import { type AddressInfo, connect } from "node:net";
+import { networkInterfaces } from "node:os";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { Client as OlderClient } from "@modelcontextprotocol/sdk/client/index.js";
+import { StdioClientTransport as OlderTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
+import { NodeParticleSystemSet, type PlainRecord } from "korvale";
+import sharp from "sharp";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { editorReference } from "../src/mcp/editor-reference.ts";
+import { materialTypesCatalog } from "../src/mcp/material-types.ts";
+import { type BridgeStart, installAgent, startAgent, TestAgent } from "./support/agent.ts";
+import { TestApplication } from "./support/application.ts";
+import { Marketplaces } from "./support/marketplaces.ts";
+import { calls, id, keys, models, turn } from "./support/tool-calls.ts";
+import { Viewport } from "./support/viewport.ts";
+import type { TestWindow } from "./support/window.ts";
+
+// What coding agents do in an open scene, each through the bridge, as they start it.
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const services = new Marketplaces();
+const application = new TestApplication();
+let editor: TestWindow;
+let viewport: Viewport;
+let bridge: BridgeStart;
+let agent: TestAgent;
+
+const pathOf = (name: string) => join(editor.projectFolder, name);
+
+function write(name: string, content: string | Buffer): void {
+	mkdirSync(dirname(pathOf(name)), { recursive: true });
+	writeFileSync(pathOf(name), content);
+}
+
+/** What programs have asked that should have asked nobody. */
+const visits: string[] = [];
+const stranger = createServer((request, response) => {
+	visits.push(request.url!);
+	response.end();
+});
+
+/** A project that can be played, with an empty scene "main". */
+function makeProject(): string {
+	const projectFile = application.copyFixture("every-kind");
+	const folder = dirname(projectFile);
+	const scene = join(folder, "assets/main.scene");
+	for (const name of readdirSync(scene).filter((name) => name !== "config.json")) {
+		rmSync(join(scene, name), { recursive: true });
+	}
+	const config = JSON.parse(readFileSync(join(scene, "config.json"), "utf8"));
+	config.fog.fogEnabled = false;
+	config.rendering = config.rendering.slice(0, 1);
+	writeFileSync(join(scene, "config.json"), JSON.stringify(config));
+	cpSync(fileURLToPath(new URL("support/sounds", import.meta.url)), join(folder, "assets/sounds"), { recursive: true });
+	const flames = new NodeParticleSystemSet("Flames");
+	flames.setToDefault();
+	writeFileSync(join(folder, "assets/fire.npss"), JSON.stringify(flames.serialize()));
+	return projectFile;
+}
+
+beforeAll(async () => {
+	await services.start();
+	await new Promise<void>((resolve) => stranger.listen(0, "127.0.0.1", resolve));
+	installAgent(application);
+	const projectFile = makeProject();
+	await application.start({ args: [projectFile], env: { ...services.environment, SHELL: "/bin/sh" } });
+	editor = await application.editor(projectFile, { trust: true });
+	viewport = await Viewport.of(editor);
+	await editor.sees("Scene loaded and editor is ready.");
+	bridge = await startAgent(editor);
+	agent = await TestAgent.connect(bridge);
+}, 180_000);
+
+afterEach(async ({ task }) => {
+	if (task.result?.state === "fail") {
+		await editor.screenshot(`agent ${task.name.slice(0, 40)}`);
+		await editor.keys("Escape", "Escape");
+	}
+	await agent.call("stop_scene").catch(() => {});
+});
+
+afterAll(async () => {
+	services.stop();
+	stranger.close();
+	await agent?.close();
+});
+
+const play = () => editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
+const row = (name: string) => editor.page.getByTestId("graph").getByRole("treeitem", { name, exact: true });
+const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+/** Several tools by one request, all of which succeed. */
+async function batch(...actions: [endpoint: string, data?: PlainRecord][]): Promise<PlainRecord[]> {
+	const { results } = await agent.call("execute_batch", { actions: actions.map(([endpoint, data]) => ({ endpoint, data })) });
+	expect(results.filter(({ ok }: PlainRecord) => !ok)).toEqual([]);
+	return results.map(({ data }: PlainRecord) => data);
+}
+
+/** Red, green and blue at a place of a picture, from 0 to 1 in each direction. */
+async function readPixel(picture: Buffer, x: number, y: number): Promise<number[]> {
+	const { data, info } = await sharp(picture).removeAlpha().raw().toBuffer({ resolveWithObject: true });
+	const at = (Math.floor(y * info.height) * info.width + Math.floor(x * info.width)) * 3;
+	return [...data.subarray(at, at + 3)];
+}
+
+/** Saves as an agent does, with the user's yes. */
+async function save() {
+	const saving = agent.call("save_scene");
+	await editor.sees("Save the project?");
+	await editor.page.getByRole("alertdialog").getByRole("button", { name: "Save" }).click();
+	expect(await saving).toEqual({ saved: true });
+}
+
+test("a first wish: built, played, seen and saved", async () => {
+	const { id: materialId } = await agent.call("create_material", { type: "pbr", name: "Red" });
+	expect(await agent.call("create_script", { path: "src/turn.ts", className: "Turn" })).toEqual({ path: "src/turn.ts" });
+	expect(await agent.call("write_script", { path: "src/turn.ts", content: turn })).toEqual({ path: "src/turn.ts" });
+	await batch(
+		["create_primitive_mesh", { type: "ground", name: "Floor" }],
+		["create_primitive_mesh", { type: "box", name: "Throne", position: [0, 250, 0] }],
+		["set_material_properties", { materialId, properties: { albedoColor: [1, 0, 0], roughness: 1, metallic: 0 } }],
+		["set_mesh_material", { nodeName: "Throne", materialId }],
+		["create_light", { type: "spot", name: "Lamp", position: [200, 500, -200], direction: [-2, -4, 2], intensity: 3 }],
+		["set_light_shadows", { nodeName: "Lamp", enabled: true }],
+		["create_light", { type: "hemispheric", name: "Sky", intensity: 0.5 }],
+		["set_mesh_physics", { nodeName: "Floor", motionType: "static" }],
+		["set_mesh_physics", { nodeName: "Throne", motionType: "dynamic", mass: 1 }],
+		["create_camera", { type: "free", name: "Eye", position: [0, 200, -500], target: [0, 50, 0] }],
+		["set_active_camera", { nodeName: "Eye" }],
+	);
+	await row("Throne").waitFor();
+	await agent.call("attach_script", { nodeName: "Throne", path: "src/turn.ts" });
+	await agent.call("set_script_exported_value", { nodeName: "Throne", path: "src/turn.ts", key: "Speed", value: 3 });
+	await expect.poll(() => viewport.field("Speed")).toBe("3");
+	// With the project's packages.
+	await play().and(editor.page.locator(":enabled")).waitFor({ timeout: 60_000 });
+
+	expect(await agent.call("play_scene", { durationMs: 3000 })).toEqual({
+		playing: true,
+		compiled: true,
+		activeCamera: { name: "Eye", className: "FreeCamera", position: [0, 200, -500], direction: [0, -0.287, 0.958] },
+		fps: expect.any(Number),
+		errors: [],
+		warnings: [],
+		logs: ["[LOG] hello 3"],
+	});
+	const { nodes } = await agent.call("inspect_play_scene", { nodeNames: ["Throne", "Nobody"] });
+	expect(nodes[0].position[1]).toBeCloseTo(50, 0);
+	expect(nodes[0].rotation[1]).not.toBe(0);
+	expect(nodes[1]).toEqual({ query: "Nobody", error: "Node not found in the playing scene." });
+	const picture = await agent.call<Buffer>("get_screenshot", { width: 320, height: 240 });
+	const [[red, green], [, lit], [, shaded]] = await Promise.all([
+		readPixel(picture, 0.5, 0.55),
+		readPixel(picture, 0.5, 0.9),
+		readPixel(picture, 0.36, 0.57),
+	]);
+	expect(red! - green!).toBeGreaterThan(100);
+	expect(lit! - shaded!).toBeGreaterThan(30);
+	expect(await agent.call("stop_scene")).toEqual({ playing: false, wasPlaying: true });
+
+	await save();
+	const count = (kind: string) => readdirSync(pathOf(`assets/main.scene/${kind}`)).length;
+	expect(["meshes", "lights", "cameras", "shadowGenerators"].map(count)).toEqual([2, 2, 1, 1]);
+});
+
+let endless: Promise<PlainRecord>;
+
+test("scripts that are listed reach neither files nor programs nor the network", async () => {
+	await batch(
+		["create_primitive_mesh", { type: "empty", name: "Listed" }],
+		["create_primitive_mesh", { type: "empty", name: "Endless" }],
+		["select_node", { nodeName: "Eye" }],
+	);
+	// The inspector would run them, which is its job.
+	await viewport.editor.evaluate(({ layout: { preview } }) => {
+		preview.scene!.getMeshByName("Listed")!.metadata = { scripts: [{ key: "listed.ts", enabled: true }] };
+		preview.scene!.getMeshByName("Endless")!.metadata = { scripts: [{ key: "endless.ts", enabled: true }] };
+	});
+	write("src/endless.ts", "for (;;) {}");
+	endless = agent.call("list_attached_scripts", { nodeName: "Endless" });
+	const list = async (top: string) => {
+		write("src/listed.ts", `${top}\n${turn}`);
+		return (await agent.call("list_attached_scripts", { nodeName: "Listed" }))["scripts"][0];
+	};
+	const { port } = stranger.address() as AddressInfo;
+	const properties = [{ key: "speed", type: "number", label: "Speed", value: 1 }];
+	expect(
+		await list(`import { spawnSync } from "node:child_process";
+			import { writeFileSync } from "node:fs";
+			fetch("http://127.0.0.1:${port}/fetch").catch(() => {});
+			try { new WebSocket("ws://127.0.0.1:${port}/socket"); } catch {}
+			try { importScripts("http://127.0.0.1:${port}/script"); } catch {}
+			writeFileSync("${pathOf("written")}", "");
+			spawnSync("touch", ["${pathOf("started")}"]);`),
+	).toEqual({ path: "src/listed.ts", enabled: true, properties });
+	const needy = `import { readFileSync } from "node:fs";\nexport const { name } = JSON.parse(readFileSync("${pathOf("package.json")}", "utf8"));`;
+	expect(await list(needy)).toMatchObject({ properties: [], compileError: expect.stringContaining('It asks for "node:fs"') });
+	const { metadata } = await agent.call("get_node", { nodeName: "Listed" });
+	expect(metadata.scripts[0].values).toEqual({ speed: { type: "number", value: 1 } });
+	expect([visits, existsSync(pathOf("written")), existsSync(pathOf("started"))]).toEqual([[], false, false]);
+	await batch(["delete_node", { nodeName: "Endless" }], ["delete_node", { nodeName: "Listed" }]);
+});
+
+test("every tool does its work, and says what it has done", async () => {
+	const answers: unknown[] = [];
+	let materialId: unknown;
+	for (const [name, data] of calls) {
+		const answer = await agent.call(name, /material/.test(name) ? { materialId, ...data } : data);
+		materialId = name === "create_material" ? answer["id"] : materialId;
+		answers.push([name, name === "list_sound_assets" || name === "list_scripts" ? sortLists(answer) : answer]);
+	}
+	expect(answers).toEqual(calls.map(([name, , answer]) => [name, answer]));
+});
+
+/** Folders are read in any order. */
+const sortLists = (answer: PlainRecord) =>
+	Object.fromEntries(
+		Object.entries(answer).map(([key, list]) => [key, list.toSorted((a: PlainRecord, b: PlainRecord) => (a["path"] < b["path"] ? -1 : 1))]),
+	);
+
+test("what can't be done is told word for word", async () => {
+	const errors: [name: string, data: PlainRecord, error: string][] = [
+		["get_node", { nodeId: "nobody" }, "Node not found: nobody"],
+		[
+			"set_node_transform",
+			{ nodeName: "Floor", target: [0, 0, 0] },
+			'Node "Floor" does not support any of the provided transform properties (position, rotation, scaling, direction, target).',
+		],
+		[
+			"set_node_properties",
+			{ nodeName: "Floor", properties: { "material.alpha": 1 } },
+			'Cannot set property "material.alpha": parent object is null or undefined.',
+		],
+		[
+			"set_node_properties",
+			{ nodeName: "Floor", properties: { "metadata.scripts": [] } },
+			'Cannot set property "metadata.scripts": scripts are attached with "attach_script".',
+		],
+		[
+			"set_node_properties",
+			{ nodeName: "Floor", properties: { position: "up" } },
+			'Cannot set property "position": it takes a list of numbers (Vector3).',
+		],
+		["set_light_shadows", { nodeName: "Floor", enabled: true }, 'Node "Floor" is not a light.'],
+		["create_primitive_mesh", { type: "Box" }, "Unknown primitive mesh type: Box"],
+		[
+			"create_decal",
+			{ targetNodeName: "Eye", position: [0, 0, 0] },
+			'Node "Eye" is not a mesh with geometry: decals are projected on the faces of a mesh.',
+		],
+		["create_material", { type: "wood" }, "Unknown material type: wood"],
+		["get_asset_preview", { path: "assets/fire.npss" }, "No preview found for asset: assets/fire.npss"],
+		["play_animation_group", { name: "Close" }, "Animation group not found: Close"],
+		["open_marketplace", { source: "market" }, "Unknown marketplace source: market"],
+		["simulate_input", { keys: ["w"] }, "The scene is not playing: start it with `play_scene` first."],
+		["read_script", { path: "src/none.ts" }, "Script not found: src/none.ts"],
+		["run_agent_script", { name: "none" }, "Agent script not found: agentdata/none.js. Write it first with write_agent_script."],
+		["create_sound", {}, "`path` to a sound asset (.mp3/.ogg/.wav) is required to create a sound."],
+	];
+	const answers = [];
+	for (const [name, data] of errors) {
+		answers.push([name, data, await agent.fail(name, data)]);
+	}
+	expect(answers).toEqual(errors);
+	await viewport.drawn(1);
+});
+
+test("calls at once, long ones, cancelled ones and large answers all end, for older clients too", async () => {
+	const older = new OlderClient({ name: "older", version: "1" });
+	await older.connect(new OlderTransport(bridge));
+	expect((await older.listTools()).tools).toHaveLength(79);
+	const ask = (name: string, data: object) => older.callTool({ name, arguments: data as PlainRecord });
+	expect(await ask("get_node", { nodeId: "nobody" })).toMatchObject({ isError: true, content: [{ text: "Node not found: nobody" }] });
+
+	const sleep = (milliseconds: number) => ({
+		name: `sleep-${milliseconds}`,
+		content: `export const main = () => new Promise((resolve) => setTimeout(() => resolve("awake"), ${milliseconds}));`,
+	});
+	const limit = { timeout: 7000, resetTimeoutOnProgress: true, onprogress() {} };
+	const long = older.callTool({ name: "run_agent_script", arguments: sleep(10_000) }, undefined, limit);
+	const cancelling = new AbortController();
+	const cancelled = older.callTool({ name: "run_agent_script", arguments: sleep(1000) }, undefined, { signal: cancelling.signal });
+	setTimeout(() => cancelling.abort("enough"), 500);
+	await expect(cancelled).rejects.toThrow("enough");
+	write("src/large.ts", "/".repeat(20_000_000));
+	expect(await agent.fail("read_script", { path: "src/large.ts" })).toContain("too large for an agent (21 MB)");
+	write("src/large.ts", "/".repeat(9_000_000));
+	expect((await agent.call("read_script", { path: "src/large.ts" }))["content"]).toHaveLength(9_000_000);
+	rmSync(pathOf("src/large.ts"));
+	const many = await Promise.all(Array.from({ length: 50 }, (_, index) => ask("get_node", { nodeName: index % 2 ? "Floor" : "Nobody" })));
+	expect(many.filter(({ isError }) => isError)).toHaveLength(25);
+	expect(await long).toMatchObject({ content: [{ text: expect.stringContaining('"awake"') }] });
+	await older.close();
+});
+
+interface Attempt {
+	method?: string;
+	path?: string;
+	headers?: Record<string, string>;
+	body?: string | Buffer;
+}
+
+test("only who knows the token is heard, and no web page", async () => {
+	const { KORVALE_EDITOR_MCP_URL: address = "", KORVALE_EDITOR_MCP_TOKEN: token = "" } = bridge.env;
+	const { port } = new URL(address);
+	const own = { "x-korvale-editor-token": token };
+	const attempt = ({ method = "POST", path = "/", headers = own, body = '{"endpoint":"list_materials"}' }: Attempt) =>
+		new Promise<[number, PlainRecord]>((resolve, reject) => {
+			const sent = request({ host: "127.0.0.1", port, method, path, headers }, async (response) => {
+				const pieces: Buffer[] = [];
+				for await (const piece of response) {
+					pieces.push(piece);
+				}
+				const text = Buffer.concat(pieces).toString();
+				const isJson = response.headers["content-type"] === "application/json";
+				resolve([response.statusCode!, isJson ? JSON.parse(text) : { error: `no JSON: ${text}` }]);
+			});
+			sent.on("error", reject);
+			sent.end(method === "POST" ? body : undefined);
+		});
+	const largest = 32 * 1024 * 1024;
+	const pad = (size: number) => Buffer.from(`${'{"endpoint":"list_materials","x":"'.padEnd(size - 2, "x")}"}`);
+	const incomplete = ["null", "[]", "42", "{}", '{"endpoint":5}'];
+	const cases: [name: string, attempt: Attempt, status: number, error?: string][] = [
+		["a web page without the token", { headers: { origin: "http://evil.example" } }, 403, "Forbidden"],
+		["a web page with the token", { headers: { ...own, origin: "null" } }, 403, "Forbidden"],
+		["a foreign name of this computer", { headers: { ...own, host: `evil.example:${port}` } }, 403, "Forbidden"],
+		["no token", { headers: {} }, 401, "Unauthorized"],
+		["nearly the token", { headers: { "x-korvale-editor-token": `${token.slice(0, -1)}g` } }, 401, "Unauthorized"],
+		["GET without the token", { method: "GET", headers: {} }, 401, "Unauthorized"],
+		["GET", { method: "GET" }, 405, "Method not allowed"],
+		["an empty body", { body: "" }, 400],
+		...incomplete.map((body): [string, Attempt, number, string] => [body, { body }, 400, "Missing endpoint."]),
+		["a member of every object", { body: '{"endpoint":"constructor"}' }, 404, "Unknown endpoint: constructor"],
+		["capitals", { body: '{"endpoint":"List_materials"}' }, 404, "Unknown endpoint: List_materials"],
+		["any address", { path: "/any?where" }, 200],
+		["capitals in the header", { headers: { "X-KORVALE-EDITOR-TOKEN": token } }, 200],
+		["32 MiB", { body: pad(largest) }, 200],
+		["32 MiB and a byte", { body: pad(largest + 1) }, 400, "Request body is too large."],
+		["afterwards", {}, 200],
+	];
+	const answers = [];
+	for (const [name, given, , error] of cases) {
+		const [status, answer] = await attempt(given).catch((error): [number, PlainRecord] => [0, { error: String(error) }]);
+		answers.push([name, status, ...(error === undefined ? [] : [answer["error"]])]);
+	}
+	expect(answers).toEqual(cases.map(([name, , ...expected]) => [name, ...expected]));
+
+	const others = Object.values(networkInterfaces()).flatMap((list) => list?.filter(({ internal }) => !internal) ?? []);
+	for (const { address: host } of others) {
+		const isHeard = await new Promise<boolean>((resolve) => {
+			const socket = connect({ host, port: Number(port) }, () => resolve(true));
+			socket.on("error", () => resolve(false));
+		});
+		expect(isHeard, host).toBe(false);
+	}
+	const shown = await editor.page.evaluate(() => location.href + document.title + document.body.textContent + JSON.stringify(localStorage));
+	const programs = execFileSync("ps", ["-A", "-ww", "-o", "args="], { encoding: "utf8" });
+	expect(shown + programs + application.output).not.toContain(token);
+});
+
+test("paths stay in the project", async () => {
+	symlinkSync(application.folder, pathOf("assets/out"));
+	symlinkSync(application.folder, pathOf("src/out"));
+	writeFileSync(join(application.folder, "secret.png"), readFileSync(pathOf("assets/wood.png")));
+	write("srcbackup/a.ts", "");
+	const { id: materialId } = (await agent.call("list_materials"))["materials"][0];
+	const inAssets: Record<string, (path: string) => PlainRecord> = {
+		list_assets: (folder) => ({ folder }),
+		get_asset_preview: (path) => ({ path }),
+		instantiate_mesh_asset: (path) => ({ path }),
+		reload_asset: (path) => ({ path }),
+		create_material: (folder) => ({ type: "pbr", folder }),
+		assign_texture_to_material: (texturePath) => ({ materialId, texturePath, channel: "albedoTexture" }),
+		set_environment_texture: (texturePath) => ({ texturePath }),
+		create_decal: (materialAssetPath) => ({ targetNodeName: "Floor", position: [0, 0, 0], materialAssetPath }),
+		instantiate_particle_system: (path) => ({ path }),
+		create_sound: (path) => ({ path }),
+		import_asset: (folder) => ({ sourcePath: pathOf("assets/wood.png"), folder }),
+	};
+	const inSources: typeof inAssets = {
+		read_script: (path) => ({ path }),
+		write_script: (path) => ({ path, content: "" }),
+		create_script: (path) => ({ path }),
+		attach_script: (path) => ({ nodeName: "Floor", path }),
+	};
+	const outside = ["../../secret.png", "assets/../../../secret.png", "..\\..\\secret.png", "assets/out/secret.png"];
+	const attempts = [
+		...Object.entries(inAssets).flatMap(([name, make]) => outside.map((path) => [name, make(path)] as const)),
+		...Object.entries(inSources).flatMap(([name, make]) =>
+			[...outside, "srcbackup/a.ts", "src/../srcbackup/a.ts", "src/out/a.ts"].map((path) => [name, make(path)] as const),
+		),
+		["write_agent_script", { name: "../a.js", content: "" }] as const,
+		["import_asset", { sourcePath: pathOf("src/turn.ts") }] as const,
+		["import_asset", { sourcePath: pathOf("assets/wood.png"), name: "../wood.png" }] as const,
+		["write_script", { path: `src/${"long".repeat(80)}.ts`, content: "" }] as const,
+	];
+	const look = () => [application.folder, editor.projectFolder, pathOf("assets"), pathOf("src")].map((folder) => readdirSync(folder));
+	const before = look();
+	for (const [name, data] of attempts) {
+		await agent.fail(name, data);
+	}
+	expect(look()).toEqual(before);
+	for (const path of ["assets/wood.png", pathOf("assets/wood.png"), "assets\\wood.png", "src/../assets/wood.png"]) {
+		await agent.call("get_asset_preview", { path });
+	}
+	rmSync(pathOf("assets/out"));
+	rmSync(pathOf("src/out"));
+});
+
+const walk = `export default class {
+	constructor(private readonly mesh) {}
+	held = new Set();
+	onStart() {
+		addEventListener("keydown", ({ key }) => this.held.add(key));
+		addEventListener("keyup", ({ key }) => { this.held.delete(key); console.log("up", key); });
+		addEventListener("pointermove", ({ buttons, movementX }) => { if (buttons === 1) this.mesh.rotation.y += movementX / 100; });
+		addEventListener("pointerdown", ({ button }) => console.log("press", button));
+		addEventListener("pointerup", ({ button }) => console.log("release", button));
+	}
+	onUpdate() { if (this.held.has("w")) this.mesh.position.z += 1; }
+}`;
+
+test("a game is played, and its faults are told soon", async () => {
+	write("src/walk.ts", walk);
+	await agent.call("create_primitive_mesh", { type: "box", name: "Walker", position: [400, 50, 0] });
+	await agent.call("attach_script", { nodeName: "Walker", path: "src/walk.ts" });
+	expect(await agent.call("play_scene", { durationMs: 500 })).toMatchObject({ playing: true, errors: [] });
+	const look = async () => (await agent.call("inspect_play_scene", { nodeNames: ["Walker"] }))["nodes"][0];
+	expect(await agent.call("simulate_input", { keys: ["w"], durationMs: 1000 })).toEqual({
+		...{ playing: true, keys: ["w"], durationMs: 1000, errors: [], logs: ["[LOG] up w"] },
+	});
+	const walked = await look();
+	expect(walked.position[2]).toBeGreaterThan(5);
+	const turning = { pointerMovement: [150, 0], click: "left", holdClick: true, durationMs: 200 };
+	expect((await agent.call("simulate_input", turning))["logs"]).toEqual(["[LOG] press 0", "[LOG] release 0"]);
+	expect(await look()).toMatchObject({ position: walked.position, rotation: [0, 1.5, 0] });
+	expect((await agent.call("simulate_input", { click: "right", durationMs: 0 }))["logs"]).toEqual(["[LOG] press 2", "[LOG] release 2"]);
+
+	const holding = agent.call("simulate_input", { keys: ["w", "Shift"], click: "left", holdClick: true, durationMs: 20_000 });
+	await pause(500);
+	await editor.page.evaluate(() => {
+		const released: string[] = ((window as unknown as PlainRecord)["released"] = []);
+		for (const type of ["keyup", "pointerup"]) {
+			addEventListener(type, (event) => event.isTrusted || released.push(type), true);
+		}
+	});
+	await editor.page.getByRole("button", { name: "Stop", exact: true }).click();
+	expect(await holding).toMatchObject({ playing: false });
+	expect(await editor.page.evaluate(() => (window as unknown as PlainRecord)["released"])).toEqual(["keyup", "keyup", "pointerup"]);
+
+	const faults: [script: string, answer: PlainRecord][] = [
+		[
+			"export default class { speed = }",
+			{ compiled: false, errors: expect.arrayContaining([expect.stringContaining("src/walk.ts:1:31")]) },
+		],
+		[
+			'export default class { frames = 0; onUpdate() { if (this.frames++ > 30) throw new Error("stumbled"); } }',
+			{ compiled: true, activeCamera: null, fps: 0, errors: [expect.stringContaining("stumbled (src/walk.ts:1)")] },
+		],
+		["export default class { onStart() { for (;;) {} } }", { errors: [expect.stringContaining("went on without an end")] }],
+	];
+	for (const [script, answer] of faults) {
+		write("src/walk.ts", script);
+		expect(await agent.call("play_scene", { durationMs: 30_000 })).toMatchObject({ playing: false, ...answer });
+	}
+	write("src/walk.ts", "export default class {}");
+});
+
+test("values of every type are live in the game, and in the inspector", async () => {
+	write("assets/prices.json", "{}");
+	write(
+		"src/values.ts",
+		`import * as show from "korvale-editor-tools";
+		export default class {
+			@show.visibleAsNumber() number = 1;
+			@show.visibleAsBoolean() boolean = false;
+			@show.visibleAsString() string = "";
+			@show.visibleAsVector2() vector2 = [0, 0];
+			@show.visibleAsVector3() vector3 = [0, 0, 0];
+			@show.visibleAsColor3() color3 = [0, 0, 0];
+			@show.visibleAsColor4() color4 = [0, 0, 0, 0];
+			@show.visibleAsKeyMap() keymap = 0;
+			@show.visibleAsEntity("node") node;
+			@show.visibleAsAsset("json") json;
+			@show.visibleAsTexture("Picture") texture;
+			onStart() {
+				const { vector2, vector3, color3, color4 } = this;
+				const lists = [vector2, vector3, color3, color4].map((value) => value.asArray());
+				console.log(JSON.stringify([this.number, this.boolean, this.string, ...lists, this.keymap, this.node?.name, this.json, this.texture?.name]));
+			}
+		}`,
+	);
+	await agent.call("attach_script", { nodeName: "Walker", path: "src/values.ts" });
+	const slot = editor.page.getByRole("group", { name: "Picture", exact: true });
+	await slot.waitFor();
+	const values = {
+		...{ number: "2.5", boolean: "true", string: 12, vector2: { x: 1, y: 2 }, vector3: [1, 2, 3], color3: "#ff0000" },
+		...{ color4: { r: 0, g: 1, b: 0, a: 1 }, keymap: "w", node: "Floor", json: "assets/prices.json", texture: "assets/wood.png" },
+	};
+	for (const [key, value] of Object.entries(values)) {
+		await agent.call("set_script_exported_value", { nodeName: "Walker", path: "src/values.ts", key, value });
+	}
+	await expect.poll(() => viewport.field("number")).toBe("2.5");
+	await slot.locator("img").waitFor();
+	const { errors, logs } = await agent.call("play_scene", { durationMs: 300 });
+	const expected = [2.5, true, "12", [1, 2], [1, 2, 3], [1, 0, 0], [0, 1, 0, 1], 87, "Floor", {}, "assets/wood.png"];
+	expect([errors, JSON.parse(logs.at(-1).replace("[LOG] ", ""))]).toEqual([[], expected]);
+});
+
+test("automation scripts run on the editor's own engine, and the user's files stay", async () => {
+	write("agentdata/mine.txt", "the user's own");
+	await agent.call("create_primitive_mesh", { type: "cylinder", name: "Tree" });
+	const before = (await agent.call("get_active_scene"))["meshCount"];
+	const example = editorReference.slice(editorReference.indexOf("import { Tools }"), editorReference.indexOf("## When to use"));
+	const run = async (name: string, content: string) => (await agent.call("run_agent_script", { name, content }))["result"];
+	expect(await run("forest", example)).toBe("Scattered 200 trees.");
+	expect((await agent.call("get_active_scene"))["meshCount"]).toBe(before + 200);
+	expect([await run("oak", "export const main = () => 1;"), await run("oak", "export const main = () => 2;")]).toEqual([1, 2]);
+	const failing = `import { Vector3 } from "@korvale/core/Maths/math.vector";
+
+export function main({ layout }) {
+	if (layout.preview.scene.meshes[0].position instanceof Vector3) throw new Error("no such luck");
+}`;
+	expect(await agent.fail("run_agent_script", { name: "oak", content: failing })).toBe("no such luck (agentdata/oak.js:4)");
+	expect(await agent.fail("run_agent_script", { name: "oak", content: "export const main = () => {" })).toContain("agentdata/oak.js:1:27");
+	expect(readFileSync(pathOf("agentdata/mine.txt"), "utf8")).toBe("the user's own");
+	await agent.call("delete_node", { nodeName: "Tree" });
+	expect((await agent.call("get_active_scene"))["meshCount"]).toBe(before - 1);
+});
+
+test("in a project that isn't trusted the user is asked before anything of it runs", async () => {
+	const key = "korvale-editor-trusted-projects";
+	const trusted = await editor.page.evaluate((key) => localStorage.getItem(key)!, key);
+	await editor.page.evaluate((key) => localStorage.setItem(key, "[]"), key);
+	for (const [name, data] of Object.entries({
+		play_scene: {},
+		run_project: {},
+		run_agent_script: { content: "export const main = () => 1;" },
+	})) {
+		const refused = agent.fail(name, data);
+		await editor.page.getByRole("alertdialog").getByRole("button", { name: "Not now" }).click();
+		expect(await refused, name).toBe("The user has not trusted this project, so nothing of it runs.");
+	}
+	const { scripts } = await agent.call("list_attached_scripts", { nodeName: "Walker" });
+	expect(scripts[0]).toMatchObject({ properties: [], compileError: expect.stringContaining("has not trusted this project") });
+	await agent.call("set_node_transform", { nodeName: "Walker", position: [400, 60, 0] });
+	await editor.page.evaluate(([key, trusted]) => localStorage.setItem(key!, trusted!), [key, trusted]);
+});
+
+test("the user's history stays his", async () => {
+	const count = async () => (await agent.call("get_active_scene"))["meshCount"];
+	const before = await count();
+	await editor.click("Add", "Box Mesh");
+	await editor.click("Add", "Sphere Mesh");
+	const bricks = Array.from({ length: 100 }, (_, index): [string, PlainRecord][] => [
+		["create_primitive_mesh", { type: "box", name: `Brick ${index}`, parentName: "New Box", position: [0, index, 0] }],
+		["set_node_transform", { nodeName: `Brick ${index}`, rotation: [0, index, 0] }],
+		["set_node_properties", { nodeName: "New Box", properties: { "position.x": index } }],
+	]);
+	await batch(...bricks.flat());
+	expect(await count()).toBe(before + 102);
+	const read = async () => {
+		const { parentId, position } = await agent.call("get_node", { nodeName: "Brick 7" });
+		return [parentId, position];
+	};
+	await editor.keys("Control+Z", "Control+Z");
+	expect([await count(), await read()]).toEqual([before + 100, [null, [99, 7, 0]]]);
+	await editor.keys("Control+Y", "Control+Y");
+	expect([await count(), await read()]).toEqual([before + 102, [id, [0, 7, 0]]]);
+
+	await agent.call("attach_script", { nodeName: "New Box", path: "src/turn.ts" });
+	await agent.call("create_animation", { nodeName: "New Box", name: "Door", targetProperty: "rotation.y", keys });
+	await agent.call("create_light", { type: "point", name: "Bulb", parentName: "New Box" });
+	await agent.call("delete_node", { nodeName: "New Box" });
+	expect([await count(), (await agent.call("list_animation_groups"))["groups"]]).toEqual([before + 1, []]);
+	await editor.keys("Control+Z");
+	expect([await count(), (await agent.call("list_animation_groups"))["groups"].length]).toEqual([before + 102, 1]);
+	expect((await agent.call("get_node", { nodeName: "New Box" }))["metadata"].scripts).toHaveLength(1);
+	expect(await agent.call("get_node", { nodeName: "Bulb" })).toMatchObject({ parentId: id });
+	await batch(["delete_node", { nodeName: "New Box" }], ["delete_node", { nodeName: "New Sphere" }]);
+});
+
+/** All but what differs between any two objects, and what the inspector notes in each camera that it shows. */
+function leaveOutNames(value: unknown): unknown {
+	if (Array.isArray(value)) {
+		return value.map(leaveOutNames);
+	}
+	const isName = (key: string) => /(^id|Id|Ids|_id|delayLoadingFile|focalLength|sensorSize)$/.test(key);
+	return typeof value === "object" && value !== null
+		? Object.fromEntries(Object.entries(value).flatMap(([key, inner]) => (isName(key) ? [] : [[key, leaveOutNames(inner)]])))
+		: value;
+}
+
+test("by hand or by tool, the files say the same", async () => {
+	const scene = pathOf("assets/main.scene");
+	const list = () =>
+		["meshes", "lights", "cameras"].flatMap((kind) => readdirSync(join(scene, kind)).map((name) => join(scene, kind, name)));
+	const read = (files: string[]) => {
+		const records = files.map((file) => leaveOutNames(JSON.parse(readFileSync(file, "utf8"))) as PlainRecord);
+		return Object.fromEntries(records.map((record) => [record["name"] ?? record["meshes"][0].name, record]));
+	};
+	const meshes = ["Box", "Plane", "Ground", "Sphere", "Capsule", "Cylinder", "Torus", "Torus Knot", "Skybox", "Empty"];
+	const others = ["Point Light", "Directional Light", "Spot Light", "Hemispheric Light", "Free Camera", "Arc Rotate Camera"];
+	await editor.save();
+	const former = list();
+	for (const text of [...meshes.map((name) => `${name} Mesh`), ...others]) {
+		await editor.click("Add", text);
+	}
+	await editor.save();
+	const byHand = list().filter((file) => !former.includes(file));
+	const made = await batch(
+		...meshes.map((name): [string, PlainRecord] => ["create_primitive_mesh", { type: name.replace(" ", "").toLowerCase() }]),
+		...["point", "directional", "spot", "hemispheric"].map((type): [string, PlainRecord] => ["create_light", { type }]),
+		...["free", "arcrotate"].map((type): [string, PlainRecord] => ["create_camera", { type }]),
+	);
+	await editor.save();
+	const byTool = list().filter((file) => !former.includes(file) && !byHand.includes(file));
+	expect(read(byTool)).toEqual(read(byHand));
+	expect(Object.keys(read(byTool))).toHaveLength(meshes.length + others.length);
+	await batch(...made.map(({ id }): [string, PlainRecord] => ["delete_node", { nodeId: id }]));
+	await editor.keys(...others.map(() => "Control+Z"), ...meshes.map(() => "Control+Z"));
+});
+
+test("all kinds of materials are seen", async () => {
+	await agent.call("create_camera", { type: "free", name: "Judge", position: [0, 1130, -600], target: [0, 1130, 0] });
+	await agent.call("set_active_camera", { nodeName: "Judge" });
+	const empty = await agent.call<Buffer>("get_screenshot", { width: 400, height: 300 });
+	for (const [index, { type }] of materialTypesCatalog.entries()) {
+		const { id: materialId } = await agent.call("create_material", { type });
+		const position = [((index % 4) - 1.5) * 130, 1000 + Math.floor(index / 4) * 130, 0];
+		await batch(
+			["create_primitive_mesh", { type: "sphere", name: `Ball ${type}`, position }],
+			["set_mesh_material", { nodeName: `Ball ${type}`, materialId }],
+		);
+	}
+	const picture = await agent.call<Buffer>("get_screenshot", { width: 400, height: 300 });
+	writeFileSync("tests/results/agent-materials.png", picture);
+	for (const [index, { type }] of materialTypesCatalog.entries()) {
+		const at = [0.5 + ((index % 4) - 1.5) * 0.19, 0.76 - Math.floor(index / 4) * 0.26] as const;
+		expect(await readPixel(picture, ...at), type).not.toEqual(await readPixel(empty, ...at));
+	}
+});
+
+test("a model follows its newer file, and keeps what hangs on it", async () => {
+	const newer = join(application.folder, "lamps.gltf");
+	writeFileSync(newer, readFileSync(join(models, "lamps.gltf"), "utf8").replaceAll('"floor"', '"carpet"'));
+	await agent.call("attach_script", { nodeName: "Lamps", path: "src/turn.ts" });
+	await agent.call("create_primitive_mesh", { type: "box", name: "Fly", parentName: "Lamps" });
+	expect(await agent.call("import_asset", { sourcePath: newer, folder: "assets/models", overwrite: true })).toMatchObject({ reloaded: 1 });
+	const [root] = await agent.call<PlainRecord[]>("get_scene_hierarchy", { rootNodeName: "Lamps" });
+	const names = root!["children"].map(({ name }: PlainRecord) => name);
+	expect([names.includes("carpet"), names.includes("floor"), names.includes("Fly")]).toEqual([true, false, true]);
+	expect((await agent.call("get_node", { nodeName: "Lamps" }))["metadata"].scripts).toHaveLength(1);
+});
+
+test("the marketplace shows what is searched, and the user can end a download", async () => {
+	const search = { source: "polyhaven", query: "rock", type: "textures" };
+	expect(await agent.call("search_marketplace", search)).toMatchObject({ results: [{ id: "rock_floor", type: "textures" }] });
+	await editor.sees("Rock Floor");
+	const asset = { source: "polyhaven", assetId: "rock_floor" };
+	services.special.set("/files/rock_nor_gl_1k.jpg", () => {}); // never answered
+	const cancelled = agent.fail("download_marketplace_asset", asset);
+	await editor.click("Abort");
+	expect(await cancelled).toBe("Download aborted by user.");
+	await editor.sees("Import of Rock Floor was cancelled and cleaned up.");
+	services.special.clear();
+	expect(await agent.call("download_marketplace_asset", asset)).toEqual({ downloadedPath: "assets/polyhaven/rock_floor" });
+});
+
+test("without frames every tool answers", async () => {
+	await editor.page.evaluate(() => {
+		const page = window as unknown as PlainRecord;
+		page["heldFrames"] = window.requestAnimationFrame;
+		window.requestAnimationFrame = () => 0;
+	});
+	const begun = Date.now();
+	await agent.call("create_primitive_mesh", { type: "box", name: "Unseen" });
+	expect(await agent.call("get_selected_nodes")).toMatchObject({ nodes: [{ name: "Unseen" }] });
+	await agent.call("execute_batch");
+	await agent.call("run_agent_script", { content: "export const main = () => 1;" });
+	await agent.call("delete_node", { nodeName: "Unseen" });
+	expect(await agent.fail("get_screenshot")).toBe("Failed to take a screenshot of the scene.");
+	expect(Date.now() - begun).toBeLessThan(15_000);
+	await editor.page.evaluate(() => {
+		window.requestAnimationFrame = (window as unknown as PlainRecord)["heldFrames"];
+	});
+});
+
+test("saved, all is there again, and calls that the user interrupts get an answer", async () => {
+	expect((await endless)["scripts"][0]).toMatchObject({
+		compileError: expect.stringContaining("did not come to an end within 30 seconds"),
+	});
+	for (const type of ["default", "ssao", "ssr", "motionBlur", "vls", "taa"]) {
+		await agent.call("set_camera_post_process", { nodeName: "Second", type });
+	}
+	await agent.call("create_animation", {
+		nodeName: "Throne",
+		name: "Door",
+		targetProperty: "rotation.y",
+		keys: [...keys, { frame: 1e6, value: 2 }],
+	});
+	await agent.call("play_animation_group", { name: "Door", from: 60, loop: false });
+	const effects = await agent.call("get_camera_post_processes", { nodeName: "Second" });
+	await save();
+	expect(await agent.call("run_project")).toEqual({ started: true });
+
+	const asking = agent.fail("save_scene");
+	await editor.sees("Save the project?");
+	const building = agent.call("execute_batch", {
+		actions: [
+			{ endpoint: "run_agent_script", data: { content: "export const main = () => new Promise((resolve) => setTimeout(resolve, 2000));" } },
+			{ endpoint: "create_primitive_mesh", data: { type: "box" } },
+		],
+	});
+	await pause(500);
+	await viewport.reset();
+	expect((await building)["results"][1]).toMatchObject({ ok: false, error: expect.stringContaining("Another scene was opened meanwhile") });
+	expect((await agent.call("get_active_scene"))["meshCount"]).toBe(0);
+
+	await editor.page.reload();
+	expect(await asking).toContain("window has gone");
+	expect(await agent.fail("get_active_scene")).toContain("window has gone");
+	await agent.close();
+	await editor.sees("Scene loaded and editor is ready.");
+	viewport = await Viewport.of(editor);
+	bridge = await startAgent(editor);
+	agent = await TestAgent.connect(bridge);
+	expect(await agent.call("get_camera_post_processes", { nodeName: "Second" })).toEqual({ ...effects, isActive: false });
+	expect(await agent.call("get_node", { nodeName: "Throne" })).toMatchObject({
+		...{ materialId: id, rotation: [0, 0, 0], metadata: { scripts: [{ key: "turn.ts", values: { speed: { value: 3 } } }] } },
+	});
+});
