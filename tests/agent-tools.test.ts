@@ -164,6 +164,7 @@ test("a first wish: built, played, seen and saved", async () => {
 	expect(await agent.call("stop_scene")).toEqual({ playing: false, wasPlaying: true });
 
 	await save();
+	expect(editor.readJson("assets/Red.material")).toMatchObject({ albedoColor: [1, 0, 0], metallic: 0 });
 	const count = (kind: string) => readdirSync(pathOf(`assets/main.scene/${kind}`)).length;
 	expect(["meshes", "lights", "cameras", "shadowGenerators"].map(count)).toEqual([2, 2, 1, 1]);
 });
@@ -520,7 +521,9 @@ test("automation scripts run on the editor's own engine, and the user's files st
 	const example = editorReference.slice(editorReference.indexOf("import { Tools }"), editorReference.indexOf("## When to use"));
 	const run = async (name: string, content: string) => (await agent.call("run_agent_script", { name, content }))["result"];
 	expect(await run("forest", example)).toBe("Scattered 200 trees.");
-	expect((await agent.call("get_active_scene"))["meshCount"]).toBe(before + 200);
+	const { instances } = await agent.call("create_instance", { sourceNodeName: "Tree", name: "Bush", count: 1000 });
+	expect([instances.length, instances.at(-1).name]).toEqual([1000, "Bush 999"]);
+	expect((await agent.call("get_active_scene"))["meshCount"]).toBe(before + 1200);
 	expect([await run("oak", "export const main = () => 1;"), await run("oak", "export const main = () => 2;")]).toEqual([1, 2]);
 	const failing = `import { Vector3 } from "@korvale/core/Maths/math.vector";
 
@@ -599,8 +602,8 @@ function leaveOutNames(value: unknown): unknown {
 
 test("by hand or by tool, the files say the same", async () => {
 	const scene = pathOf("assets/main.scene");
-	const list = () =>
-		["meshes", "lights", "cameras"].flatMap((kind) => readdirSync(join(scene, kind)).map((name) => join(scene, kind, name)));
+	const kinds = ["meshes", "lights", "cameras", "soundNodes", "nodeParticleSystemSets"];
+	const list = () => kinds.flatMap((kind) => readdirSync(join(scene, kind)).map((name) => join(scene, kind, name)));
 	const read = (files: string[]) => {
 		const records = files.map((file) => leaveOutNames(JSON.parse(readFileSync(file, "utf8"))) as PlainRecord);
 		return Object.fromEntries(records.map((record) => [record["name"] ?? record["meshes"][0].name, record]));
@@ -612,19 +615,28 @@ test("by hand or by tool, the files say the same", async () => {
 	for (const text of [...meshes.map((name) => `${name} Mesh`), ...others]) {
 		await editor.click("Add", text);
 	}
+	const dropped = ["assets/fire.npss", "assets/sounds/wind.ogg"];
+	await agent.call("select_node", { nodeName: "Floor" });
+	for (const path of dropped) {
+		await editor.drop(row("Floor"), "assets", pathOf(path));
+		await row(path === dropped[0] ? "fire" : path).waitFor();
+	}
 	await editor.save();
 	const byHand = list().filter((file) => !former.includes(file));
 	const made = await batch(
 		...meshes.map((name): [string, PlainRecord] => ["create_primitive_mesh", { type: name.replace(" ", "").toLowerCase() }]),
 		...["point", "directional", "spot", "hemispheric"].map((type): [string, PlainRecord] => ["create_light", { type }]),
 		...["free", "arcrotate"].map((type): [string, PlainRecord] => ["create_camera", { type }]),
+		["instantiate_particle_system", { path: dropped[0], emitterNodeName: "Floor" }],
+		["create_sound", { path: dropped[1], name: dropped[1], parentName: "Floor" }],
 	);
 	await editor.save();
 	const byTool = list().filter((file) => !former.includes(file) && !byHand.includes(file));
 	expect(read(byTool)).toEqual(read(byHand));
-	expect(Object.keys(read(byTool))).toHaveLength(meshes.length + others.length);
+	expect(Object.keys(read(byTool))).toHaveLength(meshes.length + others.length + dropped.length);
+	// Deletions are steps, too: the user's own go with those that are undone.
+	await editor.keys(...byHand.map(() => "Control+Z"));
 	await batch(...made.map(({ id }): [string, PlainRecord] => ["delete_node", { nodeId: id }]));
-	await editor.keys(...others.map(() => "Control+Z"), ...meshes.map(() => "Control+Z"));
 });
 
 test("all kinds of materials are seen", async () => {
@@ -707,6 +719,9 @@ test("saved, all is there again, and calls that the user interrupts get an answe
 	});
 	await agent.call("play_animation_group", { name: "Door", from: 60, loop: false });
 	const effects = await agent.call("get_camera_post_processes", { nodeName: "Second" });
+	const panorama = ["#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 4\n", ...Array(8).fill(Buffer.from([64, 128, 255, 129]))];
+	write("assets/sky.hdr", Buffer.concat(panorama.map((part) => Buffer.from(part))));
+	expect(await agent.call("set_environment_texture", { texturePath: "assets/sky.hdr", createSkybox: true })).toEqual({ ok: true });
 	await save();
 	expect(await agent.call("run_project")).toEqual({ started: true });
 
@@ -732,6 +747,9 @@ test("saved, all is there again, and calls that the user interrupts get an answe
 	bridge = await startAgent(editor);
 	agent = await TestAgent.connect(bridge);
 	expect(await agent.call("get_camera_post_processes", { nodeName: "Second" })).toEqual({ ...effects, isActive: false });
+	expect(await agent.call("get_scene_settings")).toMatchObject({ environmentTexture: "assets/sky.hdr" });
+	await agent.call("select_node", { nodeName: "default skybox" });
+	expect(await agent.call("get_selected_nodes")).toMatchObject({ nodes: [{ name: "default skybox", materialId: id }] });
 	expect(await agent.call("get_node", { nodeName: "Throne" })).toMatchObject({
 		...{ materialId: id, rotation: [0, 0, 0], metadata: { scripts: [{ key: "turn.ts", values: { speed: { value: 3 } } }] } },
 	});

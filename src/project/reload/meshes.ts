@@ -23,8 +23,19 @@ export function linkToSourceAsset(root: Node, relativePath: string): void {
 const listRoots = ({ meshes, transformNodes, lights }: AssetContainer): Node[] =>
 	[...meshes, ...transformNodes, ...lights].filter(({ parent }) => !parent);
 
-/** Reads the file again for each model that follows it, and puts the new one in the old one's place. */
-export async function reloadMeshes(editor: EditorWindow, relativePath: string, absolutePath: string): Promise<number> {
+let running: Promise<unknown> = Promise.resolve();
+
+/**
+ * Reads the file again for each model that follows it, and puts the new one in the old one's place. One after the other: of two at
+ * once, as an agent and the watcher of its files may ask, one would find no model any more.
+ */
+export function reloadMeshes(editor: EditorWindow, relativePath: string, absolutePath: string): Promise<number> {
+	const reload = running.then(() => replaceMeshes(editor, relativePath, absolutePath));
+	running = reload.catch(() => {});
+	return reload;
+}
+
+async function replaceMeshes(editor: EditorWindow, relativePath: string, absolutePath: string): Promise<number> {
 	const { scene } = editor.layout.preview;
 	const isFollowing = ({ metadata }: Node) => metadata?.[sourceAssetMetadataKey] === relativePath;
 	const roots = scene ? [...scene.meshes, ...scene.transformNodes].filter(isFollowing) : [];
