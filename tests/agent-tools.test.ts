@@ -672,16 +672,16 @@ test("a model follows its newer file, and keeps what hangs on it", async () => {
 });
 
 test("the marketplace shows what is searched, and the user can end a download", async () => {
-	const search = { source: "polyhaven", query: "rock", type: "textures" };
-	expect(await agent.call("search_marketplace", search)).toMatchObject({ results: [{ id: "rock_floor", type: "textures" }] });
-	await editor.sees("Rock Floor");
-	const asset = { source: "polyhaven", assetId: "rock_floor" };
-	services.special.set("/files/rock_nor_gl_1k.jpg", () => {}); // never answered
+	const search = { source: "polyhaven", query: "sky", type: "hdris" };
+	expect(await agent.call("search_marketplace", search)).toMatchObject({ results: [{ id: "evening_sky", type: "hdris" }] });
+	await editor.sees("Evening Sky");
+	const asset = { source: "polyhaven", assetId: "rock_floor", resolution: "1k" };
+	services.spoil("/files/rock_nor_1k.jpg", "silent");
 	const cancelled = agent.fail("download_marketplace_asset", asset);
 	await editor.click("Abort");
 	expect(await cancelled).toBe("Download aborted by user.");
 	await editor.sees("Import of Rock Floor was cancelled and cleaned up.");
-	services.special.clear();
+	services.mend();
 	expect(await agent.call("download_marketplace_asset", asset)).toEqual({ downloadedPath: "assets/polyhaven/rock_floor" });
 });
 
