@@ -51,7 +51,12 @@ export default function CinematicEditor({ editor, absolutePath, tab }: AssetEdit
 					<CinematicEditorTimelines session={session} />
 				) : (
 					<>
-						<CinematicEditorTracks session={session} />
+						<CinematicEditorTracks
+							session={session}
+							version={session.version}
+							tracksFilter={session.view.tracksFilter}
+							selectedTrack={session.view.selectedTrack}
+						/>
 						<CinematicEditorCurves session={session} />
 					</>
 				)}

@@ -24,8 +24,15 @@ export const getTimelineKeys = (track: CinematicTrack): AnyCinematicKey[] =>
 
 /** How many frames the timelines have. Groups count with one round at their own speed. */
 export function getTimelineLength({ tracks }: Cinematic): number {
-	const ends = tracks.flatMap(getTimelineKeys).map((key) => getKeyFrame(key) + ("endFrame" in key ? key.endFrame - key.startFrame : 0));
-	return ends.reduce((last, end) => Math.max(last, end), 0);
+	let last = 0;
+	for (const track of tracks) {
+		for (const name of keyLists) {
+			for (const key of track[name] ?? []) {
+				last = Math.max(last, getKeyFrame(key) + ("endFrame" in key ? key.endFrame - key.startFrame : 0));
+			}
+		}
+	}
+	return last;
 }
 
 const allLists = [...keyLists, "animationGroupWeight", "soundVolume"] as const;

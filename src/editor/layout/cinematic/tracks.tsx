@@ -15,7 +15,7 @@ import {
 	Trash2,
 	Volume2,
 } from "lucide-react";
-import { Fragment } from "react";
+import { Fragment, memo } from "react";
 import { isAbstractMesh, isCamera, isLight, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { isGPUParticleSystem, isParticleSystem } from "../../../tools/guards/particles.ts";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
@@ -58,9 +58,16 @@ export const rowHeight = 32;
 /** Pixels of the tracks beside timelines and curves. */
 export const namesWidth = 307;
 
+interface TracksProps {
+	session: CinematicSession;
+	/** Another one draws them anew. At each step of a drag there is none. */
+	version: number;
+	tracksFilter: string;
+	selectedTrack: CinematicTrack | null;
+}
+
 /** The tracks by themselves, beside the curves of one of them. */
-export function CinematicEditorTracks({ session }: { session: CinematicSession }) {
-	const { tracksFilter, selectedTrack } = session.view;
+export const CinematicEditorTracks = memo(({ session, tracksFilter, selectedTrack }: TracksProps) => {
 	const tracks = session.cinematic.tracks.filter((track) => isTrackInFilter(track, tracksFilter));
 	return (
 		<div className="shrink-0 overflow-y-auto border-r" style={{ width: namesWidth }} data-testid="tracks">
@@ -78,7 +85,7 @@ export function CinematicEditorTracks({ session }: { session: CinematicSession }
 			))}
 		</div>
 	);
-}
+});
 
 export function TracksHeader({ session }: { session: CinematicSession }) {
 	const { length } = session.cinematic.tracks;
