@@ -42,6 +42,9 @@ export interface Place {
 	right: "project" | "choice" | null;
 }
 
+/** Hidden beside a file, with its name and a dot in front, lies what is still in the making. Until then the file stays whole. */
+const isInTheMaking = (path: string, place: string) => place.startsWith(join(dirname(path), `.${basename(path)}.`));
+
 /** What threads of the main process need to keep to the same borders. */
 export interface TerritoryFacts {
 	project: string;
@@ -141,7 +144,7 @@ export class Territory {
 	}
 
 	private isChosen(place: string): boolean {
-		return [...this.chosen].some((path) => path === place || isBelow(path, place));
+		return [...this.chosen].some((path) => path === place || isBelow(path, place) || isInTheMaking(path, place));
 	}
 
 	/** On Windows a path can name another machine, which then learns who asks. */

@@ -40,7 +40,7 @@ export async function renderFilm(session: CinematicSession, range: { from: numbe
 	if (!destination || !scene) {
 		return;
 	}
-	const folder = await TemporaryFolder.create(paths.dirname(destination)).catch((error) => {
+	const folder = await TemporaryFolder.create(destination).catch((error) => {
 		new Work().tellFailure(session, destination, error);
 		return null;
 	});
@@ -104,15 +104,16 @@ async function convert(session: CinematicSession, { ffmpeg, destination, folder,
 	}
 }
 
-/** Holds the parts of a video beside its destination, and goes with the page. */
+/** Holds the parts of a video beside its destination, under a name that lets the window write there, and goes with the page. */
 class TemporaryFolder {
 	private constructor(
 		readonly path: string,
 		private readonly _parent: string,
 	) {}
 
-	static async create(parent: string): Promise<TemporaryFolder> {
-		const folder = new TemporaryFolder(paths.join(parent, Tools.RandomId()), parent);
+	static async create(destination: string): Promise<TemporaryFolder> {
+		const parent = paths.dirname(destination);
+		const folder = new TemporaryFolder(paths.join(parent, `.${paths.basename(destination)}.${Tools.RandomId()}`), parent);
 		await files.createFolder(folder.path);
 		window.addEventListener("pagehide", folder._leave);
 		return folder;
