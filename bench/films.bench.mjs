@@ -11,8 +11,9 @@ import { takeEditor } from "./application/take-editor.mjs";
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 const parts = ["position", "rotation", "scaling"].flatMap((name) => ["x", "y", "z"].map((axis) => `${name}.${axis}`));
 const videoFrames = 300;
+const keysOfTrack = 51;
 
-/** Tracks of 50 keys each, which take turns on the first objects of the scene. */
+/** Tracks of 51 keys each, up to the last frame of the video, which take turns on the first objects of the scene. */
 const makeFilm = (ids, tracks) => ({
 	name: "Film",
 	framesPerSecond: 60,
@@ -20,7 +21,7 @@ const makeFilm = (ids, tracks) => ({
 	tracks: Array.from({ length: tracks }, (_, track) => ({
 		node: ids[track % ids.length],
 		propertyPath: parts[Math.floor(track / ids.length) % parts.length],
-		keyFrameAnimations: Array.from({ length: 50 }, (_, key) => ({
+		keyFrameAnimations: Array.from({ length: keysOfTrack }, (_, key) => ({
 			type: "key",
 			frame: key * 6,
 			value: 1 + (key % 2),
