@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import sharp, { type Sharp } from "sharp";
 import { beforeAll, expect, test } from "vitest";
@@ -10,6 +10,7 @@ let film: FilmEditor;
 
 beforeAll(async () => {
 	film = await FilmEditor.open();
+	mkdirSync(folder());
 	const key = (frame: number, x: number) => ({ type: "key", frame, value: [x, 100, 0] });
 	await film.openFilm(
 		"Film",
@@ -24,8 +25,10 @@ beforeAll(async () => {
 	);
 }, 120_000);
 
-const pathOf = (name: string) => join(film.editor.projectFolder, name);
-const listFolder = () => readdirSync(film.editor.projectFolder).sort();
+/** Far from the project, as most videos. */
+const folder = () => join(film.editor.application.folder, "videos");
+const pathOf = (name: string) => join(folder(), name);
+const listFolder = () => readdirSync(folder()).sort();
 
 /** Up to the moment at which the frames are being drawn. */
 async function startVideo(entry: string, to: number, video: string): Promise<void> {

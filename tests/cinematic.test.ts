@@ -1,34 +1,27 @@
-import { execFileSync } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { FreeCamera, PlainRecord } from "korvale";
 import type { Locator } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { openFixture } from "./support/application.ts";
-import { AssetsBrowser } from "./support/assets-browser.ts";
-import { Viewport } from "./support/viewport.ts";
+import type { SoundNode } from "../src/kinds/sound/sound-node.ts";
+import type { AssetsBrowser } from "./support/assets-browser.ts";
+import { type Listening, listen, makeTone } from "./support/ears.ts";
+import { FilmEditor } from "./support/film-editor.ts";
+import type { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
+let film: FilmEditor;
 let editor: TestWindow;
 let browser: AssetsBrowser;
 let viewport: Viewport;
 let tab: Locator;
+let hear: Awaited<ReturnType<typeof listen>>;
 
 beforeAll(async () => {
-	editor = await openFixture("every-kind");
-	browser = new AssetsBrowser(editor);
-	viewport = await Viewport.of(editor);
-	await viewport.editor.evaluate((editor) => editor.setState({ enableExperimentalFeatures: true }));
-	tab = editor.page.getByTestId("cinematic").filter({ visible: true });
+	film = await FilmEditor.open();
+	({ editor, browser, viewport, tab } = film);
+	hear = await listen(editor.page);
 }, 120_000);
-
-const idOf = (name: string) => viewport.editor.evaluate(({ layout: { preview } }, name) => preview.scene!.getNodeByName(name)!.id, name);
-const placeOf = async (name: string) => (await viewport.read(name, "position"))[0];
-
-/** Pixels from frame 0, at scale 1 the frame itself. */
-async function scrubTo(frame: number): Promise<void> {
-	const ruler = tab.getByTestId("ruler");
-	await editor.page.mouse.click((await ruler.boundingBox())!.x + frame, (await ruler.boundingBox())!.y + 5);
-}
 
 const key = (frame: number) => tab.getByRole("grid").getByRole("button", { name: `position, frame ${frame}`, exact: true });
 
@@ -39,30 +32,30 @@ test("a film moves a mesh, and leaves the scene as the user has made it", async 
 	await tab.getByTitle("Add Track").click();
 	await editor.page.getByRole("menuitem", { name: "Property Track" }).click();
 	const row = tab.getByRole("row").first();
-	await editor.drop(row.getByRole("img"), "graph/node", await idOf("Sphere"));
+	await editor.drop(row.getByRole("img"), "graph/node", await film.idOf("Sphere"));
 	await row.getByRole("button", { name: "No property" }).click({ force: true });
 	await row.getByRole("button", { name: "No property" }).click();
 	await editor.page.getByRole("option", { name: "position", exact: true }).click();
 	await key(60).waitFor();
-	const rest = await placeOf("Sphere");
+	const rest = await film.placeOf("Sphere");
 
 	// What is set by hand on a picture of the film belongs to the scene, and the key takes it.
-	await scrubTo(60);
+	await film.scrubTo(60);
 	await viewport.editor.evaluate(({ layout: { preview } }) => {
 		(preview.scene!.getMeshByName("Sphere") as unknown as { position: { x: number } }).position.x += 100;
 	});
 	await key(60).click();
 	await tab.getByRole("button", { name: "Set current value" }).click();
 	await editor.keys("Control+z", "Control+y");
-	await scrubTo(30);
-	await expect.poll(() => placeOf("Sphere")).toBeCloseTo(rest + 50, 3);
+	await film.scrubTo(30);
+	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(rest + 50, 3);
 	await editor.screenshot("cinematic-keys");
 
 	await tab.hover();
 	await editor.keys("Space");
-	await expect.poll(() => placeOf("Sphere")).toBeGreaterThan(rest + 95);
+	await expect.poll(() => film.placeOf("Sphere")).toBeGreaterThan(rest + 95);
 	await editor.keys("Space");
-	await expect.poll(() => placeOf("Sphere")).toBeCloseTo(rest + 50, 3);
+	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(rest + 50, 3);
 
 	await tab.getByRole("button", { name: "Curves" }).click();
 	await tab.getByTestId("curves").getByRole("button", { name: "x, frame 60" }).waitFor();
@@ -74,53 +67,11 @@ test("a film moves a mesh, and leaves the scene as the user has made it", async 
 	const file = join(editor.projectFolder, "assets/New Cinematic.cinematic");
 	const saved = readFileSync(file, "utf8");
 	expect(JSON.parse(saved).tracks).toMatchObject([
-		{ node: await idOf("Sphere"), propertyPath: "position", keyFrameAnimations: [{ frame: 0 }, { frame: 60 }] },
+		{ node: await film.idOf("Sphere"), propertyPath: "position", keyFrameAnimations: [{ frame: 0 }, { frame: 60 }] },
 	]);
 	await editor.click(tab.getByRole("menuitem", { name: "File" }), "Save");
 	expect(readFileSync(file, "utf8")).toBe(saved);
 });
-
-test("a video shows every second frame in its own size, and leaves nothing but itself", async () => {
-	await editor.click(tab.getByRole("menuitem", { name: "Render" }), "Render 720p");
-	await editor.type("End frame", "4");
-	const video = join(editor.projectFolder, "film.mp4");
-	const before = readdirSync(editor.projectFolder);
-	const asked = editor.application.dialogs.answerNext(video);
-	await editor.page.getByRole("alertdialog").getByRole("button", { name: "Render" }).click();
-	await asked;
-	await expect.poll(() => existsSync(video), { timeout: 150_000 }).toBe(true);
-	const probe = [
-		"-v",
-		"error",
-		"-count_frames",
-		"-show_entries",
-		"stream=codec_type,width,height,nb_read_frames,r_frame_rate",
-		"-of",
-		"csv=p=0",
-	];
-	expect(execFileSync("ffprobe", [...probe, video], { encoding: "utf8" }).trim()).toBe("video,1280,720,60/1,4");
-	await expect.poll(() => readdirSync(editor.projectFolder).sort()).toEqual([...before, "film.mp4"].sort());
-}, 200_000);
-
-/** Opens a film of these tracks in place of the one before. */
-async function openFilm(name: string, tracks: object[]): Promise<void> {
-	await closeFilm();
-	const film = { name, framesPerSecond: 60, outputFramesPerSecond: 60, tracks };
-	writeFileSync(join(editor.projectFolder, `assets/${name}.cinematic`), JSON.stringify(film, null, "\t"));
-	await showAssets();
-	await browser.browse("assets");
-	await browser.cell(`${name}.cinematic`).dblclick();
-	await tab.getByRole("row").first().waitFor();
-}
-
-const showAssets = () => editor.page.locator(".flexlayout__tab_button").filter({ hasText: "Assets Browser" }).click();
-
-async function closeFilm(): Promise<void> {
-	for (const button of await editor.page.locator(".flexlayout__tab_button").filter({ hasText: "Cinematic Editor" }).all()) {
-		await button.getByTitle("Close").click();
-	}
-	await expect.poll(() => editor.page.getByTestId("cinematic").count()).toBe(0);
-}
 
 const isEnabled = (name: string) =>
 	viewport.editor.evaluate(({ layout: { preview } }, name) => preview.scene!.getNodeByName(name)!.isEnabled(false), name);
@@ -129,12 +80,12 @@ const readScene = () =>
 	["box", "sphere"].map((name) => readFileSync(join(editor.projectFolder, `assets/main.scene/meshes/${name}.json`), "utf8"));
 
 test("keys of all kinds are added, dragged and edited, and the scene stays the user's", async () => {
-	await closeFilm();
+	await film.closeFilm();
 	await editor.save();
-	const [before, rest] = [readScene(), await placeOf("Sphere")];
+	const [before, rest] = [readScene(), await film.placeOf("Sphere")];
 	const key = (frame: number, x: number) => ({ type: "key", frame, value: [x, 0, 0] });
-	await openFilm("Harbour", [
-		{ node: await idOf("Sphere"), propertyPath: "position", keyFrameAnimations: [key(0, 0), key(60, 60), key(120, 60)] },
+	await film.openFilm("Harbour", [
+		{ node: await film.idOf("Sphere"), propertyPath: "position", keyFrameAnimations: [key(0, 0), key(60, 60), key(120, 60)] },
 		{ animationGroup: "Walk/run", animationGroups: [] },
 		{ keyFrameEvents: [{ type: "event", frame: 30 }] },
 	]);
@@ -170,10 +121,10 @@ test("keys of all kinds are added, dragged and edited, and the scene stays the u
 	await fields.getByLabel("Event Type").click();
 	await editor.page.getByRole("option", { name: "Set Enabled" }).click();
 	await fields.getByRole("switch", { name: "Enabled" }).click();
-	await editor.drop(fields.getByLabel("Node"), "graph/node", await idOf("Box"));
+	await editor.drop(fields.getByLabel("Node"), "graph/node", await film.idOf("Box"));
 	const turn = await turnOf("Box");
-	await scrubTo(70);
-	await expect.poll(() => placeOf("Sphere")).toBeCloseTo(60, 3);
+	await film.scrubTo(70);
+	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(60, 3);
 	expect(await turnOf("Box")).toBeCloseTo(1.5, 3);
 	expect(await isEnabled("Box")).toBe(false);
 	await editor.screenshot("cinematic-event-key");
@@ -181,19 +132,384 @@ test("keys of all kinds are added, dragged and edited, and the scene stays the u
 	// Neither a save of the project nor the end of the tab makes the film's picture part of the scene.
 	await editor.save();
 	expect(readScene()).toEqual(before);
-	await expect.poll(() => placeOf("Sphere")).toBeCloseTo(60, 3);
+	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(60, 3);
 	await editor.press(await at(0, 60));
 	await editor.type(fields.getByLabel("x").first(), "90");
-	await expect.poll(() => placeOf("Sphere")).toBeGreaterThan(61);
+	await expect.poll(() => film.placeOf("Sphere")).toBeGreaterThan(61);
 	await editor.keys("Delete");
 	await editor.click(tab.getByRole("menuitem", { name: "File" }), "Save");
 	await editor.sees("Cinematic file saved.");
-	await closeFilm();
+	await film.closeFilm();
 	await editor.keys("Control+z");
-	expect([await placeOf("Sphere"), await turnOf("Box"), await isEnabled("Box")]).toEqual([rest, turn, true]);
+	expect([await film.placeOf("Sphere"), await turnOf("Box"), await isEnabled("Box")]).toEqual([rest, turn, true]);
 	expect(editor.readJson<{ tracks: object[] }>("assets/Harbour.cinematic").tracks).toMatchObject([
 		{ keyFrameAnimations: [{ frame: 0 }, { frame: 60, value: [90, 0, 0] }, { frame: 120 }] },
 		{ animationGroup: "Walk/run", animationGroups: [{ frame: 40, startFrame: 0, endFrame: 60, repeatCount: 1 }] },
-		{ keyFrameEvents: [{ frame: 30, data: { type: "set-enabled", value: false, node: await idOf("Box") } }] },
+		{ keyFrameEvents: [{ frame: 30, data: { type: "set-enabled", value: false, node: await film.idOf("Box") } }] },
 	]);
+});
+
+/** Gives the sound of the scene a file. It is heard everywhere. */
+async function loadSound(tone: Parameters<typeof makeTone>[0]): Promise<void> {
+	const path = join(editor.projectFolder, "assets/music.wav");
+	writeFileSync(path, makeTone(tone));
+	await viewport.editor.evaluate(async ({ layout: { preview } }, path) => {
+		const wind = preview.scene!.getNodeByName("Wind") as unknown as SoundNode;
+		await wind.setSoundAbsolutePath(path);
+		wind.isSpatial = false;
+	}, path);
+}
+
+const straight = (frame: number, value: unknown, slope: unknown) => ({ type: "key", frame, value, inTangent: slope, outTangent: slope });
+
+test("camera, cut, door, lamp and music play together, and all of it ends with Stop", async () => {
+	await loadSound({ to: 5 });
+	await film.openFilm("First film", [
+		{
+			node: await film.idOf("Camera"),
+			propertyPath: "position",
+			keyFrameAnimations: [
+				straight(0, [0, 100, -300], [0, 0, 1]),
+				{ type: "cut", key1: { frame: 90, value: [0, 100, -210], inTangent: [0, 0, 1] }, key2: { frame: 90, value: [0, 300, -800] } },
+				{ type: "key", frame: 240, value: [0, 300, -800] },
+			],
+		},
+		{ animationGroup: "Walk/run", animationGroups: [{ type: "group", frame: 30, speed: 1, startFrame: 0, endFrame: 60 }] },
+		{ keyFrameEvents: [{ type: "event", frame: 120, data: { type: "set-enabled", value: false, node: await film.idOf("Lamp") } }] },
+		{
+			sound: await film.idOf("Wind"),
+			sounds: [{ type: "sound", frame: 0, speed: 1, startFrame: 0, endFrame: 240 }],
+			soundVolume: [straight(0, 1, 0), straight(180, 0, 0)],
+		},
+	]);
+	await editor.page.getByRole("combobox", { name: "Camera" }).click();
+	await editor.page.getByRole("option", { name: "Camera", exact: true }).click();
+	const look = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => {
+			const scene = preview.scene!;
+			const camera = scene.getCameraByName("Camera") as unknown as FreeCamera;
+			const { rotation } = scene.getMeshByName("Box")!;
+			const volume = (scene.getNodeByName("Wind") as unknown as SoundNode).volume;
+			return { camera: camera.position.asArray(), turn: rotation.y, isLit: scene.getLightByName("Lamp")!.isEnabled(false), volume };
+		});
+	const rest = await look();
+	await tab.hover();
+	await editor.keys("Space");
+	const moments = await viewport.editor.evaluate(async ({ layout: { preview } }) => {
+		const scene = preview.scene!;
+		const camera = scene.getCameraByName("Camera") as unknown as FreeCamera;
+		const cursor = document.querySelector<HTMLElement>("[data-testid=cinematic-time]")!;
+		const moments: { time: number; height: number; z: number; turn: number; isLit: boolean; loudness: number }[] = [];
+		const end = performance.now() + 3200;
+		while (performance.now() < end) {
+			await new Promise((resolve) => preview.engine!.onEndFrameObservable.addOnce(resolve));
+			moments.push({
+				time: Number.parseFloat(cursor.style.transform.slice("translateX(".length)),
+				height: camera.position.y,
+				z: camera.position.z,
+				turn: scene.getMeshByName("Box")!.rotation.y,
+				isLit: scene.getLightByName("Lamp")!.isEnabled(false),
+				loudness: (window as unknown as Listening).hear()[0],
+			});
+		}
+		return moments;
+	});
+	await editor.screenshot("cinematic-first-film");
+	expect(moments.at(-1)!.time).toBeGreaterThan(130);
+	for (const { time, height, z, turn, isLit } of moments) {
+		const isCut = time >= 90;
+		expect([height, z], `at ${time}`).toEqual((isCut ? [300, -800] : [100, time - 300]).map((value) => expect.closeTo(value, 1)));
+		expect(isLit, `lamp at ${time}`).toBe(time < 120);
+		if (time > 30 && time < 90) {
+			expect(turn, `door at ${time}`).toBeCloseTo(((time - 30) / 60) * 3, 2);
+		}
+	}
+	const loudnessAt = (from: number, to: number) => {
+		const heard = moments.filter(({ time }) => time >= from && time < to).map(({ loudness }) => loudness);
+		return heard.reduce((sum, value) => sum + value, 0) / heard.length;
+	};
+	expect(loudnessAt(15, 45)).toBeGreaterThan(0.1);
+	expect(loudnessAt(120, 140)).toBeLessThan(loudnessAt(15, 45) * 0.6);
+	await editor.keys("Space");
+	expect(await look()).toEqual(rest);
+	await expect.poll(async () => (await hear())[0]).toBeLessThan(0.001);
+});
+
+test("after twenty seconds at ten frames a second, picture and sound are still in step", async () => {
+	await loadSound({ from: 20, to: 20.5 });
+	await film.openFilm("Slow", [
+		{
+			node: await film.idOf("Sphere"),
+			propertyPath: "position",
+			keyFrameAnimations: [straight(0, [0, 0, 0], [1, 0, 0]), straight(1230, [1230, 0, 0], [1, 0, 0])],
+		},
+		{ sound: await film.idOf("Wind"), sounds: [{ type: "sound", frame: 0, speed: 1, startFrame: 0, endFrame: 1230 }] },
+	]);
+	await tab.getByTitle("Play").click();
+	const place = await viewport.editor.evaluate(async ({ layout: { preview } }) => {
+		preview.engine!.maxFPS = 10;
+		const end = performance.now() + 30_000;
+		while ((window as unknown as Listening).hear()[0] < 0.01 && performance.now() < end) {
+			await new Promise((resolve) => setTimeout(resolve, 5));
+		}
+		return preview.scene!.getMeshByName("Sphere")!.position.x;
+	});
+	await tab.getByTitle("Stop").click();
+	// A picture lasts six frames, and the loudspeakers are some later.
+	expect(Math.abs(place - 1200)).toBeLessThan(15);
+});
+
+test("all kinds of tracks are added, each as one step, and take only what they can animate", async () => {
+	await editor.select("Scene");
+	const inspector = editor.page.getByTestId("inspector");
+	const switchOn = (section: string, name: string) =>
+		inspector
+			.locator("section")
+			.filter({ has: editor.page.getByRole("button", { name: section, exact: true }) })
+			.getByRole("switch", { name })
+			.first()
+			.setChecked(true);
+	await switchOn("Rendering Pipeline", "Enabled");
+	await switchOn("Volumetric Light Scattering", "Enabled");
+	await switchOn("Volumetric Light Scattering", "Use Custom Mesh Position");
+	await film.openFilm("Tracks", [{ keyFrameEvents: [] }]);
+	const entries = [
+		...["Property Track", "Animation Group Track", "Sound Track", "Event Track"].map((name) => [name]),
+		...["Exposure", "Contrast", "Depth-of-field Focus Distance", "Depth-of-field F-Stop"].map((name) => [
+			"Default Rendering Pipeline",
+			name,
+		]),
+		...["Depth-of-field Lens Size", "Depth-of-field Focal Length", "Custom"].map((name) => ["Default Rendering Pipeline", name]),
+		...["Exposure", "Weight", "Decay", "Density", "Custom Mesh Position"].map((name) => ["Volumetric Light Scattering", name]),
+	];
+	for (const [index, names] of entries.entries()) {
+		await tab.getByTitle("Add Track").click();
+		for (const name of names) {
+			await editor.page.getByRole("menuitem", { name, exact: true }).click();
+		}
+		await tab.getByText(`${index + 2} tracks`).waitFor();
+	}
+	await editor.screenshot("cinematic-tracks");
+	await editor.click(tab.getByRole("menuitem", { name: "File" }), "Save");
+	await editor.sees("Cinematic file saved.");
+	type Track = { propertyPath?: string; keyFrameAnimations?: { frame: number }[] };
+	const { tracks } = editor.readJson<{ tracks: Track[] }>("assets/Tracks.cinematic");
+	expect(
+		tracks.flatMap(({ propertyPath, keyFrameAnimations }) => (propertyPath ? [[propertyPath, keyFrameAnimations?.length]] : [])),
+	).toEqual(
+		[
+			"imageProcessing.exposure",
+			"imageProcessing.contrast",
+			...["focusDistance", "fStop", "lensSize", "focalLength"].map((name) => `depthOfField.${name}`),
+			...["exposure", "weight", "decay", "density", "customMeshPosition"],
+		].map((path) => [path, 2]),
+	);
+
+	const rows = tab.getByRole("row");
+	const [property, sound] = [rows.nth(1), rows.nth(3)];
+	await editor.drop(property.getByRole("img"), "assets", join(editor.projectFolder, "assets/wood.png"));
+	await editor.drop(property.getByRole("img"), "graph/node", "nobody");
+	await editor.drop(sound.getByRole("img"), "graph/node", await film.idOf("Sphere"));
+	expect([
+		await property.getByRole("img", { name: "No object" }).count(),
+		await sound.getByRole("button", { name: "No sound" }).count(),
+	]).toEqual([1, 1]);
+	await editor.drop(sound.getByRole("img"), "graph/node", await film.idOf("Wind"));
+	await sound.getByRole("button", { name: "Wind" }).waitFor();
+	for (const name of ["Lamp", "Camera", "Sphere"]) {
+		await editor.drop(property.getByRole("img"), "graph/node", await film.idOf(name));
+		await property.getByRole("img", { name }).waitFor();
+	}
+	const choose = async (row: Locator, current: string, path: string) => {
+		await row.getByRole("img").click();
+		await row.getByRole("button", { name: current }).click();
+		await editor.page.getByPlaceholder("Search for a property to animate...").fill(path);
+		await editor.page.getByRole("alertdialog").getByRole("button", { name: "Continue" }).click();
+	};
+	await choose(property, "No property", "position.nothing");
+	await editor.sees('The property to animate "position.nothing" was not found on the object.');
+	await editor.page.getByRole("alertdialog").getByRole("button").click();
+	await choose(property, "No property", "position.x");
+	await property.getByRole("button", { name: "x", exact: true }).waitFor();
+	await tab.getByRole("grid").evaluate((element) => element.scrollTo(0, 400));
+	await choose(tab.locator("[data-track='11']"), "No property", "imageProcessing.exposure");
+	await editor.sees('The property "imageProcessing.exposure" is already animated and cannot be animated twice.');
+	await editor.page.getByRole("alertdialog").getByRole("button").click();
+
+	await tab.getByPlaceholder("Filter...").fill("exposure");
+	await expect.poll(() => rows.count()).toBe(2);
+	await tab.getByText("17 tracks").waitFor();
+	await tab.getByPlaceholder("Filter...").fill("");
+	await tab.getByText("17 tracks").click();
+	await editor.keys(...Array.from({ length: 21 }, () => "Control+z"));
+	await tab.getByText("1 track", { exact: true }).waitFor();
+
+	// Of the effect that is there the picture shows the film's values.
+	const keys = [0.2, 1].map((value, index) => ({ type: "key", frame: index * 60, value }));
+	await film.openFilm("Bright", [{ defaultRenderingPipeline: true, propertyPath: "imageProcessing.exposure", keyFrameAnimations: keys }]);
+	const brightness = async (frame: number) => {
+		await film.scrubTo(frame);
+		await viewport.drawn();
+		return (await viewport.color([0, 0, 0])).reduce((sum, value) => sum + value);
+	};
+	expect(await brightness(60)).toBeGreaterThan((await brightness(0)) * 1.5);
+});
+
+/** Keys of a sphere's place, each with tangents. */
+const path = async (...places: [frame: number, x: number][]) => ({
+	node: await film.idOf("Sphere"),
+	propertyPath: "position",
+	keyFrameAnimations: places.map(([frame, x]) => straight(frame, [x, 0, 0], [0, 0, 0])),
+});
+const saveFilm = async (name: string) => {
+	await editor.click(tab.getByRole("menuitem", { name: "File" }), "Save");
+	await editor.sees("Cinematic file saved.");
+	return editor.readJson<{ tracks: PlainRecord[] }>(`assets/${name}.cinematic`).tracks;
+};
+const centerOf = async (target: Locator) => {
+	const { x, y, width, height } = (await target.boundingBox())!;
+	return { x: x + width / 2, y: y + height / 2 };
+};
+
+test("points and handles of curves are dragged, and the view is moved, zoomed and remembered", async () => {
+	await film.openFilm("Curves", [await path([0, 0], [60, 60], [120, 0])]);
+	await film.scrubTo(60);
+	await tab.getByRole("button", { name: "Curves" }).click();
+	const curves = tab.getByTestId("curves");
+	const point = (frame: number) => curves.getByRole("button", { name: `x, frame ${frame}`, exact: true });
+	const { x, y } = await centerOf(point(60));
+	// The first of ten steps is where the drag begins.
+	await editor.drag({ x, y }, { x: x + 20, y: y - 50 });
+	await point(78).waitFor();
+	const [{ keyFrameAnimations: dragged }] = (await saveFilm("Curves")) as [PlainRecord];
+	expect(dragged[1].value[0]).toBeGreaterThan(70);
+	await expect.poll(() => film.placeOf("Sphere")).toBeGreaterThan(61);
+	await editor.screenshot("cinematic-curve-dragged");
+	await editor.keys("Control+z");
+	await point(60).waitFor();
+	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(60, 3);
+
+	await point(60).click();
+	const handle = await centerOf(curves.getByRole("button", { name: "Out tangent, frame 60" }).first());
+	await editor.drag(handle, { x: handle.x, y: handle.y - 60 });
+	await expect.poll(async () => (await saveFilm("Curves"))[0]!.keyFrameAnimations[1].outTangent[0]).toBeGreaterThan(0.5);
+	await editor.keys("Control+z");
+	await expect.poll(async () => (await saveFilm("Curves"))[0]!.keyFrameAnimations[1].outTangent[0]).toBe(0);
+
+	const { mouse } = editor.page;
+	await mouse.move(x, y);
+	for (const delta of [-100, -100, -100, 100, -100]) {
+		await mouse.wheel(0, delta);
+	}
+	const isAt = async (place: { x: number; y: number }) => {
+		const now = await centerOf(point(60));
+		return Math.hypot(now.x - place.x, now.y - place.y) < 1.5;
+	};
+	await expect.poll(() => isAt({ x, y })).toBe(true);
+	await editor.page.keyboard.down("Alt");
+	await editor.drag({ x: x + 50, y: y + 60 }, { x: x + 20, y: y + 40 }, { steps: 10 });
+	await editor.page.keyboard.up("Alt");
+	await expect.poll(() => isAt({ x: x - 27, y: y - 18 })).toBe(true);
+	await editor.screenshot("cinematic-curves-zoomed");
+	await curves.getByRole("switch", { name: "x" }).click();
+	await point(60).waitFor({ state: "detached" });
+	await tab.getByRole("button", { name: "Keys" }).click();
+	await tab.getByRole("button", { name: "Curves" }).click();
+	await curves.getByRole("switch", { name: "x" }).click();
+	await expect.poll(() => isAt({ x: x - 27, y: y - 18 })).toBe(true);
+	await tab.getByRole("button", { name: "Keys" }).click();
+});
+
+test("at every scale marks stand on their frames and bars have their length; the pointer may leave the window", async () => {
+	const group = { type: "group", frame: 20, speed: -0.5, startFrame: 10, endFrame: 20, repeatCount: 1 };
+	const many = Array.from({ length: 200 }, () => ({ keyFrameEvents: [{ type: "event", frame: 7 }] }));
+	await film.openFilm("Scales", [await path([0, 0], [12, 0], [40, 40]), { animationGroup: "Walk/run", animationGroups: [group] }, ...many]);
+	const zoom = tab.getByLabel("Zoom");
+	for (const scale of [0.1, 1, 5]) {
+		await zoom.fill(String(scale));
+		const { x: start } = (await tab.getByTestId("ruler").boundingBox())!;
+		for (const frame of [0, 12, 40]) {
+			expect((await centerOf(key(frame))).x, `frame ${frame} at ${scale}`).toBeCloseTo(start + frame * scale, 0);
+		}
+		const bar = (await tab.getByRole("button", { name: "Walk/run, frame 20" }).boundingBox())!;
+		expect([bar.x, bar.width]).toEqual([expect.closeTo(start + 20 * scale, 0), expect.closeTo(40 * scale, 0)]);
+	}
+	await editor.screenshot("cinematic-scale");
+	const { x, y } = (await tab.getByTestId("ruler").boundingBox())!;
+	const { mouse } = editor.page;
+	await mouse.move(x + 100, y + 5);
+	await mouse.down();
+	expect(await film.time()).toBe(100);
+	await mouse.move(x + 102, y + 5);
+	await mouse.move(x + 104, y + 5);
+	expect(await film.time()).toBe(100);
+	await mouse.move(x + 122, y + 5);
+	expect(await film.time()).toBe(120);
+	await mouse.move(-200, 2000, { steps: 3 });
+	expect(await film.time()).toBe(0);
+	await mouse.up();
+	await zoom.fill("1");
+
+	// A tenth of the rows is there, wherever one scrolls.
+	const grid = tab.getByRole("grid");
+	await grid.evaluate((element) => element.scrollTo(0, 4000));
+	await expect.poll(() => tab.getByRole("row").first().getAttribute("data-track")).not.toBe("0");
+	expect(await tab.getByRole("row").count()).toBeLessThan(40);
+	const row = tab.getByRole("row").nth(8);
+	const [names, mark] = [
+		await centerOf(row.getByRole("button", { name: "Events" })),
+		await centerOf(row.getByRole("button", { name: "Key, frame 7" })),
+	];
+	expect(mark.y).toBeCloseTo(names.y, 0);
+});
+
+test("keys are added where one points and at the cursor, turned into cuts and back, and never two on one frame", async () => {
+	await film.openFilm("Keys", [await path([0, 0], [60, 60])]);
+	const row = tab.getByRole("row").first();
+	const { x } = (await tab.getByTestId("ruler").boundingBox())!;
+	const { y } = await centerOf(row);
+	const names = () => row.locator("[data-key]").evaluateAll((keys) => keys.map((key) => Number(key.ariaLabel!.split(" ").at(-1))));
+	const at = async (frame: number, entry: string) => {
+		await editor.press({ x: x + frame, y }, { button: "right" });
+		await editor.click(entry);
+	};
+	await film.scrubTo(90);
+	await at(30, "Add Key Here");
+	await at(120, "Add Key Cut at Tracker Position");
+	await at(120, "Add Key at Tracker Position");
+	await expect.poll(names).toEqual([0, 30, 60, 90]);
+	await at(60, "Transform as Cut Key");
+	await at(60, "Transform as Simple Key");
+	await at(90, "Transform as Simple Key");
+	const [{ keyFrameAnimations }] = (await saveFilm("Keys")) as [PlainRecord];
+	expect(keyFrameAnimations).toMatchObject([
+		{ frame: 0 },
+		{ type: "key", frame: 30 },
+		straight(60, [60, 0, 0], [0, 0, 0]),
+		{ type: "key", frame: 90 },
+	]);
+	// Past its neighbour; the one on frame 0 stays.
+	await editor.drag({ x: x + 30, y }, { x: x + 80, y });
+	await expect.poll(names).toEqual([0, 60, 75, 90]);
+	await editor.drag({ x, y }, { x: x + 50, y });
+	await at(60, "Remove");
+	await expect.poll(names).toEqual([0, 75, 90]);
+	await editor.keys(...Array.from({ length: 7 }, () => "Control+z"));
+	await expect.poll(names).toEqual([0, 60]);
+});
+
+test("a damaged file says what is wrong with it, and one of another program keeps every byte", async () => {
+	for (const [name, text, reason] of [
+		["Torn", "{", /This file can't be edited: /],
+		["Listless", `{ "tracks": {} }`, "This file can't be edited: It has no list of tracks."],
+		["Future", `{ "tracks": [{ "soundVolume": [{ "type": "curve" }] }] }`, "This file can't be edited: Unknown key frame type: curve"],
+	] as const) {
+		await film.openFile(name, text);
+		await editor.sees(reason);
+	}
+	const text = `{ "tracks": [ { "keyFrameEvents": [] } ], "name": "Foreign", "author": "somebody" }`;
+	await film.openFile("Foreign", text);
+	await tab.getByRole("row").first().waitFor();
+	await saveFilm("Foreign");
+	expect(readFileSync(join(editor.projectFolder, "assets/Foreign.cinematic"), "utf8")).toBe(text);
 });

@@ -32,7 +32,8 @@ function digestScene(): Record<string, string> {
 
 /** That of the toolbar: those in the list of animation groups show only a picture. */
 const play = () => editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
-const stop = () => editor.page.getByRole("button", { name: "Stop", exact: true });
+/** Those of animation groups, which the inspector may list, come after it. */
+const stop = () => editor.page.getByRole("button", { name: "Stop", exact: true }).first();
 
 /** Waits until the game can be seen. */
 async function seesGame() {
@@ -495,6 +496,64 @@ test("a script hears the button of the menu that it names", async () => {
 	await editor.click({ x: x + width / 2, y: y + height / 2 });
 	await editor.sees("[LOG] heard Go");
 	await endGame();
+});
+
+test("a script plays a film, and every object stands where the editor shows it", async () => {
+	const key = (frame: number, x: number) => ({ type: "key", frame, value: [x, 0, 0] });
+	const tracks = [
+		{ node: "twin", propertyPath: "position", keyFrameAnimations: [key(0, 0), key(60, 50), key(150, 90), key(299, -40), key(330, 0)] },
+		{ animationGroup: "Walk/run", animationGroups: [{ type: "group", frame: 30, speed: 0.2, startFrame: 0, endFrame: 60 }] },
+		{ keyFrameEvents: [{ type: "event", frame: 100, data: { type: "event", eventName: "my-event" } }] },
+	];
+	const film = write("assets/Intro.cinematic", JSON.stringify({ name: "Intro", framesPerSecond: 60, outputFramesPerSecond: 60, tracks }));
+	write(
+		"src/first.ts",
+		`import { type Cinematic, generateCinematicAnimationGroup, visibleAsAsset } from "korvale-editor-tools";
+		import type { Mesh } from "@korvale/core";
+		export default class {
+			@visibleAsAsset("cinematic", "Film") film: Cinematic = null!;
+			constructor(private readonly mesh: Mesh) {}
+			onStart() {
+				const scene = this.mesh.getScene();
+				const film = generateCinematicAnimationGroup(this.film, scene);
+				film.onEventObservable.add((name) => console.log("event", name));
+				film.play();
+				// Each picture is a sixtieth of a second later, so that they can be compared.
+				scene.useConstantAnimationDeltaTime = true;
+				let frame = -1;
+				scene.onBeforeAnimationsObservable.add(() => {
+					const [twin, box] = ["Twin", "Box"].map((name) => scene.getMeshByName(name)!);
+					if ([60, 150, 299].includes(frame)) console.log("film", frame, twin.position.x.toFixed(3), box.rotation.y.toFixed(3));
+					frame++;
+				});
+			}
+		}`,
+	);
+	const browser = new AssetsBrowser(editor);
+	await editor.click("Assets Browser");
+	await browser.browse("assets");
+	await browser.cell("Intro.cinematic").dblclick();
+	const tab = editor.page.getByTestId("cinematic");
+	const expected: string[] = [];
+	for (const frame of [60, 150, 299]) {
+		await tab.getByRole("button", { name: `position, frame ${frame}`, exact: true }).dblclick();
+		const [[x], [, turn]] = [await viewport.read("Twin", "position"), await viewport.read("Box", "rotation")];
+		expected.push(`[LOG] film ${frame} ${x.toFixed(3)} ${turn.toFixed(3)}`);
+	}
+	await editor.select("Ground", "Sphere");
+	await editor.select("Sphere");
+	await editor.drop(inspector().getByLabel("Film", { exact: true }), "assets", film);
+	await expect.poll(() => play().isEnabled(), { timeout: 60_000 }).toBe(true);
+	await editor.keys("Control+b");
+	await seesGame();
+	await editor.sees("[LOG] event my-event");
+	for (const line of expected) {
+		await editor.sees(line);
+	}
+	await endGame();
+	const tabButton = editor.page.locator(".flexlayout__tab_button").filter({ hasText: "Cinematic Editor" });
+	await tabButton.click();
+	await tabButton.getByTitle("Close").click();
 });
 
 test("the project's dialog keeps what each tool for compressed textures needs", async () => {

@@ -4,6 +4,7 @@ import { fileURLToPath } from "node:url";
 import type { Locator } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
+import { listen, makeTone } from "./support/ears.ts";
 import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
@@ -15,30 +16,6 @@ afterEach(async ({ task }) => {
 	}
 });
 
-/** One second of a tone, high enough to be heard on one side only. */
-function makeTone(): Buffer {
-	const rate = 8000;
-	const header = Buffer.alloc(44);
-	header.write("RIFF\0\0\0\0WAVEfmt ", "latin1");
-	header.writeUInt32LE(36 + rate * 2, 4);
-	header.writeUInt32LE(16, 16);
-	header.writeUInt16LE(1, 20);
-	header.writeUInt16LE(1, 22);
-	header.writeUInt32LE(rate, 24);
-	header.writeUInt32LE(rate * 2, 28);
-	header.writeUInt16LE(2, 32);
-	header.writeUInt16LE(16, 34);
-	header.write("data", 36, "latin1");
-	header.writeUInt32LE(rate * 2, 40);
-	const tone = Buffer.alloc(rate * 2);
-	for (let at = 0; at < rate; at++) {
-		tone.writeInt16LE(Math.round(Math.sin((at / rate) * 3000 * Math.PI * 2) * 16_000), at * 2);
-	}
-	return Buffer.concat([header, tone]);
-}
-
-type Ears = Record<"left" | "right", AnalyserNode>;
-
 test("a sound is heard from where its node stands, as loud as its settings say", { timeout: 120_000 }, async () => {
 	editor = await openFixture("empty");
 	const viewport = await Viewport.of(editor);
@@ -46,40 +23,7 @@ test("a sound is heard from where its node stands, as loud as its settings say",
 	const assets = join(editor.projectFolder, "assets");
 	cpSync(fileURLToPath(new URL("support/sounds", import.meta.url)), assets, { recursive: true });
 	writeFileSync(join(assets, "wind.wav"), makeTone());
-	// All that goes to the loudspeakers is measured on its way.
-	await page.evaluate(() => {
-		const outputs = new Set<BaseAudioContext>();
-		Object.assign(window, { outputs });
-		const connect = AudioNode.prototype.connect as (this: AudioNode, ...to: unknown[]) => unknown;
-		AudioNode.prototype.connect = function (this: AudioNode, to: unknown, ...rest: unknown[]) {
-			if (to instanceof AudioDestinationNode) {
-				outputs.add(this.context);
-				const context = this.context as AudioContext & { ears?: Ears; speakers?: GainNode };
-				if (!context.speakers) {
-					// A loudspeaker on either side plays what has one channel.
-					context.speakers = new GainNode(context, { channelCount: 2, channelCountMode: "explicit" });
-					const splitter = context.createChannelSplitter(2);
-					connect.call(context.speakers, splitter);
-					const ears = { left: context.createAnalyser(), right: context.createAnalyser() };
-					connect.call(splitter, ears.left, 0);
-					connect.call(splitter, ears.right, 1);
-					Object.assign(window, { ears });
-				}
-				connect.call(this, context.speakers);
-			}
-			return connect.call(this, to, ...rest);
-		} as never;
-	});
-	const hear = () =>
-		page.evaluate(() => {
-			const { ears } = window as unknown as { ears?: Ears };
-			const measure = (ear: AnalyserNode | undefined) => {
-				const samples = new Float32Array(2048);
-				ear?.getFloatTimeDomainData(samples);
-				return Math.sqrt(samples.reduce((sum, value) => sum + value * value, 0) / samples.length);
-			};
-			return [measure(ears?.left), measure(ears?.right)] as const;
-		});
+	const hear = await listen(page);
 	/** "left", "right", "both" or "none". */
 	const side = async () => {
 		const [left, right] = await hear();
