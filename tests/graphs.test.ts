@@ -41,6 +41,8 @@ test("the graph of a material gets a block, a wire and a value, and is saved", a
 	await expect.poll(() => blocks.count()).toBe(4);
 	await window.page.getByLabel("Name", { exact: true }).waitFor();
 	await window.keys("Control+l");
+	// The view then shows all of them.
+	await window.page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 100))));
 	const plug = (block: string, name: string) => blocks.filter({ hasText: block }).locator(`[data-handleid="${name}"]`);
 	await window.drag(plug("Color", "output"), plug("Multiply", "left"));
 	await window.drag(plug("Multiply", "output"), plug("Light", "color"));
@@ -48,7 +50,11 @@ test("the graph of a material gets a block, a wire and a value, and is saved", a
 	await window.screenshot("graph-material");
 	await window.keys("Control+s");
 	await expect.poll(() => editor.readJson<PlainRecord>("assets/wall.material")["blocks"].length).toBe(4);
-	await window.keys("Control+z", "Control+z", "Control+z", "Control+z");
+	await blocks.filter({ hasText: "Fract" }).waitFor({ state: "detached" });
+	await window.page.locator(".react-flow__edge").first().click();
+	await window.keys("Delete");
+	await expect.poll(() => window.page.locator(".react-flow__edge").count()).toBe(2);
+	await window.keys("Control+z", "Control+z", "Control+z", "Control+z", "Control+z");
 	await expect.poll(() => blocks.count()).toBe(3);
 	await window.page.getByRole("button", { name: "Close" }).click();
 	await window.click("Don't Save");

@@ -27,7 +27,10 @@ beforeAll(async () => {
 
 /** Opens a menu by a double click on its cell. */
 async function open(name: string): Promise<TestWindow> {
+	const { application } = editor;
+	const count = application.pages("secondary").length;
 	await browser.cell(name).dblclick();
+	await expect.poll(() => application.pages("secondary").length).toBe(count + 1);
 	const title = new RegExp(`^GUI Editor .*${name}`);
 	let window: TestWindow | undefined;
 	await expect
@@ -160,7 +163,6 @@ test("controls are selected by a rectangle and moved by keys; a second window on
 	await first.keys("ArrowRight", "ArrowRight", "Shift+ArrowDown");
 
 	const second = await open("pair.gui");
-	expect(editor.application.pages("secondary")).toHaveLength(2);
 	await first.save("GUI saved");
 	const places = () => read("pair.gui").content.root.children.map(({ left, top }: PlainRecord) => [left, top]);
 	expect(places()).toEqual([
