@@ -45,6 +45,17 @@ test("of several effects in quick succession the last one stays, and none after 
 	expect(scene.particleSystems).toEqual([]);
 });
 
+test("fifty saves of an effect with a picture leave no particle system and no texture behind", async () => {
+	const system = record["blocks"].find(({ customType }: PlainRecord) => customType === "KORVALE.ParticleSystemBlock");
+	record["blocks"].push({ customType: "KORVALE.ParticleTextureSourceBlock", id: 1, url: "assets/spark.png" });
+	system.inputs.push({ name: "texture", blockId: 1, output: "texture" });
+	const mesh = new NodeParticleSystemSetMesh("fire", scene);
+	for (let save = 0; save < 50; save++) {
+		await mesh.buildNodeParticleSystemSet(record);
+	}
+	expect([scene.particleSystems.length, scene.textures.length, scene.meshes.length]).toEqual([1, 1, 1]);
+});
+
 test("clones and reopened ones have an effect of their own, where and as large as the source", async () => {
 	const mesh = new NodeParticleSystemSetMesh("fire", scene);
 	await mesh.buildNodeParticleSystemSet(record);

@@ -1,28 +1,25 @@
-import { reasonOf } from "../../../tools/reason.ts";
-import { toast } from "../../../ui/toaster.tsx";
+import { type CopiedSelection, getClipboardCommands } from "../clipboard.ts";
 import type { WindowCommand, WindowMenu } from "../commands.ts";
 import { getZoomMenu } from "../zoom-menu.ts";
 import type { Design } from "./design.ts";
 import { newControls } from "./new-controls.ts";
 import { nudge } from "./nudge.ts";
 import type { Stage } from "./stage.ts";
-import { addControl, paste, removeSelected, shiftSelected } from "./tree-edits.ts";
+import { addControl, copySelected, paste, removeSelected, shiftSelected } from "./tree-edits.ts";
+
+export const getCopied = (design: Design): CopiedSelection => ({
+	canCopy: () => design.movable.length > 0,
+	copy: () => copySelected(design),
+	remove: () => removeSelected(design),
+	paste: (text) => paste(design, text),
+});
 
 /** What the "Edit" menu has beside undo and redo. */
 export function getEditCommands(design: Design): WindowCommand[][] {
 	const isEnabled = () => design.movable.length > 0;
-	const pasteClipboard = async () => {
-		try {
-			paste(design, await navigator.clipboard.readText());
-		} catch (error) {
-			toast.error("The clipboard can't be read", { description: reasonOf(error) });
-		}
-	};
 	return [
 		[
-			{ text: "Cut", keys: "CommandOrControl+X", isEvent: true, isEnabled, run: () => document.execCommand("cut") },
-			{ text: "Copy", keys: "CommandOrControl+C", isEvent: true, isEnabled, run: () => document.execCommand("copy") },
-			{ text: "Paste", keys: "CommandOrControl+V", isEvent: true, run: pasteClipboard },
+			...getClipboardCommands(getCopied(design)),
 			{ text: "Remove", keys: "Delete", isSceneKey: true, isEnabled, run: () => removeSelected(design) },
 		],
 		[

@@ -1,5 +1,6 @@
-import { type Button, type Column, type Container, Control, type Text } from "korvale-gui";
+import { type Button, type Column, type Container, Control, type Image, type Text } from "korvale-gui";
 import { beforeEach, expect, test, vi } from "vitest";
+import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { clearUndoRedo, onEditedObservable, redo, stack, undo } from "../../../tools/undoredo.ts";
 import { Design } from "./design.ts";
 import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
@@ -175,6 +176,24 @@ test("a menu that was opened and not edited is the same in the file", async () =
 	const record = { name: "Menu", uniqueId: 7, guiType: "fullscreen", wrapU: 1, content: design.gui.serializeContent() };
 	expect(JSON.stringify(await open(JSON.parse(JSON.stringify({ ...record, base64String: "data:" }))))).toBe(JSON.stringify(record));
 	expect([...design.root.walk()]).toHaveLength(8);
+});
+
+test.each([
+	["of the project", "/project/assets/sign.png", "assets/sign.png", "/project/assets/sign.png"],
+	["named relative to the project", "assets/sign.png", "assets/sign.png", "/project/assets/sign.png"],
+	["in a folder of the same name elsewhere", "/backup/project/sign.png", "/backup/project/sign.png", "/backup/project/sign.png"],
+	[
+		"from the web",
+		"https://pictures.test/project/sign.png",
+		"https://pictures.test/project/sign.png",
+		"https://pictures.test/project/sign.png",
+	],
+	["that is embedded", "data:image/png;base64,AA==", "data:image/png;base64,AA==", "data:image/png;base64,AA=="],
+])("a picture %s is found, and named in the file so that it is found again", (_, source, stored, address) => {
+	projectConfiguration.path = "/project/project.kvleditor";
+	const image = add<Image>(design.root, { className: "Image", source });
+	expect([image.urlRewriter!(source), image.serialize()["source"]]).toEqual([address, stored]);
+	projectConfiguration.path = null;
 });
 
 test.each([

@@ -1,17 +1,17 @@
 import { useEffect, useMemo } from "react";
-import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { AssetWindow } from "../asset-window.tsx";
-import { getEditCommands, getMenus } from "./commands.ts";
+import { listenToClipboard } from "../clipboard.ts";
+import { getCopied, getEditCommands, getMenus } from "./commands.ts";
 import { Design } from "./design.ts";
 import { Inspector } from "./inspector.tsx";
 import { newControls } from "./new-controls.ts";
 import { Outline } from "./outline.tsx";
 import { Stage } from "./stage.ts";
-import { addControl, copySelected, paste, removeSelected } from "./tree-edits.ts";
+import { addControl } from "./tree-edits.ts";
 import { DesignView } from "./view.tsx";
 
 /** Lays out the menus and displays that lie over a scene. */
@@ -22,7 +22,7 @@ export default function GuiEditorWindow({ filePath, projectPath }: { filePath: s
 	}, []);
 	useEffect(() => {
 		const edited = onEditedObservable.add(() => design.refresh());
-		const stopClipboard = listenToClipboard(design);
+		const stopClipboard = listenToClipboard(getCopied(design));
 		return () => {
 			onEditedObservable.remove(edited);
 			stopClipboard();
@@ -74,29 +74,4 @@ function NewControls({ design }: { design: Design }) {
 			))}
 		</PanelToolbar>
 	);
-}
-
-/** The browser knows the keys and asks for what they copy. */
-function listenToClipboard(design: Design): () => void {
-	const listening = new AbortController();
-	const take = (event: ClipboardEvent) => {
-		if (isDomTextInputFocused() || design.movable.length === 0) {
-			return false;
-		}
-		event.clipboardData?.setData("text/plain", copySelected(design));
-		event.preventDefault();
-		return true;
-	};
-	document.addEventListener("copy", take, listening);
-	document.addEventListener("cut", (event) => take(event) && removeSelected(design), listening);
-	document.addEventListener(
-		"paste",
-		(event) => {
-			if (!isDomTextInputFocused() && paste(design, event.clipboardData?.getData("text/plain") ?? "")) {
-				event.preventDefault();
-			}
-		},
-		listening,
-	);
-	return () => listening.abort();
 }

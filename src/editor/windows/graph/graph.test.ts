@@ -1,4 +1,4 @@
-import { NodeMaterialBlock, NullEngine, type PlainRecord, Scene, Texture } from "korvale";
+import { GraphError, NodeMaterialBlock, NullEngine, type PlainRecord, Scene, Texture } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { followMoves } from "../../../project/moves/follow.ts";
 import { redo, undo } from "../../../tools/undoredo.ts";
@@ -80,6 +80,13 @@ test("blocks are copied with the wires between them, and removed with theirs; th
 	graph.select([], [getWireKey({ to: pixel, input: "rgb" })]);
 	graph.removeSelected();
 	expect([graph.blocks.length, pixel.connections.size]).toEqual([6, 0]);
+});
+
+test("whoever tries to draw the graph has blocks of his own; what he finds shows at the one that is edited", () => {
+	graph.tell(new GraphError("too many pictures", Object.assign(new NodeMaterialBlock("AddBlock"), { id: blocks.sum.id })));
+	expect(graph.problem).toEqual({ message: "too many pictures", block: blocks.sum });
+	graph.tell(null);
+	expect(graph.problem).toBeNull();
 });
 
 /** As others may have written it. */

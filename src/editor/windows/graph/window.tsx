@@ -2,20 +2,18 @@ import type { GraphBlock, PlainRecord } from "korvale";
 import { MousePointerClick } from "lucide-react";
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { followMoves } from "../../../project/moves/follow.ts";
-import { isDomTextInputFocused } from "../../../tools/dom.ts";
-import { reasonOf } from "../../../tools/reason.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { EmptyState } from "../../../ui/empty-state.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { SearchField } from "../../../ui/search-field.tsx";
-import { toast } from "../../../ui/toaster.tsx";
 import type { AssetFileOptions } from "../../asset-file/asset-file.ts";
 import { jsonFile } from "../../asset-file/formats.ts";
 import type { Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { AssetWindow } from "../asset-window.tsx";
+import { type CopiedSelection, getClipboardCommands, listenToClipboard } from "../clipboard.ts";
 import type { WindowCommand } from "../commands.ts";
 import { getZoomMenu } from "../zoom-menu.ts";
 import type { Graph } from "./graph.ts";
@@ -51,7 +49,7 @@ export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph,
 	};
 	useEffect(() => {
 		const edited = onEditedObservable.add(() => graph.refresh());
-		const stopClipboard = listenToClipboard(graph);
+		const stopClipboard = listenToClipboard(getCopied(graph));
 		return () => {
 			onEditedObservable.remove(edited);
 			stopClipboard();
@@ -138,20 +136,17 @@ function Inspector<B extends GraphBlock>({ graph, getRows }: Pick<GraphWindowPro
 	);
 }
 
+const getCopied = <B extends GraphBlock>(graph: Graph<B>): CopiedSelection => ({
+	canCopy: () => graph.selected.length > 0,
+	copy: () => graph.copySelected(),
+	remove: () => graph.removeSelected(),
+	paste: (text) => graph.paste(text),
+});
+
 function getEditCommands<B extends GraphBlock>(graph: Graph<B>, view: RefObject<GraphViewHandle | null>): WindowCommand[][] {
-	const isEnabled = () => graph.selected.length > 0;
-	const paste = async () => {
-		try {
-			graph.paste(await navigator.clipboard.readText());
-		} catch (error) {
-			toast.error("The clipboard can't be read", { description: reasonOf(error) });
-		}
-	};
 	return [
 		[
-			{ text: "Cut", keys: "CommandOrControl+X", isEvent: true, isEnabled, run: () => document.execCommand("cut") },
-			{ text: "Copy", keys: "CommandOrControl+C", isEvent: true, isEnabled, run: () => document.execCommand("copy") },
-			{ text: "Paste", keys: "CommandOrControl+V", isEvent: true, run: paste },
+			...getClipboardCommands(getCopied(graph)),
 			{
 				text: "Remove",
 				keys: "Delete",
@@ -175,29 +170,4 @@ function getEditCommands<B extends GraphBlock>(graph: Graph<B>, view: RefObject<
 			},
 		],
 	];
-}
-
-/** The browser knows the keys and asks for what they copy. */
-function listenToClipboard<B extends GraphBlock>(graph: Graph<B>): () => void {
-	const listening = new AbortController();
-	const take = (event: ClipboardEvent) => {
-		if (isDomTextInputFocused() || graph.selected.length === 0) {
-			return false;
-		}
-		event.clipboardData?.setData("text/plain", graph.copySelected());
-		event.preventDefault();
-		return true;
-	};
-	document.addEventListener("copy", take, listening);
-	document.addEventListener("cut", (event) => take(event) && graph.removeSelected(), listening);
-	document.addEventListener(
-		"paste",
-		(event) => {
-			if (!isDomTextInputFocused() && graph.paste(event.clipboardData?.getData("text/plain") ?? "")) {
-				event.preventDefault();
-			}
-		},
-		listening,
-	);
-	return () => listening.abort();
 }
