@@ -1,4 +1,4 @@
-import { Handle, type NodeProps, Position, useConnection, useViewportStore } from "@xyflow/react";
+import { Handle, type NodeProps, Position, useConnection } from "@xyflow/react";
 import type { GraphBlock } from "korvale";
 import { memo } from "react";
 import { cn } from "../../../ui/class-names.ts";
@@ -13,12 +13,8 @@ export interface BlockData extends Record<string, unknown> {
 	problem: string | null;
 }
 
-/** Smaller texts can't be read, and cost most of the painting. */
-const leastZoom = 0.35;
-
 export const BlockNode = memo(({ data, selected }: NodeProps) => {
 	const { graph, block, problem } = data as BlockData; // as the view makes them
-	const isReadable = useViewportStore(({ transform }) => transform[2] >= leastZoom);
 	const held = useConnection(({ inProgress, fromHandle }) => (inProgress ? fromHandle : null));
 	const { inputs, outputs } = block.kind;
 	/** Whether the wire that is being pulled can end here. */
@@ -47,15 +43,18 @@ export const BlockNode = memo(({ data, selected }: NodeProps) => {
 				id={name}
 				type={isInput ? "target" : "source"}
 				position={isInput ? Position.Left : Position.Right}
-				className={cn("size-2.5! border-background!", isInput && !block.connections.has(name) ? "bg-muted-foreground!" : "bg-ring!")}
+				className={cn(
+					"size-2.5! border-background! in-data-far:invisible",
+					isInput && !block.connections.has(name) ? "bg-muted-foreground!" : "bg-ring!",
+				)}
 			/>
-			{isReadable && name}
+			<span className="in-data-far:hidden">{name}</span>
 		</div>
 	);
 	return (
 		<div
 			className={cn(
-				"relative rounded-md border bg-card text-card-foreground shadow-sm",
+				"relative rounded-md border bg-card text-card-foreground shadow-sm in-data-far:rounded-none in-data-far:shadow-none",
 				selected && "ring-2 ring-ring",
 				problem && "border-destructive",
 			)}
@@ -64,16 +63,12 @@ export const BlockNode = memo(({ data, selected }: NodeProps) => {
 		>
 			<div
 				className={cn(
-					"flex h-7 items-center gap-2 truncate rounded-t-md px-2 font-medium",
+					"flex h-7 items-center gap-2 truncate rounded-t-md px-2 font-medium in-data-far:rounded-none",
 					block.isInput ? "bg-primary/50" : "bg-secondary",
 				)}
 			>
-				{isReadable && (
-					<>
-						<span className="truncate">{block.name}</span>
-						<Swatch block={block} />
-					</>
-				)}
+				<span className="truncate in-data-far:hidden">{block.name}</span>
+				<Swatch block={block} />
 			</div>
 			{inputs.map((name, index) => plug(name, index, true))}
 			{outputs.map((name, index) => plug(name, index, false))}
@@ -88,7 +83,7 @@ function Swatch({ block }: { block: GraphBlock }) {
 		return null;
 	}
 	if (typeof value === "number") {
-		return <span className="ml-auto text-xs tabular-nums">{Number(value.toFixed(3))}</span>;
+		return <span className="ml-auto text-xs tabular-nums in-data-far:hidden">{Number(value.toFixed(3))}</span>;
 	}
 	const [r, g, b] = "r" in value ? value.asArray() : [];
 	return r === undefined ? null : (

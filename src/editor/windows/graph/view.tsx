@@ -9,16 +9,19 @@ import {
 	type ReactFlowInstance,
 	type ReactFlowProps,
 	SelectionMode,
+	useViewportStore,
 } from "@xyflow/react";
 import type { GraphBlock } from "korvale";
 import {
 	type CSSProperties,
 	type Dispatch,
 	type Ref,
+	type RefObject,
 	type SetStateAction,
 	useCallback,
 	useEffect,
 	useImperativeHandle,
+	useLayoutEffect,
 	useMemo,
 	useRef,
 	useState,
@@ -164,6 +167,16 @@ function followGestures<B extends GraphBlock>(graph: Graph<B>, setNodes: Dispatc
 	};
 }
 
+/** From farther away texts can't be read and plugs can't be caught, and painting them costs most of each step of a drag. */
+const leastZoom = 0.25;
+
+/** Lets all blocks know by one mark whether they are seen from far away. */
+function Distance({ surface }: { surface: RefObject<HTMLElement | null> }) {
+	const isFar = useViewportStore(({ transform }) => transform[2] < leastZoom);
+	useLayoutEffect(() => void surface.current?.toggleAttribute("data-far", isFar), [surface, isFar]);
+	return null;
+}
+
 /** What the window's commands ask of the view. */
 export interface GraphViewHandle extends Zoomed {
 	/** A block of this class, where the user looks. */
@@ -248,12 +261,13 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 	return (
 		<div
 			ref={surface}
-			className="relative size-full"
+			className="relative size-full data-far:[&_path[stroke-opacity]]:hidden"
 			onPointerMove={({ clientX, clientY }) => {
 				pointer.current = { x: clientX, y: clientY };
 			}}
 		>
 			<ReactFlow {...settings} {...gestures} nodes={nodes} edges={edges} onInit={setFlow}>
+				<Distance surface={surface} />
 				<Background />
 				<MiniMap pannable zoomable className="bg-card!" nodeColor="var(--muted-foreground)" style={miniMapSize} />
 			</ReactFlow>
