@@ -26,6 +26,7 @@ export async function withBuiltPage(name, viewport, measure) {
 	const browser = await chromium.launch({ executablePath: findChromium(), args: testBrowserFlags });
 	try {
 		const page = await browser.newPage({ viewport });
+		page.on("pageerror", (error) => console.error(`The page of "${name}" failed: ${error.stack}`));
 		await page.goto(server.resolvedUrls.local[0]);
 		await measure(page, folder);
 	} finally {
