@@ -35,7 +35,8 @@ async function measureStep(page, count) {
 }
 
 export default async function benchGraphs(report) {
-	await withBuiltPage("graphs", { width: 1280, height: 720 }, async (page) => {
+	// As large as the graph is in its window.
+	await withBuiltPage("graphs", { width: 800, height: 700 }, async (page) => {
 		await page.waitForFunction(() => window.showGraph);
 		const small = await measureStep(page, 10);
 		report("a step of dragging one of 300 blocks, in steps among 10", (await measureStep(page, 300)) / small, 2.5);

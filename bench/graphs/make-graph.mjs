@@ -1,4 +1,4 @@
-/** The file of a material of so many blocks, each connected to one or two before it, that moves with time. */
+/** The file of a material of so many blocks, each connected to one or two before it, that moves with time. They lie side by side. */
 export function makeGraph(count) {
 	const blocks = [{ customType: "KORVALE.InputBlock", id: 1, name: "Time", source: "time" }];
 	while (blocks.length < count - 1) {
@@ -17,5 +17,7 @@ export function makeGraph(count) {
 		name: "Pixel",
 		inputs: [{ name: "rgb", blockId: last.id, output: "output" }],
 	});
-	return JSON.stringify({ customType: "KORVALE.NodeMaterial", name: "Material", uniqueId: count, blocks });
+	const columns = Math.ceil(Math.sqrt(count));
+	const locations = blocks.map(({ id }, index) => ({ blockId: id, x: (index % columns) * 220, y: Math.floor(index / columns) * 130 }));
+	return JSON.stringify({ customType: "KORVALE.NodeMaterial", name: "Material", uniqueId: count, blocks, editorData: { locations } });
 }
