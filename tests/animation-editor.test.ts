@@ -211,6 +211,11 @@ test("a press stands for the frame that is seen there, at any scale and wherever
 test("keys are added, dragged past each other, taken along with Shift, and removed to the last", async () => {
 	await editor.choose(await place("position.y", 45), "Add Key Here");
 	await expect.poll(readTracks).toEqual(["position.y: 0=0,30=100,45=0,60=0"]);
+	await setTime(15);
+	await editor.choose(await place("position.y", 80), "Add Key at Tracker Position");
+	await expect.poll(readTracks).toEqual(["position.y: 0=0,15=50,30=100,45=0,60=0"]);
+	await editor.keys("Control+Z");
+	await setTime(0);
 	await editor.drag(key("position.y", 45), await place("position.y", 80));
 	await expect.poll(async () => (await readTracks())[0]).toMatch(/0=0,30=100,60=0,\d+=0$/);
 	await editor.keys("Control+Z");
