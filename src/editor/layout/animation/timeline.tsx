@@ -87,6 +87,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 
 	const getX = (event: { clientX: number }) => event.clientX - content.current!.getBoundingClientRect().left;
 
+	const pointedFrame = useRef<number | null>(null);
 	const zoom = (event: WheelEvent) => {
 		const next = Math.min(10, Math.max(0.1, scale + event.deltaY * 0.001));
 		if ((event.ctrlKey || event.metaKey) && next !== scale) {
@@ -100,7 +101,6 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 		scroller.current!.scrollTo(scrolled);
 	}, [scrolled]);
 
-	const pointedFrame = useRef<number | null>(null);
 	const lastScale = useRef(scale);
 	useLayoutEffect(() => {
 		const before = lastScale.current;
