@@ -6,6 +6,7 @@ import { setTimeout } from "node:timers/promises";
 import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
+import { findLongest, trace } from "./application/tasks.mjs";
 
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 const rounds = 24;
@@ -172,18 +173,23 @@ export default async function benchAnimations(report) {
 	}
 }
 
+/** The longest task while a key is dragged, in milliseconds that the page worked. */
 async function measureDrag(page) {
-	await page.evaluate(() => {
-		globalThis.tasksOfBench = [];
-		new PerformanceObserver((list) => globalThis.tasksOfBench.push(...list.getEntries().map(({ duration }) => duration))).observe({
-			type: "longtask",
-		});
-	});
 	const { x, y } = await page.getByRole("button", { name: "position.y, frame 30", exact: true }).first().boundingBox();
 	await page.mouse.move(x + 5, y + 5);
-	await page.mouse.down();
-	await page.mouse.move(x + 200, y + 5, { steps: 40 });
-	await page.mouse.up();
-	await setTimeout(500);
-	return page.evaluate(() => Math.max(0, ...globalThis.tasksOfBench));
+	const note = (name) =>
+		page.evaluate((name) => {
+			const { startTime } = performance.mark(name);
+			return { name, startTime };
+		}, name);
+	const { outcome, events } = await trace(page, async () => {
+		const begin = await note("drag begins");
+		await page.mouse.down();
+		await page.mouse.move(x + 200, y + 5, { steps: 40 });
+		await page.mouse.up();
+		await setTimeout(500);
+		return [begin, await note("drag is over")];
+	});
+	const [begin, end] = outcome;
+	return findLongest(events, end, begin.startTime, end.startTime).worked;
 }

@@ -91,7 +91,7 @@ export function removeKey(object: AnimatedObject, track: Animation, key: Animati
 
 /** Keys that move together. They go along with the pointer at once; their tracks are sorted, and the move recorded, at its end. */
 export class KeysMove {
-	private readonly _tracks: readonly Animation[];
+	/** The tracks on which they stand, each with its keys in their order. */
 	private readonly _before: Map<Animation, AnimationKey[]>;
 	private readonly _starts: Map<AnimationKey, number>;
 
@@ -99,9 +99,9 @@ export class KeysMove {
 		private readonly _object: AnimatedObject,
 		keys: readonly AnimationKey[],
 	) {
-		this._tracks = [..._object.animations];
-		this._before = new Map(this._tracks.map((track) => [track, [...track.getKeys()]]));
 		this._starts = new Map(keys.map((key) => [key, key.frame]));
+		const tracks = _object.animations.filter((track) => track.getKeys().some((key) => this._starts.has(key)));
+		this._before = new Map(tracks.map((track) => [track, [...track.getKeys()]]));
 	}
 
 	/** `place` says where a key is now that stood on a frame before. */
@@ -117,8 +117,8 @@ export class KeysMove {
 			for (const [key, frame] of frames) {
 				key.frame = frame;
 			}
-			for (const track of this._tracks) {
-				sortKeys(track, this._before.get(track));
+			for (const [track, before] of this._before) {
+				sortKeys(track, before);
 			}
 		};
 		apply(ends);
@@ -133,6 +133,7 @@ export class KeysMove {
 /** Tracks from a file. They are no step of the history, as other imports are none. */
 export function appendTracks(object: AnimatedObject, tracks: readonly Animation[]): void {
 	for (const track of tracks) {
+		sortKeys(track);
 		turnByAngles(object, track.targetProperty);
 	}
 	object.animations.push(...tracks);
