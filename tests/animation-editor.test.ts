@@ -289,6 +289,12 @@ test("the prompt takes the keyboard and typed paths, and says why it refuses one
 	await dialog.getByRole("button", { name: "Cancel" }).click();
 	await dialog.waitFor({ state: "detached" });
 	expect(await readPaths()).toEqual(["position.y", "position.x", "scaling.z"]);
+
+	await row("position.x").getByText("position.x").hover();
+	await row("position.x").getByRole("button", { name: "Remove Track" }).click();
+	await expect.poll(readPaths).toEqual(["position.y", "scaling.z"]);
+	await editor.keys("Control+Z");
+	await expect.poll(readPaths).toEqual(["position.y", "position.x", "scaling.z"]);
 });
 
 test("a key opens with its fields, and each edit shows at once", async () => {

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { FreeCamera, PlainRecord } from "korvale";
 import type { Locator } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
+import type { CinematicSession } from "../src/editor/layout/cinematic/session.ts";
 import type { SoundNode } from "../src/kinds/sound/sound-node.ts";
 import type { AssetsBrowser } from "./support/assets-browser.ts";
 import { type Listening, listen, makeTone } from "./support/ears.ts";
@@ -198,13 +199,17 @@ test("camera, cut, door, lamp and music play together, and all of it ends with S
 	const moments = await viewport.editor.evaluate(async ({ layout: { preview } }) => {
 		const scene = preview.scene!;
 		const camera = scene.getCameraByName("Camera") as unknown as FreeCamera;
-		const cursor = document.querySelector<HTMLElement>("[data-testid=cinematic-time]")!;
+		// The browser moves the cursor by itself; what it follows is exact.
+		const cursor = document.querySelector("[data-testid=cinematic-time]")!;
+		const fiber = Reflect.get(cursor, Object.keys(cursor).find((key) => key.startsWith("__reactFiber"))!);
+		let time = 0;
+		(fiber.return.memoizedProps.session as CinematicSession).onTimeChanged.add((frame) => void (time = frame));
 		const moments: { time: number; height: number; z: number; turn: number; isLit: boolean; loudness: number }[] = [];
 		const end = performance.now() + 3200;
 		while (performance.now() < end) {
 			await new Promise((resolve) => preview.engine!.onEndFrameObservable.addOnce(resolve));
 			moments.push({
-				time: Number.parseFloat(cursor.style.transform.slice("translateX(".length)),
+				time,
 				height: camera.position.y,
 				z: camera.position.z,
 				turn: scene.getMeshByName("Box")!.rotation.y,
