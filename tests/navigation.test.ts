@@ -132,11 +132,15 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	const rows = editor.page.getByTestId("graph").getByRole("treeitem");
 	expect(await rows.filter({ hasText: /navmesh|obstacleClone/ }).count()).toBe(0);
 	await lookFrom([9000, 2500, -2500], [9000, 0, 0]);
+	// Pictures come some time after a change.
+	const look = async () => [
+		isMagenta(await viewport.color([9900, 0, -300])),
+		isMagenta(await viewport.color([9000, 66, 1200])),
+		isMagenta(await viewport.color([8300, 150, -700])),
+		isGreen(await viewport.color([9000, 100, 0])),
+	];
+	await expect.poll(look).toEqual([true, true, false, true]);
 	await editor.screenshot("navigation");
-	expect(isMagenta(await viewport.color([9900, 0, -300]))).toBe(true);
-	expect(isMagenta(await viewport.color([9000, 66, 1200]))).toBe(true);
-	expect(isMagenta(await viewport.color([8300, 150, -700]))).toBe(false);
-	expect(isGreen(await viewport.color([9000, 100, 0]))).toBe(true);
 
 	// A click goes through it.
 	await editor.click(await viewport.place([9900, 0, -300]));
@@ -152,9 +156,15 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	expect(pixels.filter((pixel) => isMagenta(pixel) || isGreen(pixel))).toHaveLength(0);
 
 	await lookFrom([9000, 17_000, -8000], [9000, 0, 0]);
+	const lookFar = async () => {
+		const colors = [];
+		for (const x of [-1200, -600, 600, 1200]) {
+			colors.push(isMagenta(await viewport.color([9000 + x, 0, -1200])));
+		}
+		return colors;
+	};
+	await expect.poll(lookFar).toEqual([true, true, true, true]);
 	await editor.screenshot("navigation-far");
-	const far = await Promise.all([-1200, -600, 600, 1200].map((x) => viewport.color([9000 + x, 0, -1200])));
-	expect(far.map(isMagenta)).toEqual([true, true, true, true]);
 });
 
 test("the lists take what is dropped, and are searched, selected and emptied", async () => {
@@ -268,11 +278,7 @@ test("while a large level is built the user goes on working, closes the tab, or 
 	});
 	await editor.page.evaluate(() => {
 		const seen: string[] = [];
-		const longest = { task: 0 };
-		Object.assign(window, { seenTexts: seen, longest });
-		new PerformanceObserver((all) => {
-			longest.task = Math.max(longest.task, ...all.getEntries().map(({ duration }) => duration));
-		}).observe({ type: "longtask" });
+		Object.assign(window, { seenTexts: seen });
 		new MutationObserver(() => {
 			const text = [...document.querySelectorAll("button")].map((button) => button.textContent).find((text) => /%$/.test(text));
 			if (text && text !== seen.at(-1)) {
@@ -300,11 +306,7 @@ test("while a large level is built the user goes on working, closes the tab, or 
 	await editor.click("NavMesh Editor");
 	await whenBuilt();
 	await expect.poll(overlays).toHaveLength(2);
-	const { seenTexts, longest } = await editor.page.evaluate(() => {
-		const { seenTexts, longest } = window as never as { seenTexts: string[]; longest: { task: number } };
-		return { seenTexts, longest };
-	});
-	console.log("longest task", longest.task, seenTexts.join(" | "));
+	const seenTexts = await editor.page.evaluate(() => (window as never as { seenTexts: string[] }).seenTexts);
 	const progress = seenTexts.map((text) => Number(/(\d+)%/.exec(text)![1]));
 	expect(progress).toContain(100);
 	const beginnings = seenTexts.filter((text, index) => text.startsWith("Generating") && !(progress[index]! >= progress[index - 1]!));

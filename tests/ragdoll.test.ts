@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TransformNode } from "korvale";
 import sharp from "sharp";
-import { beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
 import { letterAsGlb } from "./support/letter-f.ts";
@@ -32,6 +32,13 @@ beforeAll(async () => {
 	await browser.choose("Add", "Ragdoll");
 	await browser.cell("New Ragdoll.ragdoll").dblclick();
 }, 120_000);
+
+afterEach(async ({ task }) => {
+	if (task.result?.state === "fail") {
+		console.log(await viewport.editor.evaluate(({ layout }) => layout.console.getEntriesSince(0).map(({ message }) => message)));
+		await editor.screenshot(task.name);
+	}
+});
 
 const entries = () => editor.page.getByRole("listbox", { name: "Configuration" }).getByRole("option");
 const zone = () => editor.page.getByText("No asset assigned.").filter({ visible: true });

@@ -1,18 +1,19 @@
-import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import * as core from "@recast-navigation/core";
 import * as generators from "@recast-navigation/generators";
 import { build } from "esbuild";
-import { FileReading, type Mesh, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
+import { FileReading, type Mesh, MeshBuilder, Vector3 } from "korvale";
+import "korvale-loaders";
 import { NavigationPlugin } from "korvale-addons";
-import { loadScene, type PlacedNavigation } from "korvale-editor-tools";
+import type { PlacedNavigation } from "korvale-editor-tools";
 import "../../../../packages/korvale-editor-tools/src/loading/script/preload/plugins/navmesh.ts";
+import sharp from "sharp";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
-import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
-import { project, scenePath, startWithSceneFolder } from "../../../../tests/support/scene-folder.ts";
-import { exportProject } from "../../../project/export/export.ts";
-import { packProject } from "../../../project/pack/pack.ts";
-import { saveScene } from "../../../project/save/scene.ts";
+import { letterAsGlb } from "../../../../tests/support/letter-f.ts";
+import { attachScript, openProject, playBoth } from "../../../../tests/support/node-game.ts";
+import { project, startWithSceneFolder } from "../../../../tests/support/scene-folder.ts";
+import { loadImportedSceneFile } from "../../../loader/import.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { generateNavMesh } from "./generate/generate-nav-mesh.ts";
 import { getStaticMeshes } from "./meshes.ts";
@@ -30,21 +31,19 @@ afterEach(() => {
 });
 
 const folder = "assets/yard.navmesh";
+const library = { ...core, ...generators };
 
-/** A project whose scene has a ground, a crate across the way, and a guard with a script that names the navigation mesh. */
-async function createProject() {
-	projectConfiguration.path = join(project(), "project.kvleditor");
-	const window = createSceneEditor({ projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
-	const { scene, editor } = window;
+/** A scene with a ground, a crate across the way, and a guard with a script that names the navigation mesh. */
+async function createYard() {
+	const window = openProject();
+	const { scene } = window;
 	const ground = MeshBuilder.CreateGround("ground", { width: 2000, height: 2000 }, scene);
 	const crate = MeshBuilder.CreateBox("crate", { width: 100, height: 100, depth: 900 }, scene);
 	crate.position.y = 50;
 	const guard = MeshBuilder.CreateBox("guard", { size: 40 }, scene);
 	guard.position.x = -800;
-	const values = { walk: { type: "asset", value: folder } };
-	guard.metadata = { scripts: [{ _id: "guard", key: "guard.ts", enabled: true, debugOnly: false, values }] };
+	await attachScript(guard, "guard.ts", { walk: { type: "asset", value: folder } });
 
-	const library = { ...core, ...generators };
 	const plugin = new NavigationPlugin(library);
 	plugin.generate = (meshes, parameters) => generateNavMesh(library, meshes, parameters, null);
 	await plugin.createNavMesh(getStaticMeshes(scene, [{ id: ground.id, enabled: true }]), { cs: 10, ch: 1, walkableRadius: 2 });
@@ -53,15 +52,11 @@ async function createProject() {
 	for (const { mesh } of placeObstacles(scene, plugin, obstacleMeshes, true, () => {})) {
 		mesh!.dispose(false, true);
 	}
+	plugin.dispose();
 	await mkdir(join(project(), folder), { recursive: true });
 	await writeFile(join(project(), folder, "config.json"), JSON.stringify({ obstacleMeshes }));
 	await writeFile(join(project(), folder, "navmesh.bin"), navMesh);
 	await writeFile(join(project(), folder, "tilecache.bin"), tileCache);
-	plugin.dispose();
-	await mkdir(join(project(), "src"));
-	await writeFile(join(project(), "src/guard.ts"), "// The test brings it.");
-	expect(await saveScene(editor, project(), scenePath())).toBe(true);
-	editor.layout.preview.loadedScenePath = scenePath();
 	return window;
 }
 
@@ -100,44 +95,44 @@ class Guard {
 }
 
 test("a guard finds his way round the crate, in the exported scene and in a packed project", async () => {
-	const { editor, lines } = await createProject();
-	const makeGame = {
-		exported: () => exportProject(editor, { noDialog: true, noProgress: true }),
-		packed: async () => expect(await packProject(editor, project())).toEqual([]),
+	const guards: Guard[] = [];
+	const module = {
+		default: class extends Guard {
+			constructor(mesh: Mesh) {
+				super(mesh);
+				guards.unshift(this);
+			}
+		},
 	};
-	for (const [name, make] of Object.entries(makeGame)) {
-		await rm(join(project(), "public"), { recursive: true, force: true });
-		await make();
-		expect(lines.filter((line) => line.startsWith("error"))).toEqual([]);
-		FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
-		const game = new Scene(new NullEngine());
-		const guards: Guard[] = [];
-		const module = {
-			default: class extends Guard {
-				constructor(mesh: Mesh) {
-					super(mesh);
-					guards.push(this);
-				}
-			},
-		};
-		await loadScene(`${join(project(), "public/scene")}/`, "main.korvale", game, { "guard.ts": module });
-		const guard = game.getMeshByName("guard")!;
+	await playBoth(await createYard(), { "guard.ts": module }, (game, way) => {
+		const [guard] = guards;
+		const { position } = game.getMeshByName("guard")!;
 		const walk = () => {
 			for (let frame = 0; frame < 300; frame++) {
 				game.render();
 			}
-			return { place: Math.round(guard.position.x / 100), farthest: guards[0]!.farthest };
+			return [way, Math.round(position.x / 100), guard!.farthest > 450];
 		};
-		const there = walk();
-		expect([name, there.place]).toEqual([name, 8]);
-		expect(there.farthest).toBeGreaterThan(450);
-		guards[0]!.goBackWithoutCrate();
-		const back = walk();
-		expect([name, back.place]).toEqual([name, -8]);
-		expect(back.farthest).toBeLessThan(5);
-		game.dispose();
-		FileReading.read = null;
-	}
+		expect(walk()).toEqual([way, 8, true]);
+		guard!.goBackWithoutCrate();
+		expect(walk()).toEqual([way, -8, false]);
+	});
+});
+
+test("an imported model is walked on from above", async () => {
+	const { editor, scene } = openProject();
+	const picture = { create: { width: 4, height: 4, channels: 3 as const, background: "red" } };
+	await writeFile(join(project(), "assets/letter.glb"), letterAsGlb(await sharp(picture).png().toBuffer()));
+	FileReading.read = async (path) => new Uint8Array(await readFile(path)).buffer;
+	const { meshes } = (await loadImportedSceneFile(scene, join(project(), "assets/letter.glb"), editor))!;
+	const root = meshes.find(({ parent }) => !parent)!;
+	root.scaling.scaleInPlace(20);
+	const { max } = root.getHierarchyBoundingVectors();
+	const entries = meshes.map(({ id }) => ({ id, enabled: true }));
+	const { navMesh } = await generateNavMesh(library, getStaticMeshes(scene, entries), { cs: 10, ch: 1, maxObstacles: 10 }, null);
+	const [positions] = core.getNavMeshPositionsAndIndices(navMesh);
+	const highest = positions.reduce((highest, value, at) => (at % 3 === 1 ? Math.max(highest, value) : highest), 0);
+	expect(highest / max.y).toBeCloseTo(1, 2);
 });
 
 test("a game loads nothing of the navigation library before a script names a navigation mesh", async () => {

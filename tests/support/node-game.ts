@@ -1,0 +1,48 @@
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { FileReading, NullEngine, Scene } from "korvale";
+import { loadScene } from "korvale-editor-tools";
+import { expect } from "vitest";
+import { exportProject } from "../../src/project/export/export.ts";
+import { packProject } from "../../src/project/pack/pack.ts";
+import { saveScene } from "../../src/project/save/scene.ts";
+import { projectConfiguration } from "../../src/tools/project-configuration.ts";
+import { createSceneEditor, type SceneEditor } from "./scene-editor.ts";
+import { project, scenePath } from "./scene-folder.ts";
+
+// Games without a browser: a scene is filled, made into a game and played. Tests that use this mock what scene-folder.ts says.
+
+/** An editor on an empty scene of the test's project. */
+export function openProject(): SceneEditor {
+	projectConfiguration.path = join(project(), "project.kvleditor");
+	return createSceneEditor({ projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
+}
+
+/** Lets a script of this name run on an object. The game gets its module from the test. */
+export async function attachScript(node: { metadata: unknown }, key: string, values: Record<string, { type: string; value: unknown }>) {
+	node.metadata = { ...(node.metadata as object), scripts: [{ _id: key, key, enabled: true, debugOnly: false, values }] };
+	await mkdir(join(project(), "src"), { recursive: true });
+	await writeFile(join(project(), "src", key), "// The test brings it.");
+}
+
+/** Saves the scene, and plays it as both ways to a game make it: exported by the editor, and packed from the project's folders. */
+export async function playBoth({ editor, lines }: SceneEditor, scripts: Record<string, unknown>, look: (game: Scene, way: string) => void) {
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	editor.layout.preview.loadedScenePath = scenePath();
+	const ways = {
+		exported: () => exportProject(editor, { noDialog: true, noProgress: true }),
+		packed: async () => expect(await packProject(editor, project())).toEqual([]),
+	};
+	const readBefore = FileReading.read;
+	for (const [way, make] of Object.entries(ways)) {
+		await rm(join(project(), "public"), { recursive: true, force: true });
+		await make();
+		expect(lines.filter((line) => line.startsWith("error"))).toEqual([]);
+		FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+		const game = new Scene(new NullEngine());
+		await loadScene(`${join(project(), "public/scene")}/`, "main.korvale", game, scripts);
+		look(game, way);
+		game.dispose();
+		FileReading.read = readBefore;
+	}
+}
