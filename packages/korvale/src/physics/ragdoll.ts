@@ -60,6 +60,8 @@ export function getRagdolls(scene: Scene): ReadonlySet<Ragdoll> {
 const thickness = 0.5;
 /** Newton metres for each kilogram that hangs on a joint: without any, limbs never come to rest. */
 const stiffness = 0.3;
+/** In units a second. One who stands upright in perfect balance would go on standing, as nobody does whose strength has left him. */
+const sway = new Vector3(10, 0, 10);
 /** Of a bone without any length. */
 const leastSize = 0.01;
 
@@ -126,7 +128,13 @@ export class Ragdoll {
 
 	/** From now on the bodies move the bones. The fall begins in the pose of this moment, and goes on as the character moved. */
 	fall(): void {
+		if (this.isDown) {
+			return;
+		}
 		this.setMotion(true);
+		for (const { aggregate } of this.parts) {
+			aggregate.body.setLinearVelocity(aggregate.body.getLinearVelocity().add(sway));
+		}
 	}
 
 	/** Gives the bones back to whatever animates them. */

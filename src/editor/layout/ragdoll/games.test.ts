@@ -9,7 +9,6 @@ import {
 	type Ragdoll,
 	startPhysics,
 	type TransformNode,
-	Vector3,
 } from "korvale";
 import "korvale-loaders";
 import { createRagdoll, type RagdollConfiguration } from "korvale-editor-tools";
@@ -101,7 +100,6 @@ test("an imported character falls in his game, also turned and at half the size"
 		expect([way, ...scripts.map(({ head }) => head).sort((a, b) => b - a)]).toEqual([way, 160, 80]);
 		for (const { ragdoll } of scripts) {
 			ragdoll.fall();
-			ragdoll.getAggregate(0)!.body.applyImpulse(new Vector3(1500, 0, 1500));
 		}
 		run(300);
 		for (const { head } of scripts.splice(0)) {
