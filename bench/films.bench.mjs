@@ -125,7 +125,7 @@ async function measureSteps(page, session) {
 	return { scrubbing: scrub, "dragging a key": key, "dragging a handle": handle };
 }
 
-/** A new key at the cursor, and its undo, which isn't counted. */
+/** A new key at the cursor. What the page does anyway in that time isn't counted. */
 async function measureNewKeys(page, session) {
 	const times = [];
 	const tab = tabOf(page);
@@ -137,17 +137,17 @@ async function measureNewKeys(page, session) {
 		const entry = page.getByRole("menuitem", { name: "Add Key at Tracker Position" });
 		await entry.waitFor();
 		await setTimeout(500);
-		times.push(
-			await measureWork(session, async () => {
-				await entry.click();
-				await setTimeout(500);
-			}),
-		);
+		const idle = await measureWork(session, () => setTimeout(500));
+		const work = await measureWork(session, async () => {
+			await entry.click();
+			await setTimeout(500);
+		});
+		times.push(work - idle);
 	}
 	return median(times);
 }
 
-/** Runs in the page: seconds for drawing so many frames of this size alone, and for encoding as many. */
+/** Runs in the page: seconds for drawing so many frames of a video alone, and for encoding as many. */
 async function measureAlone(count) {
 	const { scene, engine } = window.benchEditor.layout.preview;
 	const size = [engine.getRenderWidth(), engine.getRenderHeight()];

@@ -50,6 +50,7 @@ async function playGame() {
 		}
 	}
 	expect([heard, sound.state]).toEqual([["my-event"], SoundState.Started]);
+	expect(scene.getMeshById("sphere")!.position.z).toBeGreaterThan(100); // pushed
 	scene.dispose();
 	return pictures;
 }
@@ -72,7 +73,9 @@ test("a film is the same in the editor, in an exported scene and in a packed pro
 	scene.activeCamera = scene.getCameraById("camera-1");
 	const { id } = editor.layout.preview.camera!;
 	const ofEditor = { node: id, propertyPath: "position.x", keyFrameAnimations: [{ type: "key", frame: 0, value: 7 }] };
-	const film = { ...harbour, tracks: [ofEditor, ...harbour.tracks] };
+	const push = { type: "apply-impulse", radius: 0, mesh: "sphere", force: [0, 0, 2000], contactPoint: [0, 0, 0] };
+	const pushing = { keyFrameEvents: [{ type: "event", frame: 30, data: push }] };
+	const film = { ...harbour, tracks: [ofEditor, ...harbour.tracks, pushing] };
 	await writeFile(join(project(), "assets/harbour.cinematic"), JSON.stringify(film));
 
 	const session = new CinematicSession(editor as unknown as Editor);

@@ -1,10 +1,11 @@
 import { MeshBuilder, PhysicsMotionType, PhysicsShapeType, type PlainRecord, type Scene, startPhysics, type TransformNode } from "korvale";
+import type { CinematicTrack } from "korvale-editor-tools";
 import { beforeEach, expect, test, vi } from "vitest";
 import { harbour, prepareForFilm, readFilmed } from "../../../../tests/support/film.ts";
 import { compare, createScene, project, readFolder, scenePath, startWithSceneFolder } from "../../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../../tests/support/selecting-editor.ts";
 import { createBody } from "../../../kinds/mesh/body.ts";
-import type { SoundNode } from "../../../kinds/sound/sound-node.ts";
+import { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { saveScene } from "../../../project/save/scene.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { tellSceneIsRead } from "../../../tools/scene/tried-animations.ts";
@@ -21,12 +22,19 @@ import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
 import { removeNodes } from "../../edits/remove.ts";
 import type { Editor } from "../../main.tsx";
+import { addSoundKey } from "./edits.ts";
 import { CinematicSession } from "./session.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 vi.mock("../../../project/progress.tsx", () => import("../../../../tests/support/progress.ts"));
 vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
 vi.stubGlobal("cancelAnimationFrame", clearTimeout);
+
+const alerts = vi.hoisted(() => [] as string[]);
+vi.mock("../../../ui/dialog.tsx", async (importOriginal) => ({
+	...(await importOriginal<object>()),
+	showAlert: (title: string, text: string) => void alerts.push(`${title}: ${text}`),
+}));
 
 startWithSceneFolder();
 beforeEach(() => clearUndoRedo());
@@ -261,6 +269,20 @@ test("impulses push one crate, all, or those that are near, and each rests where
 		expect(crates.map(({ physicsBody }) => physicsBody!.getLinearVelocity().length())).toEqual([0, 0, 0]);
 		session.close();
 	}
+});
+
+test("a sound gets its keys once it is loaded, with its own length", () => {
+	const { editor, scene } = createSelectingEditor();
+	const wind = new SoundNode("Wind", scene);
+	const session = openFilm(editor, { framesPerSecond: 25, tracks: [{ sound: wind.id, sounds: [] }] });
+	const [track] = session.cinematic.tracks as [CinematicTrack];
+	addSoundKey(session, track, 10);
+	expect([alerts, track.sounds]).toEqual([[expect.stringMatching(/^Can't add sound track: .* not ready yet/)], []]);
+	Object.defineProperty(wind, "sound", { value: { buffer: { duration: 1.5 }, stop() {} } });
+	addSoundKey(session, track, 10);
+	addSoundKey(session, track, 10.4);
+	expect(track.sounds).toEqual([{ type: "sound", frame: 10, speed: 1, startFrame: 0, endFrame: 37.5 }]);
+	session.close();
 });
 
 test("fifty rounds leave no more than two", () => {

@@ -85,14 +85,14 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private readonly _stops: (() => void)[] = [];
 
 	override componentDidMount() {
-		const observe = <T,>(observable: Observable<T>, react: () => void) => {
+		const observe = <T,>(observable: Observable<T>, react: (payload: T) => void) => {
 			const observer = observable.add(react);
 			this._stops.push(() => observable.remove(observer));
 		};
 		const refresh = () => void this.refresh();
 		// Its rows are drawn with the next frame, but the next key may already ask for the selection.
-		observe(onEditedObservable, () => {
-			this._isStale = true;
+		observe(onEditedObservable, ({ isAside }) => {
+			this._isStale ||= !isAside;
 		});
 		observe(onNodesAddedObservable, refresh);
 		observe(onParticleSystemAddedObservable, refresh);
