@@ -170,6 +170,7 @@ test("a video that ends early leaves the former file, the folder and the picture
 	await startVideo("Render 720p", 4, video);
 	await editor.sees("Converting mp4...");
 	await page.getByRole("button", { name: "Cancel" }).click();
+	await page.getByText("Converting mp4...").waitFor({ state: "detached" });
 	await isUnchanged();
 
 	standIn("exit 1");
