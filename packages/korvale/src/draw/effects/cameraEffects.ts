@@ -31,6 +31,7 @@ function isDrawn(effect: CameraEffect): boolean {
 
 /** Lets the effects of a camera work on the picture of the scene, in the order of the camera's list. */
 export class CameraEffects implements PictureStep {
+	readonly comesAfter = true;
 	private readonly drawings = new Map<string, EffectDrawing>();
 	private readonly targets = new Targets();
 	private views: { camera: Camera; view: EffectView }[] = [];

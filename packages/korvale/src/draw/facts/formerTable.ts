@@ -1,4 +1,5 @@
 import { DataTexture, FloatType, RGBAFormat, type Texture } from "three/webgpu";
+import { findNewPart, sendPart } from "../library/partialUploads.ts";
 
 /** A table of numbers as it was when the last picture was drawn. */
 export class FormerTable {
@@ -15,18 +16,29 @@ export class FormerTable {
 	}
 
 	keep(present: DataTexture): void {
-		if (this.source === present && this.version === present.version) {
+		const { source, version } = this;
+		if (source === present && version === present.version) {
 			return;
 		}
 		this.source = present;
 		this.version = present.version;
 		const { data, width, height } = present.image as { data: Float32Array; width: number; height: number }; // all tables hold such numbers
-		if (this.copy?.image.width !== width || this.copy.image.height !== height) {
+		const isOfSameSize = this.copy?.image.width === width && this.copy.image.height === height;
+		const part = isOfSameSize && source === present ? findNewPart(present, version) : null;
+		if (!isOfSameSize) {
 			this.dispose();
 			this.copy = new DataTexture(new Float32Array(data.length), width, height, RGBAFormat, FloatType);
 		}
-		(this.copy.image.data as unknown as Float32Array).set(data);
-		this.copy.needsUpdate = true;
+		const copy = this.copy!; // made above
+		const numbers = copy.image.data as unknown as Float32Array;
+		if (part) {
+			numbers.set(data.subarray(part.from, part.to), part.from);
+			sendPart(copy, part.from, part.to);
+		} else {
+			numbers.set(data);
+			copy.clearUpdateRanges();
+			copy.needsUpdate = true;
+		}
 	}
 
 	dispose(): void {

@@ -76,6 +76,8 @@ export interface DrawnKind extends Part {
 
 /** A part of the work on a picture. */
 export interface PictureStep extends Part {
+	/** It only works on what the others have drawn: because of it, they needn't be asked again. */
+	readonly comesAfter?: true;
 	/** Comes before the scene's things are brought up to date, for what they must know. */
 	prepare?(picture: Picture): void;
 	/**

@@ -51,9 +51,11 @@ export class SceneDrawing implements Stage {
 	/** Noted while this scene was brought up to date. */
 	private changes = 0;
 	state = 0;
-	/** There is nothing to draw but meshes, and nothing else changes them: as long as all that was seen stays the same. */
-	isPlain = false;
+	/** Before the last steps there are only meshes, and nothing else changes them: as long as all that was seen stays the same. */
+	private isKnown = false;
 	private readonly seen = new SeenValues();
+	/** Steps at the end that have something to do. */
+	private readonly lastSteps: PictureStep[] = [];
 	/** The place from which the camera has looked last. */
 	private cameraVersion = -1;
 
@@ -68,6 +70,11 @@ export class SceneDrawing implements Stage {
 		this.sceneStep = this.steps.find((step) => step instanceof SceneStep)!;
 	}
 
+	/** There is nothing to draw but meshes. */
+	get isPlain(): boolean {
+		return this.isKnown && this.lastSteps.length === 0;
+	}
+
 	/** Takes in some of the meshes that have come, in a moment too short to hold up the page. True when all are there. */
 	takeInSome(camera: Camera, aspect: number, width: number, height: number): boolean {
 		return this.meshes.takeInSome(this.begin(camera, aspect, width, height));
@@ -79,11 +86,14 @@ export class SceneDrawing implements Stage {
 		const { picture: former } = this;
 		const isSameView = former !== null && former.camera === camera && former.width === width && former.height === height;
 		let picture = former;
-		if (picture !== null && isSameView && this.isPlain && this.seen.areSame()) {
+		if (picture !== null && isSameView && this.isKnown && this.seen.areSame()) {
 			const hasMoved = camera.worldVersion !== this.cameraVersion;
 			if (hasMoved) {
 				this.camera.update(camera, aspect, width, height);
 				this.state++;
+			}
+			for (const step of this.lastSteps) {
+				step.prepare?.(picture);
 			}
 			// Surroundings change in themselves, as all textures do.
 			this.meshes.update(picture, this.look.environment === null, !hasMoved);
@@ -92,7 +102,7 @@ export class SceneDrawing implements Stage {
 			for (const kind of this.kinds) {
 				kind.update(picture);
 			}
-			this.isPlain = this.seeAll(picture);
+			this.isKnown = this.seeAll(picture);
 			this.state++;
 		}
 		this.cameraVersion = camera.worldVersion;
@@ -109,8 +119,20 @@ export class SceneDrawing implements Stage {
 			seen.seeWhole(owner);
 		}
 		seen.seeList(scene, "materials");
-		const others = [...kinds, ...steps].filter((part) => part !== meshes && part !== sceneStep);
-		return others.every((part) => part.rests?.(picture, seen)) && this.lights.rests(scene, seen) && this.air.rests(scene, seen);
+		this.lastSteps.length = 0;
+		if (!kinds.every((kind) => kind === meshes || kind.rests?.(picture, seen))) {
+			return false;
+		}
+		for (const step of steps) {
+			if (step === sceneStep || step.rests?.(picture, seen)) {
+				continue;
+			}
+			if (!step.comesAfter) {
+				return false;
+			}
+			this.lastSteps.push(step);
+		}
+		return this.lights.rests(scene, seen) && this.air.rests(scene, seen);
 	}
 
 	/** What all kinds look at. */

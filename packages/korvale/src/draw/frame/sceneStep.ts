@@ -40,26 +40,26 @@ export class SceneStep implements PictureStep {
 
 	/** `frame` is only called when the last picture can't be repeated, which knows its place. */
 	draw(picture: Picture, frame?: (camera: Camera) => void): void {
-		const { scene, stage, camera } = picture;
-		stage.studio.renderer.autoClearColor = clearsColor(scene);
-		const things = this.things.get(camera) ?? new RepeatedScene();
-		const isRepeated = things.repeat(picture);
-		if (!isRepeated || stage.meshes.coming.length > 0) {
-			this.things.set(camera, things);
-			frame?.(camera);
-			this.drawMore(picture, isRepeated ? null : things);
-		}
-	}
-
-	/** What the last picture didn't have. */
-	private drawMore(picture: Picture, things: RepeatedScene | null): void {
 		const { scene, stage, drawnCamera } = picture;
 		const { renderer } = stage.studio;
-		setClearColor(renderer, scene);
-		drawWithFacts(renderer, drawnCamera, () => {
-			things?.draw(picture);
-			this.preparation.begin(picture);
-		});
+		renderer.autoClearColor = clearsColor(scene);
+		drawWithFacts(renderer, drawnCamera, () => this.drawThings(picture, frame));
+	}
+
+	private drawThings(picture: Picture, frame?: (camera: Camera) => void): void {
+		const { scene, stage, camera } = picture;
+		const things = this.things.get(camera) ?? new RepeatedScene();
+		const isRepeated = things.repeat(picture);
+		if (isRepeated && stage.meshes.coming.length === 0) {
+			return;
+		}
+		this.things.set(camera, things);
+		frame?.(camera);
+		setClearColor(stage.studio.renderer, scene);
+		if (!isRepeated) {
+			things.draw(picture);
+		}
+		this.preparation.begin(picture);
 	}
 
 	dispose(): void {

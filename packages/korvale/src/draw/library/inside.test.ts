@@ -180,6 +180,7 @@ test("the installed drawing library has every private part that we read or repla
 		setColorMask: "function",
 		setDepthMask: "function",
 		setMaterial: "function",
+		setMRTBlending: "function",
 		setVertexState: "function",
 		useProgram: "function",
 	});

@@ -79,6 +79,8 @@ export interface WebGLSettings {
 	setColorMask(isOn: boolean): void;
 	setDepthMask(isOn: boolean): void;
 	setMaterial(material: Material, isClockwise: boolean, planes: number): void;
+	/** After `setMaterial`, where several textures are drawn to. */
+	setMRTBlending(textures: Texture[], mrt: object, material: Material): void;
 	setVertexState(vertices: WebGLVertexArrayObject): void;
 	useProgram(program: WebGLProgram): void;
 }

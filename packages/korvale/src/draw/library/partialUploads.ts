@@ -4,6 +4,21 @@
 import type { DataTexture, Texture, WebGPURenderer } from "three/webgpu";
 import { insideOf, type KnownTexture, type WebGLSide } from "./inside.ts";
 
+/** Numbers from one place to another. */
+interface Part {
+	from: number;
+	to: number;
+}
+
+/** What each texture got last, and the version that it became by that. */
+const newest = new WeakMap<Texture, Part & { version: number }>();
+
+/** What has changed since this version, when it is known to be a part. */
+export function findNewPart(texture: Texture, version: number): Part | null {
+	const part = newest.get(texture);
+	return part && part.version === texture.version && part.version === version + 1 ? part : null;
+}
+
 /** Has the numbers between these places sent with the next picture that reads the texture. */
 export function sendPart(texture: DataTexture, from: number, to: number): void {
 	const [waiting] = texture.updateRanges;
@@ -16,6 +31,7 @@ export function sendPart(texture: DataTexture, from: number, to: number): void {
 		texture.addUpdateRange(from, to - from);
 	}
 	texture.needsUpdate = true;
+	newest.set(texture, { from, to, version: texture.version });
 }
 
 /** What a graphics card has in full: a part alone would leave the rest of a new texture empty. */

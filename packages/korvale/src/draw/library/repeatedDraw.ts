@@ -62,7 +62,13 @@ export class RepeatedDraw {
 	run(inside: Inside, isSteady: boolean): void {
 		this.bind(inside, isSteady);
 		const { prepared, buffers, program } = this;
-		inside.backend._draw(prepared.object, buffers, 0, 0, 1, program);
+		const { backend: side } = inside;
+		const pass = side._currentContext;
+		if (pass?.mrt && pass.textures && prepared.material.transparent) {
+			// Only colours mix with what is behind.
+			side.state.setMRTBlending(pass.textures, pass.mrt, prepared.material);
+		}
+		side._draw(prepared.object, buffers, 0, 0, 1, program);
 	}
 
 	/**

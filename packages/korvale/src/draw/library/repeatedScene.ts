@@ -106,7 +106,7 @@ export class RepeatedScene {
 			side.draw = draw;
 		}
 		const [pass] = passes;
-		return isSimple && passes.length === 1 && !pass!.mrt ? pass! : null;
+		return isSimple && passes.length === 1 ? pass! : null;
 	}
 
 	/** Tells whether all that is to be seen has been drawn. */

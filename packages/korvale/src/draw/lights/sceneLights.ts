@@ -51,6 +51,9 @@ export class SceneLights {
 		seen.seeList(scene, "lights");
 		for (const light of scene.lights) {
 			seen.seeNode(light);
+			if (light.getClassName() === "ClusteredLightContainer") {
+				seen.seeList(light, "lights");
+			}
 			if (!seen.seeAll(light)) {
 				return false;
 			}

@@ -18,6 +18,7 @@ const directions = 12;
 
 /** Draws a line round the selected meshes of a scene, over everything else. */
 export class SelectionOutline implements PictureStep {
+	readonly comesAfter = true;
 	private readonly renderer: WebGPURenderer;
 	private readonly standIns = new StandIns((surface) => new StandInMaterial(surface));
 	private readonly values = new ValueTable(standInRows);

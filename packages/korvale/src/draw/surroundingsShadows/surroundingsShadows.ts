@@ -1,6 +1,6 @@
 import { DepthTexture, FloatType, Matrix4, RedFormat, RenderTarget, UnsignedByteType, Vector3 } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
-import type { IblShadowsRenderPipeline } from "../../postProcesses/index.ts";
+import type { CameraEffect, IblShadowsRenderPipeline } from "../../postProcesses/index.ts";
 import type { InternalTexture } from "../../textures/internalTexture.ts";
 import { drawAside } from "../drawAside.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
@@ -81,12 +81,14 @@ export class SurroundingsShadows implements PictureStep {
 		numbers.add(effect.shadowOpacity);
 	}
 
-	rests({ scene }: Picture, seen: SeenValues): boolean {
+	rests({ scene, camera }: Picture, seen: SeenValues): boolean {
 		seen.seeList(scene, "cameras");
-		for (const camera of scene.cameras) {
-			seen.seeList(camera, "postProcesses");
+		// Other scenes may lend their camera.
+		const cameras = [camera, ...scene.cameras];
+		for (const one of cameras) {
+			seen.seeList(one, "postProcesses");
 		}
-		return this.sheet === null && scene.cameras.every(({ postProcesses }) => postProcesses.length === 0);
+		return this.sheet === null && !cameras.some(({ postProcesses }) => postProcesses.some(isOfThisKind));
 	}
 
 	isNeeded(): boolean {
@@ -199,8 +201,10 @@ export class SurroundingsShadows implements PictureStep {
 	}
 }
 
+const isOfThisKind = (effect: CameraEffect) => effect.getClassName() === "IblShadowsRenderPipeline";
+
 function findEffect(camera: Camera): IblShadowsRenderPipeline | null {
-	const effect = camera.postProcesses.find((other) => other.getClassName() === "IblShadowsRenderPipeline");
+	const effect = camera.postProcesses.find(isOfThisKind);
 	const pipeline = (effect ?? null) as IblShadowsRenderPipeline | null; // told by its class name
 	return pipeline?.hasReceivers && pipeline.shadowCasters.size > 0 ? pipeline : null;
 }
