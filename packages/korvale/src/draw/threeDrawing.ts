@@ -6,6 +6,7 @@ import type { Material } from "../materials/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { rememberClearValues } from "./clearValues.ts";
+import type { Patch } from "./frame/patch.ts";
 import type { Studio } from "./frame/picture.ts";
 import { PictureNumbers } from "./frame/pictureNumbers.ts";
 import { SceneDrawing } from "./frame/sceneDrawing.ts";
@@ -19,6 +20,7 @@ import { takeOverFrames } from "./library/frames.ts";
 import { insideOf } from "./library/inside.ts";
 import { learnLists } from "./library/listedMesh.ts";
 import { MovedPlace } from "./library/movedPlace.ts";
+import { learnOwnPlaces } from "./library/ownPlaces.ts";
 import { learnPartialUploads } from "./library/partialUploads.ts";
 import { NoLights } from "./lights/noLights.ts";
 import { ShaderBudget } from "./shaderBudget.ts";
@@ -50,6 +52,8 @@ export class ThreeDrawing implements Drawing, Painter {
 	private viewCanvas: AnyCanvas | null = null;
 	/** The one that was drawn last: its picture is on the engine's own canvas. */
 	private shown: ViewPictures | null = null;
+	/** The one whose whole picture is kept out of sight. */
+	private kept: ViewPictures | null = null;
 	/** Null where all is drawn on the canvas itself. */
 	private readonly unseen: UnseenPictures | null;
 	/**
@@ -123,6 +127,7 @@ export class ThreeDrawing implements Drawing, Painter {
 			computeAside(renderer, context);
 		}
 		learnLists(renderer);
+		learnOwnPlaces(renderer);
 		learnPartialUploads(renderer);
 		learnPreparation(renderer);
 		renderer.lighting.createNode = () => new NoLights();
@@ -279,6 +284,11 @@ export class ThreeDrawing implements Drawing, Painter {
 		return this.capabilities.isSoftware;
 	}
 
+	get keepsPicture(): boolean {
+		const { kept, unseen } = this;
+		return kept !== null && kept === this.view && !this.isSeenElsewhere && unseen!.hasSize(this.width, this.height);
+	}
+
 	look(drawing: SceneDrawing, camera: Camera, numbers: PictureNumbers): boolean {
 		this.budget.begin(this.engine.isInFrame);
 		if (this.isDozing) {
@@ -294,7 +304,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		return (this.view === null && drawing.isPlain) || drawing.isNew(numbers);
 	}
 
-	draw(drawing: SceneDrawing): void {
+	draw(drawing: SceneDrawing, patch?: Patch): void {
 		this.hasDrawn = true;
 		const { renderer, unseen, engine } = this;
 		if (this.drawnFrame !== engine.frameId || !engine.isInFrame) {
@@ -303,13 +313,21 @@ export class ThreeDrawing implements Drawing, Painter {
 		}
 		const former = renderer.getRenderTarget();
 		const isSingle = !this.view && this.isWebGPU && former === null;
+		// WebGPU can't draw parts. What fails in the middle isn't whole.
+		const keeps = this.view !== null && unseen !== null && !this.isWebGPU && !this.isSeenElsewhere;
+		if (keeps) {
+			this.kept = null;
+		}
 		if (unseen && (this.view || isSingle)) {
-			renderer.setRenderTarget(unseen.open(this.isSeenElsewhere, this.width, this.height));
+			renderer.setRenderTarget(unseen.open(this.isSeenElsewhere, this.width, this.height, patch !== undefined));
 		} else {
 			this.fitCanvas();
 		}
-		drawing.draw((camera) => this.frame(camera));
+		drawing.draw((camera) => this.frame(camera, patch), patch);
 		renderer.setRenderTarget(former);
+		if (keeps) {
+			this.kept = this.view;
+		}
 		if (isSingle) {
 			this.fitCanvas();
 			unseen?.show();
@@ -318,7 +336,7 @@ export class ThreeDrawing implements Drawing, Painter {
 	}
 
 	/** The part of the picture that the camera fills. Its viewport counts from the bottom, the library from the top. */
-	private frame({ viewport }: Camera): void {
+	private frame({ viewport }: Camera, patch?: Patch): void {
 		const { renderer, width, height } = this;
 		const [x, y] = [viewport.x * width, (1 - viewport.y - viewport.height) * height];
 		const [partWidth, partHeight] = [viewport.width * width, viewport.height * height];
@@ -327,7 +345,8 @@ export class ThreeDrawing implements Drawing, Painter {
 		if (target) {
 			target.viewport.set(x, y, partWidth, partHeight);
 			target.scissor.copy(target.viewport);
-			target.scissorTest = !isWhole;
+			target.scissorTest = !isWhole || patch !== undefined;
+			patch?.cut(target.scissor, width, height);
 		}
 		renderer.setViewport(x, y, partWidth, partHeight);
 		renderer.setScissor(x, y, partWidth, partHeight);

@@ -1,4 +1,5 @@
 import type { BufferAttribute, BufferGeometry, InterleavedBufferAttribute, Material, Matrix4, Mesh, Object3D } from "three/webgpu";
+import { Patch } from "./patch.ts";
 
 const whole = new Float64Array(1);
 const halves = new Int32Array(whole.buffer);
@@ -8,6 +9,8 @@ export class PictureNumbers {
 	private readonly numbers: number[] = [];
 	private count = 0;
 	private isDifferent = true;
+	/** Where something has moved since the picture was drawn. Whole when more than that has changed. */
+	readonly patch = new Patch();
 
 	begin(): void {
 		this.count = 0;
@@ -41,6 +44,18 @@ export class PictureNumbers {
 			digest = Math.imul(Math.imul(digest, 31) + halves[0]!, 31) + halves[1]!;
 		}
 		return digest;
+	}
+
+	/** What was added at this place. */
+	at(index: number): number | undefined {
+		return this.numbers[index];
+	}
+
+	/** Tells whether anything has differed so far, and begins to ask anew. */
+	split(): boolean {
+		const { isDifferent } = this;
+		this.isDifferent = false;
+		return isDifferent;
 	}
 
 	/** For what changes from picture to picture. */

@@ -5,10 +5,12 @@ import { CameraCopy } from "../cameraCopy.ts";
 import { countChanges } from "../changes.ts";
 import { SceneLights } from "../lights/sceneLights.ts";
 import { MeshCopies } from "../scene/meshCopies.ts";
+import type { Ball } from "../scene/view.ts";
 import { SeenValues } from "../seenValues.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
 import { SurfaceShape } from "../surface/surfaceShape.ts";
 import { drawnKinds } from "./drawnKinds.ts";
+import type { Patch } from "./patch.ts";
 import type { DrawnKind, Picture, PictureStep, Stage, Studio } from "./picture.ts";
 import type { PictureNumbers } from "./pictureNumbers.ts";
 import { pictureSteps } from "./pictureSteps.ts";
@@ -58,6 +60,8 @@ export class SceneDrawing implements Stage {
 	private readonly lastSteps: PictureStep[] = [];
 	/** The place from which the camera has looked last. */
 	private cameraVersion = -1;
+	/** The last update that has changed something. Without places, more has changed than where a few meshes stand. */
+	private lastChange: { from: number; to: number; places: readonly Ball[] | null } = { from: 0, to: 0, places: null };
 
 	constructor(studio: Studio, scene: Scene) {
 		this.studio = studio;
@@ -83,7 +87,7 @@ export class SceneDrawing implements Stage {
 	/** Brings everything up to date for a picture that this camera takes. */
 	update(camera: Camera, aspect: number, width: number, height: number): Picture {
 		const before = countChanges();
-		const { picture: former } = this;
+		const { picture: former, state } = this;
 		const isSameView = former !== null && former.camera === camera && former.width === width && former.height === height;
 		let picture = former;
 		if (picture !== null && isSameView && this.isKnown && this.seen.areSame()) {
@@ -106,7 +110,13 @@ export class SceneDrawing implements Stage {
 			this.state++;
 		}
 		this.cameraVersion = camera.worldVersion;
-		this.changes += countChanges() - before;
+		const changes = countChanges() - before;
+		if (changes > 0) {
+			const { moves } = this.meshes;
+			const haveMeshesMoved = this.state === state && moves.changes === changes;
+			this.lastChange = { from: this.changes, to: this.changes + changes, places: haveMeshesMoved ? moves.places : null };
+			this.changes += changes;
+		}
 		this.picture = picture;
 		return picture;
 	}
@@ -156,9 +166,11 @@ export class SceneDrawing implements Stage {
 		const picture = this.picture!; // everybody looks first
 		const { drawnCamera, width, height } = picture;
 		const { viewport } = picture.camera;
+		const known = numbers.at(0);
 		numbers.begin();
 		numbers.add(this.changes);
 		numbers.add(this.meshes.revision);
+		const hasChanged = numbers.split();
 		numbers.add(width);
 		numbers.add(height);
 		numbers.addMatrix(drawnCamera.projectionMatrix);
@@ -169,7 +181,26 @@ export class SceneDrawing implements Stage {
 		for (const step of this.steps) {
 			step.describe(picture, numbers);
 		}
-		return numbers.end();
+		const isOther = numbers.end();
+		if (isOther) {
+			numbers.patch.fill();
+		} else if (hasChanged) {
+			this.findPatch(picture, known, numbers.patch);
+		}
+		return isOther || hasChanged;
+	}
+
+	/** Which part of the picture has changed since the scene had this number of changes. */
+	private findPatch(picture: Picture, known: number | undefined, patch: Patch): void {
+		const { from, to, places } = this.lastChange;
+		const isAlone = this.isKnown && this.meshes.coming.length === 0 && this.lastSteps.every((step) => !step.isNeeded(picture));
+		if (!places || !isAlone || from !== known || to !== this.changes) {
+			patch.fill();
+			return;
+		}
+		for (const place of places) {
+			patch.includeBall(place, picture.drawnCamera, picture.camera.viewport);
+		}
 	}
 
 	/** The last picture gets better when it is drawn again. */
@@ -178,14 +209,20 @@ export class SceneDrawing implements Stage {
 		return picture !== null && this.steps.some((step) => step.isGathering?.(picture));
 	}
 
-	/** `frame` tells the renderer which part of its present target the camera fills. */
-	draw(frame: (camera: Camera) => void): void {
+	/** `frame` tells the renderer which part of its present target the camera fills. With a patch, only that is drawn anew. */
+	draw(frame: (camera: Camera) => void, patch?: Patch): void {
 		const picture = this.picture!; // everybody looks first
 		const { renderer } = this.studio;
 		const target = renderer.getRenderTarget();
 		const before = renderer.info.render.drawCalls;
 		this.show();
-		if (this.isPlain) {
+		if (patch) {
+			const looking = patch.look(picture.drawnCamera, picture.camera.viewport);
+			if (looking) {
+				frame(picture.camera);
+				this.meshes.withPart(looking, () => this.sceneStep.drawPart(picture));
+			}
+		} else if (this.isPlain) {
 			this.sceneStep.draw(picture, frame);
 		} else {
 			this.drawSteps(picture, target, frame);

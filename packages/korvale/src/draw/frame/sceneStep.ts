@@ -46,6 +46,14 @@ export class SceneStep implements PictureStep {
 		drawWithFacts(renderer, drawnCamera, () => this.drawThings(picture, frame));
 	}
 
+	/** A part of the picture: the renderer keeps to it, and sees only what stands there. */
+	drawPart({ scene, stage, drawn, drawnCamera }: Picture): void {
+		const { renderer } = stage.studio;
+		renderer.autoClearColor = clearsColor(scene);
+		setClearColor(renderer, scene);
+		renderer.render(drawn, drawnCamera);
+	}
+
 	private drawThings(picture: Picture, frame?: (camera: Camera) => void): void {
 		const { scene, stage, camera } = picture;
 		const things = this.things.get(camera) ?? new RepeatedScene();

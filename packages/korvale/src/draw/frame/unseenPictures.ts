@@ -6,6 +6,18 @@ const longestWait = 40;
 /** After so many quick ones in a row the page waits for pictures again: they come a frame or two earlier then. */
 const enoughQuickOnes = 3;
 
+/** How long pictures take. */
+class Pace {
+	isSlow = false;
+	private quickOnes = 0;
+
+	judge(start: number): void {
+		const isQuick = performance.now() - start < longestWait;
+		this.quickOnes = isQuick ? this.quickOnes + 1 : 0;
+		this.isSlow = this.isSlow ? this.quickOnes < enoughQuickOnes : !isQuick;
+	}
+}
+
 /** The page goes on meanwhile. */
 interface PictureUnderWay {
 	readonly target: RenderTarget;
@@ -28,8 +40,10 @@ export class UnseenPictures {
 	private underWay: PictureUnderWay | null = null;
 	/** In this frame one has gone to its canvas. */
 	private hasShown = false;
-	private isSlow = false;
-	private quickOnes = 0;
+	/** Of whole pictures, and of those that are drawn anew in a part only. */
+	private readonly paces = { whole: new Pace(), part: new Pace() };
+	/** Of the last picture. */
+	private pace = this.paces.whole;
 	/** When the page began to wait for a picture. */
 	private waitsSince: number | null = null;
 	private readonly input = inputPicture();
@@ -46,7 +60,7 @@ export class UnseenPictures {
 	beginFrame(): boolean {
 		if (this.waitsSince !== null) {
 			// The page only goes on when the picture is there.
-			this.judge(this.waitsSince);
+			this.pace.judge(this.waitsSince);
 			this.waitsSince = null;
 		}
 		const { underWay } = this;
@@ -54,7 +68,7 @@ export class UnseenPictures {
 		if (underWay?.show) {
 			underWay.show();
 			this.underWay = null;
-			this.judge(underWay.start);
+			this.pace.judge(underWay.start);
 		}
 		return this.hasShown;
 	}
@@ -64,19 +78,19 @@ export class UnseenPictures {
 		return this.underWay !== null || this.hasShown;
 	}
 
-	private judge(start: number): void {
-		const isQuick = performance.now() - start < longestWait;
-		this.quickOnes = isQuick ? this.quickOnes + 1 : 0;
-		this.isSlow = this.isSlow ? this.quickOnes < enoughQuickOnes : !isQuick;
+	/** The page must not wait for pictures like the last one. */
+	get areSlow(): boolean {
+		return this.pace.isSlow;
 	}
 
-	/** The page must not wait for pictures. */
-	get areSlow(): boolean {
-		return this.isSlow;
+	/** The renderer's own canvas still has this size. */
+	hasSize(width: number, height: number): boolean {
+		return this.own.width === width && this.own.height === height;
 	}
 
 	/** Where the next picture is to be drawn. */
-	open(isForOther: boolean, width: number, height: number): RenderTarget {
+	open(isForOther: boolean, width: number, height: number, isPart = false): RenderTarget {
+		this.pace = isPart ? this.paces.part : this.paces.whole;
 		this.target = isForOther ? this.other : this.own;
 		this.target.setSize(width, height);
 		return this.target;

@@ -1,4 +1,5 @@
 import type { Camera } from "../../cameras/index.ts";
+import { Patch } from "./patch.ts";
 import { PictureNumbers } from "./pictureNumbers.ts";
 import type { SceneDrawing } from "./sceneDrawing.ts";
 
@@ -16,9 +17,11 @@ export interface Painter {
 	readonly isSlow: boolean;
 	/** The user has just done something, so that changes are likely. */
 	readonly isAwake: boolean;
+	/** It still has the whole picture that this view has drawn last, so that a part of it can be drawn anew. */
+	readonly keepsPicture: boolean;
 	/** Brings the scene up to date; tells whether it looks different from what the numbers say. */
 	look(drawing: SceneDrawing, camera: Camera, numbers: PictureNumbers): boolean;
-	draw(drawing: SceneDrawing): void;
+	draw(drawing: SceneDrawing, patch?: Patch): void;
 }
 
 /** After so many frames without a picture, and without the user's doing, scenes aren't looked at in every frame. */
@@ -53,6 +56,8 @@ export class ViewPictures {
 	private lookTime = 0;
 	/** There will be a picture with the next frame. */
 	isPutOff = false;
+	/** Something looks different, so that this frame has a picture. */
+	private isDue = false;
 	/** Another picture is under way: this frame has none, whatever happens. */
 	private isWaiting = false;
 
@@ -65,7 +70,7 @@ export class ViewPictures {
 		this.count = 0;
 		this.isDrawing = this.isInterrupted = false;
 		if (!isWaiting) {
-			this.isSpoilt ||= this.isPutOff;
+			this.isDue ||= this.isPutOff;
 			this.isPutOff = false;
 		}
 		this.start = performance.now();
@@ -102,19 +107,27 @@ export class ViewPictures {
 		if ((this.isDozing || this.isWaiting) && !this.isDrawing) {
 			return;
 		}
-		const isDifferent = this.painter.look(drawing, camera, layer.numbers);
+		const { painter } = this;
+		const isDifferent = painter.look(drawing, camera, layer.numbers);
 		if (this.isDrawing) {
-			this.painter.draw(drawing);
+			this.draw(layer);
 		} else if (this.isSpoilt) {
 			this.drawAll();
-		} else if (isDifferent) {
+		} else if (isDifferent && painter.isSlow && this.rest > 0) {
 			// The page first shows its own answer to a click or key, without waiting for the picture.
-			if (this.painter.isSlow && this.rest > 0) {
-				this.isPutOff = true;
-			} else {
+			this.isPutOff = true;
+		} else if (isDifferent || this.isDue) {
+			this.isDue = true;
+			// Else the layers to come may have changed elsewhere.
+			if (layer.numbers.patch.isWhole || !painter.keepsPicture) {
 				this.drawAll();
 			}
 		}
+	}
+
+	private draw({ drawing, numbers }: Layer, patch?: Patch): void {
+		this.painter.draw(drawing, patch);
+		numbers.patch.clear();
 	}
 
 	/** Draws at once what would have stayed as it was. */
@@ -126,12 +139,32 @@ export class ViewPictures {
 
 	private redraw(): void {
 		this.isDrawing = true;
-		for (const { drawing, camera, numbers } of this.layers.slice(0, this.count)) {
+		for (const layer of this.layers.slice(0, this.count)) {
+			const { drawing, camera, numbers } = layer;
 			// The same scene may have been looked at through another camera since, or in another size.
 			if (drawing.picture?.camera !== camera || this.isInterrupted || this.isDozing || this.isWaiting) {
 				this.painter.look(drawing, camera, numbers);
 			}
-			this.painter.draw(drawing);
+			this.draw(layer);
+		}
+	}
+
+	/** Draws only where something has changed, if that is a small part of the picture. */
+	private drawPatch(): void {
+		const patch = new Patch();
+		for (const { numbers } of this.layers) {
+			patch.include(numbers.patch);
+		}
+		const areSeen = this.layers.every(({ drawing, camera }) => drawing.picture?.camera === camera);
+		if (patch.isWhole || !areSeen || !this.painter.keepsPicture) {
+			this.drawAll();
+			return;
+		}
+		this.isDrawing = true;
+		const { width, height } = this.layers[0]!.drawing.picture!; // seen above
+		patch.round(width, height);
+		for (const layer of this.layers) {
+			this.draw(layer, patch);
 		}
 	}
 
@@ -144,6 +177,7 @@ export class ViewPictures {
 		const isIncomplete = this.layers.length > this.count;
 		this.layers.length = this.count;
 		if (this.isWaiting && !this.isDrawing) {
+			this.isSpoilt ||= isIncomplete;
 			this.isPutOff ||= isIncomplete;
 			this.rest = 0;
 			return false;
@@ -152,9 +186,11 @@ export class ViewPictures {
 			this.redraw();
 		} else if (isIncomplete || this.isSpoilt) {
 			this.drawAll();
+		} else if (this.isDue) {
+			this.drawPatch();
 		}
 		if (this.isDrawing) {
-			this.isSpoilt = this.isPutOff = false;
+			this.isSpoilt = this.isPutOff = this.isDue = false;
 		} else if (!this.isDozing) {
 			this.lastLook = this.start;
 			this.lookTime = performance.now() - this.start;

@@ -208,10 +208,17 @@ test("the installed drawing library has every private part that we read or repla
 		object: "value",
 		material: "value",
 		hardwareClippingPlanes: "value",
+		pipeline: "value",
 		getBindings: "function",
 		getNodeBuilderState: "function",
 	});
+	look<{ programGPU: WebGLProgram }>(
+		"program on the card",
+		drawn.map(({ pipeline }) => side.get(pipeline)),
+		{ programGPU: "value" },
+	);
 	look<Binding>("binding", bindings, {
+		name: "value",
 		isUniformBuffer: "value",
 		isSampledTexture: "value",
 		textureNode: "value",

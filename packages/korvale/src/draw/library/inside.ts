@@ -46,7 +46,7 @@ export interface WebGLSide {
 	textureUtils: { updateTexture(texture: Texture, options: unknown): void };
 	bufferRenderer: Buffers;
 	/** What the graphics card has of something. */
-	get(object: object): KnownTexture & { bufferGPU: WebGLBuffer };
+	get(object: object): KnownTexture & { bufferGPU: WebGLBuffer; programGPU: WebGLProgram };
 	trackTimestamp: boolean;
 	updateTimeStampUID(pass: Pass): void;
 	/** The picture that is being drawn. */
@@ -121,12 +121,15 @@ export interface Prepared {
 	readonly object: Object3D;
 	readonly material: Material;
 	readonly hardwareClippingPlanes: number;
+	readonly pipeline: object;
 	getBindings(): { bindings: Binding[] }[];
 	getNodeBuilderState(): { updateNodes: ChangingNode[]; updateBeforeNodes: unknown[]; updateAfterNodes: unknown[] };
 }
 
 /** Numbers or a picture that a program reads. */
 export interface Binding {
+	/** In the shader. */
+	readonly name: string;
 	isUniformBuffer?: true;
 	isSampledTexture?: true;
 	textureNode: { value: Texture };

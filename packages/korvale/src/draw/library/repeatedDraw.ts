@@ -7,10 +7,13 @@ import { placeRows } from "../parameters.ts";
 import type { Binding, Buffers, ChangingNode, Inside, KnownTexture, Prepared, WebGLSide } from "./inside.ts";
 import type { ListedMesh } from "./listedMesh.ts";
 import type { MovedPlace } from "./movedPlace.ts";
+import type { Places } from "./ownPlaces.ts";
 import { needsPart, sendWaitingPart } from "./partialUploads.ts";
 
 /** A picture that the program reads, and what it showed last. */
 interface Reading {
+	/** Where the program reads it. */
+	readonly place: number;
 	readonly node: { value: Texture };
 	texture: Texture | null;
 	version: number;
@@ -23,15 +26,15 @@ export class RepeatedDraw {
 	private readonly nodes: ChangingNode[];
 	/** Those of them that let the program read the tables of what is drawn. */
 	private readonly events: ChangingNode[];
-	private readonly numbers: { binding: Binding; place: string }[] = [];
+	private readonly numbers: { binding: Binding; place: number; name: string }[] = [];
 	private readonly readings: Reading[] = [];
 	private readonly program: WebGLProgram;
 	private readonly vertices: WebGLVertexArrayObject;
 	private readonly buffers: Buffers;
 	private readonly isMirrored: boolean;
 
-	/** To be made as soon as the library has drawn. */
-	constructor(prepared: Prepared, { gl, state, bufferRenderer }: WebGLSide) {
+	/** To be made as soon as the library has drawn. `places`: where the program reads, if not at the common ones. */
+	constructor(prepared: Prepared, { gl, state, bufferRenderer }: WebGLSide, places?: Places) {
 		const { object } = prepared;
 		this.prepared = prepared;
 		this.nodes = prepared.getNodeBuilderState().updateNodes.filter(({ isUniformGroup }) => !isUniformGroup);
@@ -39,9 +42,11 @@ export class RepeatedDraw {
 		for (const { bindings } of prepared.getBindings()) {
 			for (const binding of bindings) {
 				if (binding.isUniformBuffer) {
-					this.numbers.push({ binding, place: `${gl!.UNIFORM_BUFFER}-${this.numbers.length}` });
+					const place = places?.numbers[this.numbers.length] ?? this.numbers.length;
+					this.numbers.push({ binding, place, name: `${gl!.UNIFORM_BUFFER}-${place}` });
 				} else if (binding.isSampledTexture) {
-					this.readings.push({ node: binding.textureNode, texture: null, version: -1, known: null });
+					const place = places?.pictures[this.readings.length] ?? this.readings.length;
+					this.readings.push({ place, node: binding.textureNode, texture: null, version: -1, known: null });
 				}
 			}
 		}
@@ -80,8 +85,8 @@ export class RepeatedDraw {
 		const { backend: side } = inside;
 		const object = prepared.object as ListedMesh; // nothing else is repeated
 		object.userData.places.show();
-		for (let place = 0; place < readings.length; place++) {
-			const reading = readings[place]!;
+		for (let index = 0; index < readings.length; index++) {
+			const reading = readings[index]!;
 			const texture = reading.texture!; // as in the last picture
 			const isWaiting = texture.version !== reading.version;
 			if (isWaiting && !(texture === placeRows.shown && needsPart(texture, reading.known!) && movedPlace.tell(program, texture))) {
@@ -89,7 +94,7 @@ export class RepeatedDraw {
 				this.run(inside, true);
 				return;
 			}
-			side.state.bindTexture(reading.known!.glTextureType, reading.known!.textureGPU!, side.gl!.TEXTURE0 + place);
+			side.state.bindTexture(reading.known!.glTextureType, reading.known!.textureGPU!, side.gl!.TEXTURE0 + reading.place);
 		}
 		side.state.setMaterial(prepared.material, this.isMirrored, prepared.hardwareClippingPlanes);
 		side.state.useProgram(program);
@@ -107,8 +112,8 @@ export class RepeatedDraw {
 			node.updateReference(frame);
 			node.update(frame);
 		}
-		for (let place = 0; place < numbers.length; place++) {
-			const { binding, place: name } = numbers[place]!;
+		for (let index = 0; index < numbers.length; index++) {
+			const { binding, place, name } = numbers[index]!;
 			if (!isSteady && binding.update()) {
 				side.updateBinding(binding);
 				binding.clearUpdateRanges();
@@ -120,8 +125,8 @@ export class RepeatedDraw {
 			}
 		}
 		// New ones come to the graphics card first: on its way, each takes the place of another one there.
-		for (let place = 0; place < readings.length; place++) {
-			const reading = readings[place]!;
+		for (let index = 0; index < readings.length; index++) {
+			const reading = readings[index]!;
 			const { value } = reading.node;
 			let known = side.get(value);
 			if (value !== reading.texture || value.version !== reading.version || !known.textureGPU) {
@@ -135,9 +140,9 @@ export class RepeatedDraw {
 			}
 			reading.known = known;
 		}
-		for (let place = 0; place < readings.length; place++) {
-			const reading = readings[place]!;
-			const { texture, known } = reading;
+		for (let index = 0; index < readings.length; index++) {
+			const reading = readings[index]!;
+			const { place, texture, known } = reading;
 			state.bindTexture(known!.glTextureType, known!.textureGPU!, gl.TEXTURE0 + place); // found above
 			const isWaiting = texture!.version !== reading.version;
 			// It may be read at two places.

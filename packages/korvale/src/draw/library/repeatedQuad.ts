@@ -2,6 +2,7 @@
 
 import { type Material, type QuadMesh, type RenderTarget, Vector2, Vector4, type WebGPURenderer } from "three/webgpu";
 import { type Inside, insideOf, type WebGLSide } from "./inside.ts";
+import { takeOwnPlaces } from "./ownPlaces.ts";
 import { RepeatedDraw } from "./repeatedDraw.ts";
 
 const size = new Vector2();
@@ -55,7 +56,8 @@ export class RepeatedQuad {
 		if (gl) {
 			side.draw = (prepared, info) => {
 				draw.call(side, prepared, info);
-				this.drawn = prepared.getNodeBuilderState().updateAfterNodes.length === 0 ? new RepeatedDraw(prepared, side) : null;
+				const canRepeat = prepared.getNodeBuilderState().updateAfterNodes.length === 0;
+				this.drawn = canRepeat ? new RepeatedDraw(prepared, side, takeOwnPlaces(side, prepared)) : null;
 				if (target) {
 					remember(target, side.state.currentBoundFramebuffers[gl.FRAMEBUFFER]!);
 				}

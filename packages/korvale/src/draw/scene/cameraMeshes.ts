@@ -1,8 +1,9 @@
 import { type Camera as DrawnCamera, Group } from "three/webgpu";
 import { disposeListedMesh, type ListedMesh } from "../library/listedMesh.ts";
+import { DrawList } from "./drawList.ts";
 import type { MeshCopy, MeshPart } from "./meshCopy.ts";
 import type { MeshGroup } from "./meshGroup.ts";
-import { View } from "./view.ts";
+import { type Looking, View } from "./view.ts";
 
 /** Members of larger crowds are all drawn: asking each whether it is seen would cost more than drawing it. */
 const largestAskedCrowd = 64;
@@ -15,6 +16,8 @@ interface SeenGroup {
 	drawn: ListedMesh[];
 	/** How many of them the present picture has used. */
 	used: number;
+	/** Takes the place of the list while a part of the picture is drawn. */
+	part: DrawList | null;
 	/** State of the group when all of its members were listed; -1 when only some are. */
 	version: number;
 	geometryVersion: number;
@@ -26,6 +29,7 @@ export class CameraMeshes {
 	/** The picture in which it was last used. */
 	lastUsed = 0;
 	private readonly view = new View();
+	private readonly partView = new View();
 	private readonly seen = new Map<MeshGroup, SeenGroup>();
 	/** See-through parts, as sorted for the last picture: mostly the same order holds again, and is quickly confirmed. */
 	private readonly seeThrough: MeshPart[] = [];
@@ -52,12 +56,12 @@ export class CameraMeshes {
 			}
 		}
 		this.listSeeThrough();
-		for (const [group, { drawn, used }] of this.seen) {
-			for (let index = used; index < drawn.length; index++) {
-				drawn[index]!.visible = false;
+		for (const [group, seen] of this.seen) {
+			for (let index = seen.used; index < seen.drawn.length; index++) {
+				seen.drawn[index]!.visible = false;
 			}
 			if (group.isDisposed) {
-				this.forget(group, drawn);
+				this.forget(group, seen);
 			}
 		}
 	}
@@ -75,7 +79,7 @@ export class CameraMeshes {
 	private groupOf(group: MeshGroup): SeenGroup {
 		let seen = this.seen.get(group);
 		if (!seen) {
-			seen = { drawn: [], used: 0, version: -1, geometryVersion: -1 };
+			seen = { drawn: [], used: 0, part: null, version: -1, geometryVersion: -1 };
 			this.seen.set(group, seen);
 		}
 		return seen;
@@ -173,7 +177,37 @@ export class CameraMeshes {
 		return result;
 	}
 
-	private forget(group: MeshGroup, all: ListedMesh[]): void {
+	/** Lets the library see only what can be seen from here, while `run` lasts. What is see-through keeps its order, and stays. */
+	withPart(looking: Looking, run: () => void): void {
+		this.partView.look(looking);
+		const lists: [ListedMesh, DrawList][] = [];
+		for (const [group, seen] of this.seen) {
+			const [drawn] = seen.drawn;
+			if (!drawn?.visible || group.isSeeThrough || !group.parts.surface.staysInside) {
+				continue;
+			}
+			seen.part ??= new DrawList();
+			group.begin(seen.part);
+			for (const member of group.members) {
+				if (this.partView.sees(member.copy)) {
+					member.addTo(seen.part);
+				}
+			}
+			seen.part.end();
+			lists.push([drawn, drawn.userData.list]);
+			drawn.userData.list = seen.part;
+		}
+		try {
+			run();
+		} finally {
+			for (const [drawn, list] of lists) {
+				drawn.userData.list = list;
+			}
+		}
+	}
+
+	private forget(group: MeshGroup, { drawn: all, part }: SeenGroup): void {
+		part?.dispose();
 		for (const drawn of all) {
 			disposeListedMesh(drawn);
 		}
@@ -181,8 +215,8 @@ export class CameraMeshes {
 	}
 
 	dispose(): void {
-		for (const [group, { drawn }] of this.seen) {
-			this.forget(group, drawn);
+		for (const [group, seen] of this.seen) {
+			this.forget(group, seen);
 		}
 		this.drawn.removeFromParent();
 	}

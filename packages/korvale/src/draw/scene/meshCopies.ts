@@ -9,6 +9,7 @@ import { Vector3 } from "../../maths/vector3.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
 import { findShownMesh } from "../../meshes/levelsOfDetail.ts";
 import type { Scene } from "../../scene/index.ts";
+import { countChanges } from "../changes.ts";
 import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
 import type { ListedMesh } from "../library/listedMesh.ts";
 import type { LightMasks } from "../lights/lightMasks.ts";
@@ -27,6 +28,8 @@ import { MeshCopy, MeshPart, type WantedPart } from "./meshCopy.ts";
 import { MeshGroup } from "./meshGroup.ts";
 import { asLines, MeshLook } from "./meshLook.ts";
 import { MeshValues } from "./meshValues.ts";
+import { Moves } from "./moves.ts";
+import type { Looking } from "./view.ts";
 
 /**
  * For so many pictures, what nobody uses is kept: two cameras that see a mesh at different levels of detail take it
@@ -49,6 +52,8 @@ export class MeshCopies implements DrawnKind {
 	revision = 0;
 	/** Stays the same while nothing changes but where meshes stand and what colours they have. */
 	arrangement = 0;
+	/** Of the last update. */
+	readonly moves = new Moves();
 	/** All is arranged, and nothing waits for its shader or its end. */
 	private isSettled = false;
 	private readonly scene: Scene;
@@ -86,6 +91,7 @@ export class MeshCopies implements DrawnKind {
 	 */
 	update({ camera, drawnCamera }: Picture, isLookKnown = false, isViewKnown = false): void {
 		this.picture++;
+		this.moves.begin();
 		this.isSettled &&= isViewKnown;
 		eye.copyFrom(camera.worldMatrix.getTranslation());
 		if (!isLookKnown) {
@@ -169,6 +175,11 @@ export class MeshCopies implements DrawnKind {
 	/** Lets the library see all that could be drawn, whether the camera sees it or not, while `run` lasts. */
 	withUnseen<T>(run: () => T): T {
 		return this.present ? this.present.withUnseen(run) : run();
+	}
+
+	/** Lets the library see only what can be seen from here, while `run` lasts. */
+	withPart(looking: Looking, run: () => void): void {
+		this.present!.withPart(looking, run); // there has been a picture
 	}
 
 	/** Lets the library see what isn't shown yet, as it will be drawn, while `run` lasts. */
@@ -311,8 +322,12 @@ export class MeshCopies implements DrawnKind {
 
 	private place(copy: MeshCopy): void {
 		this.revision++;
+		const before = countChanges();
+		this.moves.add(copy);
 		copy.takePlace(this.places);
 		copy.place();
+		this.moves.add(copy);
+		this.moves.changes += countChanges() - before;
 		this.isSettled &&= this.present!.keepsPlace(copy); // there has been a picture
 		if (copy.look.hasCopies) {
 			for (const { group } of copy.parts) {

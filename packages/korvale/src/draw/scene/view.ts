@@ -8,6 +8,9 @@ export interface Ball {
 	radius: number;
 }
 
+/** What decides about what is seen. */
+export type Looking = Pick<DrawnCamera, "matrixWorldInverse" | "coordinateSystem" | "projectionMatrix">;
+
 const frustum = new Frustum();
 const viewProjection = new Matrix4();
 
@@ -21,7 +24,7 @@ export class View {
 	private readonly projection = new Matrix4().multiplyScalar(0);
 	private readonly place = new Matrix4();
 
-	look(camera: DrawnCamera): void {
+	look(camera: Looking): void {
 		if (this.projection.equals(camera.projectionMatrix) && this.place.equals(camera.matrixWorldInverse)) {
 			return;
 		}

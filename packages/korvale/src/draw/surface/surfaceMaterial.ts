@@ -78,6 +78,11 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return this.shape.has("refraction") || this._painting?.seesBehind === true;
 	}
 
+	/** It shows nothing beyond the corners of its mesh. */
+	get staysInside(): boolean {
+		return !this.shape.has("points") && !this._painting?.move;
+	}
+
 	override customProgramCacheKey(): string {
 		return this._shader;
 	}

@@ -1,0 +1,32 @@
+import type { MeshCopy } from "./meshCopy.ts";
+import type { Ball } from "./view.ts";
+
+/** More are as good as everything. */
+const most = 64;
+
+/** Where meshes have been, and where they are now. */
+export class Moves {
+	/** Notes of a change that came from them. */
+	changes = 0;
+	private balls: Ball[] = [];
+
+	begin(): void {
+		this.changes = 0;
+		if (this.balls.length > 0) {
+			this.balls = [];
+		}
+	}
+
+	/** To be called before a mesh moves and after it. */
+	add({ x, y, z, radius, look, parts }: MeshCopy): void {
+		if (this.balls.length <= most) {
+			const staysInside = !look.hasCopies && parts.every(({ surface }) => surface.staysInside);
+			this.balls.push({ x, y, z, radius: staysInside ? radius : Number.POSITIVE_INFINITY });
+		}
+	}
+
+	/** Null when they were many. */
+	get places(): readonly Ball[] | null {
+		return this.balls.length <= most ? this.balls : null;
+	}
+}
