@@ -1,4 +1,4 @@
-import { type Camera as DrawnCamera, OrthographicCamera, PerspectiveCamera } from "three/webgpu";
+import { type Camera as DrawnCamera, OrthographicCamera, PerspectiveCamera, type WebGPURenderer } from "three/webgpu";
 import type { Camera } from "../cameras/index.ts";
 import { still } from "./stillCamera.ts";
 
@@ -6,6 +6,11 @@ import { still } from "./stillCamera.ts";
 export class CameraCopy {
 	private readonly perspective = still(new PerspectiveCamera());
 	private readonly orthographic = still(new OrthographicCamera());
+
+	/** Else the library would work out the projection anew with its first picture, in the middle of ours. */
+	constructor({ coordinateSystem }: WebGPURenderer) {
+		this.perspective.coordinateSystem = this.orthographic.coordinateSystem = coordinateSystem;
+	}
 
 	update(camera: Camera, aspect: number, width: number, height: number): DrawnCamera {
 		const isFlat = camera.mode !== 0;

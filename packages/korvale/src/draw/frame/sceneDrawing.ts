@@ -41,7 +41,7 @@ export class SceneDrawing implements Stage {
 	lastFrame = Number.NEGATIVE_INFINITY;
 	/** That its last picture took. */
 	drawCalls = 0;
-	private readonly camera = new CameraCopy();
+	private readonly camera: CameraCopy;
 	private readonly air = new SceneAir();
 	private readonly drawn = new DrawnScene();
 	private readonly kinds: DrawnKind[];
@@ -66,6 +66,7 @@ export class SceneDrawing implements Stage {
 	constructor(studio: Studio, scene: Scene) {
 		this.studio = studio;
 		this.scene = scene;
+		this.camera = new CameraCopy(studio.renderer);
 		this.drawn.matrixWorldAutoUpdate = false;
 		this.meshes = new MeshCopies(this);
 		this.kinds = drawnKinds.map((make) => make(this));
