@@ -3,110 +3,90 @@
 // as far as the graphics card has enough: what lies there, stays.
 
 import type { WebGPURenderer } from "three/webgpu";
-import { type Binding, insideOf, type Prepared, type WebGLSide } from "./inside.ts";
+import { insideOf, type Prepared, type WebGLSide } from "./inside.ts";
 
 /** Which places the library uses by itself. */
 const commonPlaces = 16;
 
-interface Owner {
-	/** In the order in which the library counts them. */
-	readonly numbers: { readonly block: number; readonly place: number }[];
-	readonly pictures: { readonly location: WebGLUniformLocation; readonly place: number }[];
-	/** The program reads there at present. */
-	isAtHome: boolean;
-}
+/** Where one program reads. Each list is in the order in which the library counts. */
+export class Places {
+	readonly numbers: number[] = [];
+	readonly pictures: number[] = [];
+	private readonly blocks: number[] = [];
+	private readonly locations: (WebGLUniformLocation | null)[] = [];
+	private isInUse = false;
 
-export interface Places {
-	readonly numbers: readonly number[];
-	readonly pictures: readonly number[];
-}
-
-class OwnPlaces {
-	private readonly owners = new Map<WebGLProgram, Owner>();
-	private readonly free: { numbers: number[]; pictures: number[] };
-
-	constructor(private readonly side: WebGLSide) {
-		const { draw, destroyPipeline } = side;
-		const gl = side.gl!; // asked for where it draws only
-		const listFree = (count: number) => Array.from({ length: Math.max(0, count - commonPlaces) }, (_, index) => commonPlaces + index);
-		this.free = {
-			numbers: listFree(gl.getParameter(gl.MAX_UNIFORM_BUFFER_BINDINGS)),
-			pictures: listFree(gl.getParameter(gl.MAX_COMBINED_TEXTURE_IMAGE_UNITS)),
-		};
-		// What the library draws itself has all in the common places.
-		side.draw = (prepared, info) => {
-			const program = side.get(prepared.pipeline).programGPU;
-			const owner = this.owners.get(program);
-			if (owner?.isAtHome) {
-				this.point(program, owner, false);
-			}
-			draw.call(side, prepared, info);
-		};
-		side.destroyPipeline = (pipeline) => {
-			this.forget(side.get(pipeline).programGPU);
-			destroyPipeline.call(side, pipeline);
-		};
-	}
-
-	take(prepared: Prepared): Places {
-		const program = this.side.get(prepared.pipeline).programGPU;
-		let owner = this.owners.get(program);
-		if (!owner) {
-			owner = this.welcome(
-				program,
-				prepared.getBindings().flatMap(({ bindings }) => bindings),
-			);
-			this.owners.set(program, owner);
-		}
-		this.point(program, owner, true);
-		return { numbers: owner.numbers.map(({ place }) => place), pictures: owner.pictures.map(({ place }) => place) };
-	}
-
-	private welcome(program: WebGLProgram, bindings: readonly Binding[]): Owner {
-		const gl = this.side.gl!; // see above
-		const owner: Owner = { numbers: [], pictures: [], isAtHome: false };
-		for (const { isUniformBuffer, isSampledTexture, name } of bindings) {
+	constructor(
+		private readonly side: WebGLSide,
+		private readonly program: WebGLProgram,
+		prepared: Prepared,
+		free: Record<"numbers" | "pictures", number[]>,
+	) {
+		const gl = side.gl!; // there are none without it
+		for (const { isUniformBuffer, isSampledTexture, name } of prepared.getBindings().flatMap(({ bindings }) => bindings)) {
 			if (isUniformBuffer) {
-				const place = this.free.numbers.pop() ?? owner.numbers.length;
-				owner.numbers.push({ block: gl.getUniformBlockIndex(program, name), place });
+				this.numbers.push(free.numbers.pop() ?? this.numbers.length);
+				this.blocks.push(gl.getUniformBlockIndex(program, name));
 			} else if (isSampledTexture) {
-				const place = this.free.pictures.pop() ?? owner.pictures.length;
-				owner.pictures.push({ location: gl.getUniformLocation(program, name)!, place }); // it was drawn with it
+				this.pictures.push(free.pictures.pop() ?? this.pictures.length);
+				this.locations.push(gl.getUniformLocation(program, name));
 			}
 		}
-		return owner;
 	}
 
-	private point(program: WebGLProgram, owner: Owner, isAtHome: boolean): void {
-		const gl = this.side.gl!; // see above
-		this.side.state.useProgram(program);
-		owner.isAtHome = isAtHome;
-		for (const [index, { block, place }] of owner.numbers.entries()) {
-			gl.uniformBlockBinding(program, block, isAtHome ? place : index);
+	/** Lets the program read here, or at the common places. */
+	use(isInUse: boolean): void {
+		if (this.isInUse === isInUse) {
+			return;
 		}
-		for (const [index, { location, place }] of owner.pictures.entries()) {
-			gl.uniform1i(location, isAtHome ? place : index);
+		this.isInUse = isInUse;
+		const { side, program, blocks, locations } = this;
+		side.state.useProgram(program);
+		for (const [index, block] of blocks.entries()) {
+			side.gl!.uniformBlockBinding(program, block, isInUse ? this.numbers[index]! : index);
 		}
-	}
-
-	private forget(program: WebGLProgram): void {
-		const owner = this.owners.get(program);
-		for (const kind of ["numbers", "pictures"] as const) {
-			this.free[kind].push(...(owner?.[kind] ?? []).map(({ place }) => place).filter((place) => place >= commonPlaces));
+		for (const [index, location] of locations.entries()) {
+			side.gl!.uniform1i(location, isInUse ? this.pictures[index]! : index);
 		}
-		this.owners.delete(program);
 	}
 }
 
-const all = new WeakMap<WebGLSide, OwnPlaces>();
+const known = new WeakMap<WebGLSide, (prepared: Prepared) => Places>();
 
 /** Teaches the renderer to leave programs their places. Where it uses WebGPU, there are none. */
 export function learnOwnPlaces(renderer: WebGPURenderer): void {
 	const { backend: side } = insideOf(renderer);
-	if (side.gl) {
-		all.set(side, new OwnPlaces(side));
+	const { gl, draw, destroyPipeline } = side;
+	if (!gl) {
+		return;
 	}
+	const owners = new Map<WebGLProgram, Places>();
+	const listFree = (count: number) => Array.from({ length: Math.max(0, count - commonPlaces) }, (_, index) => commonPlaces + index);
+	const free = {
+		numbers: listFree(gl.getParameter(gl.MAX_UNIFORM_BUFFER_BINDINGS)),
+		pictures: listFree(gl.getParameter(gl.MAX_COMBINED_TEXTURE_IMAGE_UNITS)),
+	};
+	side.draw = (prepared, info) => {
+		// The library puts all that is read at the common places.
+		owners.get(side.get(prepared.pipeline).programGPU)?.use(false);
+		draw.call(side, prepared, info);
+	};
+	side.destroyPipeline = (pipeline) => {
+		const program = side.get(pipeline).programGPU;
+		const places = owners.get(program);
+		owners.delete(program);
+		for (const kind of ["numbers", "pictures"] as const) {
+			free[kind].push(...(places?.[kind].filter((place) => place >= commonPlaces) ?? []));
+		}
+		destroyPipeline.call(side, pipeline);
+	};
+	known.set(side, (prepared) => {
+		const program = side.get(prepared.pipeline).programGPU;
+		const places = owners.get(program) ?? new Places(side, program, prepared, free);
+		owners.set(program, places);
+		return places;
+	});
 }
 
-/** Lets the program that was drawn last read at places of its own, if there are any. */
-export const takeOwnPlaces = (side: WebGLSide, prepared: Prepared): Places | undefined => all.get(side)?.take(prepared);
+/** Those of the program that was drawn last. */
+export const findOwnPlaces = (side: WebGLSide, prepared: Prepared): Places | null => known.get(side)?.(prepared) ?? null;

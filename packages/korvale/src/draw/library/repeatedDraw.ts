@@ -34,7 +34,7 @@ export class RepeatedDraw {
 	private readonly isMirrored: boolean;
 
 	/** To be made as soon as the library has drawn. `places`: where the program reads, if not at the common ones. */
-	constructor(prepared: Prepared, { gl, state, bufferRenderer }: WebGLSide, places?: Places) {
+	constructor(prepared: Prepared, { gl, state, bufferRenderer }: WebGLSide, places: Places | null = null) {
 		const { object } = prepared;
 		this.prepared = prepared;
 		this.nodes = prepared.getNodeBuilderState().updateNodes.filter(({ isUniformGroup }) => !isUniformGroup);

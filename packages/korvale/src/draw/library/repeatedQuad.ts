@@ -2,7 +2,7 @@
 
 import { type Material, type QuadMesh, type RenderTarget, Vector2, Vector4, type WebGPURenderer } from "three/webgpu";
 import { type Inside, insideOf, type WebGLSide } from "./inside.ts";
-import { takeOwnPlaces } from "./ownPlaces.ts";
+import { findOwnPlaces, type Places } from "./ownPlaces.ts";
 import { RepeatedDraw } from "./repeatedDraw.ts";
 
 const size = new Vector2();
@@ -33,6 +33,7 @@ function remember(target: RenderTarget, framebuffer: WebGLFramebuffer): void {
 
 export class RepeatedQuad {
 	private drawn: RepeatedDraw | null = null;
+	private places: Places | null = null;
 	private materialVersion = -1;
 
 	constructor(private readonly quad: QuadMesh) {}
@@ -57,7 +58,8 @@ export class RepeatedQuad {
 			side.draw = (prepared, info) => {
 				draw.call(side, prepared, info);
 				const canRepeat = prepared.getNodeBuilderState().updateAfterNodes.length === 0;
-				this.drawn = canRepeat ? new RepeatedDraw(prepared, side, takeOwnPlaces(side, prepared)) : null;
+				this.places = canRepeat ? findOwnPlaces(side, prepared) : null;
+				this.drawn = canRepeat ? new RepeatedDraw(prepared, side, this.places) : null;
 				if (target) {
 					remember(target, side.state.currentBoundFramebuffers[gl.FRAMEBUFFER]!);
 				}
@@ -85,6 +87,7 @@ export class RepeatedQuad {
 		// Some numbers are worked out for each draw, such as the size of the target.
 		nodes.nodeFrame.renderId = ++info.calls;
 		nodes.updateBefore(drawn.prepared);
+		this.places?.use(true);
 		drawn.bind(inside);
 		state.bindFramebuffer(gl.FRAMEBUFFER, framebuffer);
 		state.viewport(0, 0, target?.width ?? gl.drawingBufferWidth, target?.height ?? gl.drawingBufferHeight);
