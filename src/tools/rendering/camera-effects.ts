@@ -34,7 +34,7 @@ class CameraConfigurations<E extends CameraEffect> extends Map<Camera, PlainReco
 
 	override set(camera: Camera, record: PlainRecord | null): this {
 		// One that can't be built stays as it is, until the user switches the effect.
-		super.set(camera, record);
+		this.keep(camera, record);
 		findEffect(this.kind, camera)?.dispose();
 		if (record) {
 			const effect = parseEffect(this.kind, camera.getScene(), camera, record, getProjectAssetsRootUrl());
@@ -52,13 +52,15 @@ class CameraConfigurations<E extends CameraEffect> extends Map<Camera, PlainReco
 
 	/** The effect was switched, or its camera looked through. */
 	touch(camera: Camera): void {
-		// A camera that was removed may come back; one whose scene was closed never does.
-		for (const other of this.keys()) {
-			if (other.getScene().isDisposed) {
-				this.delete(other);
-			}
+		this.keep(camera, null);
+	}
+
+	private keep(camera: Camera, record: PlainRecord | null): void {
+		if (!super.has(camera)) {
+			// A camera that was removed may come back; one whose scene was closed never does, and would hold all of it.
+			camera.getScene().onDisposeObservable.addOnce(() => this.delete(camera));
 		}
-		super.set(camera, null);
+		super.set(camera, record);
 	}
 }
 

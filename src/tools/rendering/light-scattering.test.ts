@@ -18,3 +18,15 @@ test("who opens a scene hears when the mesh is gone that light rays came from", 
 	expect(heard).toEqual([expect.stringMatching(/"view".*is gone.*"floor"/)]);
 	expect(effect.exposure).toBe(0.5);
 });
+
+test("what is known of a camera's effects goes with its scene", () => {
+	const { configurations } = lightScattering;
+	const [open, closed] = [new Scene(new NullEngine()), new Scene(new NullEngine())];
+	const kept = new FreeCamera("kept", Vector3.Zero(), open);
+	configurations.set(kept, null);
+	configurations.set(new FreeCamera("gone", Vector3.Zero(), closed), null);
+	const { size } = configurations;
+	closed.dispose();
+	expect(configurations.size).toBe(size - 1);
+	expect(configurations.has(kept)).toBe(true);
+});
