@@ -10,6 +10,7 @@ import {
 	type Texture,
 	type WebGPURenderer,
 } from "three/webgpu";
+import { drawnPictureNode } from "../library/pictureNode.ts";
 import { isWholeCanvas, RepeatedQuad } from "../library/repeatedQuad.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 
@@ -19,13 +20,9 @@ export const place = tsl.uv();
 const colorPlaceholder = new DrawnTexture();
 const depthPlaceholder = new DepthTexture(1, 1);
 
-/** A picture that a pass reads. Set its `value` before each draw; read it elsewhere with `sample`. */
-export function inputPicture(isDepth = false): Value & { value: Texture } {
-	const node = tsl.texture(isDepth ? depthPlaceholder : colorPlaceholder, place) as Value & { value: Texture; mergeable: boolean };
-	// Else all inputs that show the same picture at first would become one.
-	node.mergeable = false;
-	return node;
-}
+/** The texture of a target that a pass reads. Set its `value` before each draw; read it elsewhere with `sample`. */
+export const inputPicture = (isDepth = false): Value & { value: Texture } =>
+	drawnPictureNode(isDepth ? depthPlaceholder : colorPlaceholder, place) as Value & { value: Texture };
 
 /** Paints a whole picture from others. Built once, drawn as often as one likes. */
 export class Pass {

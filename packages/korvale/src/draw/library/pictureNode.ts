@@ -1,6 +1,6 @@
 import { type Node, type NodeBuilder, type Texture, TextureNode } from "three/webgpu";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
-import type { PictureReader } from "./inside.ts";
+import { detailsOf, type PictureReader } from "./inside.ts";
 
 /**
  * A texture whose picture changes from one drawn object to the next. Coordinates are taken as they are: the library
@@ -16,10 +16,26 @@ class PictureNode extends TextureNode implements PictureReader {
 	}
 }
 
-export function pictureNode(placeholder: Texture): Value {
+/** A picture that was drawn. The library would find out for each draw, and tell the shader, whether it is one. */
+class DrawnPictureNode extends PictureNode {
+	override setupUV(builder: NodeBuilder, coordinates: Node): Node {
+		if (!detailsOf(builder).isFlipY()) {
+			return coordinates;
+		}
+		const at = tsl.vec2(coordinates as unknown as Value).toVar();
+		return asNode(tsl.vec2(at.x, at.y.oneMinus()));
+	}
+}
+
+function make(type: typeof PictureNode, placeholder: Texture, coordinates: Value): Value {
 	// With coordinates from the start, the library leaves out the texture's own matrix.
-	const node = new PictureNode(placeholder, asNode(tsl.vec2(0, 0)));
+	const node = new type(placeholder, asNode(coordinates));
 	// Else all that show the same picture at first would become one.
 	node.mergeable = false;
 	return node as unknown as Value;
 }
+
+export const pictureNode = (placeholder: Texture): Value => make(PictureNode, placeholder, tsl.vec2(0, 0));
+
+/** Shows only what was drawn into a target before. */
+export const drawnPictureNode = (placeholder: Texture, coordinates: Value): Value => make(DrawnPictureNode, placeholder, coordinates);

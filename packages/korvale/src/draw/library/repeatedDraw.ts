@@ -102,15 +102,18 @@ export class RepeatedDraw {
 		side._draw(object, this.buffers, 0, 0, 1, program);
 	}
 
-	/** Only the call for triangles is missing then. */
-	bind({ backend: side, _nodes: library, _textures: textures }: Inside, isSteady = false): void {
+	/** Only the call for triangles is missing then. `isLikeLast`: what was drawn last mixes with the picture in the same way. */
+	bind({ backend: side, _nodes: library, _textures: textures }: Inside, isSteady = false, isLikeLast = false): void {
 		const { prepared, numbers, readings } = this;
 		const { state } = side;
 		const gl = side.gl!; // as when it was made
-		const frame = library.getNodeFrameForRender(prepared);
-		for (const node of isSteady ? this.events : this.nodes) {
-			node.updateReference(frame);
-			node.update(frame);
+		const nodes = isSteady ? this.events : this.nodes;
+		if (nodes.length > 0) {
+			const frame = library.getNodeFrameForRender(prepared);
+			for (const node of nodes) {
+				node.updateReference(frame);
+				node.update(frame);
+			}
 		}
 		for (let index = 0; index < numbers.length; index++) {
 			const { binding, place, name } = numbers[index]!;
@@ -157,7 +160,9 @@ export class RepeatedDraw {
 				textures.get(texture!).version = texture!.version;
 			}
 		}
-		state.setMaterial(prepared.material, this.isMirrored, prepared.hardwareClippingPlanes);
+		if (!isLikeLast) {
+			state.setMaterial(prepared.material, this.isMirrored, prepared.hardwareClippingPlanes);
+		}
 		state.useProgram(this.program);
 		state.setVertexState(this.vertices);
 	}

@@ -31,9 +31,14 @@ function remember(target: RenderTarget, framebuffer: WebGLFramebuffer): void {
 	target.addEventListener("dispose", forget);
 }
 
+/** The number of the last draw that covered all that was there. */
+const lastCovers = new WeakMap<WebGLSide, number>();
+
 export class RepeatedQuad {
 	private drawn: RepeatedDraw | null = null;
 	private places: Places | null = null;
+	/** Something is worked out before each draw. */
+	private hasPreparation = false;
 	private materialVersion = -1;
 
 	constructor(private readonly quad: QuadMesh) {}
@@ -57,7 +62,9 @@ export class RepeatedQuad {
 		if (gl) {
 			side.draw = (prepared, info) => {
 				draw.call(side, prepared, info);
-				const canRepeat = prepared.getNodeBuilderState().updateAfterNodes.length === 0;
+				const { updateBeforeNodes, updateAfterNodes } = prepared.getNodeBuilderState();
+				const canRepeat = updateAfterNodes.length === 0;
+				this.hasPreparation = updateBeforeNodes.length > 0;
 				this.places = canRepeat ? findOwnPlaces(side, prepared) : null;
 				this.drawn = canRepeat ? new RepeatedDraw(prepared, side, this.places) : null;
 				if (target) {
@@ -84,14 +91,22 @@ export class RepeatedQuad {
 		}
 		const { state } = side;
 		const gl = side.gl!; // it was drawn with WebGL
+		const isLikeLast = !material.transparent && lastCovers.get(side) === info.calls;
 		// Some numbers are worked out for each draw, such as the size of the target.
 		nodes.nodeFrame.renderId = ++info.calls;
-		nodes.updateBefore(drawn.prepared);
+		if (this.hasPreparation) {
+			nodes.updateBefore(drawn.prepared);
+		}
 		this.places?.use(true);
-		drawn.bind(inside);
+		drawn.bind(inside, false, isLikeLast);
 		state.bindFramebuffer(gl.FRAMEBUFFER, framebuffer);
 		state.viewport(0, 0, target?.width ?? gl.drawingBufferWidth, target?.height ?? gl.drawingBufferHeight);
-		state.setScissorTest(false);
+		if (!isLikeLast) {
+			state.setScissorTest(false);
+		}
+		if (!material.transparent) {
+			lastCovers.set(side, info.calls);
+		}
 		gl.drawArrays(gl.TRIANGLES, 0, 3);
 		info.render.drawCalls++;
 		return true;
