@@ -1,4 +1,4 @@
-import { Color3, FreeCamera, type Mesh, MeshBuilder, PBRMaterial, Scene, Vector3 } from "../../index.ts";
+import { Color3, DefaultRenderingPipeline, FreeCamera, type Mesh, MeshBuilder, PBRMaterial, Scene, Vector3 } from "../../index.ts";
 import { comparePictures, openTestStage } from "../testStage.page.ts";
 
 const [width, height] = [160, 120];
@@ -31,7 +31,7 @@ function addBox(scene: Scene, [x, y, z]: [number, number, number], color: Color3
 /** A field of boxes, and a marker in a scene that lies over it, as editors have them. */
 function openScenes() {
 	const [scene, helpers] = [new Scene(stage.engine), new Scene(stage.engine)];
-	helpers.autoClear = false;
+	helpers.autoClear = helpers.postProcessesEnabled = false;
 	const camera = new FreeCamera("camera", new Vector3(0, 12, -22), scene);
 	camera.setTarget(new Vector3(0, 0, 0));
 	helpers.activeCamera = camera;
@@ -71,6 +71,14 @@ const changes: Record<string, (scenes: ReturnType<typeof openScenes>) => void> =
 		boxes[60]!.position.y = 1;
 	},
 	"a box moves again": ({ boxes }) => void (boxes[60]!.position.y = 0),
+	"the scene gets darker": ({ scene, camera }) => {
+		new DefaultRenderingPipeline("dark", true, scene, [camera]).imageProcessing!.exposure = 0.3;
+	},
+	"a marker moves over the dark scene": ({ marker }) => {
+		marker.isVisible = true;
+		marker.position.x += 1;
+	},
+	"and once more": ({ marker }) => void (marker.position.x += 1),
 };
 
 /** For each change how far the canvas is from a picture drawn anew, and which part of all copies was drawn for it. */

@@ -191,11 +191,16 @@ export class SceneDrawing implements Stage {
 		return isOther || hasChanged;
 	}
 
+	/** Nothing but meshes has a part in the last picture, so that a part of it can be drawn anew. */
+	get canDrawPart(): boolean {
+		const { picture, meshes, lastSteps } = this;
+		return this.isKnown && picture !== null && meshes.coming.length === 0 && lastSteps.every((step) => !step.isNeeded(picture));
+	}
+
 	/** Which part of the picture has changed since the scene had this number of changes. */
 	private findPatch(picture: Picture, known: number | undefined, patch: Patch): void {
 		const { from, to, places } = this.lastChange;
-		const isAlone = this.isKnown && this.meshes.coming.length === 0 && this.lastSteps.every((step) => !step.isNeeded(picture));
-		if (!places || !isAlone || from !== known || to !== this.changes) {
+		if (!places || from !== known || to !== this.changes) {
 			patch.fill();
 			return;
 		}

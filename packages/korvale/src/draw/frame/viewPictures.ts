@@ -155,8 +155,8 @@ export class ViewPictures {
 		for (const { numbers } of this.layers) {
 			patch.include(numbers.patch);
 		}
-		const areSeen = this.layers.every(({ drawing, camera }) => drawing.picture?.camera === camera);
-		if (patch.isWhole || !areSeen || !this.painter.keepsPicture) {
+		const canDrawPart = this.layers.every(({ drawing, camera }) => drawing.picture?.camera === camera && drawing.canDrawPart);
+		if (patch.isWhole || !canDrawPart || !this.painter.keepsPicture) {
 			this.drawAll();
 			return;
 		}
