@@ -75,7 +75,7 @@ await (projectFile ? openProject(application, projectFile) : openDashboard(appli
 for (const start of earlyStarts) {
 	await takeOverSecondStart(application, start);
 }
-void completeSearchPath();
+application.searchPath = completeSearchPath();
 sweepAgentSessions();
 if (!process.env.KORVALE_PROFILE) {
 	// A copy with a profile of its own, as tests start it, must not take the addresses from the user's.

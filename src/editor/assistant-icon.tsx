@@ -1,5 +1,6 @@
+import "./assistant-icon.css";
 import { Sparkles } from "lucide-react";
-import { useId } from "react";
+import { type CSSProperties, useId } from "react";
 import type { WorkState } from "../tools/agents/agent.ts";
 import { SpinnerUIComponent } from "../ui/spinner.tsx";
 
@@ -17,13 +18,18 @@ export function EditorAssistantIcon({ workState, size, multicolor = false }: Edi
 	const id = `editor-assistant-icon-${useId().replace(/[^\w-]/g, "")}`;
 	if (workState === "working") {
 		return (
-			<span role="img" aria-label="The AI assistant is working" className="inline-flex">
-				<SpinnerUIComponent width={size} color="currentColor" secondaryColor="color-mix(in srgb, currentColor 40%, transparent)" />
-			</span>
+			<SpinnerUIComponent
+				width={size}
+				color="currentColor"
+				secondaryColor="color-mix(in srgb, currentColor 40%, transparent)"
+				strokeWidth={3}
+				ariaLabel="The AI assistant is working"
+			/>
 		);
 	}
+	const paint = { "--editor-assistant-icon-paint": `url(#${id})` } as CSSProperties; // React's types know no properties of our own
 	return (
-		<span className="relative inline-flex" style={{ width: size, height: size }}>
+		<span className="relative inline-flex" style={{ width: size, height: size, ...(multicolor && paint) }}>
 			{/* Each has its own: one in a hidden panel isn't drawn, and nobody can borrow it. */}
 			{multicolor && (
 				<svg width="0" height="0" className="absolute" aria-hidden="true">
@@ -34,8 +40,14 @@ export function EditorAssistantIcon({ workState, size, multicolor = false }: Edi
 					</linearGradient>
 				</svg>
 			)}
-			<Sparkles aria-hidden style={{ width: size, height: size }} stroke={multicolor ? `url(#${id})` : "currentColor"} />
-			{workState === "waiting" && <span className="absolute -top-0.5 -right-0.5 size-2 rounded-full bg-orange" />}
+			<Sparkles aria-hidden style={{ width: size, height: size }} className={multicolor ? "editor-assistant-icon-multicolor" : undefined} />
+			{workState === "waiting" && (
+				<span
+					role="img"
+					aria-label="The AI assistant needs your input"
+					className="absolute -top-0.5 -right-0.5 size-2 rounded-full bg-orange"
+				/>
+			)}
 		</span>
 	);
 }

@@ -4,7 +4,7 @@ import { Component, cloneElement, type ReactElement, type ReactNode } from "reac
 import { EditorAnimation } from "./layout/animation/animation.tsx";
 import { EditorAssetsBrowser } from "./layout/assets-browser/assets-browser.tsx";
 import { EditorAssistant } from "./layout/assistant/assistant.tsx";
-import { playAssistantSmokeEffectOnce } from "./layout/assistant/smoke.ts";
+import { playAssistantSmokeEffectOnce } from "./layout/assistant/smoke-effect.ts";
 import { EditorConsole } from "./layout/console/console.tsx";
 import { closablePanels, createDefaultLayout, fixedPanels, laterPanels, layoutStorageKey, layoutVersion } from "./layout/default-layout.ts";
 import { EditorGraph } from "./layout/graph/graph.tsx";

@@ -17,6 +17,8 @@ export interface Application {
 	dashboard: Promise<ShellWindow> | null;
 	/** What the editor menu shows: the last that any editor window sent. */
 	menuOptions: EditorMenuOptions;
+	/** Settles when `PATH` holds all that the user's shell finds. */
+	searchPath: Promise<void>;
 	/** Set while the application quits: the last editor window then doesn't bring the dashboard back. */
 	shouldAppQuit: boolean;
 }
@@ -31,6 +33,7 @@ export function createApplication(shell: Shell, installation: Installation, page
 		editorWindows: [],
 		dashboard: null,
 		menuOptions: { checked: [], hidden: [], add: [] },
+		searchPath: Promise.resolve(),
 		shouldAppQuit: false,
 	};
 }

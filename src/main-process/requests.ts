@@ -1,10 +1,8 @@
 import { dirname } from "node:path";
 import type { ShellWindow } from "desktop-shell/main";
-import { getAgent } from "../tools/agents/index.ts";
 import type { MainProcessMessages, MainProcessRequests } from "../tools/messages.ts";
 import type { Application } from "./application.ts";
-import { findExecutable } from "./assistant/search.ts";
-import { endAgentSession, prepareAgent } from "./assistant/sessions.ts";
+import { endAgentSession, findAgent, prepareAgent } from "./assistant/sessions.ts";
 import { closeDashboard, openDashboard } from "./dashboard.ts";
 import { allowDownloads } from "./download-folders.ts";
 import { setupEditorMenu } from "./editor-menu.ts";
@@ -68,7 +66,7 @@ export function answerRequests(application: Application): void {
 			}
 		},
 		"main:trust-project": (sender) => sender.trustProject(),
-		"main:find-agent": (_sender, agent, customPath) => findExecutable(getAgent(agent), customPath),
+		"main:find-agent": (sender, agent, customPath) => findAgent(application, sender, agent, customPath),
 		"main:prepare-agent": (sender, request) => prepareAgent(application, sender, request),
 		"main:end-agent": (sender) => endAgentSession(sender),
 		"main:start-sign-in-listener": (sender) => startSignInListener(sender),

@@ -11,7 +11,7 @@ import { isLinked } from "../tools/node/linked.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { replaceOthers } from "./replace-others.ts";
-import { getSceneFiles } from "./scene-files.ts";
+import { getSceneFiles, type SceneFiles } from "./scene-files.ts";
 
 // A material can have a file of its own, which all scenes share that use it. A load takes what is in there; a save puts
 // there what the scene has made of it.
@@ -97,28 +97,28 @@ export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, Plai
 	}
 }
 
-/** Whether the file says what this window has last read or written there. */
-export function isShownMaterial(scene: Scene, text: string): boolean {
-	try {
-		const { uniqueId } = parseJson(text) as PlainRecord;
-		return getSceneFiles(scene).materials.get(uniqueId) === digestText(text);
-	} catch {
-		return false;
-	}
+/** Whether this is what the window has last read or written in a material's file. The scene may have gone on since. */
+export const isKnownMaterial = (scene: Scene, record: PlainRecord): boolean =>
+	getSceneFiles(scene).materialContents.get(record.uniqueId) === digestRecord(record);
+
+function rememberContent(known: SceneFiles, uniqueId: number, record: PlainRecord): void {
+	const digest = digestRecord(record);
+	known.materialRecords.add(digest);
+	known.materialContents.set(uniqueId, digest);
 }
 
 /** It says what its file says. */
 export function rememberMaterial(material: Material, record: PlainRecord): void {
 	const known = getSceneFiles(material.getScene());
 	known.materials.set(material.uniqueId, digestText(toMaterialText(material)));
-	known.materialRecords.add(digestRecord(record));
+	rememberContent(known, material.uniqueId, record);
 }
 
 /** The editor itself has written into the files: that is nobody else's news. */
 export async function rememberMaterialFiles(scene: Scene, projectPath: string): Promise<void> {
-	const { materialRecords } = getSceneFiles(scene);
+	const known = getSceneFiles(scene);
 	for await (const { record } of readMaterialFiles(projectPath, () => {})) {
-		materialRecords.add(digestRecord(record));
+		rememberContent(known, record.uniqueId, record);
 	}
 }
 
@@ -155,7 +155,7 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 				await files.write(path, own);
 			}
 			known.materials.set(record.uniqueId, digest);
-			known.materialRecords.add(digestRecord(JSON.parse(own)));
+			rememberContent(known, record.uniqueId, JSON.parse(own));
 		} catch (error) {
 			isComplete = false;
 			console.error(`Failed to update material file "${path}": ${reasonOf(error)}`);

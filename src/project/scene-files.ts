@@ -18,6 +18,8 @@ export class SceneFiles implements SceneMemory {
 	readonly added = new Set<string>();
 	/** Digests of what materials with files of their own said when these were last read or written here, by their numbers. */
 	readonly materials = new Map<number, number>();
+	/** Digests of what those files held then. */
+	readonly materialContents = new Map<number, number>();
 	/** Digests of all that this window has read from material files or written there. Other content is somebody else's news. */
 	readonly materialRecords = new Set<number>();
 	/** By geometry or morph target. */

@@ -23,9 +23,9 @@ export function tellOtherWindows(kind: string, path: string, data: unknown = pat
  * What other windows have changed in the project of this one. A copy of the project holds assets with the same numbers, and
  * nothing of what happens there is meant for these. Returns how to stop.
  */
-export function onOtherWindowsNews(handler: (kind: string, data: unknown) => unknown): () => void {
+export function onOtherWindowsNews(handler: (kind: string, data: unknown, path: string) => unknown): () => void {
 	return onWindowMessage("asset-updated", (kind, data, path) => {
 		const root = getProjectAssetsRootUrl();
-		return root && `${path}/`.startsWith(root) ? handler(kind, data) : undefined;
+		return root && `${path}/`.startsWith(root) ? handler(kind, data, path) : undefined;
 	});
 }

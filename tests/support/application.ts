@@ -52,6 +52,8 @@ export class TestApplication {
 	process!: ChildProcess;
 	private browser: Browser | undefined;
 	private readonly trusted = new Set<string>();
+	/** Of the user's session: a later start has it, too. */
+	private environment: Record<string, string> = {};
 
 	/** One that is made in a test ends with it; one from `beforeAll` ends with its file. */
 	constructor() {
@@ -67,7 +69,12 @@ export class TestApplication {
 		return join(this.folder, "profile");
 	}
 
-	private spawn({ args = [], env = {}, workingFolder = this.folder, build = inject("builtApplication") }: StartOptions): ChildProcess {
+	private spawn({
+		args = [],
+		env = this.environment,
+		workingFolder = this.folder,
+		build = inject("builtApplication"),
+	}: StartOptions): ChildProcess {
 		const { DISPLAY, WAYLAND_DISPLAY, DEBUG, ...inherited } = process.env;
 		const home = join(this.folder, "home");
 		mkdirSync(home, { recursive: true });
@@ -84,6 +91,7 @@ export class TestApplication {
 				// No test calls a foreign service.
 				MARKETPLACES: "{}",
 				KORVALE_CHROMIUM_FLAGS: [...testBrowserFlags, "--screen-info={1280x800}"].join(" "),
+				...this.environment,
 				...env,
 			},
 			stdio: ["ignore", "pipe", "pipe"],
@@ -92,6 +100,7 @@ export class TestApplication {
 
 	async start(options: StartOptions = {}): Promise<void> {
 		this.output = "";
+		this.environment = options.env ?? this.environment;
 		rmSync(this.portFile, { force: true });
 		this.process = this.spawn(options);
 		for (const stream of [this.process.stdout!, this.process.stderr!]) {

@@ -62,13 +62,7 @@ export class AssetsBrowser {
 
 	/** Files of the system's file manager fall on the grid. */
 	async dropFiles(...files: string[]): Promise<void> {
-		const { page } = this.window;
 		const box = (await this.grid.boundingBox())!;
-		const session = await page.context().newCDPSession(page);
-		for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-			const data = { items: [], files, dragOperationsMask: 1 };
-			await session.send("Input.dispatchDragEvent", { type, x: box.x + box.width - 16, y: box.y + 4, data });
-		}
-		await session.detach();
+		await this.window.dropFiles({ x: box.x + box.width - 16, y: box.y + 4 }, ...files);
 	}
 }

@@ -141,6 +141,16 @@ export class TestWindow {
 		await this.find(target).dispatchEvent("drop", { dataTransfer });
 	}
 
+	/** Files of the system's file manager fall on a place. */
+	async dropFiles(target: Target, ...files: string[]): Promise<void> {
+		const place = await this.pointOf(target);
+		const session = await this.page.context().newCDPSession(this.page);
+		for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+			await session.send("Input.dispatchDragEvent", { type, ...place, data: { items: [], files, dragOperationsMask: 1 } });
+		}
+		await session.detach();
+	}
+
 	/** Text into the field that has this label or placeholder, in place of what it holds. */
 	async type(field: string | Locator, text: string): Promise<void> {
 		const input = typeof field === "string" ? this.page.getByLabel(field).or(this.page.getByPlaceholder(field)).first() : field;

@@ -1,6 +1,13 @@
 // All that a page can ask of the main process, once: name → arguments → answer. Both sides compile against it.
 // A request may be awaited or block the page; which, the page's functions decide (src/page).
 
+/** What a listener takes of a request's body. */
+export interface BodyOptions {
+	largestBody: number;
+	/** Larger ones are read, too, and dropped. */
+	readsToTheEnd: boolean;
+}
+
 export interface FileStat {
 	isFolder: boolean;
 	isFile: boolean;
@@ -42,7 +49,7 @@ export type WatchEventKind = "add" | "addDir" | "change" | "unlink" | "unlinkDir
 export interface WatchOptions {
 	recursive?: boolean;
 	events?: WatchEventKind[];
-	/** Patterns; what they match is neither reported nor entered. */
+	/** Patterns for paths within the watched one, or absolute; what they match is neither reported nor entered. */
 	ignore?: string[];
 	/** Report a file once its size stood still for so many milliseconds. */
 	settle?: number;
@@ -186,7 +193,7 @@ export interface ShellRequests {
 	"watchers.start"(id: number, path: string, options: WatchOptions): void;
 	"watchers.close"(id: number): void;
 
-	"servers.listen"(id: number, port: number, largestBody: number): number;
+	"servers.listen"(id: number, port: number, body: BodyOptions): number;
 	"servers.body"(requestId: number): Uint8Array;
 	"servers.answer"(requestId: number, status: number, headers: Record<string, string>, body: string | Uint8Array): void;
 	"servers.close"(id: number): void;

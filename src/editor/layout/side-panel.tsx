@@ -51,7 +51,7 @@ export function SidePanel({ isOpen, onClose, onOpen, children }: SidePanelProps)
 						setDragged(true);
 					}}
 					onPointerMove={(event) => isDragged && drag(event)}
-					onPointerUp={() => setDragged(false)}
+					onLostPointerCapture={() => setDragged(false)}
 					onKeyDown={({ key }) => (key === "ArrowLeft" && change(2)) || (key === "ArrowRight" && change(-2))}
 				/>
 			)}

@@ -1,8 +1,11 @@
-import { constants, existsSync, readdirSync, statSync } from "node:fs";
-import { access } from "node:fs/promises";
+import { existsSync, readdirSync } from "node:fs";
+import { access, constants, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import type { Agent, AgentExecutable, SearchPlaces } from "../../tools/agents/agent.ts";
-import { readOutput } from "./run.ts";
+import { type ReadOptions, readOutput } from "../read-output.ts";
+
+/** How long the programs run that are asked, at most, is said here. */
+type Asking = Omit<ReadOptions, "timeout">;
 
 const getPlaces = (): SearchPlaces => ({
 	platform: process.platform,
@@ -28,39 +31,46 @@ export function parseCommandLookupOutput(output: string, platform: string, comma
 	return null;
 }
 
-async function findInPath(command: string): Promise<string | null> {
+async function findInPath(command: string, asking: Asking): Promise<string | null> {
 	const isWindows = process.platform === "win32";
 	const output = isWindows
-		? await readOutput("where.exe", [command], 5000)
+		? await readOutput("where.exe", [command], { ...asking, timeout: 5000 })
 		: // An application from the desktop lacks the search path of the user's terminal.
-			await readOutput(process.env.SHELL || "/bin/zsh", ["-ilc", `command -v ${command}`], 8000);
+			await readOutput(process.env.SHELL || "/bin/zsh", ["-ilc", `command -v ${command}`], { ...asking, timeout: 8000 });
 	return output === null ? null : parseCommandLookupOutput(output, process.platform, command);
 }
 
-const canRun = async (path: string): Promise<boolean> =>
-	(statSync(path, { throwIfNoEntry: false })?.isFile() ?? false) &&
-	(process.platform === "win32" ||
-		(await access(path, constants.X_OK).then(
-			() => true,
-			() => false,
-		)));
+/** False for what is missing, no program, or behind links without an end. */
+async function canRun(path: string): Promise<boolean> {
+	try {
+		await access(path, constants.X_OK); // on Windows: it exists
+		return (await stat(path)).isFile();
+	} catch {
+		return false;
+	}
+}
 
 /** A program that the user has chosen is never replaced by another one. */
-export async function findExecutable(agent: Agent, customPath: string | null, places = getPlaces()): Promise<AgentExecutable | null> {
+export async function findExecutable(
+	agent: Agent,
+	customPath: string | null,
+	asking: Asking = {},
+	places = getPlaces(),
+): Promise<AgentExecutable | null> {
 	const tried = new Set<string>();
 	const attempt = async (path: string | null, source: AgentExecutable["source"]): Promise<AgentExecutable | null> => {
 		if (!path || tried.has(path)) {
 			return null;
 		}
 		tried.add(path);
-		const output = (await canRun(path)) ? await readOutput(path, ["--version"], 15_000) : null;
+		const output = (await canRun(path)) ? await readOutput(path, ["--version"], { ...asking, timeout: 15_000 }) : null;
 		const version = output === null ? null : agent.parseVersion(output);
 		return version === null ? null : { path, source, version };
 	};
 	if (customPath) {
 		return attempt(customPath, "custom");
 	}
-	let found = await attempt(await findInPath(agent.command), "path");
+	let found = await attempt(await findInPath(agent.command, asking), "path");
 	for (const { path, source } of found ? [] : agent.getCandidates(places)) {
 		found = await attempt(path, source);
 		if (found) {

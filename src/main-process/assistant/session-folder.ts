@@ -1,28 +1,34 @@
 import { chmodSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir, userInfo } from "node:os";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 
+/** In the system's temporary folder, where other accounts can write, too. */
 const parentName = "korvale-editor-assistant";
 
-/** The usual parent, unless another account made it or can write there: it could swap what the agent runs. */
-function findParent(): string {
+/** What belongs to this user, and nobody else can write to: others could swap what the agent runs. */
+function isPrivate(folder: string): boolean {
+	const status = lstatSync(folder);
+	// Windows has a temporary folder for each account.
+	return status.isDirectory() && (!process.getuid || (status.uid === process.getuid() && (status.mode & 0o022) === 0));
+}
+
+/** Where the new folder's name begins. */
+function findPlace(): string {
 	const parent = join(tmpdir(), parentName);
-	mkdirSync(parent, { recursive: true, mode: 0o700 });
-	if (process.platform === "win32") {
-		return parent;
+	try {
+		mkdirSync(parent, { recursive: true, mode: 0o700 });
+		if (isPrivate(parent)) {
+			chmodSync(parent, 0o700);
+			return `${parent}/`;
+		}
+	} catch {
+		// Somebody has put something else there.
 	}
-	const { uid, mode } = lstatSync(parent);
-	const isOwn = lstatSync(parent).isDirectory() && uid === userInfo().uid;
-	if (isOwn && (mode & 0o022) !== 0) {
-		chmodSync(parent, 0o700);
-	}
-	return isOwn ? parent : mkdtempSync(join(tmpdir(), `${parentName}-`));
+	return `${parent}-`;
 }
 
 /** A folder that only this user can read. Its name tells which process made it. */
-export function createSessionFolder(): string {
-	return mkdtempSync(join(findParent(), `${process.pid}-`));
-}
+export const createSessionFolder = (): string => mkdtempSync(`${findPlace()}${process.pid}-`);
 
 export function writePrivateFiles(folder: string, files: Record<string, unknown>): void {
 	for (const [name, content] of Object.entries(files)) {
@@ -32,26 +38,34 @@ export function writePrivateFiles(folder: string, files: Record<string, unknown>
 
 export const removeSessionFolder = (folder: string): void => rmSync(folder, { recursive: true, force: true });
 
+/** Somebody else's process is none of ours: the number has been given anew. */
 export function isRunning(pid: number): boolean {
 	try {
-		process.kill(pid, 0);
-		return true;
-	} catch (error) {
-		return (error as NodeJS.ErrnoException).code === "EPERM";
+		return process.kill(pid, 0);
+	} catch {
+		return false;
 	}
 }
 
-/** What a killed application has left behind holds tokens that nobody listens for any more. */
+/** At the start: what a killed application has left behind holds tokens that nobody listens for any more. */
 export function sweepSessionFolders(): void {
 	const parent = join(tmpdir(), parentName);
-	try {
-		for (const name of readdirSync(parent)) {
-			const pid = Number.parseInt(name, 10);
-			if (!(pid > 0 && isRunning(pid))) {
-				removeSessionFolder(join(parent, name));
+	const sweep = (folder: string, prefix: string) => {
+		for (const name of readdirSync(folder)) {
+			const owner = name.startsWith(prefix) ? Number.parseInt(name.slice(prefix.length), 10) : 0;
+			if (owner > 0 && (owner === process.pid || !isRunning(owner)) && isPrivate(join(folder, name))) {
+				removeSessionFolder(join(folder, name));
 			}
 		}
-	} catch {
-		// There is none, or it is somebody else's.
+	};
+	for (const [folder, prefix] of [
+		[parent, ""],
+		[tmpdir(), `${parentName}-`],
+	] as const) {
+		try {
+			sweep(folder, prefix);
+		} catch {
+			// There is none, or it is somebody else's.
+		}
 	}
 }

@@ -1,26 +1,29 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import type { ShellWindow } from "desktop-shell/main";
+import type { Agent, AgentExecutable } from "../../tools/agents/agent.ts";
 import { getAgent } from "../../tools/agents/index.ts";
 import type { AgentRequest, PreparedAgent } from "../../tools/messages.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import type { Application } from "../application.ts";
 import { buildFolder } from "../application-folder.ts";
-import { addAntigravityPlugin, removeAntigravityPlugin } from "./antigravity-plugin.ts";
+import { toCommand } from "../read-output.ts";
 import { getAgentEnvironment } from "./environment.ts";
-import { toCommand } from "./run.ts";
+import { findExecutable } from "./search.ts";
 import { createSessionFolder, removeSessionFolder, sweepSessionFolders, writePrivateFiles } from "./session-folder.ts";
 import { installAssistantSkillsInProject } from "./skills.ts";
+import { addUserPlugin, removeUserPlugins } from "./user-plugin.ts";
 
 // What lies outside the project, or must outlive a page: pages may do neither.
 
+/** What a window has here. Each begins with a search, and a new one ends the one before. */
 interface Session {
 	id: string;
-	folder: string;
+	search: AbortController;
+	folder?: string;
 }
 
-/** One a window. */
 const sessions = new WeakMap<ShellWindow, Session>();
 const watched = new WeakSet<ShellWindow>();
 
@@ -28,18 +31,37 @@ export function endAgentSession(window: ShellWindow): void {
 	const session = sessions.get(window);
 	if (session) {
 		sessions.delete(window);
-		removeSessionFolder(session.folder);
-		removeAntigravityPlugin(session.id);
+		session.search.abort();
+		if (session.folder) {
+			removeSessionFolder(session.folder);
+			removeUserPlugins((_owner, sessionId) => sessionId !== session.id);
+		}
 	}
 }
 
-function endWithPage(window: ShellWindow): void {
+function startSession(window: ShellWindow): Session {
+	endAgentSession(window);
+	const session = { id: randomUUID(), search: new AbortController() };
+	sessions.set(window, session);
 	if (!watched.has(window)) {
 		watched.add(window);
 		for (const event of ["loaded", "crashed", "closed"] as const) {
 			window.on(event, () => endAgentSession(window));
 		}
 	}
+	return session;
+}
+
+export async function findAgent(
+	{ shell, searchPath }: Application,
+	window: ShellWindow,
+	agent: string,
+	customPath: string | null,
+): Promise<AgentExecutable | null> {
+	const { signal } = startSession(window).search;
+	// Agents may be scripts of a program that only the user's shell finds.
+	await searchPath;
+	return findExecutable(getAgent(agent), customPath, { signal, watch: (id) => shell.watchProcess(id) });
 }
 
 /** Writes what an agent needs, and tells how it is started. The former session of the window ends. */
@@ -48,27 +70,23 @@ export function prepareAgent({ shownProjects }: Application, window: ShellWindow
 	if (!projectFile) {
 		throw new Error("No project is open.");
 	}
-	endAgentSession(window);
-	endWithPage(window);
+	const session = startSession(window);
 	const agent = getAgent(request.agent);
 	const plugin = join(buildFolder, "assistant/plugin");
-	const session = { id: randomUUID(), folder: createSessionFolder() };
-	sessions.set(window, session);
 	try {
+		session.folder = createSessionFolder();
 		const given = {
 			...request,
+			platform: process.platform,
 			folder: session.folder,
 			bridge: { command: process.execPath, script: join(buildFolder, "mcp/index.js") },
 			plugin: existsSync(plugin) ? plugin : null,
 		};
 		const { args, env, files = {} } = agent.getLaunch(given);
 		writePrivateFiles(session.folder, files);
-		if (agent.id === "antigravity") {
-			addAntigravityPlugin(session.id, given);
-		} else {
-			removeAntigravityPlugin();
-		}
-		const notices = agent.id === "codex" && given.plugin ? installSkills(given.plugin, dirname(projectFile)) : [];
+		removeUserPlugins();
+		addUserPlugin(agent, session.id, given);
+		const notices = [...checkReporter(agent), ...installSkills(agent, given.plugin, dirname(projectFile))];
 		return { ...toCommand(request.path, args), env: { ...getAgentEnvironment(), ...env }, notices };
 	} catch (error) {
 		endAgentSession(window);
@@ -76,11 +94,25 @@ export function prepareAgent({ shownProjects }: Application, window: ShellWindow
 	}
 }
 
-function installSkills(plugin: string, projectFolder: string): PreparedAgent["notices"] {
+/** Windows brings it along. */
+function checkReporter({ name, userPlugin }: Agent): PreparedAgent["notices"] {
+	const reporter = userPlugin?.reporter;
+	const isThere = (folder: string) => existsSync(join(folder, reporter!)); // asked only when there is one
+	if (!reporter || process.platform === "win32" || process.env.PATH?.split(delimiter).some(isThere)) {
+		return [];
+	}
+	const text = `AI assistant: the program "${reporter}" is missing. ${name} works without it, but the editor can't tell when it has finished or needs you.`;
+	return [{ level: "warn", text }];
+}
+
+function installSkills({ skillsFolder }: Agent, plugin: string | null, projectFolder: string): PreparedAgent["notices"] {
+	if (!skillsFolder || !plugin) {
+		return [];
+	}
 	try {
-		return Object.entries(installAssistantSkillsInProject(plugin, projectFolder))
+		return Object.entries(installAssistantSkillsInProject(plugin, projectFolder, skillsFolder))
 			.filter(([, outcome]) => outcome === "installed" || outcome === "updated")
-			.map(([name, outcome]) => ({ level: "log", text: `AI assistant: skill "${name}" ${outcome} in ".agents/skills" of the project.` }));
+			.map(([name, outcome]) => ({ level: "log", text: `AI assistant: skill "${name}" ${outcome} in "${skillsFolder}" of the project.` }));
 	} catch (error) {
 		return [{ level: "warn", text: `AI assistant: failed to install the skills of the editor in the project: ${reasonOf(error)}` }];
 	}
@@ -89,5 +121,6 @@ function installSkills(plugin: string, projectFolder: string): PreparedAgent["no
 /** At the start: what a killed application has left. */
 export function sweepAgentSessions(): void {
 	sweepSessionFolders();
-	removeAntigravityPlugin();
+	// A number of before can be this process's own by now.
+	removeUserPlugins((owner) => owner !== process.pid);
 }

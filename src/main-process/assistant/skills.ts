@@ -1,6 +1,18 @@
 import { createHash, randomUUID } from "node:crypto";
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { join, relative, sep } from "node:path";
+import {
+	cpSync,
+	existsSync,
+	lstatSync,
+	mkdirSync,
+	readdirSync,
+	readFileSync,
+	readlinkSync,
+	realpathSync,
+	renameSync,
+	rmSync,
+	writeFileSync,
+} from "node:fs";
+import { basename, dirname, join, relative, sep } from "node:path";
 
 export type SkillOutcome = "installed" | "kept" | "up-to-date" | "updated";
 
@@ -12,12 +24,15 @@ const description =
 export function getSkillHash(folder: string): string {
 	const digest = createHash("sha256");
 	const files = readdirSync(folder, { recursive: true, withFileTypes: true })
-		.filter((entry) => entry.isFile() && entry.name !== marker)
-		.map((entry) => join(entry.parentPath, entry.name))
-		.map((path) => ({ path, name: relative(folder, path).replaceAll("\\", "/") }))
+		.filter((entry) => !entry.isDirectory() && entry.name !== marker)
+		.map((entry) => ({ isLink: entry.isSymbolicLink(), path: join(entry.parentPath, entry.name) }))
+		.map((file) => ({ ...file, name: relative(folder, file.path).replaceAll("\\", "/") }))
 		.sort((a, b) => a.name.localeCompare(b.name, "en"));
-	for (const { path, name } of files) {
-		digest.update(`${name}\0`).update(readFileSync(path)).update("\0");
+	for (const { path, name, isLink } of files) {
+		digest
+			.update(`${name}\0`)
+			.update(isLink ? readlinkSync(path) : readFileSync(path))
+			.update("\0");
 	}
 	return digest.digest("hex");
 }
@@ -30,16 +45,23 @@ function readMarkedHash(folder: string): unknown {
 	}
 }
 
+/** Beside a skill, while it is copied or replaced. Agents pass over hidden folders. */
+const temporaryPrefix = ".korvale-editor-";
+
 /** Whole or not at all: half a skill would count as the user's own. */
 function copy(source: string, target: string, hash: string): void {
-	const temporary = join(target, "..", `.${randomUUID()}`);
+	const beside = join(dirname(target), `${temporaryPrefix}${basename(target)}-${randomUUID()}`);
+	const [next, former] = [`${beside}-new`, `${beside}-old`];
 	try {
-		cpSync(source, temporary, { recursive: true });
-		writeFileSync(join(temporary, marker), JSON.stringify({ hash, description }, null, "\t"));
-		rmSync(target, { recursive: true, force: true });
-		renameSync(temporary, target);
+		cpSync(source, next, { recursive: true });
+		writeFileSync(join(next, marker), JSON.stringify({ hash, description }, null, "\t"));
+		if (existsSync(target)) {
+			renameSync(target, former);
+		}
+		renameSync(next, target);
 	} finally {
-		rmSync(temporary, { recursive: true, force: true });
+		rmSync(next, { recursive: true, force: true });
+		rmSync(former, { recursive: true, force: true });
 	}
 }
 
@@ -61,16 +83,24 @@ export function installAssistantSkill(source: string, target: string): SkillOutc
 	return "updated";
 }
 
-/** For agents that find skills in the project only. */
-export function installAssistantSkillsInProject(plugin: string, projectFolder: string): Record<string, SkillOutcome> {
+/** Its first part that exists. */
+const findExisting = (path: string): string => (lstatSync(path, { throwIfNoEntry: false }) ? path : findExisting(dirname(path)));
+
+/** For an agent that finds skills only in a folder of the project. */
+export function installAssistantSkillsInProject(plugin: string, projectFolder: string, skillsFolder: string): Record<string, SkillOutcome> {
 	const source = join(plugin, "skills");
 	if (!existsSync(source)) {
 		return {};
 	}
-	const target = join(projectFolder, ".agents/skills");
+	const target = join(projectFolder, skillsFolder);
+	// Before anything is made there.
+	if (!`${realpathSync(findExisting(target))}${sep}`.startsWith(realpathSync(projectFolder) + sep)) {
+		throw new Error(`"${skillsFolder}" leads out of the project.`);
+	}
 	mkdirSync(target, { recursive: true });
-	if (!realpathSync(target).startsWith(realpathSync(projectFolder) + sep)) {
-		throw new Error('".agents" leads out of the project');
+	for (const name of readdirSync(target).filter((name) => name.startsWith(temporaryPrefix))) {
+		// An application was killed while it copied.
+		rmSync(join(target, name), { recursive: true, force: true });
 	}
 	const skills = readdirSync(source, { withFileTypes: true }).filter((entry) => entry.isDirectory());
 	return Object.fromEntries(skills.map(({ name }) => [name, installAssistantSkill(join(source, name), join(target, name))]));

@@ -15,11 +15,23 @@ export function prepareOnceTrusted(next: typeof prepare): void {
 	prepare = next;
 }
 
-/** Asks for each project that was not made here whether it may run programs. A no holds until something wants to run. */
+/** Questions that the user has not answered yet, by folder. */
+const open = new Map<string, Promise<boolean>>();
+
+/**
+ * Asks for each project that was not made here whether it may run programs. A no holds until something wants to run. Whoever
+ * wants to run while the user is being asked gets the same answer.
+ */
 export async function askForTrust(projectFolder: string): Promise<boolean> {
 	if (await isProjectTrusted(projectFolder)) {
 		return true;
 	}
+	const question = open.get(projectFolder) ?? ask(projectFolder).finally(() => open.delete(projectFolder));
+	open.set(projectFolder, question);
+	return question;
+}
+
+async function ask(projectFolder: string): Promise<boolean> {
 	const isTrusted = await showConfirm(
 		`Do you trust the project "${paths.basename(projectFolder)}"?`,
 		"Installing its packages, its plug-ins and its scripts run programs on this computer. Until you trust the project, you can edit its scenes, but not play them.",

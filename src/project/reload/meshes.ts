@@ -1,4 +1,4 @@
-import type { AbstractMesh, AssetContainer, Node, PlainRecord, TransformNode } from "korvale";
+import type { AbstractMesh, AssetContainer, Node, PlainRecord, Scene, TransformNode } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { isMesh, isNode } from "../../tools/guards/nodes.ts";
@@ -19,6 +19,10 @@ export function linkToSourceAsset(root: Node, relativePath: string): void {
 		node.metadata = { ...node.metadata, [partKey]: true };
 	}
 }
+
+/** Paths in the project of the models that the scene follows. */
+export const listFollowedModels = ({ meshes, transformNodes }: Scene): Set<string> =>
+	new Set([...meshes, ...transformNodes].map(({ metadata }) => metadata?.[sourceAssetMetadataKey]).filter(Boolean));
 
 const listRoots = ({ meshes, transformNodes, lights }: AssetContainer): Node[] =>
 	[...meshes, ...transformNodes, ...lights].filter(({ parent }) => !parent);

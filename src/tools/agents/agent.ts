@@ -33,6 +33,7 @@ export interface AgentExecutable {
 
 /** What a session is made of. */
 export interface AgentSession {
+	platform: string;
 	/** Goes on with the last conversation of the project. */
 	resume: boolean;
 	version: string;
@@ -68,19 +69,43 @@ export interface Agent {
 	parseVersion(output: string): string | null;
 	getCandidates(places: SearchPlaces): Candidate[];
 	getLaunch(session: AgentSession): AgentLaunch;
+	/** Where it looks for skills in a project. Only for one that can be given them in no other way. */
+	skillsFolder?: string;
+	userPlugin?: UserPlugin;
 
 	/** The events that it reports by requests; none when this version can't. */
 	getHookEvents?(version: string): readonly string[];
 	/** What it wants to hear for an event. */
 	hookAnswer?: string;
-	afterHook?(state: WorkState, event: string, input: HookInput): WorkState;
+	followHook?(state: WorkState, event: string, input: HookInput): HookNews;
 	/** What the title of its terminal tells; null: nothing. */
 	readTitle?(title: string): WorkState | null;
-	/** Whether the end of its output is a question to the user. */
+	/** Whether the end of its output is a question to the user. Nothing tells when he has answered. */
 	isQuestion?(output: string): boolean;
 }
 
+/** A plug-in among the user's own, for an agent that takes tools from nowhere else. It is there only while it is needed. */
+export interface UserPlugin {
+	name: string;
+	/** Says that the editor has written it. */
+	description: string;
+	/** Holds the plug-ins, in the user's home. */
+	folder: string;
+	/** A program that the agent reports with. */
+	reporter: string;
+	/** Beside "plugin.json": name → content. They hold no secrets. */
+	getFiles(session: AgentSession): Record<string, unknown>;
+}
+
 export type HookInput = Readonly<Record<string, unknown>>;
+
+export interface HookNews {
+	state: WorkState;
+	/** What the user hears of it. */
+	tells?: "end" | "error" | "question";
+	/** In the agent's words. */
+	text?: unknown;
+}
 
 /** Negative when `a` is older. */
 export function compareVersions(a: string, b: string): number {
@@ -100,7 +125,6 @@ export function compareVersions(a: string, b: string): number {
 /** "2.1.283", "0.158.0-beta" */
 export const versionPattern = /\d+\.\d+\.\d+[\w.-]*/;
 
-/** The same for macOS and Linux. */
 export const join = (platform: string, ...parts: string[]): string => parts.join(platform === "win32" ? "\\" : "/");
 
 /** Set for the editor's own program, it runs a plain script. */

@@ -1,10 +1,13 @@
-import { type Agent, bridgeEnvironment, join, versionPattern } from "./agent.ts";
+import { type Agent, bridgeEnvironment, join, runAsScriptSwitch, versionPattern } from "./agent.ts";
 
 /** "PreToolUse" is missing: the tool is denied when that one doesn't decide. */
-export const antigravityHookEvents = ["PreInvocation", "PostInvocation", "PostToolUse", "Stop"];
+const hookEvents = ["PreInvocation", "PostInvocation", "PostToolUse", "Stop"];
 
-/** Its output must be JSON. Empty: go on. */
-export const antigravityHookAnswer = "{}";
+/** The output of a hook must be JSON. Empty: go on. */
+const hookAnswer = "{}";
+
+/** The agent calls the tools "mcp_korvale_editor_…", and takes no name longer than 64 characters. */
+const pluginName = "korvale";
 
 const questions = [
 	/Allow calling this tool\?/,
@@ -14,7 +17,31 @@ const questions = [
 	/^\s*>\s*1\.\s*Yes, allow/m,
 ];
 
-/** It takes tools only from its user's own plug-ins: see the main process. */
+/**
+ * Reports an event. The token must not stand in any list of arguments, where other accounts can read it. Without an editor
+ * the agent goes on.
+ */
+function getHookCommand(event: string, platform: string): string {
+	const post = `-s -m 5 -X POST -H "Content-Type: application/json" --data-binary @-`;
+	const orElse = `|| echo ${hookAnswer}`;
+	if (platform === "win32") {
+		// The interpreter replaces what stands between two percent signs, so the single one comes last. The variable must be there
+		// before it is used.
+		const token = `--variable %KORVALE_EDITOR_HOOKS_TOKEN --expand-header "x-korvale-editor-token: {{KORVALE_EDITOR_HOOKS_TOKEN}}"`;
+		return `curl.exe ${post} "%KORVALE_EDITOR_HOOKS_URL%/${event}" ${token} ${orElse}`;
+	}
+	const header = `printf 'x-korvale-editor-token: %s' "$KORVALE_EDITOR_HOOKS_TOKEN"`;
+	return `{ ${header} | curl ${post} -H @/dev/fd/3 "$KORVALE_EDITOR_HOOKS_URL/${event}" 3<&0 <&4; } 4<&0 ${orElse}`;
+}
+
+function createHooks(platform: string): Record<string, unknown> {
+	const events = hookEvents.map((event) => {
+		const handler = { type: "command", command: getHookCommand(event, platform), timeout: 10 };
+		return [event, event === "PostToolUse" ? [{ matcher: "*", hooks: [handler] }] : [handler]];
+	});
+	return { [pluginName]: Object.fromEntries(events) };
+}
+
 export const antigravity: Agent = {
 	id: "antigravity",
 	name: "Antigravity CLI",
@@ -49,8 +76,37 @@ export const antigravity: Agent = {
 		},
 	}),
 
-	getHookEvents: () => antigravityHookEvents,
-	hookAnswer: antigravityHookAnswer,
-	afterHook: (_state, event) => (event === "Stop" ? "idle" : "working"),
+	userPlugin: {
+		name: pluginName,
+		description: "Korvale Editor: the tools and skills of the editor, added by its AI assistant while it runs Antigravity CLI.",
+		folder: ".gemini/config/plugins",
+		reporter: "curl",
+		getFiles: ({ platform, bridge }) => ({
+			"mcp_config.json": {
+				mcpServers: {
+					editor: {
+						command: bridge.command,
+						args: [bridge.script],
+						env: { [runAsScriptSwitch]: "1", KORVALE_EDITOR_ASSISTANT: "1" },
+					},
+				},
+			},
+			"hooks.json": createHooks(platform),
+		}),
+	},
+
+	getHookEvents: () => hookEvents,
+	hookAnswer,
+	followHook(before, event, { error, terminationReason }) {
+		if (event !== "Stop") {
+			return { state: "working" };
+		}
+		// It also reports the end of what nobody has begun.
+		if (before === "idle") {
+			return { state: "idle" };
+		}
+		const hasFailed = Boolean(error) || /error/i.test(String(terminationReason ?? ""));
+		return hasFailed ? { state: "idle", tells: "error", text: error } : { state: "idle", tells: "end" };
+	},
 	isQuestion: (output) => questions.some((question) => question.test(output)),
 };

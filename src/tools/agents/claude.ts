@@ -4,6 +4,7 @@ import {
 	type Candidate,
 	compareVersions,
 	type HookInput,
+	type HookNews,
 	join,
 	runAsScriptSwitch,
 	toolServerName,
@@ -30,29 +31,38 @@ const hookEvents = [
 	"SessionEnd",
 ];
 
-const inputNotifications: readonly unknown[] = ["permission_prompt", "elicitation_dialog", "elicitation_url_dialog"];
-
-/** Whether the user is asked something. */
-export const isInputNotification = ({ notification_type }: HookInput): boolean => inputNotifications.includes(notification_type);
+/** Notifications of these types ask the user something. */
+const questions: readonly unknown[] = ["permission_prompt", "elicitation_dialog", "elicitation_url_dialog"];
 
 const begins = ["UserPromptSubmit", "UserPromptExpansion"];
 const asks = ["PermissionRequest", "Elicitation"];
 const goesOn = ["PostToolUse", "PostToolUseFailure", "ElicitationResult"];
 const ends = ["Stop", "StopFailure", "SessionEnd"];
 
-function afterHook(state: WorkState, event: string, input: HookInput): WorkState {
-	const isNotification = event === "Notification";
+function getNextState(state: WorkState, event: string, type: unknown): WorkState {
 	if (begins.includes(event)) {
 		return "working";
 	}
-	if (ends.includes(event) || (isNotification && input["notification_type"] === "idle_prompt")) {
+	if (ends.includes(event) || type === "idle_prompt") {
 		return "idle";
 	}
 	// A task in the background can ask after the work has ended, and nothing would tell when that is settled.
-	if (state === "working" && (asks.includes(event) || (isNotification && isInputNotification(input)))) {
+	if (state === "working" && (asks.includes(event) || questions.includes(type))) {
 		return "waiting";
 	}
 	return state === "waiting" && goesOn.includes(event) ? "working" : state;
+}
+
+function followHook(before: WorkState, event: string, input: HookInput): HookNews {
+	const type = event === "Notification" ? input["notification_type"] : undefined;
+	const state = getNextState(before, event, type);
+	if (event === "Stop") {
+		return { state, tells: "end" };
+	}
+	if (event === "StopFailure") {
+		return { state, tells: "error", text: input["last_assistant_message"] || input["error"] };
+	}
+	return state === "waiting" && questions.includes(type) ? { state, tells: "question", text: input["message"] } : { state };
 }
 
 export const claude: Agent = {
@@ -90,7 +100,7 @@ export const claude: Agent = {
 		];
 	},
 
-	getLaunch({ resume, version, bridge, server, hooks, folder, plugin }) {
+	getLaunch({ platform, resume, version, bridge, server, hooks, folder, plugin }) {
 		const post = (event: string) => ({
 			type: "http",
 			url: `${hooks!.url}/${event}`,
@@ -115,7 +125,7 @@ export const claude: Agent = {
 				},
 			},
 			args: [
-				...["--mcp-config", `${folder}/mcp.json`, "--settings", `${folder}/settings.json`],
+				...["--mcp-config", join(platform, folder, "mcp.json"), "--settings", join(platform, folder, "settings.json")],
 				...(plugin && isRecent(version) ? ["--plugin-dir", plugin] : []),
 				...(resume ? ["--continue"] : []),
 			],
@@ -124,5 +134,5 @@ export const claude: Agent = {
 
 	getHookEvents: (version) => (isRecent(version) ? hookEvents : []),
 	hookAnswer: "",
-	afterHook,
+	followHook,
 };

@@ -60,6 +60,8 @@ export const codex: Agent = {
 		];
 	},
 
+	skillsFolder: ".agents/skills",
+
 	getLaunch({ resume, version, bridge, server }) {
 		const tools = allowedTools.map((tool) => `${tool} = { approval_mode = 'approve' }`).join(", ");
 		const settings = [

@@ -306,6 +306,11 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		openUrl(url);
 	}
 
+	watchProcess(id: number): () => void {
+		this.guard.watch(id);
+		return () => this.guard.forget(id);
+	}
+
 	handle(name: string, handler: (sender: ShellWindow, ...args: never[]) => unknown): void {
 		// Arguments come from pages; the handler checks what it can't trust.
 		const run = handler as AnyHandler;

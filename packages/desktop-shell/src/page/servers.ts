@@ -50,14 +50,22 @@ on("servers.request", async (id, requestId, facts) => {
 	}
 });
 
+interface ListenOptions {
+	/** 0, as when it is absent, takes a free one. */
+	port?: number;
+	largestBody?: number;
+	/** Larger bodies are read, too, and dropped: for clients that don't listen before they have said everything. */
+	readsToTheEnd?: boolean;
+}
+
 export const servers = {
-	/** On 127.0.0.1 only. Port 0 takes a free one. Rejects when the port is taken. */
-	async listen({ port = 0, largestBody = 32 * 1024 * 1024 }: { port?: number; largestBody?: number }, onRequest: RequestListener) {
+	/** On 127.0.0.1 only. Rejects when the port is taken. */
+	async listen({ port = 0, largestBody = 32 * 1024 * 1024, readsToTheEnd = false }: ListenOptions, onRequest: RequestListener) {
 		const id = ++lastId;
 		listeners.set(id, onRequest);
 		try {
 			return {
-				port: await request("servers.listen", id, port, largestBody),
+				port: await request("servers.listen", id, port, { largestBody, readsToTheEnd }),
 				async close(): Promise<void> {
 					await request("servers.close", id);
 					listeners.delete(id);

@@ -1,10 +1,10 @@
 import { paths, system } from "desktop-shell/page";
 import { Component, createRef, type DragEvent } from "react";
 import type { MCPServerHandle } from "../../../mcp/server.ts";
+import { removeAgentData } from "../../../project/agent-data.ts";
 import { askForTrust } from "../../../project/load/trust.ts";
-import type { AgentExecutable, HookInput, WorkState } from "../../../tools/agents/agent.ts";
-import { isInputNotification } from "../../../tools/agents/claude.ts";
-import { afterInput, getAgent } from "../../../tools/agents/index.ts";
+import type { AgentExecutable } from "../../../tools/agents/agent.ts";
+import { getAgent } from "../../../tools/agents/index.ts";
 import { openSingleFileDialog } from "../../../tools/dialog.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import {
@@ -17,12 +17,12 @@ import { onProjectConfigurationChangedObservable, projectConfiguration } from ".
 import { reasonOf } from "../../../tools/reason.ts";
 import { askMainProcess } from "../../../tools/window-messages.ts";
 import type { TerminalView } from "../../../ui/terminal-view.ts";
-import { toast } from "../../../ui/toaster.tsx";
 import { assetsDragType, readDroppedAssets } from "../../dragged.ts";
 import type { Editor } from "../../main.tsx";
 import { toPromptText } from "./prompt-text.ts";
 import type { AgentRun } from "./run.ts";
 import { type AssistantActions, AssistantHeader, AssistantPlaceholder, AssistantWelcome, ExitedBar } from "./view.tsx";
+import { AgentWork } from "./work.ts";
 
 export interface AssistantState {
 	status: "idle" | "no-project" | "searching" | "not-found" | "starting" | "running" | "exited" | "error";
@@ -71,11 +71,6 @@ const themes = {
 
 const getTheme = () => themes[document.documentElement.classList.contains("dark") ? "dark" : "light"];
 
-/** What terminals read and don't show. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: such sequences begin with one
-const escapeSequences = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b\[[\d;?<>=]*[A-Za-z~]|\x1b[()][A-Z\d]/g;
-const longestQuestion = 2000;
-
 /** The user's own coding agent, at work in the open scene. */
 export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 	override state: AssistantState = {
@@ -97,9 +92,19 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 	/** The start that is wanted. One that isn't it any more ends at its next step. */
 	private _wish: object | null = null;
 	private _projectPath: string | null = null;
-	private _workState: WorkState = "idle";
-	private _question: string | number | null = null;
-	private _output = "";
+	private readonly _work = new AgentWork({
+		isShown: () => this.props.open,
+		show: () => {
+			this.props.editor.setAssistantOpen(true);
+			this.focus();
+		},
+		onChange: (assistantWorkState) => {
+			this.props.editor.setState({ assistantWorkState });
+			if (assistantWorkState === "idle") {
+				void removeAgentData(this._run?.options.projectPath); // its scripts have done their work
+			}
+		},
+	});
 	private _activityEnd: ReturnType<typeof setTimeout> | undefined;
 	private readonly _themes = new MutationObserver(() => this._shownView?.setTheme(getTheme()));
 
@@ -154,7 +159,7 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 		this._themes.disconnect();
 		this._end();
 		this._shownView?.dispose();
-		void this._server?.then((server) => server.close());
+		this._server?.then((server) => server.close()).catch(() => {}); // whoever asked for it has been told
 	}
 
 	get isRunning(): boolean {
@@ -221,8 +226,8 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 		const run = new AgentRun(this.props.editor, {
 			...{ agent, executable, projectPath, resume },
 			server: { url: `http://127.0.0.1:${port}`, token },
-			onHook: (event, input) => this._followHook(event, input),
-			onOutput: (text) => this._readOutput(text),
+			onHook: (event, input) => this._work.noteHook(agent, event, input),
+			onOutput: (text) => this._work.noteOutput(agent, text),
 			onExit: (exitCode) => {
 				this._end();
 				this.setState({ status: "exited", exitCode });
@@ -239,10 +244,14 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 	}
 
 	private _end() {
-		this._wish = null;
-		this._run?.end();
-		this._run = null;
-		this._setWorkState("idle");
+		if (this._wish) {
+			this._wish = null;
+			this._run?.end();
+			this._run = null;
+			this._work.end();
+			// Also a search that is under way.
+			void askMainProcess("main:end-agent");
+		}
 	}
 
 	/** One for all sessions. It brings most of the editor along, so it is loaded with the first. */
@@ -253,9 +262,7 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 				server.onRequestObservable.add((activity) => {
 					clearTimeout(this._activityEnd);
 					this.setState({ activity });
-					if (this._workState === "waiting") {
-						this._setWorkState("working"); // the user has allowed it
-					}
+					this._work.noteTool();
 				});
 				server.onResponseObservable.add(() => {
 					clearTimeout(this._activityEnd);
@@ -273,6 +280,7 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 	private _getView(): Promise<TerminalView> {
 		this._view ??= import("../../../ui/terminal-view.ts").then(({ TerminalView }) => {
 			if (!this._area.current) {
+				this._view = null;
 				throw new Error("The terminal of the assistant is not mounted.");
 			}
 			// Each new size makes an agent draw all of its screen again, and the panel slides.
@@ -289,99 +297,15 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 	}
 
 	private _type(text: string) {
-		this._run?.write(text);
-		this._setWorkState(afterInput(this._workState, text));
-		// Nothing else tells that the user has answered.
-		if (text === "\r" && this._workState === "waiting" && this._run?.options.agent.isQuestion) {
-			this._setWorkState("working");
-		}
-	}
-
-	// ── What the agent does ──
-
-	private _setWorkState(assistantWorkState: WorkState) {
-		if (assistantWorkState === this._workState) {
-			return;
-		}
-		if (this._question !== null) {
-			toast.dismiss(this._question);
-			this._question = null;
-		}
-		this._workState = assistantWorkState;
-		this._output = "";
-		this.props.editor.setState({ assistantWorkState });
-		if (assistantWorkState === "idle" && this._run) {
-			// Its scripts have done their work.
-			void import("../../../project/agent-data.ts").then(({ removeAgentData }) => removeAgentData(this._projectPath));
-		}
-	}
-
-	/** With a way to the panel, when it is hidden. */
-	private _getOptions(description?: unknown) {
-		const { editor, open } = this.props;
-		const show = () => {
-			editor.setAssistantOpen(true);
-			this.focus();
-		};
-		return {
-			...(typeof description === "string" && description && { description }),
-			...(!open && { action: { label: "Show", onClick: show } }),
-		};
-	}
-
-	private _tellEnd() {
-		toast.success("AI Assistant is done", this._getOptions());
-	}
-
-	private _tellError(description: unknown) {
-		toast.error("AI Assistant stopped because of an error", this._getOptions(description));
-	}
-
-	private _tellQuestion(description?: unknown) {
-		const id = this._question ?? undefined;
-		const options = { ...this._getOptions(description), id, duration: Number.POSITIVE_INFINITY };
-		this._question = toast.warning("AI Assistant needs your input", options);
-	}
-
-	private _followHook(event: string, input: HookInput) {
-		const { afterHook, isQuestion } = this._run!.options.agent; // hooks end with the run
-		const wasBusy = this._workState !== "idle";
-		this._setWorkState(afterHook?.(this._workState, event, input) ?? this._workState);
-		const { error, last_assistant_message: lastMessage, terminationReason, message } = input;
-		const hasFailed = event === "StopFailure" || Boolean(error) || /error/i.test(String(terminationReason ?? ""));
-		if (event === "Stop" || event === "StopFailure") {
-			// Agents that ask by their output also report ends of what nobody has begun.
-			if (!wasBusy && isQuestion) {
-				return;
-			}
-			hasFailed ? this._tellError(lastMessage || error) : this._tellEnd();
-		} else if (event === "Notification" && this._workState === "waiting" && isInputNotification(input)) {
-			this._tellQuestion(message);
-		}
-	}
-
-	private _readOutput(text: string) {
-		const { isQuestion } = this._run?.options.agent ?? {};
-		if (!isQuestion || this._workState !== "working") {
-			return;
-		}
-		this._output = (this._output + text.replace(escapeSequences, "")).slice(-longestQuestion);
-		if (isQuestion(this._output)) {
-			this._setWorkState("waiting");
-			this._tellQuestion();
+		if (this._run?.isStarted) {
+			this._run.write(text);
+			this._work.noteInput(this._run.options.agent, text);
 		}
 	}
 
 	private _readTitle(title: string) {
-		const next = this._run?.isStarted ? this._run.options.agent.readTitle?.(title) : null;
-		if (!next || next === this._workState) {
-			return;
-		}
-		this._setWorkState(next);
-		if (next === "idle") {
-			this._tellEnd();
-		} else if (next === "waiting") {
-			this._tellQuestion();
+		if (this._run?.isStarted) {
+			this._work.noteTitle(this._run.options.agent, title);
 		}
 	}
 

@@ -1,5 +1,6 @@
 import { type ServerAnswer, type ServerRequest, servers } from "desktop-shell/page";
 import type { HookInput, Listener } from "../../../tools/agents/agent.ts";
+import { setTimeout } from "../../../tools/load-time-timers.ts";
 
 export interface HooksServer extends Listener {
 	close(): Promise<void>;
@@ -38,13 +39,13 @@ export async function startHooksServer({ events, answer, onHook }: HooksOptions)
 		];
 		return rules.find(([applies]) => applies)?.[1] ?? 200;
 	};
-	const server = await servers.listen({ largestBody }, async (request): Promise<ServerAnswer> => {
+	const server = await servers.listen({ largestBody, readsToTheEnd: true }, async (request): Promise<ServerAnswer> => {
 		const event = new URL(request.target || "/", "http://127.0.0.1").pathname.slice(1);
 		const status = getStatus(request, event);
 		const input = await readInput(request);
 		if (status === 200) {
-			// The agent doesn't wait for what follows.
-			queueMicrotask(() => onHook(event, input));
+			// The answer goes first: the agent doesn't wait for what follows.
+			setTimeout(() => onHook(event, input));
 		}
 		return { status, body: status === 200 ? answer : "" };
 	});

@@ -59,7 +59,10 @@ export class AgentRun {
 		}
 		const folder = paths.dirname(projectPath);
 		const size = { cols: view.columns, rows: view.rows };
-		const terminal = await execNodePty("", { ...command, ...size, cwd: folder, interactive: true, name: "xterm-256color" });
+		const place = { ...size, cwd: folder, interactive: true, name: "xterm-256color" };
+		const terminal = await execNodePty("", { ...command, ...place }).catch(() => {
+			throw new Error("The agent got no terminal. If this computer has none, install python3, make and g++, and start the editor again.");
+		});
 		if (this._hasEnded) {
 			terminal.kill();
 			return false;
@@ -102,7 +105,6 @@ export class AgentRun {
 			this._watcher?.stop();
 			void this._hooks?.close();
 			void removeAgentData(this.options.projectPath);
-			void askMainProcess("main:end-agent");
 		}
 	}
 }

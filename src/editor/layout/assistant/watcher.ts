@@ -1,28 +1,35 @@
 import { digests, files, paths, watchers } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
 import { getAssetKind } from "../../../assets/kind.ts";
 import { reloadAsset } from "../../../assets/reload.ts";
-import { isShownMaterial } from "../../../project/material-files.ts";
-import { isSavingProject } from "../../../project/save/save.ts";
-import { onOtherWindowsNews } from "../../../tools/asset-news.ts";
+import { isKnownMaterial } from "../../../project/material-files.ts";
+import { listFollowedModels } from "../../../project/reload/meshes.ts";
+import { waitForRunningSave } from "../../../project/save/save.ts";
+import { type MovedAssets, onAssetsMovedObservable, onOtherWindowsNews } from "../../../tools/asset-news.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { reasonOf } from "../../../tools/reason.ts";
+import { onEditedObservable } from "../../../tools/undoredo.ts";
 import type { Editor } from "../../main.tsx";
 
 /** Caches, what the editor generates, and what it writes into its own folders with each save. */
-const ignored = ["**/.*", "**/node_modules", "**/*.scene/**", "**/*.navmesh/**", "**/editor-generated_*"];
+export const ignoredAssets = ["**/.*", "**/node_modules", "**/*.scene/*", "**/*.navmesh/*", "**/editor-generated_*"];
 
-/** How long files count as those that another window has just told of. */
-const newsLast = 2000;
+/** Milliseconds of quiet before panel and scene follow. */
+const refreshDelay = 300;
+const reloadDelay = 150;
 
-/** Shows at once what an agent writes into the project's assets. */
+/**
+ * Shows at once what an agent writes into the project's assets. What only touches a file changes nothing: reading it again
+ * would take along what the user has changed in the scene and not saved.
+ */
 export class AssistantAssetsWatcher {
 	private _watcher: ReturnType<typeof watchers.watch> | null = null;
 	private _stopListening = () => {};
 	private _refresh: ReturnType<typeof setTimeout> | undefined;
+	private _look: ReturnType<typeof setTimeout> | undefined;
 	private readonly _reloads = new Map<string, ReturnType<typeof setTimeout>>();
-	/** Of the contents last seen. */
+	/** Of the contents that the scene shows, as far as they are known. */
 	private readonly _digests = new Map<string, string>();
-	private readonly _news = new Map<string, number>();
 
 	constructor(
 		private readonly _editor: Editor,
@@ -30,56 +37,70 @@ export class AssistantAssetsWatcher {
 	) {}
 
 	async start(): Promise<void> {
-		if (this._watcher || !(await files.exists(this._folder))) {
-			return;
-		}
 		const watch = watchers.watch(
 			this._folder,
-			{ recursive: true, settle: 250, ignore: ignored },
+			{ recursive: true, settle: 250, ignore: ignoredAssets },
 			({ kind, path }) => this._follow(kind, path.replaceAll("\\", "/")),
 			(error) => this._editor.layout.console.error(`AI assistant: failed to watch the assets: ${reasonOf(error)}`),
 		);
 		this._watcher = watch;
-		this._stopListening = onOtherWindowsNews((kind) => void this._news.set(kind, Date.now()));
-		await watch.ready;
-		void this._readDigests();
+		// They show in this window by another way.
+		const stopNews = onOtherWindowsNews((_kind, _data, path) => void this._readDigest(path));
+		const moved = onAssetsMovedObservable.add((news) => this._followMoves(news));
+		// Another model may have come.
+		const edited = onEditedObservable.add(() => {
+			this._look ??= setTimeout(() => void this._readModels(), refreshDelay);
+		});
+		this._stopListening = () => {
+			stopNews();
+			onAssetsMovedObservable.remove(moved);
+			onEditedObservable.remove(edited);
+		};
+		await Promise.all([watch.ready, this._readModels()]);
 	}
 
 	stop(): void {
 		this._stopListening();
 		this._watcher?.close();
 		this._watcher = null;
-		clearTimeout(this._refresh);
-		for (const timer of this._reloads.values()) {
+		for (const timer of [this._refresh, this._look, ...this._reloads.values()]) {
 			clearTimeout(timer);
 		}
 		this._reloads.clear();
 	}
 
-	/** What a touched file held before: then there is nothing to reload. */
-	private async _readDigests() {
-		for (const name of (await files.listTree(this._folder).catch(() => new Map<string, unknown>())).keys()) {
-			const path = paths.join(this._folder, name);
-			if (!this._watcher) {
-				return;
-			}
-			if (this._isReloadable(path) && !this._digests.has(path)) {
-				const digest = await digests.ofFile(path).catch(() => null);
-				if (digest && !this._digests.has(path)) {
-					this._digests.set(path, digest);
-				}
+	private async _readDigest(path: string) {
+		const digest = await digests.ofFile(path).catch(() => null); // it may be gone again
+		if (digest !== null) {
+			this._digests.set(path, digest);
+		}
+	}
+
+	private async _readModels() {
+		this._look = undefined;
+		const { scene } = this._editor.layout.preview;
+		const project = paths.dirname(this._folder);
+		for (const name of scene ? listFollowedModels(scene) : []) {
+			const path = paths.join(project, name);
+			if (!this._digests.has(path)) {
+				await this._readDigest(path);
 			}
 		}
 	}
 
-	private _isReloadable(path: string): boolean {
-		return Boolean(getAssetKind(path)?.reload);
+	private _followMoves({ moves }: MovedAssets) {
+		for (const [path, digest] of [...this._digests]) {
+			const move = moves.find(({ from }) => path === from || path.startsWith(`${from}/`));
+			if (move) {
+				this._digests.set(move.to + path.slice(move.from.length), digest);
+			}
+		}
 	}
 
 	private _follow(kind: string, path: string) {
 		clearTimeout(this._refresh);
-		this._refresh = setTimeout(() => void this._editor.layout.assets.refresh(), 300);
-		if ((kind === "add" || kind === "change") && this._isReloadable(path)) {
+		this._refresh = setTimeout(() => void this._editor.layout.assets.refresh(), refreshDelay);
+		if ((kind === "add" || kind === "change") && getAssetKind(path)?.reload) {
 			clearTimeout(this._reloads.get(path));
 			this._reloads.set(
 				path,
@@ -88,33 +109,30 @@ export class AssistantAssetsWatcher {
 					this._reload(path).catch((error) =>
 						this._editor.layout.console.error(`AI assistant: failed to reload ${path}: ${reasonOf(error)}`),
 					);
-				}, 150),
+				}, reloadDelay),
 			);
 		}
 	}
 
 	private async _reload(path: string) {
+		// It reads the scene, and may have written this very file.
+		await waitForRunningSave();
 		const digest = await digests.ofFile(path).catch(() => null); // it may be gone again
-		if (digest === null || digest === this._digests.get(path)) {
+		if (digest === null || (await this._isShown(path, digest))) {
 			return;
 		}
 		this._digests.set(path, digest);
-		if (await this._isOwn(path)) {
-			return;
-		}
 		const { path: name, reloaded } = await reloadAsset(this._editor, path);
 		if (reloaded > 0) {
 			this._editor.layout.console.log(`AI assistant: reloaded ${reloaded} element${reloaded > 1 ? "s" : ""} of the scene from ${name}`);
 		}
 	}
 
-	/** What this or another window has written. Reloading it would take unsaved edits along. */
-	private async _isOwn(path: string): Promise<boolean> {
-		const type = getAssetKind(path)?.reload?.type;
-		const isNews = type !== undefined && Date.now() - (this._news.get(type) ?? 0) < newsLast;
+	/** Saves write materials, too, so the scene itself knows what their files say. */
+	private async _isShown(path: string, digest: string): Promise<boolean> {
 		const { scene } = this._editor.layout.preview;
-		return (
-			isNews || isSavingProject() || (type === "material" && scene !== undefined && isShownMaterial(scene, await files.readText(path)))
-		);
+		return getAssetKind(path)?.reload?.type === "material" && scene
+			? isKnownMaterial(scene, await files.readJson<PlainRecord>(path))
+			: digest === this._digests.get(path);
 	}
 }

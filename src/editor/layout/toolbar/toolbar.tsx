@@ -1,11 +1,12 @@
 import { application } from "desktop-shell/page";
+import type { CSSProperties } from "react";
 import icon from "../../../../assets/icon.svg";
 import { isDarwin } from "../../../tools/os.ts";
 import { Button } from "../../../ui/button.tsx";
 import { MenuBar } from "../../../ui/menu-bar.tsx";
 import { ToolbarComponent } from "../../../ui/toolbar.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../../ui/tooltip.tsx";
-import { EditorAssistantIcon } from "../../assistant-icon.tsx";
+import { assistantIconColors, EditorAssistantIcon } from "../../assistant-icon.tsx";
 import type { Editor } from "../../main.tsx";
 import { getMenus } from "./menus.ts";
 
@@ -39,8 +40,12 @@ function AssistantButton({ editor }: { editor: Editor }) {
 				<TooltipTrigger asChild>
 					<Button
 						variant="ghost"
+						aria-label="AI Assistant"
 						aria-pressed={assistantOpen}
-						className="mr-2 [-webkit-app-region:no-drag]"
+						data-open={assistantOpen || undefined}
+						data-active={assistantOpen || assistantWorkState !== "idle" || undefined}
+						className="assistant-button mr-2 [-webkit-app-region:no-drag]"
+						style={{ "--assistant-colors": [...assistantIconColors, assistantIconColors[0]].join(", ") } as CSSProperties} // React's types know no properties of our own
 						onClick={() => editor.setAssistantOpen(!assistantOpen)}
 					>
 						<EditorAssistantIcon workState={assistantWorkState} size={20} multicolor={!assistantOpen} /> AI Assistant

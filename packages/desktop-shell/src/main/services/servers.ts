@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { readBody } from "../http/read-body.ts";
+import type { BodyOptions } from "../../messages.ts";
+import { readBody, readBodyToTheEnd } from "../http/read-body.ts";
 import type { Page, PageResource } from "../windows/page.ts";
 import type { HandlersOf } from "./handlers.ts";
 
@@ -24,7 +25,7 @@ class OpenRequest implements PageResource {
 	constructor(
 		readonly request: IncomingMessage,
 		readonly response: ServerResponse,
-		readonly largestBody: number,
+		readonly body: BodyOptions,
 	) {}
 
 	end(): void {
@@ -34,14 +35,14 @@ class OpenRequest implements PageResource {
 
 let lastRequestId = 0;
 
-function pass(page: Page, id: number, largestBody: number, request: IncomingMessage, response: ServerResponse): void {
+function pass(page: Page, id: number, body: BodyOptions, request: IncomingMessage, response: ServerResponse): void {
 	const requestId = ++lastRequestId;
 	// The client may go away, and so may the page: neither harms the other.
 	request.on("error", () => {});
 	response.on("error", () => {});
 	response.on("close", () => page.release(OpenRequest, requestId));
 	try {
-		page.own(requestId, new OpenRequest(request, response, largestBody));
+		page.own(requestId, new OpenRequest(request, response, body));
 	} catch {
 		return;
 	}
@@ -50,8 +51,8 @@ function pass(page: Page, id: number, largestBody: number, request: IncomingMess
 }
 
 export const servers: HandlersOf<"servers"> = {
-	"servers.listen": async ({ page }, id, port, largestBody) => {
-		const server = createServer((request, response) => pass(page, id, largestBody, request, response));
+	"servers.listen": async ({ page }, id, port, body) => {
+		const server = createServer((request, response) => pass(page, id, body, request, response));
 		await new Promise<void>((resolve, reject) => {
 			server.once("error", reject);
 			server.listen(port, "127.0.0.1", resolve);
@@ -64,7 +65,8 @@ export const servers: HandlersOf<"servers"> = {
 		if (!open) {
 			throw new Error("The client is gone.");
 		}
-		return readBody(open.request, open.largestBody);
+		const { largestBody, readsToTheEnd } = open.body;
+		return (readsToTheEnd ? readBodyToTheEnd : readBody)(open.request, largestBody);
 	},
 	"servers.answer": ({ page }, requestId, status, headers, body) => {
 		const open = page.find(OpenRequest, requestId);

@@ -1,5 +1,5 @@
 import { watch as watchEntries } from "node:fs";
-import { join, relative } from "node:path";
+import { isAbsolute, join, relative } from "node:path";
 import type { WatchEventKind, WatchOptions } from "../../messages.ts";
 import type { PageResource } from "../windows/page.ts";
 import type { HandlersOf } from "./handlers.ts";
@@ -20,11 +20,11 @@ async function ignoreTest(
 	isWayOut: (path: string) => boolean = () => false,
 ): Promise<(path: string) => boolean> {
 	const { default: picomatch } = await import("picomatch");
-	const matches = patterns.map((pattern) => picomatch(pattern, { dot: true }));
+	const matches = patterns.map((pattern) => ({ isFull: isAbsolute(pattern), match: picomatch(pattern, { dot: true }) }));
 	return (path) => {
-		const full = slashes(path);
+		// Where the folder itself lies says nothing.
 		const inside = slashes(relative(folder, path));
-		return inside !== "" && (matches.some((match) => match(full) || match(inside)) || isWayOut(path));
+		return inside !== "" && (matches.some(({ isFull, match }) => match(isFull ? slashes(path) : inside)) || isWayOut(path));
 	};
 }
 

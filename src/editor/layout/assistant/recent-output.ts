@@ -1,0 +1,26 @@
+/** What terminals read and don't show. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: such sequences begin with one
+const escapeSequences = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b\[[\d;?<>=]*[A-Za-z~]|\x1b[()][A-Z\d]/g;
+/** The beginning of one, of which the rest is still to come. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the same
+const unfinishedSequence = /\x1b(?:\][^\x07\x1b]*\x1b?|\[[\d;?<>=]*|[()])?$/;
+
+const longestQuestion = 2000;
+
+/** The end of what an agent has printed, as its user reads it. Output comes in pieces that end anywhere. */
+export class RecentOutput {
+	private _text = "";
+	private _unfinished = "";
+
+	add(piece: string): string {
+		const readable = (this._unfinished + piece).replace(escapeSequences, "");
+		const unfinished = unfinishedSequence.exec(readable)?.[0] ?? "";
+		this._text = (this._text + readable.slice(0, readable.length - unfinished.length)).slice(-longestQuestion);
+		this._unfinished = unfinished.length < longestQuestion ? unfinished : "";
+		return this._text;
+	}
+
+	forget(): void {
+		this._text = "";
+	}
+}

@@ -1,0 +1,101 @@
+import type { Agent, HookInput, HookNews, WorkState } from "../../../tools/agents/agent.ts";
+import { afterInput } from "../../../tools/agents/index.ts";
+import { toast } from "../../../ui/toaster.tsx";
+import { RecentOutput } from "./recent-output.ts";
+
+interface Panel {
+	isShown(): boolean;
+	/** With the keyboard in the agent's prompt. */
+	show(): void;
+	onChange(state: WorkState): void;
+}
+
+/** Milliseconds in which what the agent has printed before still arrives. */
+const inFlight = 500;
+
+/** What the agent is doing, read from all that it gives away, and what the user hears of it. */
+export class AgentWork {
+	private _state: WorkState = "idle";
+	/** The notice of a question that is open. */
+	private _question: string | number | null = null;
+	private readonly _output = new RecentOutput();
+	private _interrupted = Number.NEGATIVE_INFINITY;
+
+	constructor(private readonly _panel: Panel) {}
+
+	/** What was asked is settled then. */
+	private _enter(state: WorkState) {
+		if (state === this._state) {
+			return;
+		}
+		this._state = state;
+		if (this._question !== null) {
+			toast.dismiss(this._question);
+			this._question = null;
+		}
+		this._output.forget();
+		this._panel.onChange(state);
+	}
+
+	end(): void {
+		this._enter("idle");
+	}
+
+	/** It uses a tool, so the user has allowed it. */
+	noteTool(): void {
+		if (this._state === "waiting") {
+			this._enter("working");
+		}
+	}
+
+	noteInput(agent: Agent, typed: string): void {
+		const state = afterInput(this._state, typed);
+		if (state !== this._state) {
+			this._interrupted = performance.now();
+			this._enter(state);
+		}
+		if (agent.isQuestion && typed === "\r") {
+			this.noteTool(); // the tool may run for long before anything else tells
+		}
+	}
+
+	noteHook(agent: Agent, event: string, input: HookInput): void {
+		const news = agent.followHook?.(this._state, event, input);
+		if (news) {
+			this._enter(news.state);
+			this._tell(news);
+		}
+	}
+
+	noteOutput(agent: Agent, text: string): void {
+		if (agent.isQuestion && this._state === "working" && agent.isQuestion(this._output.add(text))) {
+			this._enter("waiting");
+			this._tell({ tells: "question" });
+		}
+	}
+
+	noteTitle(agent: Agent, title: string): void {
+		const state = agent.readTitle?.(title);
+		const isOld = state === "working" && performance.now() < this._interrupted + inFlight;
+		if (state && state !== this._state && !isOld) {
+			this._enter(state);
+			this._tell({ tells: ({ idle: "end", waiting: "question", working: undefined } as const)[state] });
+		}
+	}
+
+	/** With a way to the panel, when it is hidden. */
+	private _tell({ tells, text }: Pick<HookNews, "tells" | "text">) {
+		const options = {
+			...(typeof text === "string" && text && { description: text }),
+			...(!this._panel.isShown() && { action: { label: "Show", onClick: () => this._panel.show() } }),
+		};
+		if (tells === "end") {
+			toast.success("AI Assistant is done", options);
+		} else if (tells === "error") {
+			toast.error("AI Assistant stopped because of an error", options);
+		} else if (tells === "question") {
+			const id = this._question ?? crypto.randomUUID();
+			this._question = toast.warning("AI Assistant needs your input", { ...options, id, duration: Number.POSITIVE_INFINITY });
+		}
+	}
+}

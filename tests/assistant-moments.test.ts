@@ -1,0 +1,164 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { spawn } from "node-pty";
+import { beforeAll, expect, test } from "vitest";
+import { AssistantPanel, installAgent, listRunning, privateTemporaryFolder } from "./support/agents.ts";
+import { TestApplication } from "./support/application.ts";
+import type { TestWindow } from "./support/window.ts";
+
+const application = new TestApplication();
+const home = join(application.folder, "home");
+const temporary = privateTemporaryFolder(application);
+const plugin = join(home, ".gemini/config/plugins/korvale");
+const projects = ["one", "two"].map((name) => {
+	const folder = join(application.folder, "projects", name);
+	mkdirSync(join(folder, "assets"), { recursive: true });
+	writeFileSync(join(folder, "project.kvleditor"), '{ "plugins": [] }');
+	return join(folder, "project.kvleditor");
+}) as [string, string];
+
+let editor: TestWindow;
+let assistant: AssistantPanel;
+
+beforeAll(async () => {
+	// Slow, so that there is time between the steps.
+	for (const program of ["claude", "codex", "agy"] as const) {
+		installAgent(home, program, { before: "sleep 0.7" });
+	}
+	await application.start({ args: [projects[0]], env: { SHELL: "/bin/sh", TMPDIR: temporary } });
+	editor = await application.editor(projects[0], { trust: true });
+	assistant = await AssistantPanel.allow(editor);
+}, 120_000);
+
+/** The one agent that is left works in the project that is open, or there is none; and nothing of the others is left. */
+async function leaves(agent: string | null, project = projects[0]) {
+	const expected = agent ? ["agent", "bridge"] : [];
+	await expect.poll(() => listRunning(home), { timeout: 20_000 }).toEqual(expected);
+	const sessions = join(temporary, "korvale-editor-assistant");
+	expect(existsSync(sessions) ? readdirSync(sessions) : []).toHaveLength(agent ? 1 : 0);
+	expect(existsSync(plugin)).toBe(agent === "agy");
+	if (agent) {
+		await assistant.says("79 tools");
+		const last = assistant.facts().findLast(({ started }) => started)!;
+		expect([last.agent, `${last.cwd}/project.kvleditor`]).toEqual([agent, project]);
+	}
+}
+
+const comesTo = (status: string) => expect.poll(() => assistant.panel.getAttribute("data-status")).toBe(status);
+
+async function openProject(file: string) {
+	const asked = application.dialogs.answerNext(file);
+	await editor.click("File", "Open Project");
+	await asked;
+	await editor.click("Continue");
+}
+
+test("whatever the user does while an agent is looked for, prepared or started: his last wish counts", async () => {
+	await assistant.toggle();
+	await comesTo("searching");
+	await assistant.panel.getByTitle("New conversation").click();
+	await comesTo("running");
+	await assistant.panel.getByTitle("New conversation").click();
+	await assistant.panel.getByTitle("New conversation").click();
+	await leaves("claude");
+
+	await assistant.choose("Antigravity CLI");
+	await comesTo("searching");
+	await assistant.toggle();
+	await leaves("agy");
+	await assistant.toggle();
+
+	// Before it has said anything.
+	await assistant.choose("Codex");
+	await comesTo("running");
+	await assistant.choose("Antigravity CLI");
+	await comesTo("searching");
+	await openProject(projects[1]);
+	await editor.click("Trust project");
+	await leaves("agy", projects[1]);
+
+	const server = assistant.facts().findLast(({ started }) => started)!.server!.env;
+	await assistant.panel.getByTitle("New conversation").click();
+	await comesTo("searching");
+	await openProject(projects[0]);
+	await leaves("agy");
+	const next = assistant.facts().findLast(({ started }) => started)!.server!.env;
+	const same = ["URL", "TOKEN"].map((name) => next[`KORVALE_EDITOR_MCP_${name}`] === server[`KORVALE_EDITOR_MCP_${name}`]);
+	expect([...same, next["KORVALE_EDITOR_HOOKS_TOKEN"] === server["KORVALE_EDITOR_HOOKS_TOKEN"]]).toEqual([true, true, false]);
+
+	await assistant.panel.getByTitle("New conversation").click();
+	await comesTo("searching");
+	await AssistantPanel.allow(editor, false);
+	await leaves(null);
+	await AssistantPanel.allow(editor);
+
+	// A hidden panel without an agent starts none.
+	await openProject(projects[1]);
+	await editor.page.waitForTimeout(500);
+	await leaves(null);
+	await openProject(projects[0]);
+
+	await assistant.toggle();
+	await comesTo("running");
+	await editor.page.reload();
+	await leaves(null);
+});
+
+test("two windows share the plug-in of an agent, and the last one takes it along", async () => {
+	await application.startAgain({ args: [projects[1]] });
+	const second = await application.window("editor");
+	second.projectFile = projects[1];
+	const other = new AssistantPanel(second);
+	await assistant.toggle();
+	await assistant.says("79 tools");
+	await other.toggle();
+	await other.says("79 tools");
+	const start = (panel: AssistantPanel) => panel.panel.getByTitle("New conversation").click();
+	for (let round = 0; round < 20; round++) {
+		await Promise.all([start(assistant), round % 2 ? start(other) : other.window.page.waitForTimeout(round * 20)]);
+		expect(existsSync(plugin)).toBe(true);
+	}
+	for (const panel of [assistant, other]) {
+		await expect.poll(() => panel.panel.getAttribute("data-status")).toBe("running");
+		await panel.says("79 tools, 6 skills");
+	}
+	expect(readdirSync(join(plugin, ".sessions"))).toHaveLength(2);
+
+	// In a terminal of his own the user's agent loads the plug-in, too. It does no harm there.
+	const env = { HOME: home, PATH: process.env.PATH!, TERM: "xterm-256color", COLORTERM: "truecolor" };
+	const own = spawn(join(home, ".local/bin/agy"), [], { env, cwd: application.folder, cols: 80, rows: 24 });
+	let output = "";
+	own.onData((text) => void (output += text));
+	const ended = new Promise<number>((resolve) => own.onExit(({ exitCode }) => resolve(exitCode)));
+	await expect.poll(() => output).toContain("0 tools, 6 skills");
+	own.write("wait 0\r");
+	await expect.poll(() => output).toContain("wait is done");
+	own.write("exit\r");
+	expect(await ended).toBe(0);
+
+	await second.close();
+	await expect.poll(() => listRunning(home)).toEqual(["agent", "bridge"]);
+	expect(readdirSync(join(plugin, ".sessions"))).toHaveLength(1);
+	await assistant.ask("exit");
+	await assistant.panel.getByText("Antigravity CLI exited.", { exact: true }).waitFor();
+	await leaves(null);
+
+	mkdirSync(plugin, { recursive: true });
+	writeFileSync(join(plugin, "plugin.json"), "{}");
+	await editor.click("New conversation");
+	await assistant.says(`Antigravity CLI already has a plugin named "korvale" that the editor didn't write: "${plugin}".`);
+	expect(readdirSync(plugin)).toEqual(["plugin.json"]);
+	await assistant.choose("Claude Code");
+	await assistant.says("79 tools");
+});
+
+test("a killed application leaves no process, and the next start takes away the rest", async () => {
+	await assistant.panel.getByTitle("New conversation").click();
+	await comesTo("running");
+	application.process.kill("SIGKILL");
+	await expect.poll(() => listRunning(home)).toEqual([]);
+	await application.stop();
+	await application.start({ args: [projects[0]] });
+	await application.editor(projects[0]);
+	await expect.poll(() => readdirSync(join(temporary, "korvale-editor-assistant"))).toEqual([]);
+});

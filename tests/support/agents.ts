@@ -1,0 +1,131 @@
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { Locator } from "playwright-core";
+import { expect } from "vitest";
+import type { TestApplication } from "./application.ts";
+import type { TestWindow } from "./window.ts";
+
+const standIn = fileURLToPath(new URL("programs/agent/index.mjs", import.meta.url));
+
+export const versions = { claude: "2.1.283", codex: "0.158.0", agy: "1.2.12" };
+export type AgentProgram = keyof typeof versions;
+
+interface InstallOptions {
+	version?: string;
+	/** Below the user's home. */
+	folder?: string;
+	/** Lines of the shell before the program starts. */
+	before?: string;
+	/** First line of the program. */
+	interpreter?: string;
+}
+
+/** Puts a stand-in for an agent where its installer does. Answers its path. */
+export function installAgent(home: string, program: AgentProgram, options: InstallOptions = {}): string {
+	const { version = versions[program], folder = ".local/bin", before = "", interpreter = "/bin/sh" } = options;
+	const path = join(home, folder, program);
+	mkdirSync(dirname(path), { recursive: true });
+	writeFileSync(path, `#!${interpreter}\n${before}\nexec "${process.execPath}" "${standIn}" ${program} ${version} "$@"\n`);
+	chmodSync(path, 0o755);
+	return path;
+}
+
+/** What has reached the stand-ins, as they noted it. */
+export interface AgentFact {
+	agent: AgentProgram;
+	asked?: string;
+	started?: string[];
+	cwd?: string;
+	pid?: number;
+	server?: { command: string; args: string[]; env: Record<string, string> };
+	skills?: string[];
+	typed?: string;
+	pasted?: string;
+	size?: [columns: number, rows: number];
+	tool?: string;
+	isError?: boolean;
+	answer?: string;
+	answered?: string;
+}
+
+export function readFacts(home: string): AgentFact[] {
+	const file = join(home, "agents.log");
+	const lines = existsSync(file) ? readFileSync(file, "utf8").split("\n").filter(Boolean) : [];
+	return lines.map((line) => JSON.parse(line));
+}
+
+/** The panel with the user's agent, and what its user does there. */
+export class AssistantPanel {
+	readonly panel: Locator;
+
+	constructor(
+		readonly window: TestWindow,
+		readonly home = join(window.application.folder, "home"),
+	) {
+		this.panel = window.page.getByTestId("assistant");
+	}
+
+	/** Experimental features are off at first. */
+	static async allow(window: TestWindow, isOn = true): Promise<AssistantPanel> {
+		await window.click("Edit", "Preferences...");
+		await window.page.getByLabel("Enable experimental features").setChecked(isOn);
+		await window.click("Close");
+		return new AssistantPanel(window);
+	}
+
+	facts(): AgentFact[] {
+		return readFacts(this.home);
+	}
+
+	/** Shows or hides it. */
+	async toggle(): Promise<void> {
+		await this.window.click("AI Assistant");
+	}
+
+	async says(text: string | RegExp, timeout = 20_000): Promise<void> {
+		const expected = typeof text === "string" ? expect.stringContaining(text) : expect.stringMatching(text);
+		await expect.poll(() => this.panel.textContent(), { timeout }).toEqual(expected);
+	}
+
+	/** Types a line into the agent's prompt, which has the keyboard. */
+	async ask(line: string): Promise<void> {
+		await this.window.page.keyboard.type(line);
+		await this.window.keys("Enter");
+	}
+
+	/** Takes an item of the panel's own menu. */
+	async choose(item: string): Promise<void> {
+		await this.panel.getByRole("button", { name: "Agent", exact: true }).click();
+		await this.window.page.getByRole("menu").getByText(item, { exact: true }).click();
+	}
+
+	/** The number of the process of the agent that was started last. */
+	get process(): number | undefined {
+		return this.facts().findLast(({ started }) => started)?.pid;
+	}
+}
+
+const parts = { "look-up": /\/\.local\/bin\//, agent: /programs\/agent\/index\.mjs/, bridge: /mcp\/index\.js/ };
+
+/** What still runs for the agents of this home: agents, their bridges, and programs that are asked for their version. */
+export function listRunning(home: string): string[] {
+	const read = (id: string, name: string) => {
+		try {
+			return readFileSync(`/proc/${id}/${name}`, "utf8");
+		} catch {
+			return ""; // it has just ended
+		}
+	};
+	return readdirSync("/proc")
+		.filter((id) => /^\d+$/.test(id) && read(id, "environ").split("\0").includes(`HOME=${home}`))
+		.flatMap((id) => Object.entries(parts).find(([, pattern]) => pattern.test(read(id, "cmdline")))?.[0] ?? [])
+		.sort();
+}
+
+/** Below it all temporary files of the application lie, those with secrets among them. */
+export function privateTemporaryFolder({ folder }: TestApplication): string {
+	const place = join(folder, "tmp");
+	mkdirSync(place, { recursive: true });
+	return place;
+}
