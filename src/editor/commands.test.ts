@@ -44,11 +44,11 @@ const findInWindow = () =>
 		.find(([title]) => title === "File")![1]
 		.find((row) => row?.text === "Fly the Kite");
 
-function findInNativeMenu() {
+function findInNativeMenu(menu = "File", text = "Fly the Kite") {
 	let shown: NativeMenu = [];
 	const shell = { setMenu: (menu: NativeMenu) => void (shown = menu) };
 	setupEditorMenu(shell as unknown as Shell, getNativeMenuOptions(editor));
-	return shown.find(({ label }) => label === "File")!.submenu!.find(({ label }) => label === "Fly the Kite")!;
+	return shown.find(({ label }) => label === menu)!.submenu!.find(({ label }) => label === text);
 }
 
 /** Whether a command took the keys. */
@@ -63,8 +63,8 @@ test("one line in a menu and one in the table of its topic make a command", () =
 	const row = findInWindow()!;
 	expect(row).toMatchObject({ shortcut: "CTRL+K", disabled: false, isChecked: false });
 	row.action!();
-	expect(findInNativeMenu().checked).toBe(true);
-	findInNativeMenu().click!({ send: (_: string, id: string) => runCommand(editor, id) } as unknown as ShellWindow);
+	expect(findInNativeMenu()!.checked).toBe(true);
+	findInNativeMenu()!.click!({ send: (_: string, id: string) => runCommand(editor, id) } as unknown as ShellWindow);
 	expect(press("k")).toBe(true);
 	expect(flights).toHaveLength(3);
 	expect(getCommands().find(({ palette, text }) => palette === "Scene" && text === "Fly the Kite")).toBeDefined();
@@ -88,6 +88,19 @@ test("its keys belong to the text that is typed, and to nobody else's keys", () 
 	expect(press("k")).toBe(false);
 	state.isTyping = false;
 	expect(press("K")).toBe(true);
+});
+
+test.each([
+	[false, false, undefined],
+	[true, false, false],
+	[true, true, true],
+])("experimental features %s, assistant open %s: both menus say so", (enableExperimentalFeatures, assistantOpen, mark) => {
+	Object.assign(editor.state, { enableExperimentalFeatures, assistantOpen });
+	const inWindow = getMenus(editor)
+		.find(([title]) => title === "Views")![1]
+		.find((row) => row?.text === "AI Assistant");
+	const native = findInNativeMenu("Views", "AI Assistant");
+	expect([inWindow?.isChecked, native && (native.checked ?? false)]).toEqual([mark, mark]);
 });
 
 test("every line of the menus does something, every command has a text, and no two have the same keys", () => {

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { homedir } from "node:os";
-import { runAsScriptSwitch } from "../tools/agents/agent.ts";
+import { runAsScriptSwitch } from "desktop-shell/run-as-script";
 
 const isWindows = process.platform === "win32";
 const isBatchFile = (program: string) => isWindows && /\.(cmd|bat)$/i.test(program);

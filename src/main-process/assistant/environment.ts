@@ -1,4 +1,4 @@
-import { runAsScriptSwitch } from "../../tools/agents/agent.ts";
+import { runAsScriptSwitch } from "desktop-shell/run-as-script";
 
 /** Flags of the editor, and marks that other agents and code editors leave to what they start. */
 const kept = new Set(

@@ -127,9 +127,6 @@ export const versionPattern = /\d+\.\d+\.\d+[\w.-]*/;
 
 export const join = (platform: string, ...parts: string[]): string => parts.join(platform === "win32" ? "\\" : "/");
 
-/** Set for the editor's own program, it runs a plain script. */
-export const runAsScriptSwitch = "KORVALE_RUN_AS_SCRIPT";
-
 /** Names of the bridge in agents' settings. */
 export const toolServerName = "korvale-editor";
 

@@ -1,4 +1,5 @@
-import { type Agent, bridgeEnvironment, join, runAsScriptSwitch, versionPattern } from "./agent.ts";
+import { runAsScriptSwitch } from "desktop-shell/run-as-script";
+import { type Agent, bridgeEnvironment, join, versionPattern } from "./agent.ts";
 
 /** "PreToolUse" is missing: the tool is denied when that one doesn't decide. */
 const hookEvents = ["PreInvocation", "PostInvocation", "PostToolUse", "Stop"];

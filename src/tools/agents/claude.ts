@@ -1,3 +1,4 @@
+import { runAsScriptSwitch } from "desktop-shell/run-as-script";
 import {
 	type Agent,
 	bridgeEnvironment,
@@ -6,7 +7,6 @@ import {
 	type HookInput,
 	type HookNews,
 	join,
-	runAsScriptSwitch,
 	toolServerName,
 	versionPattern,
 	type WorkState,

@@ -1,13 +1,5 @@
-import {
-	type Agent,
-	bridgeEnvironment,
-	type Candidate,
-	compareVersions,
-	join,
-	runAsScriptSwitch,
-	toolServerName,
-	versionPattern,
-} from "./agent.ts";
+import { runAsScriptSwitch } from "desktop-shell/run-as-script";
+import { type Agent, bridgeEnvironment, type Candidate, compareVersions, join, toolServerName, versionPattern } from "./agent.ts";
 import { allowedTools } from "./allowed-tools.ts";
 
 /** Without the option it uses a server of its own that can't take what it is given here. Older ones refuse it. */
