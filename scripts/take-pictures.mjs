@@ -104,6 +104,11 @@ const pictures = {
 		["dialog-clone-material", chooseFromMenu("yellow.material", "Clone..."), leave],
 		["viewer-material", openFile("yellow.material"), leave],
 		["viewer-model", openFile("house.glb"), leave],
+		[
+			"assistant",
+			press("Edit", "Preferences...", "Enable experimental features", "Close", "AI Assistant", "Trust project"),
+			press("AI Assistant"),
+		],
 	],
 	dashboard: [
 		["dashboard", async () => {}],

@@ -40,7 +40,7 @@ export async function startHooksServer({ events, answer, onHook }: HooksOptions)
 		return rules.find(([applies]) => applies)?.[1] ?? 200;
 	};
 	const server = await servers.listen({ largestBody, readsToTheEnd: true }, async (request): Promise<ServerAnswer> => {
-		const event = new URL(request.target || "/", "http://127.0.0.1").pathname.slice(1);
+		const event = URL.parse(request.target, "http://127.0.0.1")?.pathname.slice(1) ?? "";
 		const status = getStatus(request, event);
 		const input = await readInput(request);
 		if (status === 200) {

@@ -78,12 +78,10 @@ export class AgentRun {
 		terminal.showIn(view);
 		// The view may have found its size meanwhile.
 		terminal.resize(view.columns, view.rows);
+		// In a project of many files it takes a while, and nobody waits for it.
 		this._watcher = new AssistantAssetsWatcher(this._editor, paths.join(folder, "assets"));
-		await this._watcher.start();
-		if (this._hasEnded) {
-			this._watcher.stop();
-		}
-		return !this._hasEnded;
+		this._watcher.start();
+		return true;
 	}
 
 	write(text: string): void {

@@ -36,14 +36,13 @@ export class AssistantAssetsWatcher {
 		private readonly _folder: string,
 	) {}
 
-	async start(): Promise<void> {
-		const watch = watchers.watch(
+	start(): void {
+		this._watcher = watchers.watch(
 			this._folder,
 			{ recursive: true, settle: 250, ignore: ignoredAssets },
 			({ kind, path }) => this._follow(kind, path.replaceAll("\\", "/")),
 			(error) => this._editor.layout.console.error(`AI assistant: failed to watch the assets: ${reasonOf(error)}`),
 		);
-		this._watcher = watch;
 		// They show in this window by another way.
 		const stopNews = onOtherWindowsNews((_kind, _data, path) => void this._readDigest(path));
 		const moved = onAssetsMovedObservable.add((news) => this._followMoves(news));
@@ -56,7 +55,7 @@ export class AssistantAssetsWatcher {
 			onAssetsMovedObservable.remove(moved);
 			onEditedObservable.remove(edited);
 		};
-		await Promise.all([watch.ready, this._readModels()]);
+		void this._readModels();
 	}
 
 	stop(): void {
