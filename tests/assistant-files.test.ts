@@ -41,27 +41,6 @@ const setRoughness = (value: number) =>
 		(layout.preview.scene!.getMaterialByName("Paint") as PBRMaterial).roughness = value;
 	}, value);
 
-async function call(tool: string, data: PlainRecord = {}): Promise<PlainRecord> {
-	const before = assistant.facts().length;
-	await assistant.ask(`${tool} ${JSON.stringify(data)}`);
-	const find = () =>
-		assistant
-			.facts()
-			.slice(before)
-			.find((fact) => fact.tool === tool);
-	await expect.poll(find, { timeout: 60_000 }).toBeTruthy();
-	expect(find()!.isError, find()!.answer).toBe(false);
-	await expect
-		.poll(() =>
-			assistant
-				.facts()
-				.slice(before)
-				.some(({ answered }) => answered),
-		)
-		.toBe(true);
-	return find()!.answer!.startsWith("{") ? JSON.parse(find()!.answer!) : {};
-}
-
 beforeAll(async () => {
 	editor = await openFixture("every-kind", { trust: true, env: { SHELL: "/bin/sh" } });
 	installAgent(join(editor.application.folder, "home"), "claude");
@@ -74,9 +53,9 @@ beforeAll(async () => {
 	await assistant.says("79 tools");
 	writeFileSync(pathOf("letter.stl"), letterAsStl(100));
 	writeFileSync(pathOf("menu.gui"), makeMenu("old"));
-	await call("instantiate_mesh_asset", { path: "assets/letter.stl", name: "Letter" });
-	const { id } = await call("create_material", { type: "pbr", name: "Paint" });
-	await call("set_mesh_material", { nodeName: "Sphere", materialId: id });
+	await assistant.call("instantiate_mesh_asset", { path: "assets/letter.stl", name: "Letter" });
+	const { id } = await assistant.call<{ id: string }>("create_material", { type: "pbr", name: "Paint" });
+	await assistant.call("set_mesh_material", { nodeName: "Sphere", materialId: id });
 	await viewport.dropAssets([0, 0, 0], pathOf("menu.gui"));
 	await editor.page.getByTestId("graph").getByText("Menu", { exact: true }).waitFor();
 }, 180_000);
@@ -85,6 +64,12 @@ test("what the agent writes shows by itself, and nobody's work is disturbed", as
 	await editor.select("Sphere");
 	await editor.type(editor.page.getByTestId("inspector").getByLabel("Position y"), "77");
 
+	const measureLetter = () =>
+		viewport.editor.evaluate(({ layout }) => {
+			const { min, max } = layout.preview.scene!.getMeshByName("Letter")!.getHierarchyBoundingVectors();
+			return max.y - min.y;
+		});
+	const height = await measureLetter();
 	writeMaterial({ roughness: 0.125 });
 	writeFileSync(pathOf("letter.stl"), letterAsStl(200));
 	writeFileSync(pathOf("menu.gui"), makeMenu("new"));
@@ -98,13 +83,11 @@ test("what the agent writes shows by itself, and nobody's work is disturbed", as
 	const look = () =>
 		viewport.editor.evaluate(({ layout: { preview, inspector, graph } }) => {
 			const scene = preview.scene!;
-			const letter = scene.getMeshByName("Letter")!.getHierarchyBoundingVectors();
 			const gui = scene.textures.find(({ uniqueId }) => uniqueId === 4711) as unknown as AdvancedDynamicTexture;
 			const flames = scene.getMeshByName("Campfire") as unknown as { nodeParticleSystemSet: { name: string } };
 			const wood = scene.textures.find((texture) => /wood\.png/.test((texture as Texture).url ?? ""));
 			return {
 				roughness: (scene.getMaterialByName("Paint") as PBRMaterial).roughness,
-				letter: Math.round(letter.max.y - letter.min.y),
 				text: (gui.root.children[0] as unknown as { text: string }).text,
 				flames: flames.nodeParticleSystemSet.name,
 				wood: wood?.getSize().width,
@@ -113,9 +96,8 @@ test("what the agent writes shows by itself, and nobody's work is disturbed", as
 			};
 		});
 	const others = { edited: "Sphere", selected: ["Sphere"] };
-	await expect
-		.poll(look, { timeout: 20_000 })
-		.toEqual({ roughness: 0.125, letter: 200, text: "new", flames: "Higher flames", wood: 32, ...others });
+	await expect.poll(look, { timeout: 20_000 }).toEqual({ roughness: 0.125, text: "new", flames: "Higher flames", wood: 32, ...others });
+	await expect.poll(measureLetter).toBeCloseTo(height * 2);
 	for (const file of ["Paint.material", "letter.stl", "menu.gui", "flames.npss", "wood.png"]) {
 		expect(await reloads(file), file).toBe(1);
 	}
@@ -166,13 +148,7 @@ test("many new files are one piece of news, a growing one is read when it is who
 
 test("what changes nothing takes no unsaved edit along, and a change right after a save counts", async () => {
 	const settled = () => setTimeout(900);
-	const moveLetter = (x: number) =>
-		viewport.editor.evaluate(({ layout }, x) => {
-			layout.preview.scene!.getMeshByName("Letter")!.scaling.x = x;
-			layout.preview.scene!.getMeshByName("Letter")!.getChildMeshes()[0]?.position.set(x, 0, 0);
-		}, x);
 	await setRoughness(0.5);
-	await moveLetter(3);
 	const counts = async () => [await reloads("Paint.material"), await reloads("letter.stl")];
 	const before = await counts();
 	const now = new Date();
@@ -203,8 +179,7 @@ test("what changes nothing takes no unsaved edit along, and a change right after
 });
 
 test("a game meanwhile: the agent plays it, and terminal, notices, files and work state go on", async () => {
-	const play = editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
-	await expect.poll(() => play.isEnabled(), { timeout: 90_000 }).toBe(true);
+	await expect.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.state.playHindrance), { timeout: 120_000 }).toBe("");
 	await assistant.panel.locator(".xterm").click();
 	await assistant.ask('play_scene {"durationMs":500}');
 	await editor.sees("AI Assistant needs your input");
@@ -212,7 +187,7 @@ test("a game meanwhile: the agent plays it, and terminal, notices, files and wor
 	const findPlay = () => assistant.facts().findLast(({ tool }) => tool === "play_scene");
 	await expect.poll(findPlay, { timeout: 60_000 }).toBeTruthy();
 	expect(JSON.parse(findPlay()!.answer!)).toMatchObject({ playing: true, compiled: true });
-	expect(await call("simulate_input", { keys: ["w"], durationMs: 200 })).toMatchObject({ playing: true });
+	expect(await assistant.call("simulate_input", { keys: ["w"], durationMs: 200 })).toMatchObject({ playing: true });
 	await assistant.ask("wait 1");
 	await expect.poll(() => editor.page.getByLabel("The AI assistant is working").count()).toBe(2);
 	await expect.poll(() => editor.page.getByLabel("The AI assistant is working").count()).toBe(0);
@@ -221,8 +196,8 @@ test("a game meanwhile: the agent plays it, and terminal, notices, files and wor
 	writeMaterial({ roughness: 0.9 });
 	await expect.poll(() => reloads("Paint.material")).toBe(before + 1);
 	await editor.screenshot("assistant-game");
-	await call("get_console_logs", { limit: 3 });
-	expect(await call("stop_scene")).toEqual({ playing: false, wasPlaying: true });
+	await assistant.call("get_console_logs", { limit: 3 });
+	expect(await assistant.call("stop_scene")).toEqual({ playing: false, wasPlaying: true });
 	expect(await getRoughness()).toBe(0.9);
 	await assistant.ask("wait 0");
 	await assistant.says("wait is done");

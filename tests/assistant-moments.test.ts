@@ -35,7 +35,7 @@ async function leaves(agent: string | null, project = projects[0]) {
 	const expected = agent ? ["agent", "bridge"] : [];
 	await expect.poll(() => listRunning(home), { timeout: 20_000 }).toEqual(expected);
 	const sessions = join(temporary, "korvale-editor-assistant");
-	expect(existsSync(sessions) ? readdirSync(sessions) : []).toHaveLength(agent ? 1 : 0);
+	await expect.poll(() => (existsSync(sessions) ? readdirSync(sessions) : [])).toHaveLength(agent ? 1 : 0);
 	expect(existsSync(plugin)).toBe(agent === "agy");
 	if (agent) {
 		await assistant.says("79 tools");
@@ -106,6 +106,7 @@ test("whatever the user does while an agent is looked for, prepared or started: 
 
 test("two windows share the plug-in of an agent, and the last one takes it along", async () => {
 	await application.startAgain({ args: [projects[1]] });
+	await expect.poll(() => application.pages("editor").length).toBe(2);
 	const second = await application.window("editor");
 	second.projectFile = projects[1];
 	const other = new AssistantPanel(second);

@@ -8,6 +8,7 @@ import { beforeAll, expect, test } from "vitest";
 import { type AgentProgram, AssistantPanel, installAgent, listRunning, privateTemporaryFolder } from "./support/agents.ts";
 import { TestApplication } from "./support/application.ts";
 import { readMiddle } from "./support/read-middle.ts";
+import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
 const application = new TestApplication();
@@ -79,9 +80,6 @@ const rests = () =>
 
 const row = (name: string) => editor.page.getByTestId("graph").getByRole("treeitem", { name, exact: true });
 
-/** The answer of the last call of a tool. */
-const readAnswer = () => JSON.parse(assistant.facts().findLast(({ tool }) => tool)!.answer!);
-
 test("a first wish: the user's agent builds before his eyes, and goes on in a hidden panel", async () => {
 	expect(await editor.page.getByText("AI Assistant").count()).toBe(0);
 	assistant = await AssistantPanel.allow(editor);
@@ -99,35 +97,40 @@ test("a first wish: the user's agent builds before his eyes, and goes on in a hi
 	const loaded = await listLoaded();
 	expect(loaded).not.toMatch(/failed to watch the assets|Unknown endpoint/);
 
+	// It is over sooner than a picture is taken, so its clock goes slower.
+	const clock = await editor.page.evaluateHandle(() => {
+		const { requestAnimationFrame } = window;
+		const start = performance.now();
+		window.requestAnimationFrame = (act) => requestAnimationFrame((time) => act(start + (time - start) / 20));
+		return { goOn: () => void (window.requestAnimationFrame = requestAnimationFrame) };
+	});
 	await assistant.toggle();
 	const smoke = editor.page.getByTestId("assistant-smoke");
 	await smoke.waitFor({ state: "attached" });
 	const isInTheWay = await smoke.evaluate((element) => element.contains(document.elementFromPoint(innerWidth / 2, innerHeight / 2)));
 	expect(isInTheWay).toBe(false);
-	await editor.page.waitForTimeout(150);
+	await editor.page.waitForTimeout(3000);
 	await editor.screenshot("assistant-smoke");
+	await clock.evaluate(({ goOn }) => goOn());
 	await assistant.says("79 tools");
 	expect(await texts.evaluate((seen) => [...seen].filter(Boolean))).toEqual(["Looking for Claude Code...", "Starting Claude Code..."]);
 	await expect.poll(() => smoke.count()).toBe(0);
 	const { width } = (await assistant.panel.boundingBox())!;
-	expect(width / editor.page.viewportSize()!.width).toBeCloseTo(0.3, 2);
+	expect(width / (await editor.page.evaluate(() => innerWidth))).toBeCloseTo(0.3, 2);
 	await editor.screenshot("assistant");
 	expect(await listLoaded()).toMatch(/failed to watch the assets/);
 
 	await assistant.ask('create_primitive_mesh {"type":"box","name":"throne","position":[0,50,0]}');
 	await row("throne").waitFor();
 	await assistant.panel.getByText("create_primitive_mesh", { exact: true }).waitFor();
-	await assistant.ask('create_material {"type":"standard","name":"Red"}');
-	await assistant.says("create_material done");
-	const { id: materialId } = readAnswer();
-	await assistant.ask(`set_material_properties {"materialId":"${materialId}","properties":{"emissiveColor":[1,0,0]}}`);
-	await assistant.ask(`set_mesh_material {"nodeName":"throne","materialId":"${materialId}"}`);
-	await assistant.ask('create_light {"type":"point","name":"lamp"}');
+	await assistant.says("create_primitive_mesh done");
+	const { id: materialId } = await assistant.call<{ id: string }>("create_material", { type: "standard", name: "Red" });
+	await assistant.call("set_material_properties", { materialId, properties: { emissiveColor: [1, 0, 0] } });
+	await assistant.call("set_mesh_material", { nodeName: "throne", materialId });
+	await assistant.call("create_light", { type: "point", name: "lamp" });
 	await row("lamp").waitFor();
-	await assistant.ask('create_camera {"type":"free","name":"eye","position":[0,50,-250],"target":[0,50,0]}');
-	await row("eye").waitFor();
-	await assistant.ask('set_active_camera {"nodeName":"eye"}');
-	await assistant.says("set_active_camera done");
+	await assistant.call("create_camera", { type: "free", name: "eye", position: [0, 50, -250], target: [0, 50, 0] });
+	await assistant.call("set_active_camera", { nodeName: "eye" });
 	await editor.screenshot("assistant-built");
 
 	const notices = await watchNotices();
@@ -151,8 +154,9 @@ const listLoaded = () =>
 	});
 
 test("what was built is there again with its conversation, and in the game; the project holds nothing of the agent's", async () => {
-	await editor.save();
+	// In the panel the keys are the agent's.
 	await assistant.toggle();
+	await editor.save();
 	editor = await editor.reopen();
 	assistant = new AssistantPanel(editor, home);
 	expect(readdirSync(editor.projectFolder).filter((name) => /agent|claude/.test(name))).toEqual([]);
@@ -163,9 +167,9 @@ test("what was built is there again with its conversation, and in the game; the 
 	await assistant.says("Welcome back");
 	await assistant.says("create_material");
 
-	const play = editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
-	await expect.poll(() => play.isEnabled(), { timeout: 90_000 }).toBe(true);
-	await play.click();
+	const viewport = await Viewport.of(editor);
+	await expect.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.state.playHindrance), { timeout: 120_000 }).toBe("");
+	await editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" }).click();
 	await editor.page.getByRole("button", { name: "Stop", exact: true }).waitFor();
 	await editor.page.getByTestId("play-cover").waitFor({ state: "detached", timeout: 60_000 });
 	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
@@ -212,7 +216,11 @@ const behaviours: Behaviour[] = [
 
 test.each(behaviours)("$name, step by step", async ({ name, program, asksAlways, ...texts }) => {
 	const startFrom = assistant.facts().length;
-	await assistant.choose(name);
+	if (program === "claude") {
+		await assistant.panel.getByTitle("New conversation").click();
+	} else {
+		await assistant.choose(name);
+	}
 	await expect
 		.poll(() =>
 			assistant
@@ -412,7 +420,7 @@ test("the terminal is the agent's: keys, sizes, colours, and what is dropped on 
 	// The panel greets again, which takes some lines.
 	await expect.poll(sizes).toBe(first + 1);
 	const edge = (await editor.page.getByLabel("Width of the assistant").boundingBox())!;
-	await editor.drag({ x: edge.x, y: 400 }, { x: edge.x - 150, y: 400 }, { steps: 30 });
+	await editor.drag({ x: edge.x, y: 400 }, { x: edge.x - 150, y: 400 }, { steps: 1 });
 	await expect.poll(sizes).toBe(first + 2);
 	await editor.page.waitForTimeout(300);
 	expect(sizes()).toBe(first + 2);

@@ -112,6 +112,10 @@ test("every call and script that a skill shows works, from an empty scene to the
 		const { script } = await call("attach_script", { nodeName: name, path });
 		expect(script).not.toHaveProperty("compileError");
 	}
+	const { id: cameraId } = await call("create_camera", { type: "free", position: [0, 100, -500], target: [0, 50, 0] });
+	await call("set_active_camera", { nodeId: cameraId });
+	// In the panel the keys are the agent's.
+	await assistant.toggle();
 	await editor.save();
 	await expect
 		.poll(() => page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" }).isEnabled(), { timeout: 90_000 })

@@ -19,7 +19,7 @@ export function Toaster(props: ToasterProps) {
 			icons={icons}
 			position="bottom-right"
 			gap={8}
-			offset={12}
+			offset={{ bottom: 12, right: "calc(12px + var(--side-panel-width, 0px))" }}
 			toastOptions={{
 				classNames: {
 					toast: "gap-2! rounded-lg! border-border! bg-popover! p-3! text-popover-foreground! shadow-layer! text-base! font-sans!",

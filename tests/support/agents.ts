@@ -90,8 +90,26 @@ export class AssistantPanel {
 
 	/** Types a line into the agent's prompt, which has the keyboard. */
 	async ask(line: string): Promise<void> {
-		await this.window.page.keyboard.type(line);
+		await this.window.page.keyboard.insertText(line);
+		// Nobody presses Enter before he sees what he has typed.
+		await this.says(`> ${line.slice(0, 20)}`);
 		await this.window.keys("Enter");
+	}
+
+	/** Lets the agent use a tool that it may use unasked. Answers what the tool did. */
+	async call<T = Record<string, never>>(tool: string, data: Record<string, unknown> = {}): Promise<T> {
+		const before = this.facts().length;
+		await this.ask(`${tool} ${JSON.stringify(data)}`);
+		const isDone = () =>
+			this.facts()
+				.slice(before)
+				.some(({ answered }) => answered);
+		await expect.poll(isDone, { timeout: 60_000 }).toBe(true);
+		const fact = this.facts()
+			.slice(before)
+			.find((fact) => fact.tool === tool);
+		expect(fact?.isError, fact?.answer).toBe(false);
+		return (fact!.answer!.startsWith("{") ? JSON.parse(fact!.answer!) : {}) as T; // each tool has its own answer
 	}
 
 	/** Takes an item of the panel's own menu. */

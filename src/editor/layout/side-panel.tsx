@@ -1,4 +1,4 @@
-import { type PointerEvent, type ReactNode, useRef, useState } from "react";
+import { type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { cn } from "../../ui/class-names.ts";
 
 interface SidePanelProps {
@@ -26,6 +26,12 @@ export function SidePanel({ isOpen, onClose, onOpen, children }: SidePanelProps)
 			queueMicrotask(() => onOpen(() => panel.current?.getBoundingClientRect().left ?? innerWidth, slideDuration));
 		}
 	}
+	useEffect(() => {
+		// Notices stand beside it: they would cover the prompt of whoever waits for an answer there.
+		const { style } = document.documentElement;
+		style.setProperty("--side-panel-width", isOpen ? `${width}vw` : "0px");
+		return () => void style.removeProperty("--side-panel-width");
+	}, [isOpen, width]);
 	const drag = ({ clientX }: PointerEvent) => {
 		const share = 100 - (clientX / innerWidth) * 100;
 		if (share < smallest / 2) {

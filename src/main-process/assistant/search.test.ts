@@ -79,13 +79,14 @@ test("a program that the user has chosen is never replaced", async () => {
 	expect(await findExecutable(claude, chosen, {}, places)).toEqual({ path: chosen, source: "custom", version: "2.1.283" });
 });
 
-const isRunning = (id: number) => {
+/** What nobody has asked for its end yet doesn't run any more. */
+function isRunning(id: number): boolean {
 	try {
-		return process.kill(id, 0);
+		return !/^State:\s+Z/m.test(readFileSync(`/proc/${id}/status`, "utf8"));
 	} catch {
 		return false;
 	}
-};
+}
 
 test("a silent program ends with all that it has started: at its limit, or when nobody wants to know any more", async () => {
 	const started = join(folder, "started");

@@ -134,6 +134,12 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 			trySetAssistantExecutablePathInLocalStorage(this.state.agent, null);
 			void this.restart(false);
 		},
+		goOn: () => {
+			if (this.isRunning) {
+				this.focus();
+			}
+			return this.isRunning;
+		},
 	};
 
 	override componentDidMount() {

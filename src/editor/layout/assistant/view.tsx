@@ -27,6 +27,8 @@ export interface AssistantActions {
 	chooseAgent(id: string): void;
 	locateExecutable(): void;
 	findAutomatically(): void;
+	/** Gives the keyboard to the agent. False: there is none. */
+	goOn(): boolean;
 }
 
 interface Props {
@@ -57,7 +59,7 @@ export function AssistantHeader({ editor, state, agent, chosenPath, actions }: P
 						<Ellipsis />
 					</Button>
 				</DropdownMenuTrigger>
-				<DropdownMenuContent align="end">
+				<DropdownMenuContent align="end" onCloseAutoFocus={(event) => actions.goOn() && event.preventDefault()}>
 					<DropdownMenuItem disabled={!hasProject} onClick={() => actions.restart(true)}>
 						Resume last conversation
 					</DropdownMenuItem>
@@ -150,7 +152,7 @@ function NotFound({ agent, chosenPath, actions }: Props) {
 						{name} was not found. Install it with the following command in a {isWindows() ? "PowerShell" : "terminal"}
 						{desktopApp && `, or with ${desktopApp}`}, then try again:
 					</p>
-					<InstallCommand command={agent.getInstallCommand(isWindows())} />
+					<InstallCommand key={agent.id} command={agent.getInstallCommand(isWindows())} />
 				</>
 			)}
 			<div className="flex flex-wrap justify-center gap-2">
@@ -195,7 +197,7 @@ function InstallCommand({ command }: { command: string }) {
 
 export const ExitedBar = ({ agent, exitCode, actions }: { agent: Agent; exitCode: number | null; actions: AssistantActions }) => (
 	<div className="absolute inset-x-0 bottom-0 flex flex-wrap items-center gap-2 border-t bg-popover p-2">
-		<span className="flex-1">
+		<span className="flex-1 whitespace-nowrap">
 			{agent.name} exited{exitCode ? ` (code ${exitCode})` : ""}.
 		</span>
 		<Button size="sm" variant="secondary" onClick={() => actions.restart(true)}>

@@ -69,6 +69,9 @@ test("titles that change ten times a second tell each change once", () => {
 		news();
 	}
 	expect([states.at(-1), shown()]).toEqual(["idle", []]);
+	work.noteInput(codex, "\r");
+	work.noteTitle(codex, "⠋ Working");
+	expect(states.at(-1)).toBe("working");
 });
 
 test("a question is found in output that is cut anywhere and full of colours", () => {

@@ -54,8 +54,11 @@ export class AgentWork {
 			this._interrupted = performance.now();
 			this._enter(state);
 		}
-		if (agent.isQuestion && typed === "\r") {
-			this.noteTool(); // the tool may run for long before anything else tells
+		if (typed === "\r") {
+			this._interrupted = Number.NEGATIVE_INFINITY; // another request begins
+			if (agent.isQuestion) {
+				this.noteTool(); // the tool may run for long before anything else tells
+			}
 		}
 	}
 

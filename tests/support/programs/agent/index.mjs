@@ -113,7 +113,7 @@ async function runTool(tool, text, signal) {
 	}
 	const { content, isError } = await client.callTool({ name: tool, arguments: JSON.parse(text || "{}") }, { signal, timeout: 600_000 });
 	const answer = content[0]?.text ?? content[0]?.type ?? "";
-	log({ tool, isError: isError ?? false, answer: answer.slice(0, 2000) });
+	log({ tool, isError: isError ?? false, answer: answer.slice(0, 50_000) });
 	await reports.used(tool, isError);
 	return `${isError ? "failed" : "done"}: ${answer.slice(0, 60)}`;
 }
