@@ -12,7 +12,7 @@ import sharp from "sharp";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { editorReference } from "../src/mcp/editor-reference.ts";
 import { materialTypesCatalog } from "../src/mcp/material-types.ts";
-import { type BridgeStart, installAgent, startAgent, TestAgent } from "./support/agent.ts";
+import { type BridgeStart, installAgent, startAgent, TestAgent } from "./support/agents.ts";
 import { TestApplication } from "./support/application.ts";
 import { Marketplaces } from "./support/marketplaces.ts";
 import { calls, id, keys, models, turn } from "./support/tool-calls.ts";
@@ -66,7 +66,7 @@ function makeProject(): string {
 beforeAll(async () => {
 	await services.start();
 	await new Promise<void>((resolve) => stranger.listen(0, "127.0.0.1", resolve));
-	installAgent(application);
+	installAgent(join(application.folder, "home"), "claude");
 	const projectFile = makeProject();
 	await application.start({ args: [projectFile], env: { ...services.environment, SHELL: "/bin/sh" } });
 	editor = await application.editor(projectFile, { trust: true });

@@ -2,13 +2,11 @@ import { execFileSync } from "node:child_process";
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import { Client } from "@modelcontextprotocol/client";
-import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
 import type { PlainRecord } from "korvale";
 import { expect, test } from "vitest";
 import { parse } from "yaml";
 import { allowedTools, askingTools } from "../src/tools/agents/allowed-tools.ts";
-import { AssistantPanel, installAgent } from "./support/agents.ts";
+import { AssistantPanel, installAgent, TestAgent } from "./support/agents.ts";
 import { openFixture } from "./support/application.ts";
 import { Viewport } from "./support/viewport.ts";
 
@@ -60,20 +58,13 @@ test("every call and script that a skill shows works, from an empty scene to the
 	await assistant.toggle();
 	await editor.click("Trust project");
 	await assistant.says("79 tools, 6 skills");
-	const client = new Client({ name: "test", version: "1" });
-	await client.connect(new StdioClientTransport(assistant.facts().findLast(({ server }) => server)!.server!));
-	const call = async (name: string, data: PlainRecord = {}): Promise<PlainRecord> => {
-		const { content, isError } = await client.callTool({ name, arguments: data }, { timeout: 120_000 });
-		const [answer] = content as { text?: string }[];
-		expect(isError, `${name} ${JSON.stringify(data)}: ${answer?.text}`).toBeFalsy();
-		return answer?.text ? JSON.parse(answer.text) : {};
-	};
+	const agent = await TestAgent.connect(assistant.facts().findLast(({ server }) => server)!.server!);
 	const viewport = await Viewport.of(editor);
 
 	const scripts = skills.find(({ name }) => name === "write-game-scripts")!.readBlocks("ts");
 	const files = scripts.map((script) => [`src/${/class (\w+)/.exec(script)![1]!.toLowerCase()}.ts`, script] as const);
 	for (const [path, content] of files) {
-		await call("write_script", { path, content });
+		await agent.call("write_script", { path, content });
 	}
 
 	const ids = new Map<string, string>();
@@ -82,7 +73,7 @@ test("every call and script that a skill shows works, from an empty scene to the
 	const runCalls = async (block: string) => {
 		for (const line of block.trim().split("\n")) {
 			const [, tool, data] = /^(\w+) (\{.*\})$/.exec(line)!;
-			const answer = await call(tool!, JSON.parse(complete(data!)));
+			const answer = await agent.call(tool!, JSON.parse(complete(data!)));
 			if (answer["id"]) {
 				ids.set(answer["name"], answer["id"]);
 			}
@@ -96,7 +87,7 @@ test("every call and script that a skill shows works, from an empty scene to the
 			if (language === "tool") {
 				await runCalls(block!);
 			} else {
-				expect(await call("run_agent_script", { content: block })).toMatchObject({ ran: true, result: "Laid 100 stones." });
+				expect(await agent.call("run_agent_script", { content: block })).toMatchObject({ ran: true, result: "Laid 100 stones." });
 			}
 		}
 		await editor.screenshot(`skill-${name}`);
@@ -108,12 +99,12 @@ test("every call and script that a skill shows works, from an empty scene to the
 		["Mill", files[0]!],
 		["Ball", files[1]!],
 	] as const) {
-		await call("create_primitive_mesh", { type: "sphere", name, position: [0, 50, 0] });
-		const { script } = await call("attach_script", { nodeName: name, path });
+		await agent.call("create_primitive_mesh", { type: "sphere", name, position: [0, 50, 0] });
+		const { script } = await agent.call("attach_script", { nodeName: name, path });
 		expect(script).not.toHaveProperty("compileError");
 	}
-	const { id: cameraId } = await call("create_camera", { type: "free", position: [0, 100, -500], target: [0, 50, 0] });
-	await call("set_active_camera", { nodeId: cameraId });
+	const { id: cameraId } = await agent.call("create_camera", { type: "free", position: [0, 100, -500], target: [0, 50, 0] });
+	await agent.call("set_active_camera", { nodeId: cameraId });
 	// In the panel the keys are the agent's.
 	await assistant.toggle();
 	await editor.save();
@@ -122,14 +113,14 @@ test("every call and script that a skill shows works, from an empty scene to the
 		.toBe(true);
 	const [start, ...others] = skills.find(({ name }) => name === "test-game")!.readBlocks("tool");
 	await runCalls(start!);
-	const read = async () => (await call("inspect_play_scene", { nodeNames: ["Mill", "Ball"] }))["nodes"] as PlainRecord[];
+	const read = async () => (await agent.call("inspect_play_scene", { nodeNames: ["Mill", "Ball"] }))["nodes"] as PlainRecord[];
 	const [mill, ball] = await read();
 	await runCalls(others.slice(0, -1).join("\n").replaceAll("\n\n", "\n"));
 	const [turned, driven] = await read();
 	expect(turned!["rotation"]).not.toEqual(mill!["rotation"]);
 	expect(driven!["position"][2]).toBeGreaterThan(ball!["position"][2] + 20);
 	await runCalls(others.at(-1)!);
-	await client.close();
+	await agent.close();
 
 	// The stand-in for the registry hands out packages without content.
 	for (const name of ["three", "three-mesh-bvh", "meshoptimizer"].filter((name) => existsSync(`node_modules/${name}`))) {
