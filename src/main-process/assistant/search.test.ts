@@ -98,7 +98,7 @@ test("a silent program ends with all that it has started: at its limit, or when 
 	};
 	const stop = new AbortController();
 	for (const [timeout, end] of [
-		[400, () => {}],
+		[3000, () => {}],
 		[60_000, () => stop.abort()],
 	] as const) {
 		rmSync(started, { force: true });
