@@ -116,12 +116,19 @@ test("two windows share the plug-in of an agent, and the last one takes it along
 	await other.says("79 tools");
 	const start = (panel: AssistantPanel) => panel.panel.getByTitle("New conversation").click();
 	for (let round = 0; round < 20; round++) {
-		await Promise.all([start(assistant), round % 2 ? start(other) : other.window.page.waitForTimeout(round * 20)]);
-		expect(existsSync(plugin)).toBe(true);
+		await Promise.all([start(assistant), other.window.page.waitForTimeout(round * 20).then(() => start(other))]);
 	}
-	for (const panel of [assistant, other]) {
+	const isReady = async (panel: AssistantPanel) => {
 		await expect.poll(() => panel.panel.getAttribute("data-status")).toBe("running");
 		await panel.says("79 tools, 6 skills");
+	};
+	await isReady(other);
+	// One of them always needs it.
+	for (let round = 0; round < 3; round++) {
+		await start(assistant);
+		await expect.poll(() => assistant.panel.getAttribute("data-status")).toBe("searching");
+		expect(readdirSync(join(plugin, ".sessions"))).toHaveLength(1);
+		await isReady(assistant);
 	}
 	expect(readdirSync(join(plugin, ".sessions"))).toHaveLength(2);
 

@@ -71,10 +71,12 @@ test("odd names, a hidden folder on the way, no assets, no curl, and a program t
 	const interpreter = join(home, "tools/agent-shell");
 	mkdirSync(dirname(interpreter), { recursive: true });
 	symlinkSync("/bin/sh", interpreter);
-	writeFileSync(join(home, ".bash_profile"), 'export PATH="$PATH:$HOME/tools"\n');
+	const shell = join(home, "my shell");
+	writeFileSync(shell, '#!/bin/sh\necho "Good morning"\nexport PATH="$PATH:$HOME/tools"\nshift\nexec /bin/sh -c "$@"\n');
+	chmodSync(shell, 0o755);
 	installAgent(home, "agy", { interpreter: "/usr/bin/env agent-shell" });
 	installAgent(home, "codex", { interpreter: "/usr/bin/env agent-shell" });
-	const env = { HOME: home, SHELL: "/bin/bash", TERM: "", PATH: `${application.dialogs.programs}:${programs}` };
+	const env = { HOME: home, SHELL: shell, TERM: "", PATH: `${application.dialogs.programs}:${programs}` };
 	await application.start({ args: [projectFile], env });
 	const editor = await application.editor(projectFile, { trust: true });
 	await AssistantPanel.allow(editor);

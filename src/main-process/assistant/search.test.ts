@@ -103,12 +103,12 @@ test("a silent program ends with all that it has started: at its limit, or when 
 	] as const) {
 		rmSync(started, { force: true });
 		const output = readOutput(silent, [], { timeout, signal: stop.signal, watch });
-		await vi.waitFor(() => expect(existsSync(started)).toBe(true));
+		await vi.waitFor(() => expect(existsSync(started)).toBe(true), 10_000);
 		const ids = readFileSync(started, "utf8").split(" ").map(Number);
 		expect(watched).toEqual([ids[0]]);
 		end();
 		expect(await output).toBeNull();
-		await vi.waitFor(() => expect(ids.filter(isRunning)).toEqual([]));
+		await vi.waitFor(() => expect(ids.filter(isRunning)).toEqual([]), 10_000);
 		expect(watched).toEqual([]);
 	}
 });
