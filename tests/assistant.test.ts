@@ -38,6 +38,7 @@ beforeAll(async () => {
 		installAgent(home, program);
 	}
 	const projectFile = application.copyFixture("empty");
+	writeFileSync(projectFile, '{ "plugins": [], "packageManager": "npm" }');
 	writeFileSync(join(dirname(projectFile), "package.json"), '{ "name": "empty", "private": true }');
 	await application.start({ args: [projectFile], env: { ...marks, SHELL: "/bin/sh", TMPDIR: temporary } });
 	editor = await application.editor(projectFile, { trust: true });

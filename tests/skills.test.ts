@@ -7,7 +7,7 @@ import { expect, test } from "vitest";
 import { parse } from "yaml";
 import { allowedTools, askingTools } from "../src/tools/agents/allowed-tools.ts";
 import { AssistantPanel, installAgent, TestAgent } from "./support/agents.ts";
-import { openFixture } from "./support/application.ts";
+import { TestApplication } from "./support/application.ts";
 import { Viewport } from "./support/viewport.ts";
 
 const folder = fileURLToPath(new URL("../assets/assistant/skills", import.meta.url));
@@ -42,8 +42,11 @@ test("skills are of a form and size that all agents take, and name only tools th
 });
 
 test("every call and script that a skill shows works, from an empty scene to the running game", async () => {
-	const editor = await openFixture("empty", { env: { SHELL: "/bin/sh" } });
-	const { application, page } = editor;
+	const application = new TestApplication();
+	const projectFile = application.copyFixture("empty");
+	writeFileSync(projectFile, '{ "plugins": [], "packageManager": "npm" }');
+	await application.start({ args: [projectFile], env: { SHELL: "/bin/sh" } });
+	const editor = await application.editor(projectFile);
 	const pathOf = (name: string) => join(editor.projectFolder, name);
 	const place = (source: string, name: string) => {
 		mkdirSync(dirname(pathOf(name)), { recursive: true });
@@ -108,9 +111,7 @@ test("every call and script that a skill shows works, from an empty scene to the
 	// In the panel the keys are the agent's.
 	await assistant.toggle();
 	await editor.save();
-	await expect
-		.poll(() => page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" }).isEnabled(), { timeout: 90_000 })
-		.toBe(true);
+	await expect.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.state.playHindrance), { timeout: 120_000 }).toBe("");
 	const [start, ...others] = skills.find(({ name }) => name === "test-game")!.readBlocks("tool");
 	await runCalls(start!);
 	const read = async () => (await agent.call("inspect_play_scene", { nodeNames: ["Mill", "Ball"] }))["nodes"] as PlainRecord[];

@@ -88,7 +88,7 @@ export class AssistantPanel {
 
 	async says(text: string | RegExp, timeout = 20_000): Promise<void> {
 		const expected = typeof text === "string" ? expect.stringContaining(text) : expect.stringMatching(text);
-		await expect.poll(() => this.panel.textContent(), { timeout }).toEqual(expected);
+		await vi.waitFor(async () => expect(await this.panel.textContent()).toEqual(expected), timeout);
 	}
 
 	/** Types a line into the agent's prompt, which has the keyboard. */
@@ -107,7 +107,7 @@ export class AssistantPanel {
 			this.facts()
 				.slice(before)
 				.some(({ answered }) => answered);
-		await expect.poll(isDone, { timeout: 60_000 }).toBe(true);
+		await vi.waitFor(() => expect(isDone()).toBe(true), 60_000);
 		const fact = this.facts()
 			.slice(before)
 			.find((fact) => fact.tool === tool);
