@@ -138,7 +138,7 @@ test("a first wish: the user's agent builds before his eyes, and goes on in a hi
 	await assistant.ask("wait 2");
 	await isWorking();
 	await assistant.toggle();
-	await expect.poll(() => assistant.panel.isVisible()).toBe(false);
+	await editor.page.locator("aside[inert]").waitFor({ state: "attached" });
 	await editor.screenshot("assistant-hidden");
 	await expect.poll(notices).toEqual(["AI Assistant is done | Show"]);
 	await editor.click("Show");
