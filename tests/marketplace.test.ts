@@ -94,7 +94,7 @@ test("a stone floor comes from the web into the scene, and stays there", async (
 	await editor.keys("Control+Z");
 	await expect.poll(getName).not.toBe("Rock Floor");
 	expect(existsSync(join(folder, "Rock Floor.material"))).toBe(true);
-	await editor.keys("Control+Shift+Z");
+	await editor.keys("Control+Y");
 	await expect.poll(getName).toBe("Rock Floor");
 	await editor.save();
 });
@@ -175,6 +175,26 @@ test("a sky lights as its source does, and models stand dressed in the scene", a
 	await expect.poll(countDressed).toBeGreaterThan(0);
 	await viewport.drawn(10);
 	await editor.screenshot("marketplace-armchair");
+});
+
+test("several imports go on side by side, each asset once, and a save takes in nothing unfinished", async () => {
+	for (const file of ["rock_nor_1k.jpg", "evening_sky_1k.hdr"]) {
+		services.spoil(`/files/${file}`, (response, content) => void setTimeout(() => response.end(content), 10_000));
+	}
+	const start = async (type: string, name: string) => {
+		await search("Poly Haven", type, "");
+		await editor.click(name);
+		await editor.sees(type === "Textures" ? "Worn stones." : "Bo, Cleo");
+		await editor.click("Import Asset");
+	};
+	await start("Textures", "Rock Floor");
+	await start("HDRIs", "Evening Sky");
+	await start("Textures", "Rock Floor");
+	await notice("Failed to import Rock Floor: Download already in progress for this asset.").waitFor();
+	await editor.save();
+	await notice("Successfully imported Rock Floor").waitFor();
+	await notice("Successfully imported Evening Sky").waitFor();
+	expect(readdirSync(assetFolder("")).sort()).toEqual(["armchair", "evening_sky", "rock_floor"]);
 });
 
 test("pages turn there and back, and only the newest search shows", async () => {

@@ -5,6 +5,7 @@ import { noteWriting } from "../tools/running-writes.ts";
 import type { Staging } from "../tools/web.ts";
 import { RefusedError, runWebTask, WebThread } from "../tools/web-thread.ts";
 import { askMainProcess } from "../tools/window-messages.ts";
+import { describeLoad } from "./amounts.ts";
 import { isAssetId } from "./answers.ts";
 import { getAssetDir, getRootFolder } from "./download-root.ts";
 import { makeMaterial } from "./make-material.ts";
@@ -147,13 +148,7 @@ class Import {
 		const start = performance.now();
 		const stated = this._files.reduce((sum, { size = 0 }) => sum + size, 0);
 		let before = 0;
-		const tell = (loaded: number) => {
-			const seconds = (performance.now() - start) / 1000;
-			// Services don't always know how large their files are.
-			const total = Math.max(stated, loaded);
-			const progress = stated > 0 ? Math.round((loaded / total) * 100) : 0;
-			this._tell({ progress, loaded, total, speed: seconds > 0 ? loaded / seconds : 0 });
-		};
+		const tell = (loaded: number) => this._tell(describeLoad(loaded, stated, (performance.now() - start) / 1000));
 		tell(0);
 		for (const { path } of [...this._files]) {
 			before += await this._loadListed(path, (bytes) => tell(before + bytes));

@@ -4,16 +4,9 @@ import { Button } from "../ui/button.tsx";
 import { Progress } from "../ui/progress.tsx";
 import { SpinnerUIComponent } from "../ui/spinner.tsx";
 import { toast } from "../ui/toaster.tsx";
+import { describeBytes } from "./amounts.ts";
 import type { MarketplaceProvider } from "./provider.ts";
 import type { MarketplaceAsset, MarketplaceDownloadProgress } from "./records.ts";
-
-const units = ["B", "KB", "MB", "GB"];
-
-/** "1.5 KB" */
-export function describeBytes(bytes: number): string {
-	const step = bytes < 1 ? 0 : Math.min(units.length - 1, Math.floor(Math.log(bytes) / Math.log(1024)));
-	return `${Number((bytes / 1024 ** step).toFixed(2))} ${units[step]}`;
-}
 
 /** The body of the notice that stands while an asset is imported. */
 export function ImportProgress({ asset, provider }: { asset: MarketplaceAsset; provider: MarketplaceProvider }) {

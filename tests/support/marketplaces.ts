@@ -45,10 +45,11 @@ const faults = {
 		go();
 	},
 	trickling: (response: ServerResponse, content: Buffer) => {
+		const step = Math.ceil(content.length / 20);
 		let at = 0;
 		const timer = setInterval(() => {
-			response.write(content.subarray(at, at + content.length / 10 + 1));
-			at += content.length / 10 + 1;
+			response.write(content.subarray(at, at + step));
+			at += step;
 			if (at >= content.length) {
 				clearInterval(timer);
 				response.end();
