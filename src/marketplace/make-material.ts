@@ -59,15 +59,26 @@ export async function makeMaterial(
 	};
 	const material = giveNewIds(new PBRMaterial(name, scene));
 	const { albedo, normal, displacement, emissive, opacity, ao, roughness, metallic, arm } = maps;
+	const packRelief = (normal: string, displacement: string) =>
+		pack("NormalParallax", (to) =>
+			packer.ask("packNormalParallax", { normal: absolute(normal), displacement: absolute(displacement), to }),
+		);
+	const packOrm = (roughness: string) =>
+		pack("ORM", (to) =>
+			packer.ask("packOrm", { ao: ao && absolute(ao), roughness: absolute(roughness), metallic: metallic && absolute(metallic), to }),
+		);
 	try {
+		// Each takes one processor for seconds.
+		const [relief, orm] = await Promise.all([
+			normal && displacement ? packRelief(normal, displacement) : null,
+			arm ?? (roughness ? packOrm(roughness) : null),
+		]);
 		if (albedo) {
 			material.albedoTexture = wear(albedo, true);
 		}
 		if (normal) {
-			const files = displacement && { normal: absolute(normal), displacement: absolute(displacement) };
-			const packed = files && (await pack("NormalParallax", (to) => packer.ask("packNormalParallax", { ...files, to })));
-			material.bumpTexture = wear(packed || normal);
-			if (packed) {
+			material.bumpTexture = wear(relief ?? normal);
+			if (relief) {
 				Object.assign(material, { useParallax: true, useParallaxOcclusion: true, parallaxScaleBias: 0.02, forceNormalForward: true });
 			}
 			material.invertNormalMapY = /dx/i.test(normal);
@@ -85,15 +96,9 @@ export async function makeMaterial(
 		if (ao && !roughness && !metallic) {
 			material.ambientTexture = wear(ao);
 		}
-		if (arm) {
-			wearOrm(arm);
-		} else if (roughness) {
-			const files = { ao: ao && absolute(ao), roughness: absolute(roughness), metallic: metallic && absolute(metallic) };
-			const packed = await pack("ORM", (to) => packer.ask("packOrm", { ...files, to }));
-			if (packed) {
-				wearOrm(packed);
-			}
-		} else if (metallic) {
+		if (orm) {
+			wearOrm(orm);
+		} else if (metallic && !roughness) {
 			material.metallicTexture = wear(metallic);
 		}
 		if (!material.metallicTexture) {

@@ -17,7 +17,9 @@ function check(name: string, content: Uint8Array | string): Promise<void> {
 
 /** A sound picture that says to be larger than it is. */
 async function makeBoastful(edge: number): Promise<Buffer> {
-	const picture = await sharp({ create: { width: 4, height: 4, channels: 3, background: "#888" } }).png().toBuffer();
+	const picture = await sharp({ create: { width: 4, height: 4, channels: 3, background: "#888" } })
+		.png()
+		.toBuffer();
 	picture.writeUInt32BE(edge, 16);
 	picture.writeUInt32BE(edge, 20);
 	picture.writeUInt32BE(crc32(picture.subarray(12, 29)), 29);

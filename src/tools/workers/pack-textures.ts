@@ -32,8 +32,7 @@ export async function packNormalParallax(images: Images, normal: string, displac
 export async function packOrm(images: Images, { ao, roughness, metallic }: OrmMaps): Promise<Uint8Array> {
 	const { width, height } = await images.metadata((roughness ?? ao ?? metallic)!); // nobody packs nothing
 	const picture = { data: new Uint8Array(width * height * 3), width, height, channels: 3 };
-	for (const [channel, source] of [ao ?? 255, roughness ?? 255, metallic ?? 0].entries()) {
-		await fillChannel(images, picture, channel, source);
-	}
+	const sources = [ao ?? 255, roughness ?? 255, metallic ?? 0];
+	await Promise.all(sources.map((source, channel) => fillChannel(images, picture, channel, source)));
 	return images.png(picture.data, width, height, 3);
 }
