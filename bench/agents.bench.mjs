@@ -154,7 +154,7 @@ async function openWithAgent(build, folder) {
 	mkdirSync(programs, { recursive: true });
 	writeFileSync(
 		join(programs, "claude"),
-		`#!/bin/sh\nexec "${process.execPath}" "${process.cwd()}/tests/support/programs/agent.mjs" "$@"\n`,
+		`#!/bin/sh\nexec "${process.execPath}" "${process.cwd()}/tests/support/programs/agent/index.mjs" claude 2.1.283 "$@"\n`,
 	);
 	chmodSync(join(programs, "claude"), 0o755);
 	cpSync("tests/fixtures/empty", join(folder, "project"), { recursive: true });
@@ -164,11 +164,15 @@ async function openWithAgent(build, folder) {
 	await page.evaluate(() => localStorage.setItem("editor-experimental-features", "true"));
 	await page.reload();
 	await page.getByRole("button", { name: "AI Assistant" }).click({ timeout: 120_000 });
-	const told = join(folder, "bridge.json");
-	while (!existsSync(told)) {
+	const told = join(folder, "agents.log");
+	const findStart = () => {
+		const facts = existsSync(told) ? readFileSync(told, "utf8").split("\n").filter(Boolean) : [];
+		return facts.map((fact) => JSON.parse(fact).server).find(Boolean);
+	};
+	while (!findStart()) {
 		await setTimeout(50);
 	}
-	return { ...editor, start: JSON.parse(readFileSync(told, "utf8")) };
+	return { ...editor, start: findStart() };
 }
 
 export default async function benchAgents(report) {
