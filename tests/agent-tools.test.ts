@@ -686,10 +686,14 @@ test("the marketplace shows what is searched, and the user can end a download", 
 });
 
 test("without frames every tool answers", async () => {
-	await editor.page.evaluate(() => {
-		const page = window as unknown as PlainRecord;
-		page["heldFrames"] = window.requestAnimationFrame;
-		window.requestAnimationFrame = () => 0;
+	const release = await editor.page.evaluateHandle(() => {
+		const { requestAnimationFrame } = window;
+		const held: FrameRequestCallback[] = [];
+		window.requestAnimationFrame = (callback) => held.push(callback);
+		return () => {
+			window.requestAnimationFrame = requestAnimationFrame;
+			held.forEach((callback) => requestAnimationFrame(callback));
+		};
 	});
 	const begun = Date.now();
 	await agent.call("create_primitive_mesh", { type: "box", name: "Unseen" });
@@ -699,9 +703,7 @@ test("without frames every tool answers", async () => {
 	await agent.call("delete_node", { nodeName: "Unseen" });
 	expect(await agent.fail("get_screenshot")).toBe("Failed to take a screenshot of the scene.");
 	expect(Date.now() - begun).toBeLessThan(15_000);
-	await editor.page.evaluate(() => {
-		window.requestAnimationFrame = (window as unknown as PlainRecord)["heldFrames"];
-	});
+	await release.evaluate((release) => release());
 });
 
 test("saved, all is there again, and calls that the user interrupts get an answer", async () => {
