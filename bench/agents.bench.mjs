@@ -105,6 +105,18 @@ export async function main({ layout: { graph, inspector, preview } }) {
 	return performance.now() - start;
 }`;
 
+/** Lets the page note when each run and each batch has ended: with the last thing that it does, the assets browser is drawn anew. */
+const noteEnds = `
+export function main({ layout: { assets } }) {
+	const ends = [];
+	globalThis.ends = ends;
+	assets.refresh = function () {
+		ends.push(performance.now());
+		return Object.getPrototypeOf(this).refresh.call(this);
+	};
+}`;
+const readTime = "export const main = () => globalThis.ends[1] - globalThis.ends[0];";
+
 const makeNodes = (count) => `
 import { Tools, TransformNode } from "korvale";
 import { UniqueNumber } from "korvale-editor";
@@ -193,15 +205,18 @@ export default async function benchAgents(report) {
 
 		bridge = new Bridge(start);
 		await bridge.begin();
-		const actions = Array.from({ length: boxes }, () => ({ endpoint: "create_primitive_mesh", data: { type: "box" } }));
+		const made = Array.from({ length: boxes }, () => ({ endpoint: "create_primitive_mesh", data: { type: "box" } }));
+		const actions = [
+			{ endpoint: "run_agent_script", data: { content: noteEnds } },
+			{ endpoint: "execute_batch", data: { actions: made } },
+		];
 		const batches = [];
 		const commands = [];
 		for (let round = 0; round < 3; round++) {
 			commands.push(await bridge.run(boxesByCommand));
 			await setTimeout(1000);
-			const begun = performance.now();
 			await bridge.call("execute_batch", { actions });
-			batches.push(performance.now() - begun);
+			batches.push(await bridge.run(readTime));
 			await setTimeout(1000);
 		}
 		show({ batches, commands });

@@ -213,7 +213,7 @@ test("every tool does its work, and says what it has done", async () => {
 	for (const [name, data] of calls) {
 		const answer = await agent.call(name, /material/.test(name) ? { materialId, ...data } : data);
 		materialId = name === "create_material" ? answer["id"] : materialId;
-		answers.push([name, name === "list_sound_assets" || name === "list_scripts" ? sortLists(answer) : answer]);
+		answers.push([name, name === "list_sound_assets" ? sortLists(answer) : answer]);
 	}
 	expect(answers).toEqual(calls.map(([name, , answer]) => [name, answer]));
 });
@@ -618,7 +618,7 @@ test("by hand or by tool, the files say the same", async () => {
 	const dropped = ["assets/fire.npss", "assets/sounds/wind.ogg"];
 	await agent.call("select_node", { nodeName: "Floor" });
 	for (const path of dropped) {
-		await editor.drop(row("Floor"), "assets", pathOf(path));
+		await editor.drop(row("Floor").getByText("Floor"), "assets", pathOf(path));
 		await row(path === dropped[0] ? "fire" : path).waitFor();
 	}
 	await editor.save();
@@ -692,7 +692,9 @@ test("without frames every tool answers", async () => {
 		window.requestAnimationFrame = (callback) => held.push(callback);
 		return () => {
 			window.requestAnimationFrame = requestAnimationFrame;
-			held.forEach((callback) => requestAnimationFrame(callback));
+			for (const callback of held) {
+				requestAnimationFrame(callback);
+			}
 		};
 	});
 	const begun = Date.now();

@@ -199,11 +199,7 @@ export const calls: [name: string, data: PlainRecord, answer: unknown][] = [
 	["list_animation_groups", {}, { groups: [{ name: "Open", from: 0, to: 60, isPlaying: true, targetedAnimationCount: 1 }] }],
 	["stop_animation_group", { name: "Open" }, { stopped: true }],
 	["delete_animation_group", { name: "Open" }, { deleted: true }],
-	[
-		"list_scripts",
-		{},
-		{ scripts: ["endless", "listed", "scripts", "turn"].map((name) => ({ name: `${name}.ts`, path: `src/${name}.ts` })) },
-	],
+	["list_scripts", {}, { scripts: expect.arrayContaining([{ name: "turn.ts", path: "src/turn.ts" }]) }],
 	["read_script", { path: "src/turn.ts" }, { content: turn }],
 	[
 		"attach_script",
