@@ -56,7 +56,7 @@ export const BlockNode = memo(({ data, selected }: NodeProps) => {
 			className={cn(
 				"relative rounded-md border bg-card text-card-foreground shadow-sm in-data-far:rounded-none in-data-far:shadow-none",
 				selected && "ring-2 ring-ring",
-				problem && "border-destructive",
+				problem && "border-destructive bg-destructive/40",
 			)}
 			style={{ width: blockWidth, height: getBlockHeight(block) }}
 			title={problem ?? (block.comments || undefined)}

@@ -97,7 +97,12 @@ function BlockList({ names, onAdd }: { names: readonly string[]; onAdd(name: str
 				{titles
 					.filter(([, title]) => title.toLowerCase().includes(filter.toLowerCase()))
 					.map(([name, title]) => (
-						<Button key={name} variant="ghost" className="shrink-0 justify-start" title={title} onClick={() => onAdd(name)}>
+						<Button
+							key={name}
+							variant="ghost"
+							className="h-auto shrink-0 justify-start py-1 text-left whitespace-normal"
+							onClick={() => onAdd(name)}
+						>
 							{title}
 						</Button>
 					))}
@@ -112,7 +117,7 @@ function Problem<B extends GraphBlock>({ graph }: { graph: Graph<B> }) {
 	return (
 		problem && (
 			<p role="alert" className="whitespace-normal border-b bg-destructive/20 p-2">
-				The preview keeps its last look: {problem.message}.
+				The preview keeps its last look: {problem.message}.{problem.block && ` See "${problem.block.name}".`}
 			</p>
 		)
 	);
