@@ -1,8 +1,19 @@
-import { GraphError, NodeMaterialBlock, NullEngine, type PlainRecord, Scene, Texture } from "korvale";
+import {
+	GraphError,
+	NodeMaterialBlock,
+	NodeParticleBlock,
+	NullEngine,
+	nodeMaterialBlockKinds,
+	nodeParticleBlockKinds,
+	type PlainRecord,
+	Scene,
+	Texture,
+} from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { followMoves } from "../../../project/moves/follow.ts";
 import { redo, undo } from "../../../tools/undoredo.ts";
 import { makeMaterialGraph } from "../nme/material-graph.ts";
+import { makeEffectGraph } from "../npe/effect-graph.ts";
 import { getBlockHeight } from "./arrange.ts";
 import { type Graph, getWireKey } from "./graph.ts";
 
@@ -109,6 +120,16 @@ test.each(spoiled)("a file with %s isn't opened, says why, and the graph of befo
 	spoil(record, record["blocks"]);
 	expect(() => graph.show(record)).toThrow(reason);
 	expect(graph.collect()).toEqual(before);
+});
+
+test.each([
+	["material", makeMaterialGraph(""), NodeMaterialBlock, nodeMaterialBlockKinds],
+	["effect", makeEffectGraph(), NodeParticleBlock, nodeParticleBlockKinds],
+] as const)("a file of a %s with two blocks of each kind holds the same after it was opened", (_, graph, Block, kinds) => {
+	const blocks = [...Object.keys(kinds), ...Object.keys(kinds)].map((name) => new Block(name).serialize());
+	const record = { customType: graph.kind.customType, id: "a", blocks, uniqueId: 5 };
+	graph.show(JSON.parse(JSON.stringify(record)));
+	expect(JSON.stringify(graph.collect())).toBe(JSON.stringify(record));
 });
 
 test("what a graph holds is the same in the file as long as nobody edits it", () => {

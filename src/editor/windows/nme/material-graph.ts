@@ -16,6 +16,8 @@ export const makeMaterialGraph = (rootUrl: string, scene = new Scene(new NullEng
 export function getMaterialRows(graph: Graph<NodeMaterialBlock>, scene: Scene, block: NodeMaterialBlock): Row<NodeMaterialBlock, null>[] {
 	const { options } = nodeMaterialBlockKinds[block.getClassName()]!; // it could be made
 	const sources = nodeMaterialSources.filter((source) => source === block.source || graph.allows(block, { source }));
+	// There is no field for the numbers of a matrix: those come from scripts and from the sources.
+	const types = Object.values(BlockValueTypes).filter((type) => type !== BlockValueTypes.Matrix || type === block.type);
 	const isInput = ({ isInput }: NodeMaterialBlock) => isInput;
 	const isShown = ({ hasValue, visibleInInspector }: NodeMaterialBlock) => hasValue && visibleInInspector;
 	return [
@@ -34,7 +36,7 @@ export function getMaterialRows(graph: Graph<NodeMaterialBlock>, scene: Scene, b
 			when: isInput,
 			items: [{ text: "A value", value: null }, ...sources.map((source) => ({ text: source, value: source }))],
 		},
-		...getValueRows(graph, block, Object.values(BlockValueTypes)),
+		...getValueRows(graph, block, types),
 		{ kind: "switch", label: "In the inspector", property: "visibleInInspector", when: ({ hasValue }) => hasValue },
 		{ kind: "text", label: "Group", property: "groupInInspector", when: isShown },
 		{ kind: "texture", label: "Picture", property: "texture", when: ({ isTexture }) => isTexture, scene, hideLevel: true },
