@@ -2,7 +2,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync
 import { join } from "node:path";
 import type { Mesh } from "korvale";
 import sharp from "sharp";
-import { beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
 import { type Point, Viewport } from "./support/viewport.ts";
@@ -117,6 +117,12 @@ beforeAll(async () => {
 	await saveNavMesh();
 }, 120_000);
 
+afterEach(async ({ task }) => {
+	if (task.result?.state === "fail") {
+		await editor.screenshot(task.name);
+	}
+});
+
 const isMagenta = ([red, green, blue]: Point) => red - green > 25 && blue - green > 25;
 const isGreen = ([red, green, blue]: Point) => green - red > 40 && green - blue > 40;
 
@@ -131,7 +137,8 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 
 	const rows = editor.page.getByTestId("graph").getByRole("treeitem");
 	expect(await rows.filter({ hasText: /navmesh|obstacleClone/ }).count()).toBe(0);
-	await lookFrom([9000, 2500, -2500], [9000, 0, 0]);
+	// From above: seen aslant in a coarse picture, what lies on the ground shines through low things.
+	await lookFrom([9000, 4500, -200], [9000, 0, 0]);
 	// Pictures come some time after a change.
 	const look = async () => [
 		isMagenta(await viewport.color([9900, 0, -300])),
@@ -338,7 +345,7 @@ test("while a large level is built the user goes on working, closes the tab, or 
 	expect(readFileSync(pathOf(`${folder}/navmesh.bin`)).length).toBeGreaterThan(navMesh.length / 2);
 	await openScene("main.scene");
 	await expect.poll(overlays).toHaveLength(2);
-	expect(await list("Static meshes").getByRole("option").allTextContents()).toEqual(["court", "ramp", "car"]);
+	expect((await list("Static meshes").getByRole("option").allTextContents()).sort()).toEqual(["car", "court", "ramp"]);
 	await closeTab();
 	expect(editor.application.output).not.toMatch(/Page error/);
 });

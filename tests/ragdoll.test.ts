@@ -122,8 +122,12 @@ test("a model that was renamed is found, and one that is gone makes room for ano
 	await expect.poll(() => entries().count()).toBe(8);
 	await browser.rename("human.glb", "person.glb");
 	await browser.cell("person.glb").waitFor();
-	await save();
-	expect(editor.readJson("assets/New Ragdoll.ragdoll")).toMatchObject({ assetRelativePath: "assets/person.glb" });
+	// The tab hears of it a moment later.
+	const saveAndRead = async () => {
+		await save();
+		return editor.readJson("assets/New Ragdoll.ragdoll");
+	};
+	await expect.poll(saveAndRead).toMatchObject({ assetRelativePath: "assets/person.glb" });
 
 	const content = readFileSync(asset("New Ragdoll.ragdoll"), "utf8");
 	writeFileSync(asset("lost.ragdoll"), content.replace("person.glb", "gone.glb"));
