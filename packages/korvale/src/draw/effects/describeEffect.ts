@@ -2,7 +2,9 @@ import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 
 /** Adds all values of an effect, its stages and colours included. Of what has a life of its own, only which one it is. */
 export function describeValues(object: object, numbers: PictureNumbers): void {
-	for (const value of Object.values(object)) {
+	// Without a list of them: this is done for each picture.
+	for (const name in object) {
+		const value = (object as Record<string, unknown>)[name];
 		if (typeof value === "number") {
 			numbers.add(value);
 		} else if (typeof value === "boolean") {

@@ -14,8 +14,15 @@ export class Targets {
 	private picture = 0;
 
 	lend(width: number, height: number): RenderTarget {
-		const index = this.free.findLastIndex(({ target }) => target.width === width && target.height === height);
-		const target = index < 0 ? makeTarget(width, height) : this.free.splice(index, 1)[0]!.target;
+		const { free } = this;
+		let index = free.length - 1;
+		while (index >= 0 && (free[index]!.target.width !== width || free[index]!.target.height !== height)) {
+			index--;
+		}
+		const target = index < 0 ? makeTarget(width, height) : free[index]!.target;
+		if (index >= 0) {
+			free.splice(index, 1);
+		}
 		this.lent.add(target);
 		return target;
 	}

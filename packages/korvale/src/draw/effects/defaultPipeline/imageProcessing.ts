@@ -2,6 +2,7 @@ import { Color, type Data3DTexture, Matrix4, Vector4 } from "three/webgpu";
 import { type ColorCurves, type DefaultRenderingPipeline, ImageProcessing } from "../../../postProcesses/index.ts";
 import type { BaseTexture } from "../../../textures/index.ts";
 import type { InternalTexture } from "../../../textures/internalTexture.ts";
+import { SeenValues } from "../../seenValues.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
 import { toScreen } from "../../surface/finishColor.ts";
 import { ditherNoise, mapTones, withContrast } from "../../surface/imageProcessing.ts";
@@ -34,6 +35,9 @@ export class ImageProcessingStage {
 	private readonly tints = new Matrix4();
 	/** How much brighter each band gets. */
 	private readonly exposures = new Vector4();
+	/** The curves that were read last, and their values. */
+	private readFrom: ColorCurves | null = null;
+	private readonly seen = new SeenValues();
 	private readonly table = tsl.texture3D(noTable, vec3(0));
 	/** One for each picture that some camera shows. */
 	private readonly tables = new Map<InternalTexture, { version: number; table: Data3DTexture | null }>();
@@ -103,8 +107,11 @@ export class ImageProcessingStage {
 		const table = processing.colorGradingEnabled ? this.readTable(colorGradingTexture) : null;
 		this.table.value = table ?? noTable;
 		const curves = processing.colorCurvesEnabled ? processing.colorCurves : null;
-		if (curves) {
+		if (curves && !(curves === this.readFrom && this.seen.areSame())) {
+			this.readFrom = curves;
 			this.readCurves(curves);
+			this.seen.forget();
+			this.seen.seeWhole(curves);
 		}
 		this.switches.set(curves ? 1 : 0, table ? 1 : 0, processing.colorGradingWithGreenDepth ? 1 : 0, table?.image.width ?? 2);
 		this.input.value = view.color;
