@@ -7,7 +7,13 @@ test("where the processor draws, a move costs only its part of the picture, and 
 	for (const [name, { difference }] of Object.entries(results)) {
 		expect(difference, name).toBeLessThan(0.05);
 	}
-	for (const name of ["a box moves a little", "a box goes to the other end", "a marker follows a box", "a box moves again"]) {
+	for (const name of [
+		"a box moves a little",
+		"a box goes to the other end",
+		"a marker follows a box",
+		"a box moves again",
+		"the selected box moves on",
+	]) {
 		expect(results[name]!.drawn, name).toBeLessThan(0.5);
 	}
 	expect(results["a color changes while a box moves"]!.drawn).toBeGreaterThan(0.9);

@@ -1,4 +1,14 @@
-import { Color3, DefaultRenderingPipeline, FreeCamera, type Mesh, MeshBuilder, PBRMaterial, Scene, Vector3 } from "../../index.ts";
+import {
+	Color3,
+	DefaultRenderingPipeline,
+	FreeCamera,
+	type Mesh,
+	MeshBuilder,
+	PBRMaterial,
+	Scene,
+	SelectionOutlineLayer,
+	Vector3,
+} from "../../index.ts";
 import { comparePictures, openTestStage } from "../testStage.page.ts";
 
 const [width, height] = [160, 120];
@@ -71,6 +81,12 @@ const changes: Record<string, (scenes: ReturnType<typeof openScenes>) => void> =
 		boxes[60]!.position.y = 1;
 	},
 	"a box moves again": ({ boxes }) => void (boxes[60]!.position.y = 0),
+	"a box is selected, and moves": ({ scene, boxes }) => {
+		new SelectionOutlineLayer("selection", scene).addSelection(boxes[110]!);
+		boxes[110]!.position.y = 1;
+	},
+	"the selected box moves on": ({ boxes }) => void (boxes[110]!.position.y = 2),
+	"a box behind it moves": ({ boxes }) => void (boxes[130]!.position.y = 2),
 	"the scene gets darker": ({ scene, camera }) => {
 		new DefaultRenderingPipeline("dark", true, scene, [camera]).imageProcessing!.exposure = 0.3;
 	},

@@ -3,7 +3,7 @@ import type { Viewport } from "../../maths/viewport.ts";
 import type { Ball, Looking } from "../scene/view.ts";
 
 /** Edges are smoothed over this many pixels. */
-const margin = 2;
+const smoothedPixels = 2;
 
 const middle = new Vector4();
 const corner = new Vector4();
@@ -66,8 +66,9 @@ export class Patch {
 		}
 	}
 
-	/** Takes in all pixels at its edge. */
-	round(width: number, height: number): void {
+	/** By so many pixels, and all that its edge cuts. */
+	widen(pixels: number, width: number, height: number): void {
+		const margin = Math.ceil(pixels) + smoothedPixels;
 		this.left = Math.max(0, Math.floor(this.left * width) - margin) / width;
 		this.top = Math.max(0, Math.floor(this.top * height) - margin) / height;
 		this.right = Math.min(width, Math.ceil(this.right * width) + margin) / width;

@@ -91,6 +91,8 @@ export interface PictureStep extends Part {
 	isGathering?(picture: Picture): boolean;
 	/** Draws into the renderer's present target, and leaves the renderer as it was. */
 	draw(picture: Picture): void;
+	/** Only for steps that can draw a part of the picture alone: how many pixels beyond a thing they draw because of it. */
+	reach?(picture: Picture): number;
 	/**
 	 * For steps that change what has been drawn so far: where the steps before this one draw to. Asked before they do. It has
 	 * the size of the part of the picture that the camera fills, depth, and whatever colours this step wants. Several views

@@ -191,10 +191,14 @@ export class SceneDrawing implements Stage {
 		return isOther || hasChanged;
 	}
 
-	/** Nothing but meshes has a part in the last picture, so that a part of it can be drawn anew. */
-	get canDrawPart(): boolean {
-		const { picture, meshes, lastSteps } = this;
-		return this.isKnown && picture !== null && meshes.coming.length === 0 && lastSteps.every((step) => !step.isNeeded(picture));
+	/** How many pixels beyond a thing that moves the picture changes. Null: no part of it can be drawn alone. */
+	get reach(): number | null {
+		const { picture, meshes } = this;
+		if (!this.isKnown || picture === null || meshes.coming.length > 0) {
+			return null;
+		}
+		const needed = this.lastSteps.filter((step) => step.isNeeded(picture));
+		return needed.every((step) => step.reach) ? Math.max(0, ...needed.map((step) => step.reach!(picture))) : null;
 	}
 
 	/** Which part of the picture has changed since the scene had this number of changes. */
@@ -227,6 +231,11 @@ export class SceneDrawing implements Stage {
 			if (looking) {
 				frame(picture.camera);
 				this.meshes.withPart(looking, () => this.sceneStep.drawPart(picture));
+				for (const step of this.lastSteps) {
+					if (step.isNeeded(picture)) {
+						step.draw(picture);
+					}
+				}
 			}
 		} else if (this.isPlain) {
 			this.sceneStep.draw(picture, frame);

@@ -155,14 +155,14 @@ export class ViewPictures {
 		for (const { numbers } of this.layers) {
 			patch.include(numbers.patch);
 		}
-		const canDrawPart = this.layers.every(({ drawing, camera }) => drawing.picture?.camera === camera && drawing.canDrawPart);
-		if (patch.isWhole || !canDrawPart || !this.painter.keepsPicture) {
+		const reaches = this.layers.map(({ drawing, camera }) => (drawing.picture?.camera === camera ? drawing.reach : null));
+		if (patch.isWhole || reaches.includes(null) || !this.painter.keepsPicture) {
 			this.drawAll();
 			return;
 		}
 		this.isDrawing = true;
 		const { width, height } = this.layers[0]!.drawing.picture!; // seen above
-		patch.round(width, height);
+		patch.widen(Math.max(...(reaches as number[])), width, height); // see above
 		for (const layer of this.layers) {
 			this.draw(layer, patch);
 		}

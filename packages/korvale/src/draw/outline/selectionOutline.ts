@@ -59,6 +59,10 @@ export class SelectionOutline implements PictureStep {
 		return this.selected.size > 0;
 	}
 
+	reach({ scene }: Picture): number {
+		return findLayer(scene)?.outlineThickness ?? 0;
+	}
+
 	draw({ stage, scene, drawnCamera, width, height }: Picture): void {
 		const layer = findLayer(scene);
 		if (!layer) {
