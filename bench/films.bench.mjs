@@ -1,80 +1,12 @@
-// The editor of films: what a step of the pointer costs with many tracks, a new key in a large scene, and a video.
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+// The editor of films: what a step of the pointer costs with many tracks, and a video.
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { buildApplication } from "../scripts/build.mjs";
-import { importTypescript } from "../scripts/run-typescript.mjs";
-import { openEditor } from "./application/open-editor.mjs";
-import { takeEditor } from "./application/take-editor.mjs";
+import { measureWork, openFilm, openScene, tabOf } from "./application/films.mjs";
 
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-const parts = ["position", "rotation", "scaling"].flatMap((name) => ["x", "y", "z"].map((axis) => `${name}.${axis}`));
 const videoFrames = 300;
-const keysOfTrack = 51;
-
-/** Tracks of 51 keys each, up to the last frame of the video, which take turns on the first objects of the scene. */
-const makeFilm = (ids, tracks) => ({
-	name: "Film",
-	framesPerSecond: 60,
-	outputFramesPerSecond: 60,
-	tracks: Array.from({ length: tracks }, (_, track) => ({
-		node: ids[track % ids.length],
-		propertyPath: parts[Math.floor(track / ids.length) % parts.length],
-		keyFrameAnimations: Array.from({ length: keysOfTrack }, (_, key) => ({
-			type: "key",
-			frame: key * 6,
-			value: 1 + (key % 2),
-			inTangent: 0,
-			outTangent: 0,
-		})),
-	})),
-});
-
-async function openScene(build, folder, count) {
-	const { makeLargeScene } = await importTypescript("tests/support/make-large-scene.ts");
-	await makeLargeScene(join(folder, "project"), count);
-	const programs = join(folder, "programs");
-	mkdirSync(programs);
-	// The dialog that asks for the place of a video.
-	writeFileSync(join(programs, "zenity"), `#!/bin/sh\necho "${folder}/film.mp4"\n`);
-	chmodSync(join(programs, "zenity"), 0o755);
-	const editor = await openEditor(build, folder, { PATH: `${programs}:${process.env.PATH}`, XDG_CURRENT_DESKTOP: "" });
-	const { page } = editor;
-	await page.getByRole("button", { name: "Not now" }).click({ timeout: 120_000 });
-	await page.getByText("Scene loaded and editor is ready.").waitFor({ state: "attached", timeout: 120_000 });
-	await takeEditor(page);
-	const ids = await page.evaluate(() => window.benchEditor.layout.preview.scene.meshes.slice(0, 10).map(({ id }) => id));
-	for (const tracks of [5, 200]) {
-		writeFileSync(join(folder, `project/assets/${tracks}.cinematic`), JSON.stringify(makeFilm(ids, tracks)));
-	}
-	await page.locator(".flexlayout__tab_button").filter({ hasText: "Assets Browser" }).click();
-	await page.getByTestId("assets-browser").getByRole("option", { name: "assets", exact: true }).dblclick();
-	return editor;
-}
-
-const tabOf = (page) => page.getByTestId("cinematic").filter({ visible: true });
-
-async function openFilm(page, tracks) {
-	for (const button of await page.locator(".flexlayout__tab_button").filter({ hasText: "Cinematic Editor" }).all()) {
-		await button.getByTitle("Close").click();
-	}
-	await page.locator(".flexlayout__tab_button").filter({ hasText: "Assets Browser" }).click();
-	await page
-		.getByTestId("assets-browser")
-		.getByRole("option", { name: `${tracks}.cinematic`, exact: true })
-		.dblclick();
-	await tabOf(page).getByRole("row").first().waitFor();
-	await setTimeout(1500);
-}
-
-/** Seconds that the page's thread works meanwhile, until all has come to rest. */
-async function measureWork(session, run) {
-	const read = async () => (await session.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration").value;
-	const before = await read();
-	await run();
-	return (await read()) - before;
-}
 
 const steps = 40;
 
@@ -123,28 +55,6 @@ async function measureSteps(page, session) {
 	const handle = await measureDrag(page, session, place, [0, -1]);
 	await tab.getByRole("button", { name: "Keys" }).click();
 	return { scrubbing: scrub, "dragging a key": key, "dragging a handle": handle };
-}
-
-/** A new key at the cursor. What the page does anyway in that time isn't counted. */
-async function measureNewKeys(page, session) {
-	const times = [];
-	const tab = tabOf(page);
-	const { x, y } = await tab.getByTestId("ruler").boundingBox();
-	for (let round = 0; round < 9; round++) {
-		await page.mouse.click(x + 31 + round * 6, y + 5);
-		await setTimeout(1000);
-		await page.mouse.click(x + 33, y + 60, { button: "right" });
-		const entry = page.getByRole("menuitem", { name: "Add Key at Tracker Position" });
-		await entry.waitFor();
-		await setTimeout(500);
-		const idle = await measureWork(session, () => setTimeout(500));
-		const work = await measureWork(session, async () => {
-			await entry.click();
-			await setTimeout(500);
-		});
-		times.push(work - idle);
-	}
-	return median(times);
 }
 
 /** Runs in the page: seconds for drawing so many frames of a video alone, and for encoding as many. */
@@ -205,37 +115,21 @@ export default async function benchFilms(report) {
 	const folder = mkdtempSync(join(tmpdir(), "korvale-films-"));
 	let editor;
 	try {
-		const keys = {};
-		for (const count of [10, 10_000]) {
-			editor = await openScene(build, join(folder, String(count)), count);
-			const { page } = editor;
-			const session = await page.context().newCDPSession(page);
-			await session.send("Performance.enable");
-			if (count === 10) {
-				const few = {};
-				const many = {};
-				for (const [tracks, times] of [
-					[200, many],
-					[5, few],
-				]) {
-					await openFilm(page, tracks);
-					Object.assign(times, await measureSteps(page, session));
-				}
-				for (const [name, time] of Object.entries(many)) {
-					report(`a step of the pointer while ${name}, 200 tracks against 5`, time / few[name], 2);
-				}
-				const alone = await page.evaluate(measureAlone, videoFrames);
-				const video = await measureVideo(page);
-				report("a video of 300 frames, against drawing and encoding as many alone", video / (alone.drawing + alone.encoding), 1.3);
-				if (process.env.KORVALE_BENCH_DETAILS) console.log({ few, many, alone, video });
-			}
-			await openFilm(page, 5);
-			keys[count] = await measureNewKeys(page, session);
-			await editor.end();
-			editor = undefined;
+		editor = await openScene(build, folder, 10);
+		const { page } = editor;
+		const session = await page.context().newCDPSession(page);
+		await session.send("Performance.enable");
+		await openFilm(page, 200);
+		const many = await measureSteps(page, session);
+		await openFilm(page, 5);
+		const few = await measureSteps(page, session);
+		for (const [name, time] of Object.entries(many)) {
+			report(`a step of the pointer while ${name}, 200 tracks against 5`, time / few[name], 2);
 		}
-		if (process.env.KORVALE_BENCH_DETAILS) console.log({ keys });
-		report("adding a key in a scene of 10,000 nodes, against one of 10", keys[10_000] / keys[10], 1.3);
+		const alone = await page.evaluate(measureAlone, videoFrames);
+		const video = await measureVideo(page);
+		report("a video of 300 frames, against drawing and encoding as many alone", video / (alone.drawing + alone.encoding), 1.3);
+		if (process.env.KORVALE_BENCH_DETAILS) console.log({ few, many, alone, video });
 	} finally {
 		await editor?.end();
 		rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
