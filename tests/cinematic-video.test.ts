@@ -76,7 +76,8 @@ test("a video shows the viewport's pictures, without helpers, and leaves nothing
 	await expect.poll(() => existsSync(video), { timeout: 150_000 }).toBe(true);
 	expect(probe(video)).toBe("video,1280,720,30/1,12");
 	await expect.poll(listFolder).toEqual([...before, "film.mp4"].sort());
-	expect([await readState(), await film.time()]).toEqual([state, 7]);
+	await expect.poll(readState).toEqual(state);
+	expect(await film.time()).toBe(7);
 
 	// Every second frame of the film.
 	await viewport.editor.evaluate(({ layout: { preview } }) => {
@@ -136,7 +137,8 @@ test("a video that ends early leaves the former file, the folder and the picture
 		await page.getByRole("alertdialog").waitFor({ state: "detached", timeout: 60_000 });
 		await expect.poll(listFolder).toEqual(before);
 		expect(readFileSync(video, "utf8")).toBe("the former video");
-		expect([await readState(), await film.placeOf("Sphere"), await film.time()]).toEqual([state, place, 20]);
+		await expect.poll(readState).toEqual(state);
+		expect([await film.placeOf("Sphere"), await film.time()]).toEqual([place, 20]);
 	};
 
 	await startVideo("Render 1080p", 40, video);

@@ -7,6 +7,7 @@ export interface VideoFrames {
 	/** The first frame, and the one after the last. */
 	from: number;
 	to: number;
+	type: "720p" | "1080p" | "4k";
 	width: number;
 	height: number;
 	signal: AbortSignal;
@@ -23,13 +24,16 @@ const mostAttempts = 5;
  * before.
  */
 export async function drawFrames(session: CinematicSession, scene: Scene, frames: VideoFrames): Promise<void> {
-	const { from, to, signal, onProgress } = frames;
+	const { from, to, type, signal, onProgress } = frames;
 	const { preview } = session.editor.layout;
+	const { fixedDimensions } = preview.state;
 	const wasConstant = scene.useConstantAnimationDeltaTime;
 	preview.setRenderScene(false);
+	// Else the size would change twice for each frame, which takes longer than to draw it.
+	preview.setFixedDimensions(type);
 	scene.useConstantAnimationDeltaTime = true;
-	const showFrame = session.beginRendering(scene);
 	try {
+		const showFrame = session.beginRendering(scene);
 		await scene.whenReadyAsync();
 		for (let frame = from; frame < to; frame++) {
 			signal.throwIfAborted();
@@ -45,6 +49,7 @@ export async function drawFrames(session: CinematicSession, scene: Scene, frames
 	} finally {
 		scene.useConstantAnimationDeltaTime = wasConstant;
 		session.endRendering();
+		preview.setFixedDimensions(fixedDimensions);
 		preview.setRenderScene(true);
 	}
 }

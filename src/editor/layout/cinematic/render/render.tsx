@@ -53,6 +53,7 @@ export async function renderFilm(session: CinematicSession, range: { from: numbe
 	try {
 		await drawFrames(session, scene, {
 			...range,
+			type,
 			...getVideoDimensions(type),
 			signal: drawing.signal,
 			onProgress: (share) => drawing.show(share),
