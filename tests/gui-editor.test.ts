@@ -28,15 +28,14 @@ beforeAll(async () => {
 /** Opens a menu by a double click on its cell. */
 async function open(name: string): Promise<TestWindow> {
 	const { application } = editor;
-	const count = application.pages("secondary").length;
+	const known = application.pages("secondary");
 	await browser.cell(name).dblclick();
-	await expect.poll(() => application.pages("secondary").length).toBe(count + 1);
 	const title = new RegExp(`^GUI Editor .*${name}`);
 	let window: TestWindow | undefined;
 	await expect
 		.poll(async () => {
-			const page = editor.application.pages("secondary").at(-1);
-			window = page && new TestWindow(editor.application, page);
+			const page = application.pages("secondary").find((page) => !known.includes(page));
+			window = page && new TestWindow(application, page);
 			return page?.getByRole("heading", { name: title }).isVisible();
 		})
 		.toBe(true);
