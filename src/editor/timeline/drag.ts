@@ -24,6 +24,15 @@ function swallowClick() {
 	setTimeout(() => window.removeEventListener("click", stop, { capture: true }));
 }
 
+/** Keeps the cursor of a drag over the whole page. As a style of the page itself it would have every element looked at. */
+function coverPage(cursor: string): HTMLElement {
+	const layer = document.createElement("div");
+	layer.className = "fixed inset-0 z-50";
+	layer.style.cursor = cursor;
+	document.body.append(layer);
+	return layer;
+}
+
 /**
  * Follows the pointer from a press on a timeline to its release, wherever that is. Escape takes everything back; so does the
  * system when it takes the pointer away.
@@ -34,11 +43,11 @@ export function followDrag(press: PointerEvent, gesture: TimelineGesture, { isIm
 	let start: { x: number; y: number } | undefined;
 	let hasMoved = false;
 	const threshold = isImmediate ? 0 : clickTolerance * window.devicePixelRatio;
-	document.body.style.cursor = cursor ?? "ew-resize";
+	let layer: HTMLElement | undefined;
 
 	const end = (close: () => void) => {
 		listening.abort();
-		document.body.style.cursor = "auto";
+		layer?.remove();
 		if (hasMoved) {
 			swallowClick();
 		}
@@ -61,6 +70,7 @@ export function followDrag(press: PointerEvent, gesture: TimelineGesture, { isIm
 		const [right, down] = [event.clientX - start.x, event.clientY - start.y];
 		hasMoved ||= Math.hypot(right, cursor ? down : 0) > threshold;
 		if (hasMoved) {
+			layer ??= coverPage(cursor ?? "ew-resize");
 			gesture.move(right, down);
 		}
 	});

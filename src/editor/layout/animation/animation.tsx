@@ -184,7 +184,8 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 	}
 
 	private _handleKey(event: KeyboardEvent) {
-		if (event.key === " " && this._isFocused && !isDomElementFocusable(document.activeElement) && !areKeysResting()) {
+		const hasKeys = this._isFocused && this._body.current?.matches(":hover");
+		if (event.key === " " && hasKeys && !isDomElementFocusable(document.activeElement) && !areKeysResting()) {
 			this.state.playing ? this.stop() : this.play();
 		}
 	}
@@ -221,8 +222,9 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 					onPointerDown={() => {
 						this._isFocused = true;
 					}}
-					onPointerLeave={() => {
-						this._isFocused = false;
+					onPointerLeave={({ buttons }) => {
+						// While something is dragged, a layer lies over the page.
+						this._isFocused &&= buttons !== 0;
 					}}
 				>
 					<EditorAnimationTimelinePanel animationEditor={this} animatable={animatable} scale={scale} isLocked={isLocked} canAdd={canAdd} />
