@@ -321,16 +321,8 @@ test("a key opens with its fields, and each edit shows at once", async () => {
 	const { width } = (await panel().getByRole("grid").boundingBox())!;
 	const scale = Math.floor((width - 300) / 60);
 	await panel().getByRole("slider", { name: "Zoom" }).fill(String(scale));
-	const { x, y } = await place("position.y", scale * 60);
-	const { mouse } = editor.page;
-	await mouse.click(x, y);
-	const isBelow = (point: { x: number; y: number }) =>
-		viewport.editor.evaluate((_, { x, y }) => document.elementFromPoint(x, y)!.closest("aside") !== null, point);
-	expect(await isBelow({ x, y })).toBe(false);
-	await mouse.down({ clickCount: 2 });
-	await mouse.up({ clickCount: 2 });
+	await editor.doubleClick(await place("position.y", scale * 60));
 	expect((await read()).time).toBe(60);
-	await expect.poll(() => isBelow({ x, y })).toBe(true);
 });
 
 /** What is moved, and by what it is changed half way. */

@@ -386,8 +386,8 @@ test("points and handles of curves are dragged, and the view is moved, zoomed an
 	// The first of ten steps is where the drag begins.
 	await editor.drag({ x, y }, { x: x + 20, y: y - 50 });
 	await point(78).waitFor();
-	const [{ keyFrameAnimations: dragged }] = (await saveFilm("Curves")) as [PlainRecord];
-	expect(dragged[1].value[0]).toBeGreaterThan(70);
+	// The notice of an earlier save may still be there.
+	await expect.poll(async () => (await saveFilm("Curves"))[0]!.keyFrameAnimations[1].value[0]).toBeGreaterThan(70);
 	await expect.poll(() => film.placeOf("Sphere")).toBeGreaterThan(61);
 	await editor.screenshot("cinematic-curve-dragged");
 	await editor.keys("Control+z");
