@@ -1,3 +1,4 @@
+import type { AnimationKey } from "korvale";
 import { KeysMove } from "../../edits/animation-tracks.ts";
 import { followDrag } from "../../timeline/drag.ts";
 import { toWholeFrame } from "../../timeline/frames.ts";
@@ -21,7 +22,7 @@ export function moveKeys(
 	animationEditor: EditorAnimation,
 	press: PointerEvent,
 	pressed: TrackKey,
-	setMoving: (isMoving: boolean) => void,
+	setMoved: (keys: ReadonlySet<AnimationKey> | null) => void,
 ): void {
 	const { animatable, scale } = animationEditor.state;
 	const { key } = pressed;
@@ -30,15 +31,16 @@ export function moveKeys(
 		return;
 	}
 	const later = () => animatable.animations.flatMap((track) => track.getKeys().filter(({ frame }) => frame >= key.frame));
-	const move = new KeysMove(animatable, press.shiftKey ? later() : [key]);
-	setMoving(true);
+	const keys = press.shiftKey ? later() : [key];
+	const move = new KeysMove(animatable, keys);
+	setMoved(new Set(keys));
 	followDrag(press, {
 		move(pixels) {
 			move.move((frame) => toWholeFrame(frame + pixels / scale));
 			animationEditor.forceUpdate();
 		},
 		finish(hasMoved) {
-			setMoving(false);
+			setMoved(null);
 			if (hasMoved) {
 				move.finish();
 				animationEditor.setEditedKey(pressed);
@@ -46,7 +48,7 @@ export function moveKeys(
 		},
 		cancel() {
 			move.cancel();
-			setMoving(false);
+			setMoved(null);
 		},
 	});
 }

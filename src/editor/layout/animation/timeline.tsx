@@ -73,7 +73,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 	const content = useRef<HTMLDivElement>(null);
 	const [menu, setMenu] = useState<MenuPlace | null>(null);
 	const [hinted, setHinted] = useState<TrackKey | null>(null);
-	const [isMoving, setMoving] = useState(false);
+	const [moved, setMoved] = useState<ReadonlySet<AnimationKey> | null>(null);
 	const view = useView(scroller);
 	const tracks = animatable.animations;
 	const width = getLastFrame(animatable) * scale;
@@ -147,7 +147,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 		if (!pressed && !isOnTimeLine) {
 			scrub(animationEditor, event.nativeEvent, Math.max(0, getX(event)) / scale);
 		} else if (pressed && !isLocked) {
-			moveKeys(animationEditor, event.nativeEvent, pressed, setMoving);
+			moveKeys(animationEditor, event.nativeEvent, pressed, setMoved);
 		}
 	};
 
@@ -185,8 +185,8 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 								animationEditor.setCurrentTime(key.frame);
 							}
 						}}
-						onPointerOver={(event) => !isMoving && hint(find(event))}
-						onPointerLeave={() => !isMoving && hint(null)}
+						onPointerOver={(event) => !moved && hint(find(event))}
+						onPointerLeave={() => !moved && hint(null)}
 						onContextMenu={(event) => {
 							const place = find(event);
 							if (place && !(event.target as Element).closest("[data-names]")) {
@@ -234,7 +234,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 									view={view}
 									animatable={animatable}
 									canRemove={canAdd}
-									isMoving={isMoving}
+									moved={moved}
 									editedKey={editedKey?.key}
 									mark={menu && !menu.key && menu.track === tracks[index] ? menu.x : undefined}
 								/>

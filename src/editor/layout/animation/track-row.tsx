@@ -17,8 +17,8 @@ interface RowProps {
 	view: { from: number; to: number };
 	animatable: AnimatedObject;
 	canRemove: boolean;
-	/** Keys are being dragged. */
-	isMoving: boolean;
+	/** Keys that are being dragged. */
+	moved: ReadonlySet<AnimationKey> | null;
 	editedKey: AnimationKey | undefined;
 	/** Where a menu asks for a new key. */
 	mark: number | undefined;
@@ -57,12 +57,13 @@ const chosenDiamond = drawDiamond("3f86f5");
 const placeKey = (x: number, height: number) => ({ left: x - keySize / 2, top: (height - keySize) / 2, width: keySize, height: keySize });
 
 export function EditorAnimationTimelineItem(props: RowProps) {
-	const { track, index, top, height, scale, view, animatable, canRemove, isMoving, editedKey, mark } = props;
+	const { track, index, top, height, scale, view, animatable, canRemove, moved, editedKey, mark } = props;
 	const { targetProperty } = track;
 	const fits = fitsTrack(animatable, track);
-	// Keys slide to where an undo brings them. They don't lag behind the pointer, nor behind the ruler.
+	// Keys slide to where an undo brings them. They don't lag behind the ruler, nor behind the pointer: only those that follow it
+	// change then, or a press would have the browser look at each key.
 	const lastScale = useRef(scale);
-	const slides = !isMoving && lastScale.current === scale;
+	const slides = lastScale.current === scale;
 	useEffect(() => {
 		lastScale.current = scale;
 	});
@@ -102,7 +103,7 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 						role="button"
 						aria-label={`${targetProperty}, frame ${key.frame}`}
 						data-key={place}
-						className={`absolute cursor-pointer hover:scale-130 ${slides ? "transition-[left] duration-150" : ""}`}
+						className={`absolute cursor-pointer hover:scale-130 ${slides && !moved?.has(key) ? "transition-[left] duration-150" : ""}`}
 						style={{ ...placeKey(x, height), backgroundImage: key === editedKey ? chosenDiamond : diamond }}
 					/>
 				))}
