@@ -518,3 +518,30 @@ test("a damaged file says what is wrong with it, and one of another program keep
 	await saveFilm("Foreign");
 	expect(readFileSync(join(editor.projectFolder, "assets/Foreign.cinematic"), "utf8")).toBe(text);
 });
+
+test("another scene shows what it can of a film, and takes nothing out of it", async () => {
+	await film.closeFilm();
+	await editor.save();
+	const rest = await film.placeOf("Sphere");
+	await film.openFilm("Elsewhere", [await path([0, 0], [60, 90])]);
+	const file = join(editor.projectFolder, "assets/Elsewhere.cinematic");
+	const saved = readFileSync(file, "utf8");
+	await film.scrubTo(60);
+	await film.showAssets();
+	await browser.choose("Add", "Scene");
+	await editor.page.getByPlaceholder("Value...").waitFor();
+	await editor.click("Continue", "Continue", "Don't Save");
+	await editor.page.getByRole("treeitem", { name: "Sphere", exact: true }).waitFor({ state: "detached" });
+	await film.showFilm();
+	await editor.screenshot("cinematic-elsewhere");
+	await saveFilm("Elsewhere");
+	expect(readFileSync(file, "utf8")).toBe(saved);
+	await film.showAssets();
+	await browser.cell("main.scene").dblclick();
+	await editor.click("Continue", "Don't Save");
+	await editor.page.getByRole("treeitem", { name: "Sphere", exact: true }).waitFor();
+	expect(await film.placeOf("Sphere")).toBe(rest);
+	await film.showFilm();
+	await film.scrubTo(60);
+	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(90, 3);
+});

@@ -164,7 +164,7 @@ test("edits on a picture of the film take over what is at rest", () => {
 });
 
 test("what is set by hand on a picture is the scene's, and its undo brings back what was there at rest", () => {
-	const { session, door } = openDoor();
+	const { editor, scene, film, session, door, hinge } = openDoor();
 	const type = (value: number) => {
 		const oldValue = door.position.x;
 		door.position.x = value;
@@ -186,6 +186,16 @@ test("what is set by hand on a picture is the scene's, and its undo brings back 
 	expect(door.position.asArray()).toEqual([5, 1, 1]);
 	redo();
 	redo();
+	expect(door.position.asArray()).toEqual([60, 1, 1]);
+
+	// An edit of something else while the film plays.
+	const again = openFilm(editor, film);
+	again.play();
+	run(scene, 10);
+	registerSimpleUndoRedo({ object: hinge, property: "position.x", oldValue: 10, newValue: 11 });
+	run(scene, 10);
+	again.stop();
+	again.close();
 	expect(door.position.asArray()).toEqual([60, 1, 1]);
 });
 

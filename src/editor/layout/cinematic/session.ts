@@ -73,6 +73,9 @@ onBeforeStepObservable.add(() => {
 	stage.beginStep();
 });
 onEditedObservable.add(({ step, isAside }) => {
+	if (onStage?.view.playing) {
+		return; // everything that moves is the film's doing
+	}
 	if (step && !isAside) {
 		stage.follow(step);
 	} else {
