@@ -105,17 +105,26 @@ export async function main({ layout: { graph, inspector, preview } }) {
 	return performance.now() - start;
 }`;
 
-/** Lets the page note when each run and each batch has ended: with the last thing that it does, the assets browser is drawn anew. */
-const noteEnds = `
+/** Lets the page note how long the next batch takes there: from its first edit until the last thing that it does. */
+const noteBatch = `
+import { onEditedObservable } from "korvale-editor";
+
 export function main({ layout: { assets } }) {
-	const ends = [];
-	globalThis.ends = ends;
-	assets.refresh = function () {
-		ends.push(performance.now());
-		return Object.getPrototypeOf(this).refresh.call(this);
-	};
+	// What follows this run itself is over by then.
+	setTimeout(() => {
+		const batch = {};
+		globalThis.batch = batch;
+		onEditedObservable.addOnce(() => {
+			batch.start = performance.now();
+		});
+		assets.refresh = () => {
+			batch.end = performance.now();
+			delete assets.refresh;
+			return assets.refresh();
+		};
+	}, 500);
 }`;
-const readTime = "export const main = () => globalThis.ends[1] - globalThis.ends[0];";
+const readTime = "export const main = () => globalThis.batch.end - globalThis.batch.start;";
 
 const makeNodes = (count) => `
 import { Tools, TransformNode } from "korvale";
@@ -205,15 +214,13 @@ export default async function benchAgents(report) {
 
 		bridge = new Bridge(start);
 		await bridge.begin();
-		const made = Array.from({ length: boxes }, () => ({ endpoint: "create_primitive_mesh", data: { type: "box" } }));
-		const actions = [
-			{ endpoint: "run_agent_script", data: { content: noteEnds } },
-			{ endpoint: "execute_batch", data: { actions: made } },
-		];
+		const actions = Array.from({ length: boxes }, () => ({ endpoint: "create_primitive_mesh", data: { type: "box" } }));
 		const batches = [];
 		const commands = [];
 		for (let round = 0; round < 3; round++) {
 			commands.push(await bridge.run(boxesByCommand));
+			await setTimeout(1000);
+			await bridge.run(noteBatch);
 			await setTimeout(1000);
 			await bridge.call("execute_batch", { actions });
 			batches.push(await bridge.run(readTime));
