@@ -39,7 +39,7 @@ export class SceneDrawing implements Stage {
 	picture: Picture | null = null;
 	/** When a running frame has looked at it last. */
 	lastFrame = Number.NEGATIVE_INFINITY;
-	/** That its last picture took. */
+	/** That its last whole picture took. */
 	drawCalls = 0;
 	private readonly camera: CameraCopy;
 	private readonly air = new SceneAir();
@@ -242,7 +242,9 @@ export class SceneDrawing implements Stage {
 		} else {
 			this.drawSteps(picture, target, frame);
 		}
-		this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
+		if (!patch) {
+			this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
+		}
 	}
 
 	private drawSteps(picture: Picture, target: RenderTarget | null, frame: (camera: Camera) => void): void {
