@@ -163,6 +163,14 @@ test("it goes where the file is moved, and names what moved by new paths without
 	expect(await readdir(inFolder("trash"))).toEqual([]);
 });
 
+test("a save names by its new path what has moved, also without an edit", async () => {
+	const window = await open({ image: "assets/a.png" });
+	onAssetsMovedObservable.notify({ projectFolder: folder, moves: [], named: [["assets/a.png", "assets/b.png"]] });
+	expect(window.file.isUnsaved()).toBe(false);
+	await window.file.save();
+	expect(await read()).toMatchObject({ image: "assets/b.png" });
+});
+
 test("a deleted file is written again by a save", async () => {
 	const window = await open({ title: "Menu" });
 	await window.letOthers(() => rm(inFolder("menu.gui")));
@@ -201,14 +209,16 @@ test("a folder is saved as one: all of its files or none", async () => {
 	expect((await read("level.navmesh/config.json"))["cells"]).toBe(2);
 
 	await write("{ damaged", "level.navmesh/config.json");
+	let cells = 3;
 	const again = new AssetFile({
 		path: inFolder("level.navmesh"),
 		format: packageFolder,
 		show: () => {},
-		collect: () => ({ "config.json": { cells: 3 } }),
+		collect: () => ({ "config.json": { cells } }),
 		savedNotice: "Saved",
 	});
 	await again.open();
+	cells = 4;
 	expect(await again.save()).toBe(true);
 	expect((await readdir(inFolder("trash"))).sort()).toEqual(["config.json", "new.bin", "old.bin"]);
 });

@@ -60,6 +60,8 @@ export class AssetFile<C extends object> {
 	private _stored: C | null = null;
 	/** How it lay there. */
 	private _facts: string | null = null;
+	/** It names by old paths there what has moved since. */
+	private _isBehind = false;
 	/** What was collected when nothing was unsaved. */
 	private _print = "";
 	private _running: Promise<unknown> = Promise.resolve();
@@ -155,8 +157,19 @@ export class AssetFile<C extends object> {
 	/** Files still name by their old paths what has moved since the last save of the project. */
 	private async _load(): Promise<C> {
 		const content = await this._options.format.read(this.path);
-		followMoves([content], new Map(Object.entries(loadSavedAssetsCache()).map(([path, moved]) => [path, moved.newRelativePath])));
+		this._isBehind = this._rename(
+			content,
+			new Map(Object.entries(loadSavedAssetsCache()).map(([path, moved]) => [path, moved.newRelativePath])),
+		);
 		return content;
+	}
+
+	/** Answers whether the content names any of what has moved. */
+	private _rename(content: C, moves: Moves): boolean {
+		const { print } = this._options.format;
+		const before = moves.size > 0 && print(content);
+		followMoves([content], moves);
+		return moves.size > 0 && print(content) !== before;
 	}
 
 	private _remember(facts: string | null, stored: C, print = this._options.format.print(this._options.collect())) {
@@ -171,7 +184,7 @@ export class AssetFile<C extends object> {
 			const collected = collect();
 			const print = format.print(collected);
 			const facts = await format.look(this.path);
-			if (!complete && print === this._print && facts !== null && facts === this._facts) {
+			if (!complete && !this._isBehind && print === this._print && facts !== null && facts === this._facts) {
 				// Whoever has made the file: without an edit it keeps every byte.
 				toast.success(savedNotice);
 				return true;
@@ -179,6 +192,7 @@ export class AssetFile<C extends object> {
 			const content = (await complete?.(collected)) ?? collected;
 			const isOthers = facts !== null && facts !== this._facts && !(await this._isKnown());
 			await format.write(this.path, content, isOthers);
+			this._isBehind = false;
 			this._remember(await format.look(this.path), structuredClone(content), print);
 			toast.dismiss(this._noticeId);
 			toast.success(savedNotice, isOthers ? { description: "Others had changed the file. Their version is in the trash." } : undefined);
@@ -247,7 +261,7 @@ export class AssetFile<C extends object> {
 		const { format, collect, followMoves: followInEditor } = this._options;
 		const moves = listMovedNames(news);
 		const wasUnsaved = this.isUnsaved();
-		followMoves([this._stored ?? {}], moves);
+		this._isBehind = (this._stored !== null && this._rename(this._stored, moves)) || this._isBehind;
 		if (this.problem === null) {
 			followInEditor?.(moves);
 			if (!wasUnsaved) {
