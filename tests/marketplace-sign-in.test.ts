@@ -76,6 +76,9 @@ test("who signs in may load models, and his token stays a secret", async () => {
 	const { application, page } = editor;
 	await editor.sees("Scene loaded and editor is ready.");
 	await openChair(editor);
+	await editor.click("Open In Marketplace");
+	await expect.poll(() => existsSync(opened()) && readFileSync(opened(), "utf8")).toBe(`${services.address}/models/f00d4711`);
+	rmSync(opened());
 	for (const [link, message] of [
 		["Decline", "Sketchfab OAuth failed: The user declined"],
 		["Forge", "Sketchfab OAuth failed: invalid state."],

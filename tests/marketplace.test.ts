@@ -242,6 +242,9 @@ test("of many quick clicks the last one shows", async () => {
 	await editor.sees("Number 9");
 	await editor.page.waitForTimeout(1500);
 	expect(await editor.page.getByText(/^Number /).allTextContents()).toEqual(["Number 9"]);
+	await editor.click("Unknown"); // its author
+	expect(await editor.page.getByLabel("Search the marketplace").inputValue()).toBe("Unknown");
+	await editor.sees(/Try searching for something/);
 });
 
 test("downloads go where the user says, and outside the project only after he was asked", async () => {
