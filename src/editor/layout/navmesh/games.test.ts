@@ -8,9 +8,8 @@ import "korvale-loaders";
 import { NavigationPlugin } from "korvale-addons";
 import type { PlacedNavigation } from "korvale-editor-tools";
 import "../../../../packages/korvale-editor-tools/src/loading/script/preload/plugins/navmesh.ts";
-import sharp from "sharp";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
-import { letterAsGlb } from "../../../../tests/support/letter-f.ts";
+import { makeCharacter } from "../../../../tests/support/make-character.ts";
 import { attachScript, openProject, playBoth } from "../../../../tests/support/node-game.ts";
 import { project, startWithSceneFolder } from "../../../../tests/support/scene-folder.ts";
 import { loadImportedSceneFile } from "../../../loader/import.ts";
@@ -121,10 +120,9 @@ test("a guard finds his way round the crate, in the exported scene and in a pack
 
 test("an imported model is walked on from above", async () => {
 	const { editor, scene } = openProject();
-	const picture = { create: { width: 4, height: 4, channels: 3 as const, background: "red" } };
-	await writeFile(join(project(), "assets/letter.glb"), letterAsGlb(await sharp(picture).png().toBuffer()));
+	await writeFile(join(project(), "assets/statue.glb"), makeCharacter());
 	FileReading.read = async (path) => new Uint8Array(await readFile(path)).buffer;
-	const { meshes } = (await loadImportedSceneFile(scene, join(project(), "assets/letter.glb"), editor))!;
+	const { meshes } = (await loadImportedSceneFile(scene, join(project(), "assets/statue.glb"), editor))!;
 	const root = meshes.find(({ parent }) => !parent)!;
 	root.scaling.scaleInPlace(20);
 	const { max } = root.getHierarchyBoundingVectors();
