@@ -18,8 +18,9 @@ let viewport: Viewport;
 let browser: AssetsBrowser;
 
 const pathOf = (name: string) => join(editor.projectFolder, "assets", name);
-const readMaterial = () => JSON.parse(readFileSync(pathOf("Paint.material"), "utf8")) as PlainRecord;
-const writeMaterial = (changes: PlainRecord) => writeFileSync(pathOf("Paint.material"), JSON.stringify({ ...readMaterial(), ...changes }));
+const readMaterial = () => JSON.parse(readFileSync(pathOf("Lacquer.material"), "utf8")) as PlainRecord;
+const writeMaterial = (changes: PlainRecord) =>
+	writeFileSync(pathOf("Lacquer.material"), JSON.stringify({ ...readMaterial(), ...changes }));
 
 const makeMenu = (text: string) => {
 	const label = { className: "Text", name: "label", text };
@@ -35,10 +36,10 @@ const reloads = (file: string) =>
 		.count();
 
 const getRoughness = () =>
-	viewport.editor.evaluate(({ layout }) => (layout.preview.scene!.getMaterialByName("Paint") as PBRMaterial).roughness);
+	viewport.editor.evaluate(({ layout }) => (layout.preview.scene!.getMaterialByName("Lacquer") as PBRMaterial).roughness);
 const setRoughness = (value: number) =>
 	viewport.editor.evaluate(({ layout }, value) => {
-		(layout.preview.scene!.getMaterialByName("Paint") as PBRMaterial).roughness = value;
+		(layout.preview.scene!.getMaterialByName("Lacquer") as PBRMaterial).roughness = value;
 	}, value);
 
 beforeAll(async () => {
@@ -54,7 +55,7 @@ beforeAll(async () => {
 	writeFileSync(pathOf("letter.stl"), letterAsStl(100));
 	writeFileSync(pathOf("menu.gui"), makeMenu("old"));
 	await assistant.call("instantiate_mesh_asset", { path: "assets/letter.stl", name: "Letter" });
-	const { id } = await assistant.call<{ id: string }>("create_material", { type: "pbr", name: "Paint" });
+	const { id } = await assistant.call<{ id: string }>("create_material", { type: "pbr", name: "Lacquer" });
 	await assistant.call("set_mesh_material", { nodeName: "Sphere", materialId: id });
 	await viewport.dropAssets([0, 0, 0], pathOf("menu.gui"));
 	await editor.page.getByTestId("graph").getByText("Menu", { exact: true }).waitFor();
@@ -74,8 +75,10 @@ test("what the agent writes shows by itself, and nobody's work is disturbed", as
 	writeFileSync(pathOf("letter.stl"), letterAsStl(200));
 	writeFileSync(pathOf("menu.gui"), makeMenu("new"));
 	const flames = await viewport.editor.evaluate(({ layout }) => {
-		const mesh = layout.preview.scene!.getMeshByName("Campfire") as unknown as { nodeParticleSystemSet: { serialize(): PlainRecord } };
-		return mesh.nodeParticleSystemSet.serialize();
+		const mesh = layout.preview.scene!.getMeshByName("Campfire") as unknown as {
+			nodeParticleSystemSet: { id: string; serialize(): PlainRecord };
+		};
+		return { ...mesh.nodeParticleSystemSet.serialize(), id: mesh.nodeParticleSystemSet.id };
 	});
 	writeFileSync(pathOf("flames.npss"), JSON.stringify({ ...flames, name: "Higher flames" }));
 	await sharp({ create: { width: 32, height: 16, channels: 3, background: "red" } }).toFile(pathOf("wood.png"));
@@ -87,7 +90,7 @@ test("what the agent writes shows by itself, and nobody's work is disturbed", as
 			const flames = scene.getMeshByName("Campfire") as unknown as { nodeParticleSystemSet: { name: string } };
 			const wood = scene.textures.find((texture) => /wood\.png/.test((texture as Texture).url ?? ""));
 			return {
-				roughness: (scene.getMaterialByName("Paint") as PBRMaterial).roughness,
+				roughness: (scene.getMaterialByName("Lacquer") as PBRMaterial).roughness,
 				text: (gui.root.children[0] as unknown as { text: string }).text,
 				flames: flames.nodeParticleSystemSet.name,
 				wood: wood?.getSize().width,
@@ -98,7 +101,7 @@ test("what the agent writes shows by itself, and nobody's work is disturbed", as
 	const others = { edited: "Sphere", selected: ["Sphere"] };
 	await expect.poll(look, { timeout: 20_000 }).toEqual({ roughness: 0.125, text: "new", flames: "Higher flames", wood: 32, ...others });
 	await expect.poll(measureLetter).toBeCloseTo(height * 2);
-	for (const file of ["Paint.material", "letter.stl", "menu.gui", "flames.npss", "wood.png"]) {
+	for (const file of ["Lacquer.material", "letter.stl", "menu.gui", "flames.npss", "wood.png"]) {
 		expect(await reloads(file), file).toBe(1);
 	}
 	await editor.screenshot("assistant-files");
@@ -138,10 +141,10 @@ test("many new files are one piece of news, a growing one is read when it is who
 	}
 	await expect.poll(() => reloads("wood.png")).toBe(before + 1);
 
-	const good = readFileSync(pathOf("Paint.material"), "utf8");
-	writeFileSync(pathOf("Paint.material"), good.slice(0, good.length / 2));
-	await editor.sees(/failed to reload .+Paint\.material/);
-	writeFileSync(pathOf("Paint.material"), JSON.stringify({ ...JSON.parse(good), roughness: 0.25 }));
+	const good = readFileSync(pathOf("Lacquer.material"), "utf8");
+	writeFileSync(pathOf("Lacquer.material"), good.slice(0, good.length / 2));
+	await editor.sees(/failed to reload .+Lacquer\.material/);
+	writeFileSync(pathOf("Lacquer.material"), JSON.stringify({ ...JSON.parse(good), roughness: 0.25 }));
 	await expect.poll(getRoughness).toBe(0.25);
 	expect(await reloads("wood.png")).toBe(before + 1);
 });
@@ -149,14 +152,14 @@ test("many new files are one piece of news, a growing one is read when it is who
 test("what changes nothing takes no unsaved edit along, and a change right after a save counts", async () => {
 	const settled = () => setTimeout(900);
 	await setRoughness(0.5);
-	const counts = async () => [await reloads("Paint.material"), await reloads("letter.stl")];
+	const counts = async () => [await reloads("Lacquer.material"), await reloads("letter.stl")];
 	const before = await counts();
 	const now = new Date();
-	for (const name of ["Paint.material", "letter.stl"]) {
+	for (const name of ["Lacquer.material", "letter.stl"]) {
 		utimesSync(pathOf(name), now, now);
 	}
 	await settled();
-	for (const name of ["Paint.material", "letter.stl"]) {
+	for (const name of ["Lacquer.material", "letter.stl"]) {
 		writeFileSync(pathOf(name), readFileSync(pathOf(name)));
 	}
 	await settled();
@@ -192,9 +195,9 @@ test("a game meanwhile: the agent plays it, and terminal, notices, files and wor
 	await expect.poll(() => editor.page.getByLabel("The AI assistant is working").count()).toBe(2);
 	await expect.poll(() => editor.page.getByLabel("The AI assistant is working").count()).toBe(0);
 	await editor.sees("AI Assistant is done");
-	const before = await reloads("Paint.material");
+	const before = await reloads("Lacquer.material");
 	writeMaterial({ roughness: 0.9 });
-	await expect.poll(() => reloads("Paint.material")).toBe(before + 1);
+	await expect.poll(() => reloads("Lacquer.material")).toBe(before + 1);
 	await editor.screenshot("assistant-game");
 	await assistant.call("get_console_logs", { limit: 3 });
 	expect(await assistant.call("stop_scene")).toEqual({ playing: false, wasPlaying: true });

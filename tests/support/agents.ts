@@ -102,11 +102,12 @@ export class AssistantPanel {
 	/** Lets the agent use a tool that it may use unasked. Answers what the tool did. */
 	async call<T = Record<string, never>>(tool: string, data: Record<string, unknown> = {}): Promise<T> {
 		const before = this.facts().length;
-		await this.ask(`${tool} ${JSON.stringify(data)}`);
+		const line = `${tool} ${JSON.stringify(data)}`;
+		await this.ask(line);
 		const isDone = () =>
 			this.facts()
 				.slice(before)
-				.some(({ answered }) => answered);
+				.some(({ answered }) => answered === line);
 		await vi.waitFor(() => expect(isDone()).toBe(true), 60_000);
 		const fact = this.facts()
 			.slice(before)

@@ -241,11 +241,13 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 		});
 		this._run = run;
 		if (await run.start(view)) {
-			this.setState({ status: "running" });
-			requestAnimationFrame(() => {
-				view.fit();
-				view.focus();
-			});
+			// What isn't shown yet takes no keys.
+			this.setState({ status: "running" }, () =>
+				requestAnimationFrame(() => {
+					view.fit();
+					view.focus();
+				}),
+			);
 		}
 	}
 
