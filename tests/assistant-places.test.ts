@@ -91,7 +91,9 @@ test("odd names, a hidden folder on the way, no assets, no curl, and a program t
 	await assistant.choose("Codex");
 	await assistant.says("79 tools, 6 skills");
 	await editor.sees(/skill "build-scene" installed/);
-	expect(readFacts(home).at(-1)!.cwd).toBe(project);
+	const findCodex = () => readFacts(home).findLast(({ agent, started }) => agent === "codex" && started);
+	await expect.poll(() => findCodex()?.cwd).toBe(project);
+	await assistant.says("codex-cli");
 	expect(existsSync(join(project, "stolen")) || existsSync(join(home, "stolen"))).toBe(false);
 
 	// The folder of assets comes later.

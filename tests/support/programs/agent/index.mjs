@@ -153,5 +153,5 @@ async function end(code) {
 
 process.on("SIGHUP", () => void end(129));
 for (;;) {
-	await answer(await screen.readLine());
+	await answer(await screen.readRequest());
 }

@@ -10,6 +10,8 @@ export class Screen {
 	question = null;
 	onStop = null;
 	onLine = null;
+	/** Requests that were typed while it worked. */
+	waiting = [];
 	onBackground = null;
 
 	constructor(title, log) {
@@ -59,18 +61,28 @@ export class Screen {
 				const line = this.typed.trim();
 				this.typed = "";
 				this.question = null;
-				this.onLine?.(line);
+				if (this.onLine) {
+					this.onLine(line);
+				} else {
+					this.waiting.push(line);
+				}
 			} else if (piece === "\x7f") {
 				this.typed = this.typed.slice(0, -1);
 			} else if (piece === "\x1b" || piece === "\x03") {
 				this.typed = "";
 				this.question = null;
+				this.waiting = [];
 				this.onStop?.();
 			} else if (piece >= " " && piece[0] !== "\x1b") {
 				this.typed += piece;
 			}
 		}
 		this.draw();
+	}
+
+	/** The next request. */
+	async readRequest() {
+		return this.waiting.shift() || this.readLine();
 	}
 
 	readLine() {
