@@ -42,6 +42,7 @@ const chooseFromMenu =
 const chooseInFolder =
 	(...items) =>
 	async (page) => {
+		await press("Assets Browser")(page);
 		const { x, y, width } = await page.getByTestId("assets-browser").getByRole("listbox").boundingBox();
 		await page.mouse.click(x + width - 16, y + 4, { button: "right" });
 		await pressItems(page, items);
