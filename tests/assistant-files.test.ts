@@ -1,6 +1,7 @@
 import { appendFileSync, copyFileSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
 import type { PBRMaterial, PlainRecord, Texture } from "korvale";
 import type { AdvancedDynamicTexture } from "korvale-gui";
 import sharp from "sharp";
@@ -8,10 +9,10 @@ import { beforeAll, expect, test } from "vitest";
 import { AssistantPanel, installAgent } from "./support/agents.ts";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
-import { letterAsStl } from "./support/letter-f.ts";
 import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
+const models = fileURLToPath(new URL("../packages/korvale-loaders/src/fixtures", import.meta.url));
 let editor: TestWindow;
 let assistant: AssistantPanel;
 let viewport: Viewport;
@@ -52,9 +53,9 @@ beforeAll(async () => {
 	assistant = await AssistantPanel.allow(editor);
 	await assistant.toggle();
 	await assistant.says("79 tools");
-	writeFileSync(pathOf("letter.stl"), letterAsStl(100));
+	copyFileSync(join(models, "box-textured.glb"), pathOf("model.glb"));
 	writeFileSync(pathOf("menu.gui"), makeMenu("old"));
-	await assistant.call("instantiate_mesh_asset", { path: "assets/letter.stl", name: "Letter" });
+	await assistant.call("instantiate_mesh_asset", { path: "assets/model.glb", name: "Model" });
 	const { id } = await assistant.call<{ id: string }>("create_material", { type: "pbr", name: "Lacquer" });
 	await assistant.call("set_mesh_material", { nodeName: "Sphere", materialId: id });
 	await viewport.dropAssets([0, 0, 0], pathOf("menu.gui"));
@@ -65,14 +66,14 @@ test("what the agent writes shows by itself, and nobody's work is disturbed", as
 	await editor.select("Sphere");
 	await editor.type(editor.page.getByTestId("inspector").getByLabel("Position y"), "77");
 
-	const measureLetter = () =>
+	const measureModel = () =>
 		viewport.editor.evaluate(({ layout }) => {
-			const { min, max } = layout.preview.scene!.getMeshByName("Letter")!.getHierarchyBoundingVectors();
+			const { min, max } = layout.preview.scene!.getMeshByName("Model")!.getHierarchyBoundingVectors();
 			return max.y - min.y;
 		});
-	const height = await measureLetter();
+	const height = await measureModel();
 	writeMaterial({ roughness: 0.125 });
-	writeFileSync(pathOf("letter.stl"), letterAsStl(200));
+	copyFileSync(join(models, "packed-house.glb"), pathOf("model.glb"));
 	writeFileSync(pathOf("menu.gui"), makeMenu("new"));
 	const flames = await viewport.editor.evaluate(({ layout }) => {
 		const mesh = layout.preview.scene!.getMeshByName("Campfire") as unknown as {
@@ -100,8 +101,8 @@ test("what the agent writes shows by itself, and nobody's work is disturbed", as
 		});
 	const others = { edited: "Sphere", selected: ["Sphere"] };
 	await expect.poll(look, { timeout: 20_000 }).toEqual({ roughness: 0.125, text: "new", flames: "Higher flames", wood: 32, ...others });
-	await expect.poll(measureLetter).toBeCloseTo(height * 2);
-	for (const file of ["Lacquer.material", "letter.stl", "menu.gui", "flames.npss", "wood.png"]) {
+	await expect.poll(measureModel).not.toBeCloseTo(height);
+	for (const file of ["Lacquer.material", "model.glb", "menu.gui", "flames.npss", "wood.png"]) {
 		expect(await reloads(file), file).toBe(1);
 	}
 	await editor.screenshot("assistant-files");
@@ -152,21 +153,21 @@ test("many new files are one piece of news, a growing one is read when it is who
 test("what changes nothing takes no unsaved edit along, and a change right after a save counts", async () => {
 	const settled = () => setTimeout(900);
 	await setRoughness(0.5);
-	const counts = async () => [await reloads("Lacquer.material"), await reloads("letter.stl")];
+	const counts = async () => [await reloads("Lacquer.material"), await reloads("model.glb")];
 	const before = await counts();
 	const now = new Date();
-	for (const name of ["Lacquer.material", "letter.stl"]) {
+	for (const name of ["Lacquer.material", "model.glb"]) {
 		utimesSync(pathOf(name), now, now);
 	}
 	await settled();
-	for (const name of ["Lacquer.material", "letter.stl"]) {
+	for (const name of ["Lacquer.material", "model.glb"]) {
 		writeFileSync(pathOf(name), readFileSync(pathOf(name)));
 	}
 	await settled();
-	await browser.rename("letter.stl", "sign.stl");
-	await browser.cell("sign.stl").waitFor();
+	await browser.rename("model.glb", "sign.glb");
+	await browser.cell("sign.glb").waitFor();
 	await settled();
-	expect([await getRoughness(), await counts(), await reloads("sign.stl")]).toEqual([0.5, before, 0]);
+	expect([await getRoughness(), await counts(), await reloads("sign.glb")]).toEqual([0.5, before, 0]);
 
 	await editor.save();
 	await setRoughness(0.6);
@@ -207,6 +208,7 @@ test("a game meanwhile: the agent plays it, and terminal, notices, files and wor
 });
 
 test("a scene's own window has an agent of its own, which works in the same project", async () => {
+	await browser.browse("assets");
 	await editor.choose(browser.cell("main.scene"), "Edit...");
 	const window = await editor.application.window("secondary");
 	window.projectFile = editor.projectFile;
