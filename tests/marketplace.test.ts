@@ -97,6 +97,15 @@ test("a stone floor comes from the web into the scene, and stays there", async (
 	await editor.keys("Control+Y");
 	await expect.poll(getName).toBe("Rock Floor");
 	await editor.save();
+
+	// Games get it, too.
+	await editor.keys("Control+G");
+	const exported = join(editor.projectFolder, "public/scene");
+	await expect.poll(() => existsSync(join(exported, "main.korvale"))).toBe(true);
+	const { materials } = editor.readJson<{ materials: { name: string; albedoTexture: { name: string } }[] }>("public/scene/main.korvale");
+	const floor = materials.find(({ name }) => name === "Rock Floor");
+	await expect.poll(() => existsSync(join(exported, floor!.albedoTexture.name))).toBe(true);
+	await expect.poll(() => readdirSync(join(exported, "assets/polyhaven/rock_floor")).length).toBeGreaterThan(2);
 });
 
 test("whatever fails, the user reads what and why, and an earlier import stays as it was", async () => {
@@ -294,11 +303,19 @@ test("the tab closes and comes back by its menu", async () => {
 	await editor.click("Views");
 	await editor.page.getByRole("menuitemcheckbox", { name: "Marketplace", checked: false }).click();
 	await expect.poll(() => tab.count()).toBe(1);
+	const bringBack = async () => {
+		await expect.poll(() => tab.count()).toBe(0);
+		await editor.click("Views");
+		await editor.page.getByRole("menuitemcheckbox", { name: "Marketplace", checked: false }).click();
+		await expect.poll(() => tab.count()).toBe(1);
+	};
 	await tab.locator(".flexlayout__tab_button_trailing").click();
-	await expect.poll(() => tab.count()).toBe(0);
-	await editor.click("Views");
-	await editor.page.getByRole("menuitemcheckbox", { name: "Marketplace", checked: false }).click();
-	await expect.poll(() => tab.count()).toBe(1);
+	await bringBack();
+	// On and off again.
+	for (let change = 0; change < 2; change++) {
+		await editor.click("Edit", "Preferences...", "Enable experimental features", "Close");
+		await bringBack();
+	}
 });
 
 test("after a kill in the middle of an import, the next opening finds the project as it was", async () => {
