@@ -116,6 +116,8 @@ test("a guard finds his way round the crate, in the exported scene and in a pack
 		guard!.goBackWithoutCrate();
 		expect(walk()).toEqual([way, -8, false]);
 	});
+	// Ended with their games.
+	expect(guards.map(({ walk }) => walk.navMesh)).toEqual([null, null]);
 });
 
 test("an imported model is walked on from above", async () => {
