@@ -102,10 +102,12 @@ export async function main({ layout: { graph, inspector, preview } }) {
 		},
 	});
 	await graph.refresh();
+	// The first picture with them may be drawn before this moment, or after it.
+	await new Promise(requestAnimationFrame);
 	return performance.now() - start;
 }`;
 
-/** Lets the page note how long the next batch takes there: from its first edit until the last thing that it does. */
+/** Lets the page note how long the next batch takes there: from its first edit until the picture after the last thing that it does. */
 const noteBatch = `
 import { onEditedObservable } from "korvale-editor";
 
@@ -118,13 +120,22 @@ export function main({ layout: { assets } }) {
 			batch.start = performance.now();
 		});
 		assets.refresh = () => {
-			batch.end = performance.now();
+			requestAnimationFrame(() => {
+				batch.end = performance.now();
+			});
 			delete assets.refresh;
 			return assets.refresh();
 		};
 	}, 500);
 }`;
 const readTime = "export const main = () => globalThis.batch.end - globalThis.batch.start;";
+
+const clear = `
+export function main({ layout: { preview } }) {
+	for (const mesh of preview.scene.meshes.slice()) {
+		mesh.dispose();
+	}
+}`;
 
 const makeNodes = (count) => `
 import { Tools, TransformNode } from "korvale";
@@ -217,20 +228,19 @@ export default async function benchAgents(report) {
 		const actions = Array.from({ length: boxes }, () => ({ endpoint: "create_primitive_mesh", data: { type: "box" } }));
 		const batches = [];
 		const commands = [];
-		for (let round = 0; round < 3; round++) {
+		for (let round = 0; round < 7; round++) {
 			commands.push(await bridge.run(boxesByCommand));
-			await setTimeout(1000);
+			await bridge.run(clear);
 			await bridge.run(noteBatch);
 			await setTimeout(1000);
 			await bridge.call("execute_batch", { actions });
 			batches.push(await bridge.run(readTime));
+			await bridge.run(clear);
 			await setTimeout(1000);
 		}
 		show({ batches, commands });
 		report("1,000 boxes by one call, against the menu's command", median(batches) / median(commands), 1.5);
 
-		const clear = `export const main = ({ layout: { preview: { scene } } }) => scene.meshes.slice().forEach((mesh) => mesh.dispose());`;
-		await bridge.run(clear);
 		const few = await measureMoves(bridge, 100);
 		const many = await measureMoves(bridge, 10_000);
 		show({ few, many });
