@@ -69,9 +69,9 @@ test("what the agent writes shows by itself, and nobody's work is disturbed", as
 	const measureModel = () =>
 		viewport.editor.evaluate(({ layout }) => {
 			const { min, max } = layout.preview.scene!.getMeshByName("Model")!.getHierarchyBoundingVectors();
-			return max.y - min.y;
+			return max.x - min.x;
 		});
-	const height = await measureModel();
+	const width = await measureModel();
 	writeMaterial({ roughness: 0.125 });
 	copyFileSync(join(models, "packed-house.glb"), pathOf("model.glb"));
 	writeFileSync(pathOf("menu.gui"), makeMenu("new"));
@@ -101,7 +101,7 @@ test("what the agent writes shows by itself, and nobody's work is disturbed", as
 		});
 	const others = { edited: "Sphere", selected: ["Sphere"] };
 	await expect.poll(look, { timeout: 20_000 }).toEqual({ roughness: 0.125, text: "new", flames: "Higher flames", wood: 32, ...others });
-	await expect.poll(measureModel).not.toBeCloseTo(height);
+	await expect.poll(measureModel).toBeCloseTo(width * 1.6);
 	for (const file of ["Lacquer.material", "model.glb", "menu.gui", "flames.npss", "wood.png"]) {
 		expect(await reloads(file), file).toBe(1);
 	}
@@ -208,6 +208,7 @@ test("a game meanwhile: the agent plays it, and terminal, notices, files and wor
 });
 
 test("a scene's own window has an agent of its own, which works in the same project", async () => {
+	await editor.click("Assets Browser");
 	await browser.browse("assets");
 	await editor.choose(browser.cell("main.scene"), "Edit...");
 	const window = await editor.application.window("secondary");
