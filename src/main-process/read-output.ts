@@ -59,7 +59,12 @@ export function readOutput(program: string, args: string[], options: ReadOptions
 		});
 		const forget = child.pid ? watch?.(child.pid) : undefined;
 		let output = "";
+		let hasFinished = false;
 		const finish = (result: string | null) => {
+			if (hasFinished) {
+				return; // one that was given up still tells of its end
+			}
+			hasFinished = true;
 			clearTimeout(late);
 			signal?.removeEventListener("abort", giveUp);
 			forget?.();
