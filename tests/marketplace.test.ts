@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
@@ -13,7 +13,7 @@ let editor: TestWindow;
 
 beforeAll(async () => {
 	await services.start();
-	editor = await openFixture("every-kind", { env: services.environment });
+	editor = await openFixture("every-kind", { env: services.environment, trust: true });
 	await editor.sees("Scene loaded and editor is ready.");
 }, 120_000);
 afterEach(() => {
@@ -204,6 +204,37 @@ test("several imports go on side by side, each asset once, and a save takes in n
 	await notice("Successfully imported Rock Floor").waitFor();
 	await notice("Successfully imported Evening Sky").waitFor();
 	expect(readdirSync(assetFolder("")).sort()).toEqual(["armchair", "evening_sky", "rock_floor"]);
+});
+
+test("a game that takes timers and requests away disturbs no import", async () => {
+	mkdirSync(join(editor.projectFolder, "src"), { recursive: true });
+	writeFileSync(
+		join(editor.projectFolder, "src/wild.ts"),
+		`export default class Wild {
+			onStart() {
+				globalThis.fetch = () => { throw new Error("No requests here."); };
+				globalThis.setTimeout = () => 0;
+				globalThis.setInterval = () => 0;
+				console.log("wild", "and loose");
+			}
+		}`,
+	);
+	const viewport = await Viewport.of(editor);
+	await viewport.editor.evaluate(({ layout }) => {
+		const scripts = [{ _id: "wild", key: "wild.ts", enabled: true, debugOnly: false, values: {} }];
+		layout.preview.scene!.getMeshByName("Ground")!.metadata = { scripts };
+	});
+	await editor.save();
+	const play = editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
+	await expect.poll(() => play.isEnabled(), { timeout: 60_000 }).toBe(true);
+	await play.click();
+	await editor.click("Console");
+	await editor.sees("wild and loose");
+	await search("Poly Haven", "Textures", "rock");
+	await editor.click("Rock Floor");
+	await importAsset("Import Asset", "Rock Floor");
+	await editor.click("Stop");
+	await play.waitFor();
 });
 
 test("pages turn there and back, and only the newest search shows", async () => {
