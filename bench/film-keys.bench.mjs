@@ -4,28 +4,38 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { buildApplication } from "../scripts/build.mjs";
-import { measureWork, openFilm, openScene, tabOf } from "./application/films.mjs";
+import { openFilm, openScene, tabOf } from "./application/films.mjs";
 
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
-/** A new key at the cursor. What the page does anyway in that time isn't counted. */
-async function measureNewKeys(page, session) {
+/** Runs in the page: milliseconds from the choice in the menu until the timeline shows the new key. */
+async function measureNewKey(entry) {
+	const grid = document.querySelector('[data-testid="cinematic"] [role="grid"]');
+	const count = () => grid.querySelectorAll("[data-key]").length;
+	const before = count();
+	const shown = new Promise((resolve) => {
+		const changes = new MutationObserver(() => count() > before && resolve(changes.disconnect()));
+		changes.observe(grid, { childList: true, subtree: true });
+	});
+	const start = performance.now();
+	entry.click();
+	await shown;
+	grid.getBoundingClientRect();
+	return performance.now() - start;
+}
+
+async function measureNewKeys(page) {
 	const times = [];
-	const tab = tabOf(page);
-	const { x, y } = await tab.getByTestId("ruler").boundingBox();
-	for (let round = 0; round < 9; round++) {
+	const { x, y } = await tabOf(page).getByTestId("ruler").boundingBox();
+	for (let round = 0; round < 15; round++) {
 		await page.mouse.click(x + 31 + round * 6, y + 5);
-		await setTimeout(1000);
+		await setTimeout(700);
 		await page.mouse.click(x + 33, y + 60, { button: "right" });
 		const entry = page.getByRole("menuitem", { name: "Add Key at Tracker Position" });
 		await entry.waitFor();
 		await setTimeout(500);
-		const idle = await measureWork(session, () => setTimeout(500));
-		const work = await measureWork(session, async () => {
-			await entry.click();
-			await setTimeout(500);
-		});
-		times.push(work - idle);
+		times.push(await entry.evaluate(measureNewKey));
+		await setTimeout(300);
 	}
 	return median(times);
 }
@@ -39,10 +49,8 @@ export default async function benchFilmKeys(report) {
 		try {
 			editor = await openScene(build, folder, count);
 			const { page } = editor;
-			const session = await page.context().newCDPSession(page);
-			await session.send("Performance.enable");
 			await openFilm(page, 5);
-			times.push(await measureNewKeys(page, session));
+			times.push(await measureNewKeys(page));
 		} finally {
 			await editor?.end();
 			rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
