@@ -293,13 +293,12 @@ test("while a large level is built the user goes on working, closes the tab, or 
 			}
 		}).observe(document.body, { childList: true, characterData: true, subtree: true });
 	});
-	await rebuild().click();
-	await choose("Edit", "Update NavMesh");
-	await editor.page.getByRole("toolbar", { name: "Navigation mesh" }).evaluate((toolbar) => {
+	await rebuild().evaluate((button) => {
+		(button as HTMLElement).click();
 		// Two more at once, which takes a quicker hand than a test has.
 		type Fiber = { stateNode?: { updateNavMesh?(): Promise<void> } | null; return: Fiber } | null;
-		const key = Object.keys(toolbar).find((name) => name.startsWith("__reactFiber"))!;
-		let fiber = (toolbar as unknown as Record<string, Fiber>)[key] ?? null;
+		const key = Object.keys(button).find((name) => name.startsWith("__reactFiber"))!;
+		let fiber = (button as unknown as Record<string, Fiber>)[key] ?? null;
 		while (fiber && !fiber.stateNode?.updateNavMesh) {
 			fiber = fiber.return;
 		}
@@ -324,7 +323,7 @@ test("while a large level is built the user goes on working, closes the tab, or 
 	await rebuild().click();
 	await closeTab();
 	await openFolder();
-	await rebuild().click();
+	await choose("Edit", "Update NavMesh");
 	await whenBuilt();
 	await expect.poll(overlays).toHaveLength(2);
 
