@@ -157,3 +157,21 @@ test("a sign-in that can't begin says why", async () => {
 	expect(existsSync(opened())).toBe(false);
 	await new Promise((resolve) => stranger.close(resolve));
 });
+
+test("without protected storage a sign-in ends with the application, and without an identifier there is none", async () => {
+	const { application } = editor;
+	rmSync(join(application.dialogs.programs, "secret-tool"));
+	const restart = async (environment: Record<string, string>) => {
+		await application.stop();
+		await application.start({ args: [editor.projectFile], env: environment });
+		editor = await application.editor(editor.projectFile);
+		await openChair(editor);
+		await editor.click("Login to Sketchfab");
+	};
+	await restart(services.environment);
+	expect(await answer("Allow")).toContain("Authentication Successful");
+	await editor.sees("GLTF");
+	await restart({ ...services.environment, SKETCHFAB_CLIENT_ID: "" });
+	await notice(editor, /missing SKETCHFAB_CLIENT_ID/).waitFor();
+	expect(existsSync(opened())).toBe(false);
+});
