@@ -47,7 +47,7 @@ export default defineConfig({
 					expect: { poll: { timeout: 30_000 } },
 					testTimeout: 240_000,
 					hookTimeout: 120_000,
-					maxWorkers: 5,
+					maxWorkers: 4,
 					retry,
 				},
 			},

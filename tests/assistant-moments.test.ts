@@ -36,7 +36,7 @@ async function leaves(agent: string | null, project = projects[0]) {
 	await expect.poll(() => listRunning(home), { timeout: 20_000 }).toEqual(expected);
 	const sessions = join(temporary, "korvale-editor-assistant");
 	await expect.poll(() => (existsSync(sessions) ? readdirSync(sessions) : [])).toHaveLength(agent ? 1 : 0);
-	expect(existsSync(plugin)).toBe(agent === "agy");
+	await expect.poll(() => existsSync(plugin)).toBe(agent === "agy");
 	if (agent) {
 		await assistant.says("79 tools");
 		const last = assistant.facts().findLast(({ started }) => started)!;

@@ -1,34 +1,16 @@
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import sharp, { type Sharp } from "sharp";
+import sharp from "sharp";
 import { expect, test, vi } from "vitest";
-import { images } from "../../tests/support/file-shell.ts";
-import type { WebThread } from "../tools/web-thread.ts";
-import { packNormalParallax, packOrm } from "../tools/workers/pack-textures.ts";
+import { makeFromMaps, packer } from "../../tests/support/make-from-maps.ts";
 import { makeMaterial } from "./make-material.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
-/** Packs here what the application packs in a thread. */
-const packer = {
-	async ask(name: string, { to, ...maps }: Record<string, string>) {
-		const pack = name === "packOrm" ? packOrm(images, maps) : packNormalParallax(images, maps["normal"]!, maps["displacement"]!);
-		writeFileSync(to!, await pack);
-	},
-} as unknown as WebThread;
-
-/** Writes one-coloured maps of these names, and tells what the material made of them. */
-async function wear(maps: Record<string, string>, change: Record<string, (picture: Sharp) => Sharp> = {}) {
-	const folder = mkdtempSync(join(tmpdir(), "maps-"));
-	for (const [name, color] of Object.entries(maps)) {
-		const edge = name.includes("rough") ? 8 : 4; // maps of a set may differ
-		const picture = sharp({ create: { width: edge, height: edge, channels: 3, background: color } });
-		await (change[name]?.(picture) ?? picture).toFile(join(folder, name));
-	}
-	await makeMaterial("Wall", Object.keys(maps), { folder, target: "assets/wall" }, packer, () => {});
-	const file = join(folder, "Wall.material");
-	const record = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
+/** What the material made of maps with these colours. */
+async function wear(...given: Parameters<typeof makeFromMaps>) {
+	const { record, folder } = await makeFromMaps(...given);
 	const pixel = async (file: string) => [...(await sharp(join(folder, file)).raw().toBuffer()).subarray(0, 4)];
 	return { record, pixel, folder, name: (slot: string) => record[slot]?.name?.slice("assets/wall/".length) };
 }

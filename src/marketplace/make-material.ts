@@ -55,6 +55,8 @@ export async function makeMaterial(
 		material.metallicTexture = wear(path);
 		material.useAmbientOcclusionFromMetallicTextureRed = true;
 		material.useRoughnessFromMetallicTextureGreen = true;
+		// Alpha would win, and such maps have none: all would be dull.
+		material.useRoughnessFromMetallicTextureAlpha = false;
 		material.useMetallnessFromMetallicTextureBlue = true;
 	};
 	const material = giveNewIds(new PBRMaterial(name, scene));
@@ -90,6 +92,7 @@ export async function makeMaterial(
 		}
 		if (opacity) {
 			material.opacityTexture = wear(opacity);
+			material.opacityTexture.getAlphaFromRGB = true; // it is a grey picture
 			material.transparencyMode = PBRMaterial.PBRMATERIAL_ALPHABLEND;
 			material.useAlphaFromAlbedoTexture = false;
 		}
