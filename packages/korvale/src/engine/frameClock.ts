@@ -1,6 +1,6 @@
 /**
- * Calls `onFrame` on every animation frame. A hidden page gets no animation frames; there a timer takes over when
- * `runHidden` says so.
+ * Runs a function on every animation frame. A hidden page gets no animation frames; there a timer takes over, if that is
+ * wanted.
  */
 export class FrameClock {
 	private _frame: number | null = null;

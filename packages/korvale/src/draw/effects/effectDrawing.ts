@@ -7,7 +7,7 @@ import type { EffectView } from "./effectView.ts";
 
 /** Made once for each scene, whatever cameras have the effect. What lasts from picture to picture belongs to the view. */
 export interface EffectDrawing<E extends CameraEffect = CameraEffect> {
-	/** It reads more of the scene than colour and depth; see `SceneFacts`. */
+	/** It reads more of the scene than colour and depth; see facts/sceneFacts.ts. */
 	readonly readsFacts?: boolean;
 	/** Points in each pixel at which it wants the scene to be drawn, unless others read facts. */
 	countPoints?(effect: E): number;

@@ -277,10 +277,7 @@ export class SceneDrawing implements Stage {
 	/** Does what comes before the scene itself is drawn, so that its shaders can be built as it will need them. */
 	drawAhead(picture: Picture): void {
 		this.show();
-		for (const step of this.steps.slice(
-			0,
-			this.steps.findIndex((other) => other instanceof SceneStep),
-		)) {
+		for (const step of this.steps.slice(0, this.steps.indexOf(this.sceneStep))) {
 			if (step.isNeeded(picture)) {
 				step.draw(picture);
 			}

@@ -1,19 +1,12 @@
-import { Color, type WebGPURenderer } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import { drawWithFacts } from "../facts/sceneFacts.ts";
 import { getShownLayers } from "../layers/textureLayers.ts";
 import { RepeatedScene } from "../library/repeatedScene.ts";
+import { setClearColor } from "./clearColor.ts";
 import type { Picture, PictureStep, Stage } from "./picture.ts";
 import type { PictureNumbers } from "./pictureNumbers.ts";
 import { Preparation } from "./preparation.ts";
-
-const clearColor = new Color();
-
-/** What shows where nothing is. */
-export function setClearColor(renderer: WebGPURenderer, { clearColor: { r, g, b, a } }: Scene): void {
-	renderer.setClearColor(clearColor.setRGB(r, g, b), a);
-}
 
 /** Whatever was drawn before lies behind: only colours stay. */
 function clearsColor(scene: Scene): boolean {

@@ -1,8 +1,8 @@
 import type { Mesh, Object3D, RenderTarget } from "three/webgpu";
 import { PaintedMaterial, type PBRMaterial } from "../../materials/index.ts";
 import { drawAside } from "../drawAside.ts";
+import { setClearColor } from "../frame/clearColor.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
-import { setClearColor } from "../frame/sceneStep.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import { makePictureTarget } from "../textures/pictureTarget.ts";

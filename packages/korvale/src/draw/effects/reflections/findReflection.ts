@@ -20,7 +20,7 @@ export interface RayValues {
 }
 
 export interface RayPictures {
-	/** See `SceneFacts`. */
+	/** As facts/sceneFacts.ts writes it, like `gloss`. */
 	way: Value;
 	gloss: Value;
 	farSides: Value;
