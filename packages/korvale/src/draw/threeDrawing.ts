@@ -6,18 +6,19 @@ import type { Material } from "../materials/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { rememberClearValues } from "./clearValues.ts";
+import { frameCamera } from "./frame/frameCamera.ts";
 import type { Patch } from "./frame/patch.ts";
 import type { Studio } from "./frame/picture.ts";
 import { PictureNumbers } from "./frame/pictureNumbers.ts";
 import { SceneDrawing } from "./frame/sceneDrawing.ts";
 import { UnseenPictures } from "./frame/unseenPictures.ts";
 import { type Painter, ViewPictures } from "./frame/viewPictures.ts";
+import { GpuTime } from "./gpuTime.ts";
 import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
 import { learnPreparation } from "./library/compilation.ts";
 import { computeAside } from "./library/computeAside.ts";
 import { listenToErrors } from "./library/errors.ts";
 import { takeOverFrames } from "./library/frames.ts";
-import { insideOf } from "./library/inside.ts";
 import { learnLists } from "./library/listedMesh.ts";
 import { MovedPlace } from "./library/movedPlace.ts";
 import { learnOwnPlaces } from "./library/ownPlaces.ts";
@@ -26,6 +27,7 @@ import { NoLights } from "./lights/noLights.ts";
 import { ShaderBudget } from "./shaderBudget.ts";
 import { Surroundings } from "./textures/surroundings.ts";
 import { TextureCopies } from "./textures/textureCopies.ts";
+import { UserActivity } from "./userActivity.ts";
 
 type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
 
@@ -41,7 +43,6 @@ export class ThreeDrawing implements Drawing, Painter {
 	isWhole = false;
 	/** The one that was drawn last and may still be under way. */
 	private isNextWhole = false;
-	gpuFrameTime: number | null = null;
 	private readonly engine: Engine;
 	readonly renderer: WebGPURenderer;
 	private readonly close: () => void;
@@ -84,18 +85,17 @@ export class ThreeDrawing implements Drawing, Painter {
 	private readonly countFrame: () => void;
 	/** The last frame in which something was drawn. */
 	private drawnFrame = -1;
-	private isTimePending = false;
+	private readonly gpuTime: GpuTime;
 	/** Since the last scene was rendered: new shaders cost their time only then. */
 	private hasDrawn = false;
 	private isDisposed = false;
-	/** When the user last did something on the page. */
-	private lastInput = 0;
-	private readonly listening = new AbortController();
+	private readonly user = new UserActivity();
 
 	/** `close` gives up the canvas when all else has ended. */
 	constructor(engine: Engine, renderer: WebGPURenderer, context: WebGL2RenderingContext | null, close: () => void) {
 		this.engine = engine;
 		this.renderer = renderer;
+		this.gpuTime = new GpuTime(renderer);
 		this.close = close;
 		this.capabilities = describeCard(renderer, context);
 		const { isSoftware, maxTextureSize } = this.capabilities;
@@ -111,13 +111,6 @@ export class ThreeDrawing implements Drawing, Painter {
 		};
 		this.isWebGPU = context === null;
 		this.unseen = this.isWebGPU || this.capabilities.isSoftware ? new UnseenPictures(renderer) : null;
-		for (const event of ["pointermove", "pointerdown", "pointerup", "wheel", "keydown", "keyup", "input", "drop", "resize"]) {
-			globalThis.addEventListener?.(event, () => void (this.lastInput = performance.now()), {
-				capture: true,
-				passive: true,
-				signal: this.listening.signal,
-			});
-		}
 		// Surfaces write what the screen shows, straight into the canvas.
 		renderer.outputColorSpace = LinearSRGBColorSpace;
 		renderer.toneMapping = NoToneMapping;
@@ -277,7 +270,7 @@ export class ThreeDrawing implements Drawing, Painter {
 	}
 
 	get isAwake(): boolean {
-		return performance.now() - this.lastInput < 1000;
+		return this.user.isRecent;
 	}
 
 	get isSlow(): boolean {
@@ -323,7 +316,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		} else {
 			this.fitCanvas();
 		}
-		drawing.draw((camera) => this.frame(camera, patch), patch);
+		drawing.draw((camera) => frameCamera(renderer, camera, this.width, this.height, patch), patch);
 		renderer.setRenderTarget(former);
 		if (keeps) {
 			this.kept = this.view;
@@ -332,57 +325,19 @@ export class ThreeDrawing implements Drawing, Painter {
 			this.fitCanvas();
 			unseen?.show();
 		}
-		this.readTime();
+		this.gpuTime.read();
 	}
 
-	/** The part of the picture that the camera fills. Its viewport counts from the bottom, the library from the top. */
-	private frame({ viewport }: Camera, patch?: Patch): void {
-		const { renderer, width, height } = this;
-		const [x, y] = [viewport.x * width, (1 - viewport.y - viewport.height) * height];
-		const [partWidth, partHeight] = [viewport.width * width, viewport.height * height];
-		const isWhole = viewport.width === 1 && viewport.height === 1;
-		const target = renderer.getRenderTarget();
-		if (target) {
-			target.viewport.set(x, y, partWidth, partHeight);
-			target.scissor.copy(target.viewport);
-			target.scissorTest = !isWhole || patch !== undefined;
-			patch?.cut(target.scissor, width, height);
-		}
-		renderer.setViewport(x, y, partWidth, partHeight);
-		renderer.setScissor(x, y, partWidth, partHeight);
-		if (renderer.getScissorTest() === isWhole) {
-			renderer.setScissorTest(!isWhole);
-		}
+	get gpuFrameTime(): number | null {
+		return this.gpuTime.last;
 	}
 
 	get measureGpuTime(): boolean {
-		return insideOf(this.renderer).backend.trackTimestamp;
+		return this.gpuTime.isMeasured;
 	}
 
 	set measureGpuTime(value: boolean) {
-		insideOf(this.renderer).backend.trackTimestamp = value;
-		if (!value) {
-			this.gpuFrameTime = null;
-		}
-	}
-
-	/** The card answers some frames later. */
-	private readTime(): void {
-		if (!this.measureGpuTime || this.isTimePending) {
-			return;
-		}
-		this.isTimePending = true;
-		this.renderer
-			.resolveTimestampsAsync("render")
-			.then((milliseconds) => {
-				this.gpuFrameTime = typeof milliseconds === "number" ? milliseconds * 1e6 : null;
-			})
-			.catch(() => {
-				this.gpuFrameTime = null; // this card doesn't tell
-			})
-			.finally(() => {
-				this.isTimePending = false;
-			});
+		this.gpuTime.isMeasured = value;
 	}
 
 	/** Builds the shaders that a mesh needs, beside the page's other work. */
@@ -465,7 +420,7 @@ export class ThreeDrawing implements Drawing, Painter {
 			return;
 		}
 		this.isDisposed = true;
-		this.listening.abort();
+		this.user.dispose();
 		this.wipeCaches();
 		this.surroundings.dispose();
 		this.textures.dispose();

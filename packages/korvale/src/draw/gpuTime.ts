@@ -1,0 +1,41 @@
+import type { WebGPURenderer } from "three/webgpu";
+import { insideOf } from "./library/inside.ts";
+
+/** How long the graphics card works on a frame. */
+export class GpuTime {
+	/** In nanoseconds. Null while nobody measures, and where the card doesn't tell. */
+	last: number | null = null;
+	private isPending = false;
+
+	constructor(private readonly renderer: WebGPURenderer) {}
+
+	get isMeasured(): boolean {
+		return insideOf(this.renderer).backend.trackTimestamp;
+	}
+
+	set isMeasured(value: boolean) {
+		insideOf(this.renderer).backend.trackTimestamp = value;
+		if (!value) {
+			this.last = null;
+		}
+	}
+
+	/** To be called when something has been drawn. The card answers some frames later. */
+	read(): void {
+		if (!this.isMeasured || this.isPending) {
+			return;
+		}
+		this.isPending = true;
+		this.renderer
+			.resolveTimestampsAsync("render")
+			.then((milliseconds) => {
+				this.last = typeof milliseconds === "number" ? milliseconds * 1e6 : null;
+			})
+			.catch(() => {
+				this.last = null;
+			})
+			.finally(() => {
+				this.isPending = false;
+			});
+	}
+}
