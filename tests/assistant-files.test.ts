@@ -46,6 +46,7 @@ const setRoughness = (value: number) =>
 beforeAll(async () => {
 	editor = await openFixture("every-kind", { trust: true, env: { SHELL: "/bin/sh" } });
 	installAgent(join(editor.application.folder, "home"), "claude");
+	writeFileSync(pathOf("menu.gui"), makeMenu("old"));
 	viewport = await Viewport.of(editor);
 	browser = new AssetsBrowser(editor);
 	await editor.sees("Scene loaded and editor is ready.");
@@ -54,7 +55,6 @@ beforeAll(async () => {
 	await assistant.toggle();
 	await assistant.says("79 tools");
 	copyFileSync(join(models, "box-textured.glb"), pathOf("model.glb"));
-	writeFileSync(pathOf("menu.gui"), makeMenu("old"));
 	await assistant.call("instantiate_mesh_asset", { path: "assets/model.glb", name: "Model" });
 	const { id } = await assistant.call<{ id: string }>("create_material", { type: "pbr", name: "Lacquer" });
 	await assistant.call("set_mesh_material", { nodeName: "Sphere", materialId: id });

@@ -28,8 +28,8 @@ export class AssistantAssetsWatcher {
 	private _refresh: ReturnType<typeof setTimeout> | undefined;
 	private _look: ReturnType<typeof setTimeout> | undefined;
 	private readonly _reloads = new Map<string, ReturnType<typeof setTimeout>>();
-	/** Of the contents that the scene shows, as far as they are known. */
-	private readonly _digests = new Map<string, string>();
+	/** Of the contents that the scene shows, as far as they are known; null for models whose file is missing. */
+	private readonly _digests = new Map<string, string | null>();
 
 	constructor(
 		private readonly _editor: Editor,
@@ -69,10 +69,7 @@ export class AssistantAssetsWatcher {
 	}
 
 	private async _readDigest(path: string) {
-		const digest = await digests.ofFile(path).catch(() => null); // it may be gone again
-		if (digest !== null) {
-			this._digests.set(path, digest);
-		}
+		this._digests.set(path, await digests.ofFile(path).catch(() => null)); // it may be gone again
 	}
 
 	private async _readModels() {
@@ -105,7 +102,7 @@ export class AssistantAssetsWatcher {
 				path,
 				setTimeout(() => {
 					this._reloads.delete(path);
-					this._reload(path).catch((error) =>
+					this._reload(path, kind === "add").catch((error) =>
 						this._editor.layout.console.error(`AI assistant: failed to reload ${path}: ${reasonOf(error)}`),
 					);
 				}, reloadDelay),
@@ -113,11 +110,11 @@ export class AssistantAssetsWatcher {
 		}
 	}
 
-	private async _reload(path: string) {
+	private async _reload(path: string, isNew: boolean) {
 		// It reads the scene, and may have written this very file.
 		await waitForRunningSave();
 		const digest = await digests.ofFile(path).catch(() => null); // it may be gone again
-		if (digest === null || (await this._isShown(path, digest))) {
+		if (digest === null || (await this._isShown(path, digest, isNew))) {
 			return;
 		}
 		this._digests.set(path, digest);
@@ -128,10 +125,13 @@ export class AssistantAssetsWatcher {
 	}
 
 	/** Saves write materials, too, so the scene itself knows what their files say. */
-	private async _isShown(path: string, digest: string): Promise<boolean> {
+	private async _isShown(path: string, digest: string, isNew: boolean): Promise<boolean> {
 		const { scene } = this._editor.layout.preview;
-		return getAssetKind(path)?.reload?.type === "material" && scene
-			? isKnownMaterial(scene, await files.readJson<PlainRecord>(path))
-			: digest === this._digests.get(path);
+		const type = getAssetKind(path)?.reload?.type;
+		if (type === "material" && scene) {
+			return isKnownMaterial(scene, await files.readJson<PlainRecord>(path));
+		}
+		// Who makes a model often places it before the watcher tells of it. The scene has just read this very file, then.
+		return digest === this._digests.get(path) || (type === "mesh" && isNew && !this._digests.has(path));
 	}
 }
