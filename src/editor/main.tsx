@@ -29,7 +29,7 @@ import { EditorLayout } from "./layout.tsx";
 import { LayoutBoundary } from "./layout-boundary.tsx";
 import { tellOfRevival } from "./lost-page.tsx";
 import { onEditorMessage, sendToMainProcess } from "./messages.ts";
-import { protectScene } from "./scene-work.ts";
+import { protectScene, protectSettings } from "./project-work.ts";
 import { createEditorState, type EditorState } from "./state.ts";
 
 export interface EditorProps {
@@ -91,6 +91,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		document.addEventListener("keydown", (event) => handleCommandKeys(this, event));
 		followEdits(this);
 		protectScene(this);
+		protectSettings(this);
 		onAssetFailedObservable.add((message) => this.layout.console.error(message));
 		// Whoever runs the project's own server sees what was saved.
 		onProjectSavedObservable.add(() => void exportProject(this, { sceneOnly: true, noDialog: true, noProgress: true }));

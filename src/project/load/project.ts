@@ -6,7 +6,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
 import { type CheckDependenciesOptions, checkDependencies, installingHindrance } from "../install/check-dependencies.ts";
-import type { ProjectFile } from "../save/project-file.ts";
+import { noteStoredSettings, type ProjectFile } from "../save/project-file.ts";
 import { loadProjectPlugins } from "./plugins.ts";
 import { loadScene } from "./scene.ts";
 import { askForTrust, prepareOnceTrusted } from "./trust.ts";
@@ -41,6 +41,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 			resolve,
 		),
 	);
+	noteStoredSettings(editor);
 	editor.layout.forceUpdate();
 	// The project before this one may have been allowed to run; this one is not yet.
 	editor.layout.preview?.setState({ playEnabled: false, playHindrance: installingHindrance });

@@ -20,22 +20,39 @@ export interface ProjectFile {
 	gizmoSnap?: Partial<GizmoSnapPreferences>;
 }
 
+/** What the user chooses for the project. All else in its file the editor notes by itself. */
+const getChosen = ({ state }: EditorWindow) => ({
+	plugins: state.plugins.map((nameOrPath) => ({ nameOrPath })),
+	compressedTextureSoftware: state.compressedTextureSoftware,
+	compressedTexturesEnabled: state.compressedTexturesEnabled,
+	compressedTexturesEnabledInPreview: state.compressedTexturesEnabledInPreview,
+	compressedEtc2Enabled: state.compressedEtc2Enabled,
+	compressedPvrtcEnabled: state.compressedPvrtcEnabled,
+	compressedTextureQuality: state.compressedTextureQuality,
+});
+
+let stored = "";
+
+/** The project file has what the window shows. */
+export function noteStoredSettings(editor: EditorWindow): void {
+	stored = JSON.stringify(getChosen(editor));
+}
+
+export const hasUnsavedSettings = (editor: EditorWindow): boolean => JSON.stringify(getChosen(editor)) !== stored;
+
 /** Writes the settings of the window into the project file, and leaves alone what they say nothing about. */
 export async function saveProjectConfiguration(editor: EditorWindow): Promise<ProjectFile> {
 	const { state, props, layout } = editor;
 	const path = state.projectPath!;
 	const folder = paths.dirname(path);
+	const chosen = getChosen(editor);
+	const { plugins, ...textures } = chosen;
 	const settings: ProjectFile = {
-		plugins: state.plugins.map((nameOrPath) => ({ nameOrPath })),
+		plugins,
 		version: application.version,
 		packageManager: state.packageManager,
 		lastOpenedScene: state.lastOpenedScenePath?.replace(folder, () => ""),
-		compressedTextureSoftware: state.compressedTextureSoftware,
-		compressedTexturesEnabled: state.compressedTexturesEnabled,
-		compressedTexturesEnabledInPreview: state.compressedTexturesEnabledInPreview,
-		compressedEtc2Enabled: state.compressedEtc2Enabled,
-		compressedPvrtcEnabled: state.compressedPvrtcEnabled,
-		compressedTextureQuality: state.compressedTextureQuality,
+		...textures,
 		gizmoSnap: layout.preview?.state.gizmoSnap,
 	};
 	if (props.editedScenePath === undefined) {
@@ -50,6 +67,7 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<Pr
 		if (changed !== text) {
 			await files.write(path, changed);
 		}
+		stored = JSON.stringify(chosen);
 	}
 	return settings;
 }

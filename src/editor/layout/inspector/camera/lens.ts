@@ -9,36 +9,40 @@ interface Lens {
 
 const defaultSensorSize = 36;
 
+const readStored = ({ metadata }: Camera): Partial<Lens> => ({
+	focalLength: metadata?.["focalLength"],
+	sensorSize: metadata?.["sensorSize"],
+});
+
 /**
- * The field of view of a camera as photographers state it, in millimetres. The camera's metadata keeps both values; the
- * focal length always agrees with the field of view.
+ * The field of view of a camera as photographers state it, in millimetres. The focal length always agrees with the field of
+ * view. The camera's metadata keeps both once they are edited; a look at a camera must not change its file.
  */
 class CameraLens {
-	/** The field of view that the camera had, for when undo comes back to it: the way there and back rounds. */
-	private readonly first: Lens & { fov: number };
+	private lens: Lens;
+	/** What the camera had, for when undo comes back to it: the way there and back rounds. */
+	private readonly first: { lens: Lens; stored: Partial<Lens>; fov: number };
 
 	constructor(private readonly camera: Camera) {
 		const { fov } = camera;
-		const lens = this.lens;
-		lens.sensorSize ??= defaultSensorSize;
-		const focalLength = lens.sensorSize / 2 / Math.tan(fov / 2);
-		// Looking at a camera again must not change its file.
-		if (!(Math.abs(focalLength - lens.focalLength) <= focalLength * 1e-9)) {
-			lens.focalLength = focalLength;
-		}
-		this.first = { ...this.lens, fov };
+		const stored = readStored(camera);
+		const sensorSize = stored.sensorSize ?? defaultSensorSize;
+		const focalLength = sensorSize / 2 / Math.tan(fov / 2);
+		const isStored = Math.abs(focalLength - (stored.focalLength ?? 0)) <= focalLength * 1e-9;
+		this.lens = { focalLength: isStored ? stored.focalLength! : focalLength, sensorSize };
+		this.first = { lens: this.lens, stored, fov };
 	}
 
 	/** Whether the camera still sees as these values say. */
 	get isCurrent(): boolean {
-		const { fov } = this.camera;
 		const { focalLength, sensorSize } = this.lens;
-		const isFirst = focalLength === this.first.focalLength && sensorSize === this.first.sensorSize;
-		return fov === (isFirst ? this.first.fov : 2 * Math.atan(sensorSize / (2 * focalLength)));
+		const fov = this.isFirst ? this.first.fov : 2 * Math.atan(sensorSize / (2 * focalLength));
+		return fov === this.camera.fov && sensorSize === (readStored(this.camera).sensorSize ?? defaultSensorSize);
 	}
 
-	private get lens(): Lens {
-		return ensureNodeMetadata(this.camera) as Lens; // the constructor sees to both values
+	private get isFirst(): boolean {
+		const { lens, first } = this;
+		return lens.focalLength === first.lens.focalLength && lens.sensorSize === first.lens.sensorSize;
 	}
 
 	get focalLength(): number {
@@ -57,14 +61,14 @@ class CameraLens {
 		this.set({ ...this.lens, sensorSize });
 	}
 
-	private set({ focalLength, sensorSize }: Lens) {
-		const { lens, first, camera } = this;
-		lens.focalLength = focalLength;
-		lens.sensorSize = sensorSize;
-		if (focalLength === first.focalLength && sensorSize === first.sensorSize) {
+	private set(lens: Lens) {
+		const { first, camera } = this;
+		this.lens = lens;
+		Object.assign(ensureNodeMetadata(camera), this.isFirst ? first.stored : lens);
+		if (this.isFirst) {
 			camera.fov = first.fov;
 		} else {
-			camera.setFocalLength(focalLength, sensorSize);
+			camera.setFocalLength(lens.focalLength, lens.sensorSize);
 		}
 	}
 }

@@ -1,4 +1,5 @@
 import type { PBRMaterial, SubSurfaceConfiguration } from "korvale";
+import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { sceneOf } from "./common-rows.ts";
 
@@ -22,6 +23,7 @@ class SubSurfaceSwitch {
 			opened.delete(subSurface);
 			subSurface.isRefractionEnabled = false;
 			subSurface.isTranslucencyEnabled = false;
+			noteOtherEdit({ isShown: true });
 		}
 	}
 }

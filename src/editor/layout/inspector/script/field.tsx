@@ -2,6 +2,7 @@ import { files, watchers } from "desktop-shell/page";
 import { Bug, Copy, FileCode2, Trash2 } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import type { ScriptProperty } from "../../../../tools/script-worker.ts";
+import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { Button } from "../../../../ui/button.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
@@ -71,7 +72,6 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 	const { isOver, handlers } = useDropZone(assetsDragType, (path, all) => all.length === 1 && replaceScript(object, script, path), {
 		onlyOwn: true,
 	});
-	script.debugOnly ??= false;
 	const isMissing = exists === false;
 
 	const copyName = async () => {
@@ -80,6 +80,7 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 	};
 	const toggleDebugOnly = () => {
 		script.debugOnly = !script.debugOnly;
+		noteOtherEdit({ isShown: true });
 		redraw();
 	};
 	return (
@@ -116,7 +117,7 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 					className="size-6"
 					title="Only while debugging: exported games leave it out"
 					aria-label="Debug only"
-					aria-pressed={script.debugOnly}
+					aria-pressed={script.debugOnly ?? false}
 					disabled={!exists}
 					onClick={toggleDebugOnly}
 				>

@@ -1,5 +1,6 @@
 import { Color3, Color4, Vector2, Vector3 } from "korvale";
 import type { ScriptProperty } from "../../../../tools/script-worker.ts";
+import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { EditorInspectorKeyField } from "../../../fields/key.tsx";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { openComponents, SavedValue } from "./saved-value.ts";
@@ -49,6 +50,7 @@ const editors: { [T in Configuration["type"]]: MakeRow<T> } = {
 				value={object.value ? String(object.value) : ""}
 				onChange={(code) => {
 					object.value = code;
+					noteOtherEdit({ isShown: true });
 				}}
 			/>
 		),

@@ -1,4 +1,5 @@
-import { Tools } from "korvale";
+import { noteOtherEdit } from "../../../../tools/undoredo.ts";
+import { getObjectKey } from "../../../../ui/object-key.ts";
 import { ReorderableList } from "../../../../ui/reorderable-list.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
@@ -7,12 +8,6 @@ import type { ComponentRow } from "../../../fields/row-kinds.ts";
 import { EditorInspectorSectionField } from "../../../fields/section.tsx";
 import { attachScripts, getScripts, removeScript, type Scripted } from "./attach.ts";
 import { InspectorScriptField } from "./field.tsx";
-import type { ScriptAttachment } from "./tools.ts";
-
-function identify(script: ScriptAttachment): string {
-	script._id ??= Tools.RandomId();
-	return script._id;
-}
 
 /** The "Scripts" section: what runs on an object in the game. Scripts are dropped on it. */
 export function ScriptInspectorComponent({ editor, object }: { editor: EditorWindow; object: Scripted }) {
@@ -23,9 +18,10 @@ export function ScriptInspectorComponent({ editor, object }: { editor: EditorWin
 			<ReorderableList
 				className="gap-1"
 				items={getScripts(object) ?? []}
-				getKey={identify}
+				getKey={getObjectKey}
 				onReorder={(scripts) => {
 					object.metadata!["scripts"] = scripts;
+					noteOtherEdit({ isShown: true });
 					redraw();
 				}}
 				renderItem={(script) => (

@@ -1,0 +1,24 @@
+import { FreeCamera, NullEngine, Scene, Vector3 } from "korvale";
+import { expect, test } from "vitest";
+import { getLens } from "./lens.ts";
+
+test("only an edit writes into the camera, and its undo takes that back", () => {
+	const camera = new FreeCamera("camera", Vector3.Zero(), new Scene(new NullEngine()));
+	camera.fov = Math.PI / 4;
+	const describe = () => JSON.stringify([camera.fov, camera.metadata ?? {}]);
+	const before = describe();
+	const lens = getLens(camera);
+	const seen = lens.focalLength;
+	expect(seen).toBeCloseTo(43.456, 3);
+	expect(describe()).toBe(before);
+
+	lens.focalLength = 50;
+	expect(camera.metadata).toMatchObject({ focalLength: 50, sensorSize: 36 });
+	expect(camera.fov).toBeCloseTo(0.6911, 4);
+	expect(getLens(camera)).toBe(lens);
+	lens.focalLength = seen;
+	expect(describe()).toBe(before);
+
+	camera.fov = 2 * Math.atan(0.5);
+	expect(getLens(camera).focalLength).toBeCloseTo(36, 9);
+});

@@ -1,0 +1,42 @@
+import { paths } from "desktop-shell/page";
+import { hasUnsavedSettings, saveProjectConfiguration } from "../project/save/project-file.ts";
+import { saveProject, waitForRunningSave } from "../project/save/save.ts";
+import { hasUnsavedEdits } from "../tools/undoredo.ts";
+import type { EditorWindow } from "./editor-window.ts";
+import { tellFailure } from "./tell-failure.ts";
+import { protectWork } from "./unsaved-work.ts";
+
+/** Whoever closes the window, or opens another project in it, is asked about edits of the scene that its files don't have. */
+export function protectScene(editor: EditorWindow): void {
+	protectWork({
+		getName: () => paths.basename(editor.state.lastOpenedScenePath ?? "the new scene"),
+		async isUnsaved() {
+			await waitForRunningSave();
+			return editor.state.projectPath !== null && hasUnsavedEdits();
+		},
+		save: () => saveProject(editor),
+	});
+}
+
+/** The same for the settings of the project. In the window of a single scene they end with it. */
+export function protectSettings(editor: EditorWindow): void {
+	if (editor.props.editedScenePath !== undefined) {
+		return;
+	}
+	protectWork({
+		getName: () => "Project settings",
+		async isUnsaved() {
+			await waitForRunningSave();
+			return editor.state.projectPath !== null && hasUnsavedSettings(editor);
+		},
+		async save() {
+			try {
+				await saveProjectConfiguration(editor);
+				return true;
+			} catch (error) {
+				tellFailure(editor, error, "The project's settings could not be saved: ");
+				return false;
+			}
+		},
+	});
+}
