@@ -29,6 +29,9 @@ export async function makeTemplateScene(folder: string): Promise<void> {
 	}
 }
 
+/** So much more light than the lamps give the paints take for their pictures: what users add is plain, and must not burn out. */
+const exposure = 1.6;
+
 /** Paint that bright light doesn't burn out. */
 function paint(scene: Scene, name: string, color: string, roughness: number): PBRMaterial {
 	const material = new PBRMaterial(name, scene);
@@ -36,6 +39,7 @@ function paint(scene: Scene, name: string, color: string, roughness: number): PB
 	material.albedoColor = Color3.FromHexString(color).toLinearSpace();
 	material.metallic = 0;
 	material.roughness = roughness;
+	material.imageProcessingConfiguration.exposure = exposure;
 	material.imageProcessingConfiguration.toneMappingEnabled = true;
 	material.imageProcessingConfiguration.toneMappingType = TonemappingOperator.Photographic;
 	return material;
@@ -74,19 +78,19 @@ function furnish(editor: EditorWindow, scene: Scene) {
 function light(editor: EditorWindow, scene: Scene) {
 	const sun = scene.getLightByName("sun") as DirectionalLight;
 	sun.direction = new Vector3(-0.55, -1, 0.45).normalize();
-	sun.intensity = 1.2;
+	sun.intensity = 0.75;
 	const shadows = sun.getShadowGenerator()!;
 	shadows.usePercentageCloserFiltering = true;
 	shadows.normalBias = 0.02;
 	const sky = addHemisphericLight(editor);
 	sky.name = "sky";
-	sky.intensity = 0.35;
+	sky.intensity = 0.22;
 	sky.groundColor = new Color3(0.5, 0.48, 0.45);
 	const air = Color3.FromHexString("#a9b5c2");
 	scene.clearColor = new Color4(air.r, air.g, air.b, 1);
 	// The ground's paint brings down the air before it, too; both end in the same colour.
 	const { r, g, b } = air.toLinearSpace();
-	scene.fogColor = new Color3(-Math.log(1 - r), -Math.log(1 - g), -Math.log(1 - b)).toGammaSpace();
+	scene.fogColor = new Color3(-Math.log(1 - r), -Math.log(1 - g), -Math.log(1 - b)).scale(1 / exposure).toGammaSpace();
 	scene.fogMode = Scene.FOGMODE_LINEAR;
 	scene.fogStart = 900;
 	scene.fogEnd = 3500;
