@@ -9,28 +9,8 @@ import { readStandard } from "../surface/readStandard.ts";
 import { SurfaceForm } from "../surface/surfaceForm.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { SurfaceReader } from "../surface/surfaceReader.ts";
-import type { SurfaceFlag } from "../surface/surfaceShape.ts";
 import type { Surfaces } from "../surface/surfaces.ts";
-
-/** What a mesh adds to its material, as far as the shader must know. */
-export const meshTraits = [
-	"vertexColors",
-	"flat",
-	"blended",
-	"overlay",
-	"lines",
-	"skinned",
-	"manyBones",
-	"morphed",
-	"edges",
-] as const satisfies SurfaceFlag[];
-
-export type MeshTrait = (typeof meshTraits)[number];
-
-/** Traits as bits, in the order of `meshTraits`. */
-export function traitBit(trait: MeshTrait): number {
-	return 1 << meshTraits.indexOf(trait);
-}
+import { setTraits } from "./meshTraits.ts";
 
 /** How a material is drawn on meshes of certain traits. */
 interface Variant {
@@ -177,9 +157,7 @@ export class MaterialCopy {
 
 	private addTraits(traits: number): void {
 		const { form, shape } = this.reader;
-		for (const [place, trait] of meshTraits.entries()) {
-			shape.set(trait, (traits & (1 << place)) !== 0);
-		}
+		setTraits(shape, traits);
 		shape.set("lit", this.isLit && !shape.has("lines"));
 		const isBlended = shape.has("blended");
 		shape.set("twofold", isBlended && this.material.separateCullingPass && !this.material.backFaceCulling);

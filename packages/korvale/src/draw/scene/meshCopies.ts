@@ -20,13 +20,12 @@ import { SurfaceReader } from "../surface/surfaceReader.ts";
 import { Surfaces } from "../surface/surfaces.ts";
 import { BoneTable } from "./boneTable.ts";
 import { CameraMeshes } from "./cameraMeshes.ts";
-import { DeformationCopy } from "./deformationCopy.ts";
 import { GeometryCopies } from "./geometryCopies.ts";
-import type { GeometryCopy } from "./geometryCopy.ts";
-import { MaterialCopy, traitBit } from "./materialCopy.ts";
+import { MaterialCopy } from "./materialCopy.ts";
 import { MeshCopy, MeshPart, type WantedPart } from "./meshCopy.ts";
-import { MeshGroup } from "./meshGroup.ts";
-import { asLines, MeshLook } from "./meshLook.ts";
+import { groupKeyOf, MeshGroup } from "./meshGroup.ts";
+import { MeshLook } from "./meshLook.ts";
+import { traitsOf } from "./meshTraits.ts";
 import { MeshValues } from "./meshValues.ts";
 import { Moves } from "./moves.ts";
 import type { Looking } from "./view.ts";
@@ -393,28 +392,10 @@ export class MeshCopies implements DrawnKind {
 	}
 
 	private join(part: MeshPart, isUrgent: boolean): void {
-		const { copy, geometry, surface } = part;
-		const { look } = copy;
-		const key = [
-			numberOf(geometry.drawn),
-			numberOf(surface),
-			look.layerMask,
-			look.isClockwise ? 1 : 0,
-			look.hasCopies ? numberOf(copy) : "",
-			look.hasShapes ? numberOf(look.shown!) : "",
-		].join("|");
+		const key = groupKeyOf(part);
 		let group = this.groups.get(key);
 		if (!group) {
-			group = new MeshGroup({
-				key,
-				geometry: geometry.drawn,
-				surface,
-				isClockwise: look.isClockwise,
-				isLines: asLines(look.shown!) !== null,
-				layerMask: look.layerMask,
-				places: copy.places!,
-				deformation: look.hasShapes ? new DeformationCopy() : null,
-			});
+			group = new MeshGroup(key, part);
 			group.isUrgent = isUrgent;
 			this.groups.set(key, group);
 		}
@@ -459,40 +440,6 @@ export class MeshCopies implements DrawnKind {
 		this.known.clear();
 		this.meshes = [];
 	}
-}
-
-/** What the shader must know of a mesh besides its material. */
-function traitsOf(
-	{ shown, isFlat, isFaint, hasOverlay, hasShapes, skeleton }: MeshLook,
-	material: MaterialCopy,
-	geometry: GeometryCopy,
-): number {
-	const isLines = asLines(shown!) !== null;
-	const isSkinned = skeleton !== null && geometry.has("bones") && geometry.has("boneWeights");
-	return (
-		(geometry.has("color") ? traitBit("vertexColors") : 0) |
-		((isFlat || !geometry.has("normal")) && !isLines ? traitBit("flat") : 0) |
-		(material.isBlended || isFaint ? traitBit("blended") : 0) |
-		(hasOverlay ? traitBit("overlay") : 0) |
-		(isLines ? traitBit("lines") : 0) |
-		(isSkinned ? traitBit("skinned") : 0) |
-		(isSkinned && geometry.has("bonesExtra") && geometry.has("boneWeightsExtra") ? traitBit("manyBones") : 0) |
-		(hasShapes ? traitBit("morphed") : 0) |
-		(material.hasEdges ? traitBit("edges") : 0)
-	);
-}
-
-let nextNumber = 1;
-const numbers = new WeakMap<object, number>();
-
-/** A short name for an object, for keys. */
-function numberOf(object: object): number {
-	let number = numbers.get(object);
-	if (number === undefined) {
-		number = nextNumber++;
-		numbers.set(object, number);
-	}
-	return number;
 }
 
 function isMirrored(m: Float64Array): boolean {

@@ -1,14 +1,15 @@
 import { type BufferGeometry, LineSegments, type Material, Matrix4, Mesh, Points } from "three/webgpu";
 import { type ListedMesh, makeListedMesh } from "../library/listedMesh.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
-import type { DeformationCopy } from "./deformationCopy.ts";
+import { DeformationCopy } from "./deformationCopy.ts";
 import type { DrawList } from "./drawList.ts";
 import type { MeshPart, PlaceTable } from "./meshCopy.ts";
+import { asLines } from "./meshLook.ts";
 
 /** The library's world is right-handed, ours is left-handed: everything is drawn mirrored along z. */
 const mirror = new Matrix4().makeScale(1, 1, -1);
 
-export interface GroupParts {
+interface GroupParts {
 	key: string;
 	/** Holds the vertices of all members. */
 	geometry: BufferGeometry;
@@ -19,6 +20,32 @@ export interface GroupParts {
 	layerMask: number;
 	places: PlaceTable;
 	deformation: DeformationCopy | null;
+}
+
+let nextNumber = 1;
+const numbers = new WeakMap<object, number>();
+
+/** A short name for an object, for keys. */
+function numberOf(object: object): number {
+	let number = numbers.get(object);
+	if (number === undefined) {
+		number = nextNumber++;
+		numbers.set(object, number);
+	}
+	return number;
+}
+
+/** The same for all parts of meshes that can be drawn with one call. */
+export function groupKeyOf({ copy, geometry, surface }: MeshPart): string {
+	const { look } = copy;
+	return [
+		numberOf(geometry.drawn),
+		numberOf(surface),
+		look.layerMask,
+		look.isClockwise ? 1 : 0,
+		look.hasCopies ? numberOf(copy) : "",
+		look.hasShapes ? numberOf(look.shown!) : "",
+	].join("|");
 }
 
 /** Meshes that share a shader, its pictures and all switches, drawn with one call whatever their geometry. */
@@ -40,8 +67,18 @@ export class MeshGroup {
 	isDisposed = false;
 	private isSorted = true;
 
-	constructor(parts: GroupParts) {
-		this.parts = parts;
+	/** For all parts with this key; it takes what they have in common from any of them. */
+	constructor(key: string, { copy: { look, places }, geometry, surface }: MeshPart) {
+		this.parts = {
+			key,
+			geometry: geometry.drawn,
+			surface,
+			isClockwise: look.isClockwise,
+			isLines: asLines(look.shown!) !== null,
+			layerMask: look.layerMask,
+			places: places!,
+			deformation: look.hasShapes ? new DeformationCopy() : null,
+		};
 	}
 
 	get isSeeThrough(): boolean {

@@ -1,0 +1,45 @@
+import type { SurfaceFlag, SurfaceShape } from "../surface/surfaceShape.ts";
+import type { GeometryCopy } from "./geometryCopy.ts";
+import type { MaterialCopy } from "./materialCopy.ts";
+import { asLines, type MeshLook } from "./meshLook.ts";
+
+/** What a mesh adds to its material, as far as the shader must know. As a number, each has the bit of its place here. */
+const traits = [
+	"vertexColors",
+	"flat",
+	"blended",
+	"overlay",
+	"lines",
+	"skinned",
+	"manyBones",
+	"morphed",
+	"edges",
+] as const satisfies SurfaceFlag[];
+
+const bit = (trait: (typeof traits)[number]): number => 1 << traits.indexOf(trait);
+
+export function traitsOf(
+	{ shown, isFlat, isFaint, hasOverlay, hasShapes, skeleton }: MeshLook,
+	material: MaterialCopy,
+	geometry: GeometryCopy,
+): number {
+	const isLines = asLines(shown!) !== null;
+	const isSkinned = skeleton !== null && geometry.has("bones") && geometry.has("boneWeights");
+	return (
+		(geometry.has("color") ? bit("vertexColors") : 0) |
+		((isFlat || !geometry.has("normal")) && !isLines ? bit("flat") : 0) |
+		(material.isBlended || isFaint ? bit("blended") : 0) |
+		(hasOverlay ? bit("overlay") : 0) |
+		(isLines ? bit("lines") : 0) |
+		(isSkinned ? bit("skinned") : 0) |
+		(isSkinned && geometry.has("bonesExtra") && geometry.has("boneWeightsExtra") ? bit("manyBones") : 0) |
+		(hasShapes ? bit("morphed") : 0) |
+		(material.hasEdges ? bit("edges") : 0)
+	);
+}
+
+export function setTraits(shape: SurfaceShape, present: number): void {
+	for (const trait of traits) {
+		shape.set(trait, (present & bit(trait)) !== 0);
+	}
+}
