@@ -1,4 +1,3 @@
-import { paths } from "desktop-shell/page";
 import {
 	type AssetContainer,
 	type Camera,
@@ -9,12 +8,10 @@ import {
 	type Scene,
 	type SelectionOutlineLayer,
 } from "korvale";
-import { Component, createRef, type ReactNode } from "react";
-import { loadImportedSceneFile } from "../../../loader/import.ts";
+import { Component, type ReactNode } from "react";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import type { LightCluster } from "../../../tools/light/cluster.ts";
-import { remoteExtensions, tryConvertSceneFile } from "../../../tools/model-converter/remote.ts";
 import { onSceneClosingObservable, onTextureAddedObservable } from "../../../tools/observables.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../../tools/scene/gizmo.ts";
@@ -23,17 +20,16 @@ import { waitUntil } from "../../../tools/tools.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { hasGraphicsCard } from "../../../ui/graphics-card.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
-import { toast } from "../../../ui/toaster.tsx";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import type { EditorCamera } from "../../nodes/camera.ts";
 import { EditorGraphContextMenu } from "../graph/context-menu.tsx";
 import { focusObject, switchToCamera } from "./cameras.ts";
-import { EditorPreviewConvertProgress } from "./convert-progress.tsx";
 import { handleDrop } from "./drops/drops.ts";
 import { createEditScene, type EditScene } from "./edit-scene.ts";
 import { applyFixedDimensions, type FixedDimensions } from "./fixed-dimensions.ts";
 import type { EditorPreviewGizmo, GizmoType } from "./gizmo/gizmo.ts";
+import { importSceneFile } from "./import-scene-file.tsx";
 import { EditorPreviewAxisHelper } from "./overlays/axis.tsx";
 import { EditorPreviewCamera } from "./overlays/camera-preview.tsx";
 import { EditorPreviewIcons } from "./overlays/icons.tsx";
@@ -238,33 +234,9 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		};
 	}
 
-	/**
-	 * Brings a model or scene file into the edited scene. `isRemote`: the converter service reads it, if it can. Null when the
-	 * import fails, which the user is then told.
-	 */
-	async importSceneFile(absolutePath: string, isRemote = false): Promise<AssetContainer | null> {
-		const { scene } = this;
-		const path = isRemote ? await this._convertRemotely(absolutePath) : absolutePath;
-		const hide = this.showInformation(`Importing scene "${paths.basename(path)}"...`);
-		try {
-			return scene && !scene.isDisposed ? await loadImportedSceneFile(scene, path, this.props.editor) : null;
-		} finally {
-			hide();
-		}
-	}
-
-	private async _convertRemotely(path: string): Promise<string> {
-		if (!remoteExtensions.includes(paths.extname(path).toLowerCase())) {
-			return path;
-		}
-		const notice = createRef<EditorPreviewConvertProgress>();
-		const hide = this.showInformation(<EditorPreviewConvertProgress ref={notice} absolutePath={path} />);
-		const converted = await tryConvertSceneFile(path, (value) => notice.current?.setState({ value }));
-		hide();
-		if (!converted) {
-			toast.error("Failed to convert the file. Fallback on local Assimp loader.");
-		}
-		return converted || path;
+	/** See import-scene-file.tsx. */
+	importSceneFile(absolutePath: string, isRemote = false): Promise<AssetContainer | null> {
+		return importSceneFile(this.props.editor, absolutePath, isRemote);
 	}
 
 	/** Clicks in the viewport belong to somebody else, until the result is called. */

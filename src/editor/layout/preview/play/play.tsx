@@ -1,5 +1,5 @@
 import { currentWindow, files, paths } from "desktop-shell/page";
-import { type Engine, ForgetWarnings, listenFrom, Scene } from "korvale";
+import { ForgetWarnings, listenFrom, Scene } from "korvale";
 import * as runtime from "korvale-editor-tools";
 import { Component } from "react";
 import { toast } from "sonner";
@@ -15,14 +15,12 @@ import { wait } from "../../../../tools/tools.ts";
 import { setUndoRedoEnabled } from "../../../../tools/undoredo.ts";
 import type { Editor } from "../../../main.tsx";
 import { PlayControls } from "./controls.tsx";
+import { onFirstPicture } from "./first-picture.ts";
 import { GameCode, type PlayBundle } from "./game-code.ts";
 import { Run } from "./run.ts";
 import type { EarlyFile } from "./sandbox/replace.ts";
 import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
 import { SourceWatch } from "./source-watch.ts";
-
-/** Milliseconds from a game's first picture on. Where new things come all the time, none is ever whole. */
-const longestCompletion = 5000;
 
 type Phase = "stopped" | "preparing" | "loading" | "running";
 
@@ -287,7 +285,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		graph.setPlayScene(scene);
 		inspector.setEditedObject(scene);
 		this._setPhase("running");
-		this._uncoverWhenSeen(run, preview.engine!);
+		onFirstPicture(preview.engine!, run, () => this.setState({ unseen: false }));
 		preview.takeKeyboard();
 		this._badgeTimer = setInterval(() => this._measure(), 1000);
 		if (!scene.activeCamera) {
@@ -295,26 +293,6 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			editor.layout.console.warn(warning);
 			toast.warning(warning);
 		}
-	}
-
-	private _uncoverWhenSeen(run: Run, engine: Engine) {
-		let pictures = engine.drawing?.pictures;
-		// One of before may still have been under way. In a game that never stands still, another one always is.
-		let missing = 2;
-		let end = Number.POSITIVE_INFINITY;
-		const observer = engine.onEndFrameObservable.add(({ drawing }) => {
-			if (drawing?.pictures !== pictures) {
-				pictures = drawing?.pictures;
-				missing -= drawing?.isWhole ? 1 : 0;
-				end = Math.min(end, performance.now() + longestCompletion);
-			}
-			if (run.isOver || missing <= 0 || !drawing?.isBehind || performance.now() > end) {
-				engine.onEndFrameObservable.remove(observer);
-				if (!run.isOver) {
-					this.setState({ unseen: false });
-				}
-			}
-		});
 	}
 
 	private _measure() {
