@@ -5,11 +5,11 @@ import { images, placeToChange, placeToWrite, postLarge, readBytes, writeBytes }
 import { forEachPooled } from "../../tools/pool.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import type { WebInput, WebQuestion, WebReply, WebTaskName, WebTasks } from "../../tools/web.ts";
-import { checkContent } from "../../tools/workers/check-content.ts";
-import { packNormalParallax, packOrm } from "../../tools/workers/pack-textures.ts";
-import { clear, move, prepareMove } from "../../tools/workers/staged-files.ts";
-import { countEntries, unzip } from "../../tools/workers/unzip.ts";
-import { download, getBytes, getJson } from "../../tools/workers/web.ts";
+import { checkContent } from "./web/check-content.ts";
+import { download, getBytes, getJson } from "./web/client.ts";
+import { packNormalParallax, packOrm } from "./web/pack-textures.ts";
+import { clear, move, prepareMove } from "./web/staged-files.ts";
+import { countEntries, unzip } from "./web/unzip.ts";
 
 const filesAtOnce = 8;
 
@@ -37,7 +37,7 @@ const tasks: { [K in WebTaskName]: (input: WebInput<K>, run: Run) => Promise<Ret
 	},
 	async convertPanorama(panorama) {
 		// The engine is large, and few imports need it.
-		const { encodeEnvironment } = await import("../../tools/workers/encode-environment.ts");
+		const { encodeEnvironment } = await import("../../tools/texture/encode-environment.ts");
 		await writeBytes(`${panorama}.env`, await encodeEnvironment(panorama, await readBytes(panorama)));
 	},
 	packNormalParallax: async ({ normal, displacement, to }) => writeBytes(to, await packNormalParallax(images, normal, displacement)),

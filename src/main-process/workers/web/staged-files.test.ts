@@ -2,7 +2,7 @@ import { promises as fs, mkdirSync, mkdtempSync, readdirSync, readFileSync, syml
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import type { Staging } from "../web.ts";
+import type { Staging } from "../../../tools/web.ts";
 import { clear, move, prepareMove } from "./staged-files.ts";
 
 const anywhere = async (path: string) => path;
