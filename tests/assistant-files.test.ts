@@ -1,4 +1,4 @@
-import { appendFileSync, copyFileSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { appendFileSync, copyFileSync, existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -226,4 +226,19 @@ test("a scene's own window has an agent of its own, which works in the same proj
 	await own.ask('create_primitive_mesh {"type":"box","name":"only there"}');
 	await window.page.getByRole("treeitem", { name: "only there" }).waitFor();
 	expect(await editor.page.getByRole("treeitem", { name: "only there" }).count()).toBe(0);
+
+	// Both keep their scripts in the same place. One that comes to rest leaves them to the other.
+	const data = join(editor.projectFolder, "agentdata");
+	const works = (which: TestWindow) => which.page.getByLabel("The AI assistant is working").count();
+	await expect.poll(() => works(window)).toBe(0);
+	await assistant.panel.locator(".xterm").click();
+	await assistant.ask("wait 3");
+	await expect.poll(() => works(editor)).toBe(2);
+	mkdirSync(data);
+	writeFileSync(join(data, ".made-for-agents"), "");
+	await own.ask("wait 0");
+	await own.says("wait is done");
+	await expect.poll(() => works(window)).toBe(0);
+	expect([await works(editor), existsSync(data)]).toEqual([2, true]);
+	await expect.poll(() => existsSync(data)).toBe(false);
 });

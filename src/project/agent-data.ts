@@ -17,12 +17,33 @@ export const getAgentDataDirectory = (projectPath: string): string => paths.join
 export const getAgentScriptsBuildDirectory = (projectPath: string): string =>
 	paths.join(folderOf(projectPath), temporaryDirectoryName, "agent-scripts");
 
-/** What can't be removed now goes the next time. */
+const lockOf = (projectPath: string) => `agent data of ${folderOf(projectPath)}`;
+
+/** For as long as an agent works: that of another window may come to rest. Returns how to end that. */
+export function keepAgentData(projectPath: string): () => Promise<void> {
+	let end = () => {};
+	const working = new Promise<void>((resolve) => (end = resolve));
+	const ended = navigator.locks.request(lockOf(projectPath), { mode: "shared" }, () => working);
+	return () => {
+		end();
+		return ended;
+	};
+}
+
+/** What can't be removed now goes the next time, and so does what an agent still works with. */
 export async function removeAgentData(projectPath?: string | null): Promise<void> {
-	if (projectPath) {
-		const remove = (folder: string) => files.removeTree(folder, folderOf(projectPath));
-		await Promise.allSettled([removeData(getAgentDataDirectory(projectPath), remove), remove(getAgentScriptsBuildDirectory(projectPath))]);
+	if (!projectPath) {
+		return;
 	}
+	const remove = (folder: string) => files.removeTree(folder, folderOf(projectPath));
+	await navigator.locks.request(lockOf(projectPath), { ifAvailable: true }, async (lock) => {
+		if (lock) {
+			await Promise.allSettled([
+				removeData(getAgentDataDirectory(projectPath), remove),
+				remove(getAgentScriptsBuildDirectory(projectPath)),
+			]);
+		}
+	});
 }
 
 async function removeData(folder: string, remove: (folder: string) => Promise<void>): Promise<void> {

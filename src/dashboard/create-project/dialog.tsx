@@ -38,7 +38,7 @@ export default function DashboardCreateProjectDialog({ open, closeDashboardOnPro
 			tryAddProjectToLocalStorage(projectFile);
 			onClose();
 			const text = "Do you want to open the newly created project?";
-			if (await showConfirm("Open project?", text, { confirmText: "Yes", cancelText: "No" })) {
+			if (await showConfirm("Open project?", text, { confirmText: "Yes", cancelText: "No", isHarmless: true })) {
 				sendToMainProcess("main:open-project", projectFile, closeDashboardOnProjectOpen);
 			}
 		} catch (error) {

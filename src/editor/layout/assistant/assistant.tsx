@@ -1,7 +1,6 @@
 import { paths, system } from "desktop-shell/page";
 import { Component, createRef, type DragEvent } from "react";
 import type { MCPServerHandle } from "../../../mcp/server.ts";
-import { removeAgentData } from "../../../project/agent-data.ts";
 import { askForTrust } from "../../../project/load/trust.ts";
 import type { AgentExecutable } from "../../../tools/agents/agent.ts";
 import { getAgent } from "../../../tools/agents/index.ts";
@@ -100,9 +99,7 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 		},
 		onChange: (assistantWorkState) => {
 			this.props.editor.setState({ assistantWorkState });
-			if (assistantWorkState === "idle") {
-				void removeAgentData(this._run?.options.projectPath); // its scripts have done their work
-			}
+			this._run?.noteWork(assistantWorkState !== "idle");
 		},
 	});
 	private _activityEnd: ReturnType<typeof setTimeout> | undefined;

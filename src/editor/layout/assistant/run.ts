@@ -1,5 +1,5 @@
 import { paths } from "desktop-shell/page";
-import { removeAgentData } from "../../../project/agent-data.ts";
+import { keepAgentData, removeAgentData } from "../../../project/agent-data.ts";
 import type { Agent, AgentExecutable, HookInput, Listener } from "../../../tools/agents/agent.ts";
 import { execNodePty, type NodePtyInstance } from "../../../tools/node-pty.ts";
 import { askMainProcess } from "../../../tools/window-messages.ts";
@@ -26,6 +26,8 @@ export class AgentRun {
 	private _terminal: NodePtyInstance | null = null;
 	private _hooks: HooksServer | null = null;
 	private _watcher: AssistantAssetsWatcher | null = null;
+	/** While the agent works. */
+	private _endKeeping: ReturnType<typeof keepAgentData> | null = null;
 
 	constructor(
 		private readonly _editor: Editor,
@@ -96,13 +98,29 @@ export class AgentRun {
 		return this._terminal !== null && !this._hasEnded;
 	}
 
+	/** Once the agent rests, its scripts have done their work. */
+	noteWork(isWorking: boolean): void {
+		if (isWorking) {
+			this._endKeeping ??= keepAgentData(this.options.projectPath);
+		} else {
+			void this._removeData();
+		}
+	}
+
+	private async _removeData() {
+		const endKeeping = this._endKeeping;
+		this._endKeeping = null;
+		await endKeeping?.();
+		await removeAgentData(this.options.projectPath);
+	}
+
 	end(): void {
 		if (!this._hasEnded) {
 			this._hasEnded = true;
 			this._terminal?.kill();
 			this._watcher?.stop();
 			void this._hooks?.close();
-			void removeAgentData(this.options.projectPath);
+			void this._removeData();
 		}
 	}
 }
