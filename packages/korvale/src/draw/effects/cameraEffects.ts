@@ -113,11 +113,17 @@ export class CameraEffects implements PictureStep {
 		this.input.value = view.color;
 		view.paint(this.toLight);
 		showLens(drawnCamera, this.stage.look.hasEvenDepth, view.depth);
-		for (const effect of this.getEffects(picture)) {
+		const effects = this.getEffects(picture);
+		const { autoClear: isAlone } = picture.scene;
+		for (let index = 0; index < effects.length; index++) {
+			const effect = effects[index]!;
+			view.mayShow = isAlone && index === effects.length - 1;
 			this.drawingOf(effect).draw(effect, view);
 		}
-		this.input.value = view.color;
-		(picture.scene.autoClear ? this.toScreen : this.overScreen).render(renderer);
+		if (!view.isShown) {
+			this.input.value = view.color;
+			(isAlone ? this.toScreen : this.overScreen).render(renderer);
+		}
 		renderer.autoClear = autoClear;
 		view.end();
 		view.still++;

@@ -22,7 +22,7 @@ export interface EffectDrawing<E extends CameraEffect = CameraEffect> {
 	countGathered?(effect: E): number;
 	/** Each picture looks different, though nothing else changes. */
 	isMoving?(effect: E, view: EffectView): boolean;
-	/** Gives the view a new colour, mostly with `view.paint`. */
+	/** Gives the view a new colour, mostly with `view.paint`. While `view.mayShow` it may end with `view.show` instead. */
 	draw(effect: E, view: EffectView): void;
 	dispose(): void;
 }

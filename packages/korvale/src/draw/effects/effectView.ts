@@ -22,6 +22,9 @@ export class EffectView {
 	digest = 0;
 	/** The number of the last picture. */
 	lastDrawn = 0;
+	/** The last effect is drawing, and may end with `show`. */
+	mayShow = false;
+	isShown = false;
 	/** What the scene was drawn into: shades as screens show them, without an upper bound, and depth. */
 	target: RenderTarget;
 	private current: RenderTarget | null = null;
@@ -68,6 +71,12 @@ export class EffectView {
 	/** Draws a pass that gives the next colour. It may read the present one. */
 	paint(pass: Pass): void {
 		this.showColor(this.render(pass, this.lend()));
+	}
+
+	/** Draws the last pass of the last effect: it paints shades, and where the picture is wanted. */
+	show(pass: Pass): void {
+		pass.render(this.renderer);
+		this.isShown = true;
 	}
 
 	/** Takes a lent target, or one that is kept, as the new colour. */
@@ -120,6 +129,7 @@ export class EffectView {
 	end(): void {
 		this.forget(longestRest);
 		this.current = null;
+		this.mayShow = this.isShown = false;
 		if (this.target instanceof FactTarget) {
 			this.target.memory.end();
 		}

@@ -9,45 +9,57 @@ const longestRest = 60;
 
 /** Pictures that effects draw on the way to their result. Several views take turns, each with its own size. */
 export class Targets {
-	private readonly free: { target: RenderTarget; since: number }[] = [];
-	private readonly lent = new Set<RenderTarget>();
+	private entries: { target: RenderTarget; isLent: boolean; since: number }[] = [];
 	private picture = 0;
 
+	/** Always the first that is free: so the same steps get the same ones in each picture, and find them where they left them. */
 	lend(width: number, height: number): RenderTarget {
-		const { free } = this;
-		let index = free.length - 1;
-		while (index >= 0 && (free[index]!.target.width !== width || free[index]!.target.height !== height)) {
-			index--;
+		for (const entry of this.entries) {
+			if (!entry.isLent && entry.target.width === width && entry.target.height === height) {
+				entry.isLent = true;
+				return entry.target;
+			}
 		}
-		const target = index < 0 ? makeTarget(width, height) : free[index]!.target;
-		if (index >= 0) {
-			free.splice(index, 1);
-		}
-		this.lent.add(target);
+		const target = makeTarget(width, height);
+		this.entries.push({ target, isLent: true, since: this.picture });
 		return target;
 	}
 
 	/** Others than lent ones stay with their owners. */
 	giveBack(target: RenderTarget): void {
-		if (this.lent.delete(target)) {
-			this.free.push({ target, since: this.picture });
+		for (const entry of this.entries) {
+			if (entry.target === target) {
+				entry.isLent = false;
+				entry.since = this.picture;
+			}
 		}
 	}
 
 	endPicture(): void {
-		for (const target of [...this.lent]) {
-			this.giveBack(target);
-		}
 		this.picture++;
-		while (this.free.length > 0 && this.picture - this.free[0]!.since > longestRest) {
-			this.free.shift()!.target.dispose();
+		let isOld = false;
+		for (const entry of this.entries) {
+			if (entry.isLent) {
+				entry.isLent = false;
+				entry.since = this.picture;
+			}
+			isOld ||= this.picture - entry.since > longestRest;
+		}
+		if (isOld) {
+			this.keep(({ since }) => this.picture - since <= longestRest);
 		}
 	}
 
-	dispose(): void {
-		this.endPicture();
-		for (const { target } of this.free.splice(0)) {
-			target.dispose();
+	private keep(isKept: (entry: { since: number }) => boolean): void {
+		for (const entry of this.entries) {
+			if (!isKept(entry)) {
+				entry.target.dispose();
+			}
 		}
+		this.entries = this.entries.filter(isKept);
+	}
+
+	dispose(): void {
+		this.keep(() => false);
 	}
 }

@@ -134,7 +134,7 @@ test("the installed drawing library has every private part that we read or repla
 	look<Inside["_animation"]>("clock", [animation], { setContext: "function" });
 	look<Inside["_nodes"]>("nodes", [nodes], { nodeFrame: "value", getNodeFrameForRender: "function", updateBefore: "function" });
 	look<Inside["_nodes"]["nodeFrame"]>("frame of nodes", [nodes.nodeFrame], { frameId: "value", renderId: "value" });
-	look<Inside["_textures"]>("textures", [textures], { get: "function", updateTexture: "function", updateRenderTarget: "function" });
+	look<Inside["_textures"]>("textures", [textures], { get: "function", updateTexture: "function" });
 	look<{ version: number }>("known texture", [textures.get(picture)], { version: "value" });
 	look<Inside["_pipelines"]>("programs", [pipelines], { isReady: "function" });
 	look<Inside["info"]>("counts", [info], { reset: "function", calls: "value", frame: "value", render: "value" });
@@ -193,8 +193,9 @@ test("the installed drawing library has every private part that we read or repla
 	});
 	look<Pass>("picture", passes, {
 		mrt: "value",
-		depthTexture: "value",
 		textures: "value",
+		viewport: "value",
+		scissor: "value",
 		viewportValue: "value",
 		scissorValue: "value",
 		clearColorValue: "value",

@@ -2,7 +2,7 @@
 // such parts lies in this folder, and each of them is described here, once. Another version of the library may lack them:
 // so it is installed to the digit, here and in games, and the test beside this file names whatever the installed one lacks.
 
-import type { Material, Node, NodeBuilder, Object3D, RenderTarget, Texture, Vector4, WebGPURenderer } from "three/webgpu";
+import type { Material, Node, NodeBuilder, Object3D, Texture, Vector4, WebGPURenderer } from "three/webgpu";
 
 /** The renderer, with both sides that it may have. */
 export interface Inside {
@@ -14,10 +14,8 @@ export interface Inside {
 		updateBefore(prepared: Prepared): void;
 	};
 	_textures: {
-		get(target: RenderTarget): { depthTexture: Texture | null };
 		get(texture: Texture): { version: number };
 		updateTexture(texture: Texture): void;
-		updateRenderTarget(target: RenderTarget, level: number): void;
 	};
 	_pipelines: { isReady(prepared: { pipeline: object }): boolean };
 	/** Of shaders that are built beside frames. What one part of the work has is copied into those that follow from it. */
@@ -101,17 +99,26 @@ export interface KnownTexture {
 	glType: number;
 }
 
+interface ClearColor {
+	r: number;
+	g: number;
+	b: number;
+	a: number;
+}
+
 /** A picture while it is drawn. */
 export interface Pass {
 	/** Says what each texture gets where there are several. */
-	mrt: object | null;
-	depthTexture: Texture | null;
+	mrt: { getClearColor(name: string): ClearColor | null } | null;
 	/** Null: the canvas itself. */
 	textures: Texture[] | null;
 	/** Parts of the target. */
 	viewportValue: Vector4;
 	scissorValue: Vector4;
-	clearColorValue: { r: number; g: number; b: number; a: number };
+	/** Whether it keeps to a part of the target. */
+	viewport: boolean;
+	scissor: boolean;
+	clearColorValue: ClearColor;
 	clearColor: boolean;
 	clearDepth: boolean;
 }

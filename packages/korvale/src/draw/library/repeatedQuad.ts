@@ -1,6 +1,7 @@
 // A camera with all effects has dozens of full-screen passes. The library draws each once, and then it is repeated.
 
 import { type Material, type QuadMesh, type RenderTarget, Vector2, Vector4, type WebGPURenderer } from "three/webgpu";
+import { framebufferOf, rememberFramebuffer } from "./framebuffers.ts";
 import { type Inside, insideOf, type WebGLSide } from "./inside.ts";
 import { findOwnPlaces, type Places } from "./ownPlaces.ts";
 import { RepeatedDraw } from "./repeatedDraw.ts";
@@ -14,21 +15,6 @@ export function isWholeCanvas(renderer: WebGPURenderer): boolean {
 	renderer.getViewport(filled);
 	const { x, y, z: width, w: height } = filled;
 	return renderer.getRenderTarget() === null && x === 0 && y === 0 && width === size.x && height === size.y;
-}
-
-/** Of targets into which the library has drawn. */
-const framebuffers = new WeakMap<RenderTarget, WebGLFramebuffer>();
-
-function remember(target: RenderTarget, framebuffer: WebGLFramebuffer): void {
-	if (framebuffers.has(target)) {
-		return;
-	}
-	framebuffers.set(target, framebuffer);
-	const forget = () => {
-		framebuffers.delete(target);
-		target.removeEventListener("dispose", forget);
-	};
-	target.addEventListener("dispose", forget);
 }
 
 /** The number of the last draw that covered all that was there. */
@@ -68,7 +54,7 @@ export class RepeatedQuad {
 				this.places = canRepeat ? findOwnPlaces(side, prepared) : null;
 				this.drawn = canRepeat ? new RepeatedDraw(prepared, side, this.places) : null;
 				if (target) {
-					remember(target, side.state.currentBoundFramebuffers[gl.FRAMEBUFFER]!);
+					rememberFramebuffer(side, target);
 				}
 			};
 		}
@@ -85,7 +71,7 @@ export class RepeatedQuad {
 		const { drawn } = this;
 		const { backend: side, info, _nodes: nodes } = inside;
 		const material = this.quad.material as Material; // a quad has one
-		const framebuffer = target ? framebuffers.get(target) : null;
+		const framebuffer = target ? framebufferOf(target) : null;
 		if (!drawn || framebuffer === undefined || material.version !== this.materialVersion) {
 			return false;
 		}

@@ -1,10 +1,13 @@
 import type { Camera as DrawnCamera, Object3D, RenderTarget } from "three/webgpu";
 import type { Picture } from "../frame/picture.ts";
 import { SeenValues } from "../seenValues.ts";
+import { framebufferOf, rememberFramebuffer } from "./framebuffers.ts";
 import { type Inside, insideOf, type Pass, type WebGLSide } from "./inside.ts";
 import type { ListedMesh } from "./listedMesh.ts";
 import type { MovedPlace } from "./movedPlace.ts";
 import { RepeatedDraw } from "./repeatedDraw.ts";
+
+const farthest = Float32Array.of(1);
 
 /**
  * Draws the things of a scene. From one picture to the next they are mostly the same, and only numbers have changed: then
@@ -16,6 +19,8 @@ export class RepeatedScene {
 	/** The last picture, when it can be repeated. */
 	private pass: Pass | null = null;
 	private target: RenderTarget | null = null;
+	/** Of each of its textures. */
+	private clearColors: Float32Array[] = [];
 	private camera: DrawnCamera | null = null;
 	private width = 0;
 	private height = 0;
@@ -36,13 +41,14 @@ export class RepeatedScene {
 		const { renderer } = stage.studio;
 		const target = renderer.getRenderTarget();
 		const inside = insideOf(renderer);
-		if (this.target !== target) {
+		// A target that was drawn on in another size has new textures since.
+		if (this.target !== target || (target && !framebufferOf(target))) {
 			return false;
 		}
 		const isSteady = this.state === stage.state && this.calls === inside.info.calls;
 		const { arrangement } = stage.meshes;
 		const isArranged = isSteady && this.arrangement === arrangement;
-		if (!isArranged && !this.canRepeat(pass, target, inside)) {
+		if (!isArranged && !this.canRepeat()) {
 			return false;
 		}
 		this.state = stage.state;
@@ -58,8 +64,8 @@ export class RepeatedScene {
 		return true;
 	}
 
-	private canRepeat(pass: Pass, target: RenderTarget | null, inside: Inside): boolean {
-		return this.seen.areSame() && this.isInOrder() && hasSameTextures(pass, target, inside);
+	private canRepeat(): boolean {
+		return this.seen.areSame() && this.isInOrder();
 	}
 
 	/** Lets the library draw, and takes down how it does it. */
@@ -72,6 +78,7 @@ export class RepeatedScene {
 		this.height = height;
 		this.calls = -1;
 		this.pass = this.record(insideOf(renderer), () => renderer.render(drawn, drawnCamera));
+		this.clearColors = this.pass ? findClearColors(this.pass) : [];
 		// Something may still wait for its shader.
 		if (this.pass && !this.see(picture)) {
 			this.pass = null;
@@ -91,6 +98,9 @@ export class RepeatedScene {
 		side.beginRender = (pass) => {
 			passes.push(copyPass(pass));
 			beginRender.call(side, pass);
+			if (this.target) {
+				rememberFramebuffer(side, this.target);
+			}
 		};
 		side.draw = (prepared, info) => {
 			draw.call(side, prepared, info);
@@ -168,8 +178,11 @@ export class RepeatedScene {
 			side.updateTimeStampUID(pass);
 		}
 		const { draws } = this;
-		const isOnCanvas = pass.textures === null && side._currentContext === null && !side.trackTimestamp;
-		if (movedPlace && isOnCanvas) {
+		const { target } = this;
+		const isFinished = side._currentContext === null && !side.trackTimestamp && (!target || isFinishedAsItIs(target));
+		if (isFinished && target && !pass.viewport && !pass.scissor) {
+			clearTarget(side, pass, target, this.clearColors);
+		} else if (isFinished && !target && movedPlace) {
 			clearAgain(side, pass);
 		} else {
 			side.beginRender(pass);
@@ -181,8 +194,8 @@ export class RepeatedScene {
 				draws[index]!.run(inside, isSteady);
 			}
 		}
-		if (isOnCanvas) {
-			// The canvas is finished as it is. The next picture mostly begins where this one ends, with the same vertices.
+		if (isFinished) {
+			// The next picture on a canvas mostly begins where this one ends, with the same vertices.
 			side._currentContext = null;
 		} else {
 			side.finishRender(pass);
@@ -203,6 +216,37 @@ function clearAgain({ gl, state }: WebGLSide, { clearColor, clearDepth }: Pass):
 	}
 }
 
+/** Otherwise it needs smaller copies, or the mean of several points. */
+const isFinishedAsItIs = ({ samples, textures }: RenderTarget) => samples === 0 && !textures.some(({ generateMipmaps }) => generateMipmaps);
+
+/** With what the library empties each texture of a target. */
+function findClearColors({ textures, mrt, clearColorValue }: Pass): Float32Array[] {
+	return (textures ?? []).map(({ name }, index) => {
+		const { r, g, b, a } = mrt?.getClearColor(name) ?? (index === 0 ? clearColorValue : { r: 0, g: 0, b: 0, a: 1 });
+		return Float32Array.of(r, g, b, a);
+	});
+}
+
+/** Begins a picture that fills a target. The library would work out anew where that is, and how it is emptied. */
+function clearTarget(side: WebGLSide, pass: Pass, target: RenderTarget, colors: Float32Array[]): void {
+	const { gl, state } = side;
+	const { FRAMEBUFFER, COLOR, DEPTH } = gl!; // nothing is repeated without it
+	state.bindFramebuffer(FRAMEBUFFER, framebufferOf(target)!); // see `repeat`
+	state.viewport(0, 0, target.width, target.height);
+	state.setScissorTest(false);
+	side._currentContext = pass;
+	if (pass.clearColor) {
+		state.setColorMask(true);
+		for (let index = 0; index < colors.length; index++) {
+			gl!.clearBufferfv(COLOR, index, colors[index]!);
+		}
+	}
+	if (pass.clearDepth) {
+		state.setDepthMask(true);
+		gl!.clearBufferfv(DEPTH, 0, farthest);
+	}
+}
+
 /** The library has one for each target, which it fills anew for the next scene that is drawn there. */
 function copyPass(pass: Pass): Pass {
 	// With its methods: where edges are smoothed, the library calls one of them.
@@ -211,13 +255,4 @@ function copyPass(pass: Pass): Pass {
 		scissorValue: pass.scissorValue.clone(),
 		clearColorValue: { ...pass.clearColorValue },
 	});
-}
-
-/** Others may have drawn on the target in another size since, for which it got new ones. */
-function hasSameTextures(pass: Pass, target: RenderTarget | null, { _textures: textures }: Inside): boolean {
-	if (target === null) {
-		return true;
-	}
-	textures.updateRenderTarget(target, 0);
-	return textures.get(target).depthTexture === pass.depthTexture;
 }

@@ -35,15 +35,16 @@ export class DefaultPipelineDrawing implements EffectDrawing<DefaultRenderingPip
 		}
 		const isFinished = pipeline.sharpenEnabled || pipeline.grainEnabled;
 		const needsShades = pipeline.fxaaEnabled || isFinished;
+		const end = view.mayShow ? "screen" : "light";
 		const { imageProcessingEnabled, bloomEnabled, glowLayerEnabled, chromaticAberrationEnabled } = pipeline;
 		if (imageProcessingEnabled || bloomEnabled || glowLayerEnabled || chromaticAberrationEnabled || needsShades) {
-			this.imageProcessing.draw(pipeline, view, needsShades);
+			this.imageProcessing.draw(pipeline, view, needsShades ? "shades" : end);
 		}
 		if (pipeline.fxaaEnabled) {
-			this.smoothEdges.draw(view, !isFinished);
+			this.smoothEdges.draw(view, isFinished ? "shades" : end);
 		}
 		if (isFinished) {
-			this.finish.draw(pipeline, view);
+			this.finish.draw(pipeline, view, end);
 		}
 	}
 

@@ -3,12 +3,14 @@ import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
 import { tsl } from "../../shaderWords.ts";
 import type { EffectView } from "../effectView.ts";
 import { inputPicture, Pass, place } from "../pass.ts";
+import { paintResult, type Result } from "./result.ts";
 
-/** Clearer edges and grains, as on film. Takes a picture of shades, as the eye sees them, and gives light. */
+/** Clearer edges and grains, as on film. Takes a picture of shades. */
 export class Finish {
 	private readonly input = inputPicture();
 	/** Edges, colour, grains, and which grains. */
 	private readonly numbers = new Vector4();
+	private readonly endsInLight = tsl.uniform(0, "float");
 	private readonly pass = new Pass("finish", () => {
 		const values = tsl.uniform(this.numbers, "vec4");
 		const pixel = tsl
@@ -22,16 +24,17 @@ export class Finish {
 		const edge = shade.mul(4).sub(around);
 		const seed = tsl.vec2(12.9898, 78.233);
 		const noise = tsl.dot(tsl.screenCoordinate.xy.floor().add(values.w), seed).sin().mul(43758.5453).fract().sub(0.5);
-		const result = shade.mul(values.y).add(edge.mul(values.x)).add(noise.mul(values.z));
-		return tsl.vec4(tsl.sRGBTransferEOTF(result.max(0)), color.a);
+		const result = shade.mul(values.y).add(edge.mul(values.x)).add(noise.mul(values.z)).max(0).toVar();
+		return tsl.vec4(this.endsInLight.greaterThan(0.5).select(tsl.sRGBTransferEOTF(result), result), color.a);
 	});
 
-	draw({ sharpenEnabled, sharpen, grainEnabled, grain }: DefaultRenderingPipeline, view: EffectView): void {
+	draw({ sharpenEnabled, sharpen, grainEnabled, grain }: DefaultRenderingPipeline, view: EffectView, result: Result): void {
 		const grains = grainEnabled ? grain.intensity / 255 : 0;
 		const which = grain.animated ? Math.floor(Math.random() * 1000) : 0;
 		this.numbers.set(sharpenEnabled ? sharpen.edgeAmount : 0, sharpenEnabled ? sharpen.colorAmount : 1, grains, which);
 		this.input.value = view.color;
-		view.paint(this.pass);
+		this.endsInLight.value = result === "light" ? 1 : 0;
+		paintResult(view, this.pass, result);
 	}
 
 	dispose(): void {

@@ -13,14 +13,15 @@ const heightOfKernels = 512;
 interface GlowPicture {
 	/** 0 while it is off. */
 	strength: Value;
+	/** Each has its own: another width would be sent to the graphics card for each of them. */
+	blur: Blur;
 	blurred: ReturnType<typeof inputPicture>;
 }
 
-const makeGlowPicture = (): GlowPicture => ({ strength: tsl.uniform(0, "float"), blurred: inputPicture() });
+const makeGlowPicture = (): GlowPicture => ({ strength: tsl.uniform(0, "float"), blur: new Blur(), blurred: inputPicture() });
 
 /** Light that spreads beyond the outline of what it comes from: of all that is bright, or of what glows by itself. */
 export class Glow {
-	private readonly blur = new Blur();
 	private readonly input = inputPicture();
 	private readonly threshold = tsl.uniform(0, "float");
 	private readonly glows = { bloom: makeGlowPicture(), layer: makeGlowPicture() };
@@ -69,8 +70,8 @@ export class Glow {
 		}
 	}
 
-	private blurOut({ blurred }: GlowPicture, view: EffectView, source: RenderTarget, scale: number, kernel: number): void {
-		const target = this.blur.draw(view, source, scale, (kernel / 6) * (view.height / heightOfKernels));
+	private blurOut({ blur, blurred }: GlowPicture, view: EffectView, source: RenderTarget, scale: number, kernel: number): void {
+		const target = blur.draw(view, source, scale, (kernel / 6) * (view.height / heightOfKernels));
 		blurred.value = target.texture;
 		this.lent.push(target);
 	}
@@ -82,9 +83,8 @@ export class Glow {
 	}
 
 	dispose(): void {
-		this.blur.dispose();
-		for (const pass of [this.bright, this.glowing]) {
-			pass.dispose();
+		for (const part of [this.bright, this.glowing, this.glows.bloom.blur, this.glows.layer.blur]) {
+			part.dispose();
 		}
 	}
 }

@@ -12,6 +12,7 @@ import { inputPicture, Pass, place } from "../pass.ts";
 import { ChromaticAberration } from "./chromaticAberration.ts";
 import { Glow } from "./glow.ts";
 import { makeGradingTable, noTable } from "./gradingTable.ts";
+import { paintResult, type Result } from "./result.ts";
 
 const { vec3, vec4, mix, max, dot } = tsl;
 
@@ -91,8 +92,7 @@ export class ImageProcessingStage {
 		return colored.mul(max(vec3(red, green, blue).add(1), 0));
 	}
 
-	/** `endsInShades`: later stages work on what the eye sees. */
-	draw(pipeline: DefaultRenderingPipeline, view: EffectView, endsInShades: boolean): void {
+	draw(pipeline: DefaultRenderingPipeline, view: EffectView, result: Result): void {
 		const processing = pipeline.imageProcessing ?? unprocessed;
 		this.glow.draw(pipeline, view);
 		this.lens.show(pipeline, view);
@@ -100,7 +100,7 @@ export class ImageProcessingStage {
 		this.tones.set(exposure, contrast, toneMappingEnabled ? toneMappingType : -1, ditheringEnabled ? ditheringIntensity : 0);
 		const { colorGradingTexture } = processing;
 		const vignette = processing.vignetteEnabled ? processing.vignetteWeight : 0;
-		this.weights.set(vignette, colorGradingTexture?.level ?? 0, endsInShades ? 1 : 0, 0);
+		this.weights.set(vignette, colorGradingTexture?.level ?? 0, result === "light" ? 0 : 1, 0);
 		const { r, g, b, a } = processing.vignetteColor;
 		const light = new Color().setRGB(r, g, b).convertSRGBToLinear();
 		this.vignetteColor.set(light.r, light.g, light.b, a);
@@ -115,7 +115,7 @@ export class ImageProcessingStage {
 		}
 		this.switches.set(curves ? 1 : 0, table ? 1 : 0, processing.colorGradingWithGreenDepth ? 1 : 0, table?.image.width ?? 2);
 		this.input.value = view.color;
-		view.paint(this.pass);
+		paintResult(view, this.pass, result);
 		this.glow.giveBack(view);
 	}
 

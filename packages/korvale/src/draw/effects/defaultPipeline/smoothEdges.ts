@@ -3,6 +3,7 @@ import type { Node } from "three/webgpu";
 import { asNode, tsl, type Value } from "../../shaderWords.ts";
 import type { EffectView } from "../effectView.ts";
 import { inputPicture, Pass } from "../pass.ts";
+import { paintResult, type Result } from "./result.ts";
 
 /** Finds edges in a picture of shades and smooths them. */
 export class SmoothEdges {
@@ -16,11 +17,10 @@ export class SmoothEdges {
 		return tsl.vec4(this.endsInLight.greaterThan(0.5).select(tsl.sRGBTransferEOTF(color.rgb), color.rgb), color.a);
 	});
 
-	/** `endsInLight` false: later stages go on with shades. */
-	draw(view: EffectView, endsInLight: boolean): void {
-		this.endsInLight.value = endsInLight ? 1 : 0;
+	draw(view: EffectView, result: Result): void {
+		this.endsInLight.value = result === "light" ? 1 : 0;
 		this.input.value = view.color;
-		view.paint(this.pass);
+		paintResult(view, this.pass, result);
 	}
 
 	dispose(): void {
