@@ -13,6 +13,7 @@ import { ParticleSystem } from "../particleSystem.ts";
 import { NodeParticleBlock } from "./particleBlock.ts";
 import { getEnds, type PlugValue, particleBlockKinds, toColors, toFactors, ValueGradient } from "./particleBlockKinds.ts";
 import { ParticleSystemSet } from "./particleSystemSet.ts";
+import { softDot } from "./softDot.ts";
 
 /** A graph of blocks that describes one or more particle systems. After changes of the graph, build it again. */
 export class NodeParticleSystemSet {
@@ -55,7 +56,10 @@ export class NodeParticleSystemSet {
 		};
 		const range = (name: string, low: number, high: number) =>
 			make("RangeBlock", name, { low: input(`Lowest ${name}`, low), high: input(`Highest ${name}`, high) });
+		const dot = make("ParticleTextureSourceBlock", "Soft Dot");
+		dot.textureDataUrl = softDot;
 		make("ParticleSystemBlock", "Particle System", {
+			texture: dot,
 			shape: make("ConeShapeBlock", "Cone", { radius: input("Radius", 0.2), angle: input("Angle", 0.8) }),
 			emitRate: input("Rate", 100),
 			emitPower: range("Power", 0.5, 1),
