@@ -17,6 +17,7 @@ export {
 	BlockValueTypes,
 	GraphBlock,
 	GraphError,
+	GraphRisk,
 	readBlocks,
 } from "./graphs/graphBlock.ts";
 export * from "./instrumentation/index.ts";

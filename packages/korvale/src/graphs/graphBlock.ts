@@ -67,6 +67,9 @@ export class GraphError extends Error {
 	}
 }
 
+/** A graph that can be built, but may not be drawn everywhere. */
+export class GraphRisk extends GraphError {}
+
 /** A block of a graph: of a material, or of a set of particle systems. Its kind says what can be connected to it. */
 export abstract class GraphBlock {
 	id = NextUniqueId();

@@ -26,6 +26,7 @@ export interface BlockContext {
 }
 
 export interface BlockKind extends BlockPlugs<PlugType> {
+	/** The first one is what a new block does. */
 	readonly options?: readonly string[];
 	make(context: BlockContext): Record<string, PaintValue>;
 }
@@ -50,6 +51,7 @@ const pair = (missing: number, run: (a: PaintValue, b: PaintValue, brush: Brush)
 	});
 
 const functions: Record<string, (value: PaintValue, brush: Brush) => PaintValue> = {
+	Saturate: (value) => value.clamp(0, 1),
 	Cos: (value) => value.cos(),
 	Sin: (value) => value.sin(),
 	Tan: (value) => value.sin().div(value.cos()),
@@ -74,13 +76,12 @@ const functions: Record<string, (value: PaintValue, brush: Brush) => PaintValue>
 	Negate: (value) => value.negate(),
 	OneMinus: (value) => value.oneMinus(),
 	Reciprocal: (value) => value.reciprocal(),
-	Saturate: (value) => value.clamp(0, 1),
 };
 
 const comparisons: Record<string, (a: PaintValue, b: PaintValue) => PaintValue> = {
+	LessThan: (a, b) => a.lessThan(b),
 	Equal: (a, b) => a.equal(b),
 	NotEqual: (a, b) => a.notEqual(b),
-	LessThan: (a, b) => a.lessThan(b),
 	LessOrEqual: (a, b) => a.lessThanEqual(b),
 	GreaterThan: (a, b) => a.greaterThan(b),
 	GreaterOrEqual: (a, b) => a.greaterThanEqual(b),
@@ -250,8 +251,8 @@ export const sources: Readonly<Record<string, Source>> = {
 
 /** All blocks that a material can have, by their class names. */
 export const nodeMaterialBlockKinds: Readonly<Record<string, BlockPlugs<PlugType> & { readonly options?: readonly string[] }>> = {
-	...blockKinds,
 	...ownKinds,
+	...blockKinds,
 };
 
 /** What an input block can give in place of a value. */

@@ -2,7 +2,7 @@ import type { Value } from "../../draw/shaderWords.ts";
 import type { Brush } from "../../draw/surface/brush.ts";
 import type { Painting, PaintTextureKind, PaintValueKind } from "../../draw/surface/painting.ts";
 import { NoRoomError, planOf } from "../../draw/surface/paintingPlan.ts";
-import { GraphError, refuseCycles } from "../../graphs/graphBlock.ts";
+import { GraphError, GraphRisk, refuseCycles } from "../../graphs/graphBlock.ts";
 import { blockKinds, ownKinds, type PlugType, sources } from "./blockKinds.ts";
 import { type NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes as types } from "./nodeMaterialBlock.ts";
 
@@ -36,6 +36,8 @@ interface Part {
 
 /** What all graphics cards have left for a surface that a lamp shines on. */
 const mostPictures = 13;
+/** What WebGPU has left for one with the shadow of a lamp and a sky. Each further shadow takes some more. */
+const surePictures = 9;
 
 /** Those from which something reaches an output. Others lie about unconnected, and cost nothing. */
 function findPainted(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
@@ -58,6 +60,8 @@ export interface PaintedGraph {
 	painting: Painting;
 	/** What the painting asks for by their places here. */
 	blocks: readonly NodeMaterialBlock[];
+	/** Null: every graphics card draws it in every scene. */
+	risk: GraphRisk | null;
 }
 
 /** The painting of a graph; fails where none is possible. */
@@ -87,7 +91,9 @@ export function paintGraph(all: readonly NodeMaterialBlock[]): PaintedGraph {
 	} catch (error) {
 		throw error instanceof NoRoomError ? new GraphError(error.message, blocks[Number(error.property)]) : error;
 	}
-	return { painting, blocks };
+	const isSure = pictures.length <= surePictures || !painting.layers;
+	const reason = `it shows ${pictures.length} pictures, and WebGPU takes ${surePictures} on a surface with shadows and a sky`;
+	return { painting, blocks, risk: isSure ? null : new GraphRisk(reason, pictures[surePictures]) };
 }
 
 /** The blocks that have a part in what comes out at these ones. */

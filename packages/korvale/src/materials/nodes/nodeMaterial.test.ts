@@ -118,6 +118,23 @@ function addUp(count: number, make: () => NodeMaterialBlock): NodeMaterialBlock[
 
 const makeVector = () => Object.assign(new NodeMaterialBlock("InputBlock"), { type: BlockValueTypes.Vector3, value: Vector3.One() });
 
+test("a graph that WebGPU can't draw below every sky says so at a block, and is built", () => {
+	const light = new NodeMaterialBlock("LightBlock");
+	const show = (count: number) => {
+		const blocks = addUp(count, () => new NodeMaterialBlock("TextureBlock"));
+		const output = blocks.at(-1)!;
+		graph.attachedBlocks = [...blocks, light.connect("color", output.connections.get("rgb")!.block)];
+		output.connect("rgb", light);
+		graph.build();
+		return graph.risk;
+	};
+	expect(show(9)).toBeNull();
+	expect(show(10)).toMatchObject({ block: graph.attachedBlocks[9], message: expect.stringContaining("10 pictures") });
+	graph.attachedBlocks = addUp(10, () => new NodeMaterialBlock("TextureBlock"));
+	graph.build();
+	expect(graph.risk).toBeNull();
+});
+
 test.each([
 	["pictures", 13, () => new NodeMaterialBlock("TextureBlock"), "14 pictures"],
 	["values", 52, makeVector, "so many values"],

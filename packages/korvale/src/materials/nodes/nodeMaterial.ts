@@ -1,5 +1,5 @@
 import type { Painting } from "../../draw/surface/painting.ts";
-import { readBlocks } from "../../graphs/graphBlock.ts";
+import { type GraphRisk, readBlocks } from "../../graphs/graphBlock.ts";
 import { Color3 } from "../../maths/color.ts";
 import { Observable } from "../../misc/observable.ts";
 import type { PlainRecord } from "../../misc/plainRecord.ts";
@@ -51,7 +51,7 @@ export class NodeMaterial extends PaintedMaterial {
 	maxSimultaneousLights = 4;
 	override imageProcessingConfiguration = new ImageProcessingConfiguration();
 	readonly onBuildObservable = new Observable<NodeMaterial>();
-	private _painted: PaintedGraph = { painting: notBuilt, blocks: [] };
+	private _painted: PaintedGraph = { painting: notBuilt, blocks: [], risk: null };
 
 	override getClassName(): string {
 		return "NodeMaterial";
@@ -72,6 +72,11 @@ export class NodeMaterial extends PaintedMaterial {
 	override getPaintValue(name: string): unknown {
 		const block = this._painted.blocks[Number(name)];
 		return name === "time" ? this.time : block?.isTexture ? block.texture : block?.value;
+	}
+
+	/** Why some graphics cards may not draw the graph that was built. */
+	get risk(): GraphRisk | null {
+		return this._painted.risk;
 	}
 
 	getInputBlocks(): NodeMaterialBlock[] {

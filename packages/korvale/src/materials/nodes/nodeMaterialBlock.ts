@@ -34,6 +34,7 @@ export class NodeMaterialBlock extends GraphBlock {
 			throw new Error(`there is no block of the kind "${className}"`);
 		}
 		super(className, name);
+		this.option = this.kind.options?.[0] ?? "";
 	}
 
 	override get kind(): Omit<BlockKind, "make"> {

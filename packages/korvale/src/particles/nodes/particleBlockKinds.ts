@@ -160,7 +160,7 @@ export const ownParticleKinds: Readonly<Record<string, Omit<ParticleBlockKind, "
 };
 
 /** All blocks that a set of particle systems can have, by their class names. */
-export const nodeParticleBlockKinds: Readonly<Record<string, BlockPlugs<PlugType>>> = { ...particleBlockKinds, ...ownParticleKinds };
+export const nodeParticleBlockKinds: Readonly<Record<string, BlockPlugs<PlugType>>> = { ...ownParticleKinds, ...particleBlockKinds };
 
 const isVague = (given: unknown): given is ValueRange => given instanceof ValueRange;
 
