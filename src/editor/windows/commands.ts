@@ -1,6 +1,7 @@
 import { isDomTextInputFocused } from "../../tools/dom.ts";
 import { arePressed, describeKeys, type Keys } from "../../tools/keys.ts";
 import type { MenuRow } from "../../ui/menu-bar.tsx";
+import type { MenuEntry } from "../../ui/menu-groups.tsx";
 import { areKeysResting } from "../resting-keys.ts";
 
 /** What the user can do in the window of an asset. Its menus show it with its keys. */
@@ -34,6 +35,17 @@ export const toMenuRows = (groups: WindowCommand[][]): MenuRow[] =>
 			action: () => command.run(),
 		})),
 	]);
+
+/** For context menus. */
+export const toMenuEntries = (groups: WindowCommand[][]): MenuEntry[][] =>
+	groups.map((group) =>
+		group.map((command) => ({
+			text: command.text,
+			shortcut: describeKeys(command),
+			isDisabled: !isEnabled(command),
+			run: () => command.run(),
+		})),
+	);
 
 /** Runs the command of the keys that are pressed. */
 export function handleWindowKeys(commands: WindowCommand[], event: KeyboardEvent): void {

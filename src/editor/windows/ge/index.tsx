@@ -5,6 +5,7 @@ import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { AssetWindow } from "../asset-window.tsx";
 import { listenToClipboard } from "../clipboard.ts";
+import { EditMenu } from "../edit-menu.tsx";
 import { getCopied, getEditCommands, getMenus } from "./commands.ts";
 import { Design } from "./design.ts";
 import { Inspector } from "./inspector.tsx";
@@ -28,24 +29,29 @@ export default function GuiEditorWindow({ filePath, projectPath }: { filePath: s
 			stopClipboard();
 		};
 	}, [design]);
+	const editCommands = getEditCommands(design);
 	return (
 		<AssetWindow
 			title="GUI Editor"
 			rootUrl={`${projectPath}/`}
 			file={design.getFileOptions(filePath)}
-			editCommands={getEditCommands(design)}
+			editCommands={editCommands}
 			menus={getMenus(design, stage)}
 		>
 			<ResizablePanelGroup orientation="horizontal">
 				<ResizablePanel defaultSize="18%" minSize="12%" className="flex flex-col bg-card">
 					<NewControls design={design} />
 					<div className="min-h-0 flex-1">
-						<Outline design={design} />
+						<EditMenu commands={editCommands}>
+							<Outline design={design} />
+						</EditMenu>
 					</div>
 				</ResizablePanel>
 				<ResizableHandle />
 				<ResizablePanel minSize="30%">
-					<DesignView design={design} stage={stage} />
+					<EditMenu commands={editCommands}>
+						<DesignView design={design} stage={stage} />
+					</EditMenu>
 				</ResizablePanel>
 				<ResizableHandle />
 				<ResizablePanel defaultSize="24%" minSize="18%" className="bg-card">

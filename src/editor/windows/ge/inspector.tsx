@@ -102,11 +102,8 @@ export function Inspector({ design }: { design: Design }) {
 	}
 	return (
 		<div className="flex h-full flex-col gap-2 overflow-auto p-2" data-testid="inspector">
-			{control && rows ? (
-				<Rows key={getObjectKey(control)} rows={rows} object={control} editor={null} />
-			) : (
-				<Rows rows={designRows} object={design.gui.designSize} editor={null} />
-			)}
+			{(!control || control === design.root) && <Rows rows={designRows} object={design.gui.designSize} editor={null} />}
+			{control && rows && <Rows key={getObjectKey(control)} rows={rows} object={control} editor={null} />}
 		</div>
 	);
 }

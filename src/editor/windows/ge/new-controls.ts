@@ -1,8 +1,8 @@
 import type { PlainRecord } from "korvale";
 import type { Control } from "korvale-gui";
-import { Columns3, Image, type LucideIcon, Rows3, Square, SquareMousePointer, Type } from "lucide-react";
+import { Columns3, Image, type LucideIcon, Rows3, SlidersHorizontal, Square, SquareMousePointer, Type } from "lucide-react";
 
-/** The controls that a menu is made of, as new ones begin: visible, and large enough to be caught. */
+/** The controls that a menu is made of, as new ones begin: visible, and large enough to be caught. Lines grow with their content. */
 export const newControls: { icon: LucideIcon; record: PlainRecord }[] = [
 	{ icon: Type, record: { className: "Text", text: "Text", fontSize: 32 } },
 	{ icon: Image, record: { className: "Image", width: 256, height: 256 } },
@@ -15,9 +15,10 @@ export const newControls: { icon: LucideIcon; record: PlainRecord }[] = [
 			children: [{ className: "Text", name: "Label", text: "Button", fontSize: 28 }],
 		},
 	},
+	{ icon: SlidersHorizontal, record: { className: "Slider", width: 320, height: 32 } },
 	{ icon: Square, record: { className: "Container", width: 640, height: 480, background: "#1d1f26", cornerRadius: 12, padding: 24 } },
-	{ icon: Columns3, record: { className: "Row", width: 640, height: 120, gap: 16 } },
-	{ icon: Rows3, record: { className: "Column", width: 360, height: 480, gap: 16 } },
+	{ icon: Columns3, record: { className: "Row", gap: 16, padding: 24 } },
+	{ icon: Rows3, record: { className: "Column", gap: 16, padding: 24 } },
 ];
 
 /** Controls of plug-ins look like surfaces. */

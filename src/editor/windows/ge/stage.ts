@@ -1,4 +1,4 @@
-import { Button, Container, type Control } from "korvale-gui";
+import { Button, Container, type Control, Text } from "korvale-gui";
 import { followDrag, type TimelineGesture } from "../../timeline/drag.ts";
 import type { Design } from "./design.ts";
 import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
@@ -182,11 +182,12 @@ export class Stage {
 		}
 	}
 
-	/** Reaches into a button. */
+	/** Reaches into a button, and there for its text wherever that stands. */
 	enter(event: MouseEvent): void {
 		const found = pick(this.design, this.toMenu(event), true);
 		if (found) {
-			this.design.select([found]);
+			const text = found instanceof Button && found.children.find((child) => child instanceof Text);
+			this.design.select([text || found]);
 		}
 	}
 

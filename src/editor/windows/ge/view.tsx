@@ -9,6 +9,7 @@ import type { Handle } from "./drags.ts";
 import { focusText } from "./inspector.tsx";
 import type { Stage } from "./stage.ts";
 import { addControl } from "./tree-edits.ts";
+import { useDesign } from "./use-design.ts";
 
 const handles: (Handle & { name: string; look: string })[] = [
 	{ x: -1, y: -1, name: "upper left", look: "-left-1 -top-1 cursor-nwse-resize" },
@@ -74,8 +75,21 @@ export function DesignView({ design, stage }: { design: Design; stage: Stage }) 
 				))}
 			</div>
 			<div ref={rectangle} hidden className="pointer-events-none absolute top-0 left-0 rounded-sm border border-ring bg-ring/15" />
+			<FirstStep design={design} />
 			<ZoomBar stage={stage} />
 		</div>
+	);
+}
+
+/** Tells how an empty menu begins. */
+function FirstStep({ design }: { design: Design }) {
+	useDesign(design);
+	return (
+		design.root.children.length === 0 && (
+			<p className="pointer-events-none absolute inset-0 grid place-content-center text-center text-base">
+				Add texts, pictures and buttons from the upper left, or drop pictures here.
+			</p>
+		)
 	);
 }
 
