@@ -6,7 +6,9 @@ interface FoundBlock {
 	key: string;
 	text: string;
 	/** Muted, behind the text. */
-	kind?: string;
+	kind: string;
+	/** Found by these. */
+	keywords: string[];
 	choose(): void;
 }
 
@@ -45,17 +47,18 @@ export function BlockSearch({ placeholder, blocks, at: { x, y }, query, onClose 
 				<CommandList className="h-60">
 					<CommandEmpty>No such block.</CommandEmpty>
 					<CommandGroup heading="Blocks">
-						{blocks.map(({ key, text, kind, choose }) => (
+						{blocks.map(({ key, text, kind, keywords, choose }) => (
 							<CommandItem
 								key={key}
 								value={key}
+								keywords={keywords}
 								onSelect={() => {
 									choose();
 									onClose();
 								}}
 							>
 								{text}
-								{kind && <small className="ml-auto text-muted-foreground">{kind}</small>}
+								<small className="ml-auto text-muted-foreground">{kind}</small>
 							</CommandItem>
 						))}
 					</CommandGroup>

@@ -8,13 +8,15 @@ import type { Graph } from "./graph.ts";
 export interface BlockData extends Record<string, unknown> {
 	graph: Graph<GraphBlock>;
 	block: GraphBlock;
+	/** What it was told to do or to show. */
+	note: string;
 	/** Another one draws the block anew: it never tells of its changes. */
 	look: string;
-	problem: string | null;
+	problem: Graph<GraphBlock>["problem"];
 }
 
 export const BlockNode = memo(({ data, selected }: NodeProps) => {
-	const { graph, block, problem } = data as BlockData; // as the view makes them
+	const { graph, block, note, problem } = data as BlockData; // as the view makes them
 	const held = useConnection(({ inProgress, fromHandle }) => (inProgress ? fromHandle : null));
 	const { inputs, outputs } = block.kind;
 	/** Whether the wire that is being pulled can end here. */
@@ -56,10 +58,10 @@ export const BlockNode = memo(({ data, selected }: NodeProps) => {
 			className={cn(
 				"relative rounded-md border bg-card text-card-foreground shadow-sm in-data-far:rounded-none in-data-far:shadow-none",
 				selected && "ring-2 ring-ring",
-				problem && "border-destructive bg-destructive/40",
+				problem && (problem.isDrawn ? "border-orange bg-orange/30" : "border-destructive bg-destructive/40"),
 			)}
 			style={{ width: blockWidth, height: getBlockHeight(block) }}
-			title={problem ?? (block.comments || undefined)}
+			title={problem?.message ?? (block.comments || undefined)}
 		>
 			<div
 				className={cn(
@@ -68,7 +70,11 @@ export const BlockNode = memo(({ data, selected }: NodeProps) => {
 				)}
 			>
 				<span className="truncate in-data-far:hidden">{block.name}</span>
-				<Swatch block={block} />
+				{block.hasValue ? (
+					<Value block={block} />
+				) : (
+					note !== block.name && <span className="ml-auto truncate text-xs text-muted-foreground in-data-far:hidden">{note}</span>
+				)}
 			</div>
 			{inputs.map((name, index) => plug(name, index, true))}
 			{outputs.map((name, index) => plug(name, index, false))}
@@ -76,17 +82,17 @@ export const BlockNode = memo(({ data, selected }: NodeProps) => {
 	);
 });
 
-/** Of an input block: its value, in short. */
-function Swatch({ block }: { block: GraphBlock }) {
-	const { value } = block;
-	if (!block.hasValue) {
-		return null;
+/** In short. */
+function Value({ block: { value } }: { block: GraphBlock }) {
+	const numbers = typeof value === "number" ? [value] : value.asArray();
+	if (typeof value === "object" && "r" in value) {
+		const [r, g, b] = numbers.map((share) => share * 255);
+		return <span className="ml-auto size-3.5 shrink-0 rounded-sm border" style={{ background: `rgb(${r} ${g} ${b})` }} />;
 	}
-	if (typeof value === "number") {
-		return <span className="ml-auto text-xs tabular-nums in-data-far:hidden">{Number(value.toFixed(3))}</span>;
-	}
-	const [r, g, b] = "r" in value ? value.asArray() : [];
-	return r === undefined ? null : (
-		<span className="ml-auto size-3.5 shrink-0 rounded-sm border" style={{ background: `rgb(${r * 255} ${g! * 255} ${b! * 255})` }} />
-	);
+	// A matrix has no room.
+	return numbers.length <= 4 ? (
+		<span className="ml-auto shrink-0 text-xs tabular-nums in-data-far:hidden">
+			{numbers.map((number) => Number(number.toFixed(3))).join(", ")}
+		</span>
+	) : null;
 }

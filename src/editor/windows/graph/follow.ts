@@ -1,4 +1,4 @@
-import type { GraphBlock } from "korvale";
+import type { GraphBlock, GraphRisk } from "korvale";
 import type { Graph } from "./graph.ts";
 
 /** What decides about the form of a graph: everything but its values. */
@@ -12,11 +12,12 @@ const getForm = (graph: Graph<GraphBlock>): string =>
 
 /**
  * Keeps a preview up with a graph: `build` makes it anew when its form has changed, `setValues` runs at each change of a value.
- * While it builds, `isLate` says whether the graph has changed again. The result ends it.
+ * While it builds, `isLate` says whether the graph has changed again. What it answers is told as well: it may be drawn here,
+ * but not everywhere. The result ends it.
  */
 export function followGraph<B extends GraphBlock>(
 	graph: Graph<B>,
-	build: (isLate: () => boolean) => Promise<void>,
+	build: (isLate: () => boolean) => Promise<GraphRisk | null>,
 	setValues: () => void,
 ): () => void {
 	let form = "";
@@ -28,12 +29,9 @@ export function followGraph<B extends GraphBlock>(
 		}
 		form = now;
 		const isLate = () => now !== form;
-		const failure = await build(isLate).then(
-			() => null,
-			(error: unknown) => error,
-		);
+		const told = await build(isLate).catch((error: unknown) => error);
 		if (!isLate()) {
-			graph.tell(failure);
+			graph.tell(told);
 		}
 	};
 	const changed = graph.onChanged.add(() => void look());

@@ -70,6 +70,19 @@ test("wires that would close a circle are refused, and a second one takes the pl
 	expect(light.connections.get("color")!.block).toBe(sum);
 });
 
+test("a wire that ends where nothing is leads to a new block that fits, and one undo takes both away", () => {
+	const { light } = blocks;
+	const end = { block: light, plug: "normal", isInput: true };
+	const found = graph.listNewBlocks(end).map(({ block }) => block);
+	const titles = found.map(({ title }) => title);
+	expect(titles).not.toContain("World Matrix");
+	expect(titles.indexOf("Normal")).toBeLessThan(titles.indexOf("Number"));
+	graph.add(found[titles.indexOf("Texture")]!, { x: 0, y: 0 }, end);
+	expect(light.connections.get("normal")).toEqual({ block: graph.selected[0], output: "rgb" });
+	undo();
+	expect([graph.blocks.length, light.connections.has("normal")]).toEqual([4, false]);
+});
+
 test("blocks are copied with the wires between them, and removed with theirs; the pixel's output stays", () => {
 	const { color, sum, pixel } = blocks;
 	graph.select([color, sum]);
@@ -95,7 +108,7 @@ test("blocks are copied with the wires between them, and removed with theirs; th
 
 test("whoever tries to draw the graph has blocks of his own; what he finds shows at the one that is edited", () => {
 	graph.tell(new GraphError("too many pictures", Object.assign(new NodeMaterialBlock("AddBlock"), { id: blocks.sum.id })));
-	expect(graph.problem).toEqual({ message: "too many pictures", block: blocks.sum });
+	expect(graph.problem).toEqual({ message: "too many pictures", block: blocks.sum, isDrawn: false });
 	graph.tell(null);
 	expect(graph.problem).toBeNull();
 });

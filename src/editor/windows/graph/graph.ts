@@ -1,17 +1,25 @@
-import { type GraphBlock, GraphError, Observable, type PlainRecord, readBlocks } from "korvale";
+import { type GraphBlock, GraphError, GraphRisk, Observable, type PlainRecord, readBlocks } from "korvale";
 import { reasonOf } from "../../../tools/reason.ts";
 import { runEdit } from "../../edits/edit.ts";
 import { arrange, blockWidth, getBlockHeight, type Place } from "./arrange.ts";
-import { toKindTitle } from "./kind-title.ts";
+import { toKindTitle } from "./titles.ts";
+
+/** Something that can be added to a graph. */
+export interface NewBlock<B> {
+	/** Also the name of the block that it makes. */
+	title: string;
+	make(): B;
+}
 
 /** What differs between graphs of materials and of effects. */
 export interface GraphKind<B extends GraphBlock> {
 	/** That of its files. */
 	readonly customType: string;
-	/** Class names of all blocks that can be added. */
-	readonly blockNames: readonly string[];
-	make(className: string): B;
+	/** By the titles of their groups. */
+	readonly newBlocks: Readonly<Record<string, readonly NewBlock<B>[]>>;
 	read(record: PlainRecord): B;
+	/** What a block was told to do or to show, where its name may not say it. */
+	describe(block: B): string;
 	/** The last block of this kind stays: a graph without one couldn't be opened again. */
 	readonly requiredName?: string;
 }
@@ -23,8 +31,26 @@ export interface Wire<B> {
 	input: string;
 }
 
+/** A plug from which a wire is to lead to a block that isn't there yet. */
+export interface LooseEnd<B> {
+	block: B;
+	plug: string;
+	isInput: boolean;
+}
+
+interface Problem {
+	message: string;
+	block: GraphBlock | null;
+	/** The preview shows the graph all the same. */
+	isDrawn: boolean;
+}
+
 /** Each input has one wire at most. */
 export const getWireKey = ({ to, input }: Pick<Wire<GraphBlock>, "to" | "input">): string => `${to.id} ${input}`;
+
+/** Many things fit each other, but some are meant for each other. */
+const isExact = <B extends GraphBlock>({ from, output, to, input }: Wire<B>): boolean =>
+	from.getOutputTypes(output)[0] === to.kind.types[input]?.[0];
 
 const marker = "korvale-blocks";
 
@@ -36,8 +62,8 @@ export class Graph<B extends GraphBlock> {
 	selected: readonly B[] = [];
 	/** By their keys. */
 	selectedWires: readonly string[] = [];
-	/** Why the graph can't be drawn as it is now. */
-	problem: { message: string; block: GraphBlock | null } | null = null;
+	/** Why the graph can't be drawn as it is now, or not everywhere. */
+	problem: Problem | null = null;
 	/** Told when there are other blocks, wires, places or selected ones. */
 	readonly onChanged = new Observable<void>();
 	/** Told when a value has changed, also at each step of a drag. */
@@ -139,6 +165,28 @@ export class Graph<B extends GraphBlock> {
 		return this._leadsTo(to, from) ? "This wire would close a circle." : null;
 	}
 
+	/** The best wire between a loose end and a new block, if there is one. */
+	findWire({ block: held, plug, isInput }: LooseEnd<B>, block: B): Wire<B> | null {
+		const wires = isInput
+			? block.kind.outputs.map((output) => ({ from: block, output, to: held, input: plug }))
+			: block.kind.inputs.map((input) => ({ from: held, output: plug, to: block, input }));
+		const fitting = wires.filter((wire) => this.findRefusal(wire) === null);
+		return fitting.find(isExact) ?? fitting[0] ?? null;
+	}
+
+	/** What can be added, by groups. For a loose end only what fits there, and first what gives or takes exactly that. */
+	listNewBlocks(end: LooseEnd<B> | null): { group: string; block: NewBlock<B> }[] {
+		const all = Object.entries(this.kind.newBlocks).flatMap(([group, blocks]) => blocks.map((block) => ({ group, block })));
+		if (!end) {
+			return all;
+		}
+		const fitting = all.flatMap((found) => {
+			const wire = this.findWire(end, found.block.make());
+			return wire ? [{ found, isExact: isExact(wire) }] : [];
+		});
+		return fitting.sort((one, other) => Number(other.isExact) - Number(one.isExact)).map(({ found }) => found);
+	}
+
 	/** Whether the wires that begin at a block still fit when it has other values. */
 	allows(block: B, change: Partial<B>): boolean {
 		const before = Object.fromEntries(Object.keys(change).map((name) => [name, block[name as keyof B]]));
@@ -183,7 +231,9 @@ export class Graph<B extends GraphBlock> {
 	/** Hears whether the graph can be drawn. Whoever tried it had blocks of his own, with the same ids. */
 	tell(error: unknown): void {
 		const id = error instanceof GraphError ? error.block?.id : undefined;
-		const problem = error ? { message: reasonOf(error), block: this.blocks.find((block) => block.id === id) ?? null } : null;
+		const problem = error
+			? { message: reasonOf(error), block: this.blocks.find((block) => block.id === id) ?? null, isDrawn: error instanceof GraphRisk }
+			: null;
 		if (problem?.message !== this.problem?.message || problem?.block !== this.problem?.block) {
 			this.problem = problem;
 			this.onChanged.notify();
@@ -232,12 +282,15 @@ export class Graph<B extends GraphBlock> {
 		this._isArranged = true;
 	}
 
-	add(className: string, place: Place): void {
-		const block = this.kind.make(className);
-		block.name = toKindTitle(className);
+	/** With a wire to the loose end, if there is one. */
+	add({ title, make }: NewBlock<B>, place: Place, end: LooseEnd<B> | null = null): void {
+		const block = make();
+		block.name = title;
+		const wire = end && this.findWire(end, block);
 		this._edit(() => {
 			this.blocks.push(block);
 			this._place(block, place);
+			wire?.to.connect(wire.input, wire.from, wire.output);
 		});
 		this.select([block]);
 	}

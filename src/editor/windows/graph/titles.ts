@@ -1,6 +1,11 @@
-/** "VectorSplitterBlock" → "Vector Splitter" */
+/** "VectorSplitterBlock" → "Vector Splitter", "meshNormal" → "Mesh Normal" */
 export const toKindTitle = (className: string): string =>
 	className
 		.replace(/Block$/, "")
+		.replace(/^./, (first) => first.toUpperCase())
 		.replace(/([a-z])([A-Z0-9])/g, "$1 $2")
 		.replace(/([A-Z]+)([A-Z][a-z])/g, "$1 $2");
+
+/** The name of a picture's file, wherever that lies. One that is embedded has none. */
+export const toPictureName = (address: string | null | undefined): string =>
+	!address || address.startsWith("data:") ? "" : address.slice(address.lastIndexOf("/") + 1);

@@ -1,8 +1,8 @@
 import { BlockValueTypes, Color3, Color4, type GraphBlock, Matrix, Vector2, Vector3, Vector4 } from "korvale";
 import { on, type Row } from "../../fields/row-kinds.ts";
-import type { Graph } from "./graph.ts";
+import type { Graph, NewBlock } from "./graph.ts";
 
-const zeros: Record<number, () => GraphBlock["value"]> = {
+const firstValues: Record<number, () => GraphBlock["value"]> = {
 	[BlockValueTypes.Vector2]: () => new Vector2(0, 0),
 	[BlockValueTypes.Vector3]: () => new Vector3(0, 0, 0),
 	[BlockValueTypes.Vector4]: () => new Vector4(0, 0, 0, 0),
@@ -10,6 +10,13 @@ const zeros: Record<number, () => GraphBlock["value"]> = {
 	[BlockValueTypes.Color4]: () => new Color4(1, 1, 1, 1),
 	[BlockValueTypes.Matrix]: () => Matrix.Identity(),
 };
+
+/** What an input block of this type gives until somebody says otherwise. */
+const getFirstValue = (type: number): GraphBlock["value"] => firstValues[type]?.() ?? 0;
+
+/** Input blocks by their titles. `make`: one of this kind of graph. */
+export const listValues = <B extends GraphBlock>(types: Readonly<Record<string, number>>, make: () => B): NewBlock<B>[] =>
+	Object.entries(types).map(([title, type]) => ({ title, make: () => Object.assign(make(), { type, value: getFirstValue(type) }) }));
 
 /** A block's type with the values that it has had of each, so that a change back, or an undo, finds the old one. */
 class TypedValue {
@@ -25,7 +32,7 @@ class TypedValue {
 		const block = this._block;
 		this._values.set(block.type, block.value);
 		block.type = type;
-		block.value = this._values.get(type) ?? zeros[type]?.() ?? 0;
+		block.value = this._values.get(type) ?? getFirstValue(type);
 	}
 }
 

@@ -31,14 +31,14 @@ import type { Zoomed } from "../zoom-menu.ts";
 import { blockWidth, getBlockHeight, type Place } from "./arrange.ts";
 import { type BlockData, BlockNode } from "./block.tsx";
 import { BlockSearch } from "./block-search.tsx";
-import { type Graph, getWireKey, type Wire } from "./graph.ts";
-import { toKindTitle } from "./kind-title.ts";
+import { type Graph, getWireKey, type LooseEnd, type NewBlock, type Wire } from "./graph.ts";
+import { toKindTitle } from "./titles.ts";
 
 const toKey = (block: GraphBlock) => String(block.id);
 
 /** What a block shows of itself. */
-const getLook = (block: GraphBlock) =>
-	`${block.name} ${block.comments} ${typeof block.value === "number" ? block.value : block.value.asArray()} ${[...block.connections.keys()]}`;
+const getLook = (block: GraphBlock, note: string) =>
+	`${block.name} ${note} ${block.comments} ${typeof block.value === "number" ? block.value : block.value.asArray()} ${[...block.connections.keys()]}`;
 
 // Only what has changed is drawn anew: everything else stays the same object.
 
@@ -48,11 +48,13 @@ function makeNodes<B extends GraphBlock>(graph: Graph<B>, last: readonly Node[])
 	return graph.blocks.map((block) => {
 		const id = toKey(block);
 		const { problem } = graph;
+		const note = graph.kind.describe(block);
 		const data: BlockData = {
 			graph: graph as unknown as Graph<GraphBlock>, // it is only looked at there
 			block,
-			look: getLook(block),
-			problem: problem?.block === block ? problem.message : null,
+			note,
+			look: getLook(block, note),
+			problem: problem?.block === block ? problem : null,
 		};
 		const node = known.get(id);
 		const old = node?.data as BlockData | undefined;
@@ -109,8 +111,12 @@ const settings: ReactFlowProps = {
 	} as CSSProperties,
 };
 
-/** The user's gestures, as the graph understands them. */
-function followGestures<B extends GraphBlock>(graph: Graph<B>, setNodes: Dispatch<SetStateAction<Node[]>>): ReactFlowProps {
+/** The user's gestures, as the graph understands them. `drop`: a wire has ended where nothing is. */
+function followGestures<B extends GraphBlock>(
+	graph: Graph<B>,
+	setNodes: Dispatch<SetStateAction<Node[]>>,
+	drop: (end: LooseEnd<B>, place: Place) => void,
+): ReactFlowProps {
 	const find = (id: string | null) => graph.blocks.find((block) => toKey(block) === id);
 	const toWire = ({ source, sourceHandle, target, targetHandle }: Connection | Edge): Wire<B> | null => {
 		const [from, to] = [find(source), find(target)];
@@ -151,6 +157,17 @@ function followGestures<B extends GraphBlock>(graph: Graph<B>, setNodes: Dispatc
 			const chosen = changes.getByType("select").map(({ id, selected }) => ({ key: id, isChosen: selected }));
 			graph.select(graph.selected, choose(graph.selectedWires, chosen));
 		},
+		onNodeContextMenu(_, { id }) {
+			const block = find(id);
+			if (block && !graph.selected.includes(block)) {
+				graph.select([block]);
+			}
+		},
+		onEdgeContextMenu(_, { id }) {
+			if (!graph.selectedWires.includes(id)) {
+				graph.select([], [id]);
+			}
+		},
 		onNodeDragStop: keepPlaces,
 		onSelectionDragStop: keepPlaces,
 		onKeyUp: keepPlaces,
@@ -158,6 +175,13 @@ function followGestures<B extends GraphBlock>(graph: Graph<B>, setNodes: Dispatc
 			const wire = toWire(connection);
 			if (wire) {
 				graph.connect(wire);
+			}
+		},
+		onConnectEnd(event, { fromHandle }) {
+			const block = find(fromHandle?.nodeId ?? null);
+			const isOverNothing = (event.target as Element).classList.contains("react-flow__pane");
+			if (block && fromHandle?.id && isOverNothing && "clientX" in event) {
+				drop({ block, plug: fromHandle.id, isInput: fromHandle.type === "target" }, { x: event.clientX, y: event.clientY });
 			}
 		},
 		isValidConnection(connection) {
@@ -178,24 +202,26 @@ function Distance({ surface }: { surface: RefObject<HTMLElement | null> }) {
 }
 
 /** What the window's commands ask of the view. */
-export interface GraphViewHandle extends Zoomed {
-	/** A block of this class, where the user looks. */
-	add(className: string): void;
+export interface GraphViewHandle<B extends GraphBlock> extends Zoomed {
+	/** Where the user looks. */
+	add(block: NewBlock<B>): void;
 	/** Lets the user look for one by its name: among those that are there, or among the kinds for a new one. */
 	search(isFinding: boolean): void;
 }
 
-interface Search extends Place {
+interface Search<B> extends Place {
 	query: string;
 	/** Looks for one that is there, instead of adding one. */
 	isFinding: boolean;
+	/** The new block is to be connected to it. */
+	end: LooseEnd<B> | null;
 }
 
 /** The blocks and their wires, to move, connect and select. Typing over it adds a block under the pointer. */
-export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B>; ref?: Ref<GraphViewHandle> }) {
+export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B>; ref?: Ref<GraphViewHandle<B>> }) {
 	const [nodes, setNodes] = useState<Node[]>(() => makeNodes(graph, []));
 	const [edges, setEdges] = useState<Edge[]>(() => makeEdges(graph, []));
-	const [search, setSearch] = useState<Search | null>(null);
+	const [search, setSearch] = useState<Search<B> | null>(null);
 	const [flow, setFlow] = useState<ReactFlowInstance | null>(null);
 	const pointer = useRef({ x: 0, y: 0 });
 	const surface = useRef<HTMLDivElement>(null);
@@ -206,7 +232,10 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 		});
 		return () => void graph.onChanged.remove(observer);
 	}, [graph]);
-	const gestures = useMemo(() => followGestures(graph, setNodes), [graph]);
+	const gestures = useMemo(
+		() => followGestures(graph, setNodes, (end, place) => setSearch({ ...place, query: "", isFinding: false, end })),
+		[graph],
+	);
 	const closeSearch = useCallback(() => setSearch(null), []);
 
 	useImperativeHandle(
@@ -215,14 +244,14 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 			zoomBy: (factor) => flow?.zoomTo(flow.getZoom() * factor),
 			showActualSize: () => flow?.zoomTo(1),
 			fit: () => flow?.fitView(fitViewOptions),
-			add(className) {
+			add(block) {
 				const { left, top, width, height } = surface.current!.getBoundingClientRect();
 				const middle = flow?.screenToFlowPosition({ x: left + width / 2, y: top + height / 2 });
-				graph.add(className, graph.findRoom(middle ?? { x: 0, y: 0 }));
+				graph.add(block, graph.findRoom(middle ?? { x: 0, y: 0 }));
 			},
 			search(isFinding) {
 				const { left, top, width } = surface.current!.getBoundingClientRect(); // commands run while it is there
-				setSearch({ x: left + width / 2 - 128, y: top + 40, query: "", isFinding });
+				setSearch({ x: left + width / 2 - 128, y: top + 40, query: "", isFinding, end: null });
 			},
 		}),
 		[flow, graph],
@@ -233,7 +262,7 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 			const isLetter = /^[a-z]$/i.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey;
 			if (isLetter && surface.current?.matches(":hover") && !isDomTextInputFocused()) {
 				event.preventDefault();
-				setSearch({ ...pointer.current, query: event.key, isFinding: false });
+				setSearch({ ...pointer.current, query: event.key, isFinding: false, end: null });
 			}
 		};
 		window.addEventListener("keydown", type);
@@ -245,18 +274,22 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 		graph.select([block]);
 		void flow?.setCenter(x + blockWidth / 2, y + getBlockHeight(block) / 2, { zoom: Math.max(flow.getZoom(), 0.8) });
 	};
-	const listFound = ({ isFinding, x, y }: Search) =>
+	const listFound = ({ isFinding, end, x, y }: Search<B>) =>
 		isFinding
-			? graph.blocks.map((block) => ({
-					key: toKey(block),
-					text: block.name,
-					kind: toKindTitle(block.getClassName()),
-					choose: () => showBlock(block),
-				}))
-			: graph.kind.blockNames.map((name) => ({
-					key: name,
-					text: toKindTitle(name),
-					choose: () => graph.add(name, flow?.screenToFlowPosition({ x, y }) ?? { x, y }),
+			? graph.blocks.map((block) => {
+					const kind = toKindTitle(block.getClassName());
+					return { key: toKey(block), text: block.name, kind, keywords: [block.name, kind], choose: () => showBlock(block) };
+				})
+			: graph.listNewBlocks(end).map(({ group, block }) => ({
+					key: block.title,
+					text: block.title,
+					kind: group,
+					keywords: [block.title],
+					choose() {
+						const place = flow?.screenToFlowPosition({ x, y }) ?? { x, y };
+						// What it gives comes out at its right side.
+						graph.add(block, end?.isInput ? { ...place, x: place.x - blockWidth } : place, end);
+					},
 				}));
 	return (
 		<div

@@ -1,13 +1,15 @@
 import type { GraphBlock, PlainRecord } from "korvale";
 import { MousePointerClick } from "lucide-react";
-import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { Fragment, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { followMoves } from "../../../project/moves/follow.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
+import { cn } from "../../../ui/class-names.ts";
 import { EmptyState } from "../../../ui/empty-state.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { SearchField } from "../../../ui/search-field.tsx";
+import { filterByText } from "../../../ui/text-match.ts";
 import type { AssetFileOptions } from "../../asset-file/asset-file.ts";
 import { jsonFile } from "../../asset-file/formats.ts";
 import type { Row } from "../../fields/row-kinds.ts";
@@ -15,9 +17,10 @@ import { Rows } from "../../fields/rows.tsx";
 import { AssetWindow } from "../asset-window.tsx";
 import { type CopiedSelection, getClipboardCommands, listenToClipboard } from "../clipboard.ts";
 import type { WindowCommand } from "../commands.ts";
+import { EditMenu } from "../edit-menu.tsx";
 import { getZoomMenu } from "../zoom-menu.ts";
-import type { Graph } from "./graph.ts";
-import { toKindTitle } from "./kind-title.ts";
+import type { Graph, NewBlock } from "./graph.ts";
+import { toKindTitle } from "./titles.ts";
 import { useGraph } from "./use-graph.ts";
 import { GraphView, type GraphViewHandle } from "./view.tsx";
 
@@ -36,7 +39,7 @@ interface GraphWindowProps<B extends GraphBlock> {
  * block. Materials and effects are two kinds of it, nme/ and npe/.
  */
 export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph, getRows, preview }: GraphWindowProps<B>) {
-	const view = useRef<GraphViewHandle>(null);
+	const view = useRef<GraphViewHandle<B>>(null);
 	const fileOptions: AssetFileOptions<PlainRecord> = {
 		...file,
 		format: jsonFile(4),
@@ -55,21 +58,18 @@ export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph,
 			stopClipboard();
 		};
 	}, [graph]);
+	const editCommands = getEditCommands(graph, view);
 	return (
-		<AssetWindow
-			title={title}
-			rootUrl={rootUrl}
-			file={fileOptions}
-			editCommands={getEditCommands(graph, view)}
-			menus={[getZoomMenu(() => view.current)]}
-		>
+		<AssetWindow title={title} rootUrl={rootUrl} file={fileOptions} editCommands={editCommands} menus={[getZoomMenu(() => view.current)]}>
 			<ResizablePanelGroup orientation="horizontal">
 				<ResizablePanel defaultSize="14%" minSize="10%" className="bg-card">
-					<BlockList names={graph.kind.blockNames} onAdd={(name) => view.current?.add(name)} />
+					<BlockList graph={graph} onAdd={(block) => view.current?.add(block)} />
 				</ResizablePanel>
 				<ResizableHandle />
 				<ResizablePanel minSize="30%">
-					<GraphView ref={view} graph={graph} />
+					<EditMenu commands={editCommands}>
+						<GraphView ref={view} graph={graph} />
+					</EditMenu>
 				</ResizablePanel>
 				<ResizableHandle />
 				<ResizablePanel defaultSize="26%" minSize="18%" className="flex flex-col bg-card">
@@ -82,9 +82,8 @@ export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph,
 	);
 }
 
-function BlockList({ names, onAdd }: { names: readonly string[]; onAdd(name: string): void }) {
+function BlockList<B extends GraphBlock>({ graph, onAdd }: { graph: Graph<B>; onAdd(block: NewBlock<B>): void }) {
 	const [filter, setFilter] = useState("");
-	const titles = names.map((name) => [name, toKindTitle(name)] as const);
 	return (
 		<div className="flex h-full flex-col gap-1 p-2">
 			<SearchField label="Search blocks" value={filter} onChange={setFilter} />
@@ -94,17 +93,23 @@ function BlockList({ names, onAdd }: { names: readonly string[]; onAdd(name: str
 				aria-orientation="vertical"
 				className="flex min-h-0 flex-1 flex-col overflow-x-hidden overflow-y-auto"
 			>
-				{titles
-					.filter(([, title]) => title.toLowerCase().includes(filter.toLowerCase()))
-					.map(([name, title]) => (
-						<Button
-							key={name}
-							variant="ghost"
-							className="h-auto shrink-0 justify-start py-1 text-left whitespace-normal"
-							onClick={() => onAdd(name)}
-						>
-							{title}
-						</Button>
+				{Object.entries(graph.kind.newBlocks)
+					.map(([group, blocks]) => [group, filterByText(blocks, filter, ({ title }) => title)] as const)
+					.filter(([, found]) => found.length > 0)
+					.map(([group, found]) => (
+						<Fragment key={group}>
+							<h2 className="px-2.5 pt-2 pb-1 text-xs font-medium text-muted-foreground first:pt-1">{group}</h2>
+							{found.map((block) => (
+								<Button
+									key={block.title}
+									variant="ghost"
+									className="h-auto shrink-0 justify-start py-1 text-left whitespace-normal"
+									onClick={() => onAdd(block)}
+								>
+									{block.title}
+								</Button>
+							))}
+						</Fragment>
 					))}
 			</div>
 		</div>
@@ -116,8 +121,9 @@ function Problem<B extends GraphBlock>({ graph }: { graph: Graph<B> }) {
 	const { problem } = graph;
 	return (
 		problem && (
-			<p role="alert" className="whitespace-normal border-b bg-destructive/20 p-2">
-				The preview keeps its last look: {problem.message}.{problem.block && ` See "${problem.block.name}".`}
+			<p role="alert" className={cn("whitespace-normal border-b p-2", problem.isDrawn ? "bg-orange/20" : "bg-destructive/20")}>
+				{problem.isDrawn ? "This may not be drawn in every game" : "The preview keeps its last look"}: {problem.message}.
+				{problem.block && ` See "${problem.block.name}".`}
 			</p>
 		)
 	);
@@ -148,7 +154,7 @@ const getCopied = <B extends GraphBlock>(graph: Graph<B>): CopiedSelection => ({
 	paste: (text) => graph.paste(text),
 });
 
-function getEditCommands<B extends GraphBlock>(graph: Graph<B>, view: RefObject<GraphViewHandle | null>): WindowCommand[][] {
+function getEditCommands<B extends GraphBlock>(graph: Graph<B>, view: RefObject<GraphViewHandle<B> | null>): WindowCommand[][] {
 	return [
 		[
 			...getClipboardCommands(getCopied(graph)),

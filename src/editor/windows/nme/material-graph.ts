@@ -1,16 +1,54 @@
 import { BlockValueTypes, NodeMaterialBlock, NullEngine, nodeMaterialBlockKinds, nodeMaterialSources, Scene } from "korvale";
 import type { Row } from "../../fields/row-kinds.ts";
-import { Graph } from "../graph/graph.ts";
-import { getCommonRows, getValueRows } from "../graph/value-rows.ts";
+import { Graph, type NewBlock } from "../graph/graph.ts";
+import { toKindTitle, toPictureName } from "../graph/titles.ts";
+import { getCommonRows, getValueRows, listValues } from "../graph/value-rows.ts";
+
+const { Float, Vector2, Vector3, Vector4, Color3, Color4 } = BlockValueTypes;
+
+/** Sources whose own names say too little. */
+const sourceTitles: Record<string, string> = {
+	uv: "UV",
+	uv2: "UV 2",
+	color: "Vertex Color",
+	world: "World Matrix",
+	view: "View Matrix",
+	projection: "Projection Matrix",
+};
+
+const toSourceTitle = (source: string): string => sourceTitles[source] ?? toKindTitle(source);
+
+const make = (className: string, fields: Partial<NodeMaterialBlock> = {}) => Object.assign(new NodeMaterialBlock(className), fields);
+
+/** One block has all functions, but people look for "Sin". */
+const functionBlock = "MathFunctionBlock";
+
+const newBlocks: Record<string, NewBlock<NodeMaterialBlock>[]> = {
+	Values: [
+		...listValues(
+			{ Number: Float, Color: Color3, "Color with Alpha": Color4, "Vector 2": Vector2, "Vector 3": Vector3, "Vector 4": Vector4 },
+			() => make("InputBlock"),
+		),
+		...nodeMaterialSources.map((source) => ({ title: toSourceTitle(source), make: () => make("InputBlock", { source }) })),
+	],
+	Blocks: Object.keys(nodeMaterialBlockKinds)
+		.filter((name) => name !== "InputBlock" && name !== functionBlock)
+		.map((name) => ({ title: toKindTitle(name), make: () => make(name) })),
+	Functions: nodeMaterialBlockKinds[functionBlock]!.options!.map((option) => ({
+		title: toKindTitle(option),
+		make: () => make(functionBlock, { option }),
+	})),
+};
 
 /** `scene`: the textures live there, and nobody draws it. */
 export const makeMaterialGraph = (rootUrl: string, scene = new Scene(new NullEngine())): Graph<NodeMaterialBlock> =>
 	new Graph({
 		customType: "KORVALE.NodeMaterial",
-		blockNames: Object.keys(nodeMaterialBlockKinds),
-		make: (className) => new NodeMaterialBlock(className),
+		newBlocks,
 		read: (record) => NodeMaterialBlock.Parse(record, scene, rootUrl),
 		requiredName: "FragmentOutputBlock",
+		describe: ({ isTexture, texture, source, option }) =>
+			isTexture ? toPictureName(texture?.name) : source === null ? toKindTitle(option) : toSourceTitle(source),
 	});
 
 export function getMaterialRows(graph: Graph<NodeMaterialBlock>, scene: Scene, block: NodeMaterialBlock): Row<NodeMaterialBlock, null>[] {
@@ -27,14 +65,14 @@ export function getMaterialRows(graph: Graph<NodeMaterialBlock>, scene: Scene, b
 			label: "Function",
 			property: "option",
 			when: () => options !== undefined,
-			items: (options ?? []).map((option) => ({ text: option, value: option })),
+			items: (options ?? []).map((option) => ({ text: toKindTitle(option), value: option })),
 		},
 		{
 			kind: "list",
 			label: "Source",
 			property: "source",
 			when: isInput,
-			items: [{ text: "A value", value: null }, ...sources.map((source) => ({ text: source, value: source }))],
+			items: [{ text: "A value", value: null }, ...sources.map((source) => ({ text: toSourceTitle(source), value: source }))],
 		},
 		...getValueRows(graph, block, types),
 		{ kind: "switch", label: "In the inspector", property: "visibleInInspector", when: ({ hasValue }) => hasValue },

@@ -16,10 +16,11 @@ import { Button } from "../../../ui/button.tsx";
 import { followGraph } from "../graph/follow.ts";
 import type { Graph } from "../graph/graph.ts";
 
+/** As large as new meshes are in scenes: what a graph makes of places looks the same there. */
 const shapes = {
-	Ball: (scene: Scene) => MeshBuilder.CreateSphere("Ball", { diameter: 2, segments: 48 }, scene),
-	Box: (scene: Scene) => MeshBuilder.CreateBox("Box", { size: 1.5 }, scene),
-	Plane: (scene: Scene) => MeshBuilder.CreateGround("Plane", { width: 2, height: 2, subdivisions: 32 }, scene),
+	Ball: (scene: Scene) => MeshBuilder.CreateSphere("Ball", { diameter: 100, segments: 48 }, scene),
+	Box: (scene: Scene) => MeshBuilder.CreateBox("Box", { size: 75 }, scene),
+	Plane: (scene: Scene) => MeshBuilder.CreateGround("Plane", { width: 100, height: 100, subdivisions: 32 }, scene),
 };
 
 type ShapeName = keyof typeof shapes;
@@ -45,7 +46,7 @@ export function MaterialPreview({ graph, rootUrl }: { graph: Graph<NodeMaterialB
 	const stage = useMemo(() => ({ meshes: [] as Mesh[] }), []);
 	const fill = useMemo(
 		() => (scene: Scene) => {
-			new ArcRotateCamera("camera", -1.2, 1.1, 4, Vector3.Zero(), scene).attachControl(true);
+			new ArcRotateCamera("camera", -1.2, 1.1, 200, Vector3.Zero(), scene).attachControl(true);
 			lightAssetScene(scene, null, "");
 			scene.environmentTexture = makeSurroundings(scene);
 			const worn = new NodeMaterial("preview", scene);
@@ -78,6 +79,7 @@ export function MaterialPreview({ graph, rootUrl }: { graph: Graph<NodeMaterialB
 				try {
 					await worn.forceCompilationAsync(stage.meshes[0]!); // one of each shape
 					lastGood = record;
+					return worn.risk;
 				} catch (error) {
 					if (lastGood && !isLate()) {
 						wear(lastGood);

@@ -1,20 +1,57 @@
 import { BlockValueTypes, NodeParticleBlock, nodeParticleBlockKinds } from "korvale";
-import type { Row } from "../../fields/row-kinds.ts";
-import { Graph } from "../graph/graph.ts";
-import { getCommonRows, getValueRows } from "../graph/value-rows.ts";
+import { on, type Row } from "../../fields/row-kinds.ts";
+import { Graph, type NewBlock } from "../graph/graph.ts";
+import { toKindTitle, toPictureName } from "../graph/titles.ts";
+import { getCommonRows, getValueRows, listValues } from "../graph/value-rows.ts";
 
-const valueTypes = [BlockValueTypes.Float, BlockValueTypes.Vector3, BlockValueTypes.Color4];
+const valueTypes = { Number: BlockValueTypes.Float, Vector: BlockValueTypes.Vector3, Color: BlockValueTypes.Color4 };
+
+const newBlocks: Record<string, NewBlock<NodeParticleBlock>[]> = {
+	Values: listValues(valueTypes, () => new NodeParticleBlock("InputBlock")),
+	Blocks: Object.keys(nodeParticleBlockKinds)
+		.filter((name) => name !== "InputBlock")
+		.map((name) => ({ title: toKindTitle(name), make: () => new NodeParticleBlock(name) })),
+};
+
+/** A picture that is chosen takes the place of the one in the file. Taken away again, it leaves that one. */
+class Picture {
+	constructor(
+		private readonly _block: NodeParticleBlock,
+		private readonly _embedded = _block.textureDataUrl,
+	) {}
+
+	get url(): string | null {
+		return this._block.url;
+	}
+
+	set url(url: string | null) {
+		this._block.url = url;
+		this._block.textureDataUrl = url ? null : this._embedded;
+	}
+}
+
+const pictures = new WeakMap<NodeParticleBlock, Picture>();
+
+/** One for each block: an undo writes into it. */
+function getPicture(block: NodeParticleBlock): Picture {
+	const picture = pictures.get(block) ?? new Picture(block);
+	pictures.set(block, picture);
+	return picture;
+}
 
 export const makeEffectGraph = (): Graph<NodeParticleBlock> =>
 	new Graph({
 		customType: "KORVALE.NodeParticleSystemSet",
-		blockNames: Object.keys(nodeParticleBlockKinds),
-		make: (className) => new NodeParticleBlock(className),
+		newBlocks,
 		read: NodeParticleBlock.Parse,
+		describe: ({ url, textureDataUrl }) => toPictureName(url) || (textureDataUrl ? "Embedded" : ""),
 	});
 
 export const getEffectRows = (graph: Graph<NodeParticleBlock>, block: NodeParticleBlock): Row<NodeParticleBlock, null>[] => [
 	...getCommonRows<NodeParticleBlock>(),
-	...getValueRows(graph, block, valueTypes),
-	{ kind: "asset", label: "Picture", property: "url", assetType: "image", when: ({ isTexture }) => isTexture },
+	...getValueRows(graph, block, Object.values(valueTypes)),
+	on(
+		(block: NodeParticleBlock) => (block.isTexture ? getPicture(block) : null),
+		[{ kind: "asset", label: "Picture", property: "url", assetType: "image" }],
+	),
 ];

@@ -56,7 +56,7 @@ export function EffectPreview({ graph, rootUrl }: { graph: Graph<NodeParticleBlo
 				clearTimeout(timer);
 				timer = setTimeout(() => void show.build(mesh).catch((error) => graph.tell(error)), 100);
 			};
-			const stop = followGraph(graph, () => show.build(mesh), buildSoon);
+			const stop = followGraph(graph, () => show.build(mesh).then(() => null), buildSoon);
 			scene.onDisposeObservable.addOnce(() => {
 				clearTimeout(timer);
 				stop();
@@ -68,9 +68,8 @@ export function EffectPreview({ graph, rootUrl }: { graph: Graph<NodeParticleBlo
 		<div className="relative size-full">
 			<SceneView fill={fill} />
 			<Button
-				size="icon"
+				size="sm"
 				variant="ghost"
-				title={isPlaying ? "Stop" : "Play"}
 				className="absolute bottom-1 left-1"
 				onClick={() => {
 					show.toggle();
@@ -78,6 +77,7 @@ export function EffectPreview({ graph, rootUrl }: { graph: Graph<NodeParticleBlo
 				}}
 			>
 				{isPlaying ? <Square /> : <Play />}
+				{isPlaying ? "Stop" : "Play"}
 			</Button>
 		</div>
 	);
