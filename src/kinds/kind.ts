@@ -31,14 +31,14 @@ export interface AddCommand<T extends object = object> {
 	make(editor: EditorWindow, parent?: Node): T;
 }
 
-export interface OwnerLink {
+interface OwnerLink {
 	/** The object's property that holds the node. */
 	property: string;
 	/** Which nodes it can be given to. */
 	accepts(node: unknown): boolean;
 }
 
-export interface RowGroup {
+interface RowGroup {
 	id: string;
 	caption: string;
 	/** It stands there also when a search finds nothing in it. */

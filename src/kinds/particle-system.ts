@@ -10,7 +10,7 @@ import type { ObjectKind } from "./kind.ts";
 type AnySystem = ObjectOf<"particleSystems">;
 
 /** What new systems of both kinds have: they wait for the user, and then fill a box around their mesh. */
-export function configureAddedSystem<T extends AnySystem>(system: T, emitter: Node | undefined): T {
+function configureAddedSystem<T extends AnySystem>(system: T, emitter: Node | undefined): T {
 	giveNewIds(system);
 	system.emitter = emitter as AbstractMesh; // only meshes offer the command
 	system.preventAutoStart = true;

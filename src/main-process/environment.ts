@@ -16,7 +16,7 @@ function liesInProject(folder: string): boolean {
  * Reads the ".env" of the working folder. A project's own file is left alone: it holds upload secrets, which would reach
  * every terminal and agent.
  */
-export function loadEnvironmentFile(folder: string, environment: NodeJS.ProcessEnv): void {
+function loadEnvironmentFile(folder: string, environment: NodeJS.ProcessEnv): void {
 	const file = join(folder, ".env");
 	if (!statSync(file, { throwIfNoEntry: false })?.isFile() || liesInProject(folder)) {
 		return;

@@ -4,7 +4,7 @@ const [zero, nine, dot, plus, minus, slash] = [48, 57, 46, 43, 45, 47];
 const powers = Array.from({ length: 23 }, (_, exponent) => 10 ** exponent);
 
 /** Numbers beyond this become infinite as soon as a vertex array takes them. */
-export const largestFloat = 3.4028234663852886e38;
+const largestFloat = 3.4028234663852886e38;
 
 const decoder = new TextDecoder();
 

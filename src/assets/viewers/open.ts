@@ -15,7 +15,7 @@ function createCamera(scene: Scene): void {
 }
 
 /** How the surroundings of the edited scene are stored. */
-export const getEnvironmentRecord = ({ layout: { preview } }: EditorWindow): PlainRecord | null =>
+const getEnvironmentRecord = ({ layout: { preview } }: EditorWindow): PlainRecord | null =>
 	preview.scene?.environmentTexture?.serialize() ?? null;
 
 /** Shows an environment in a metal sphere. */

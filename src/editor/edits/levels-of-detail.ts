@@ -24,7 +24,7 @@ function setLevels(mesh: Mesh, levels: readonly LevelOfDetail[]): void {
 }
 
 /** How far apart the levels are: where the nearest of them begins. */
-export const getLinearDistance = (mesh: Mesh): number => mesh.getLODLevels().at(-1)?.distanceOrScreenCoverage ?? usualDistance;
+const getLinearDistance = (mesh: Mesh): number => mesh.getLODLevels().at(-1)?.distanceOrScreenCoverage ?? usualDistance;
 
 /** The levels as they are ordered, the nearest at `distance`, the next at twice that, and so on. */
 const spread = (levels: readonly LevelOfDetail[], distance: number): LevelOfDetail[] =>

@@ -28,7 +28,7 @@ function readTokens(text: string): Token[] {
 }
 
 /** The value of an arithmetic expression such as "360 / 7". Fails for anything else; it knows no names but pi. */
-export function evaluateExpression(text: string): number {
+function evaluateExpression(text: string): number {
 	const tokens = readTokens(text);
 	let place = 0;
 	const take = (...signs: string[]) => (signs.includes(tokens[place] as string) ? (tokens[place++] as string) : undefined);

@@ -47,7 +47,7 @@ export interface AgentSession {
 	plugin: string | null;
 }
 
-export interface AgentLaunch {
+interface AgentLaunch {
 	args: string[];
 	env?: Record<string, string>;
 	/** For the private folder: name → content. */

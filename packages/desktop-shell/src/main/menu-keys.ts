@@ -8,7 +8,7 @@ const editingRoles = new Set<MenuRole | undefined>(["undo", "redo", "cut", "copy
 const isMac = process.platform === "darwin";
 
 /** "CommandOrControl+Shift+Z" → what a key event of it looks like; nothing when this system has no such key. */
-export function parseAccelerator(text: string, mac = isMac): Omit<PageAccelerator, "name"> | undefined {
+function parseAccelerator(text: string, mac = isMac): Omit<PageAccelerator, "name"> | undefined {
 	const parts = text.split("+").map((part) => part.trim().toLowerCase());
 	const key = parts.pop() ?? "";
 	const has = (...names: string[]) => parts.some((part) => names.includes(part));

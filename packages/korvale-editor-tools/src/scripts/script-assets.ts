@@ -5,7 +5,7 @@ import { parseCinematic } from "../cinematic/read.ts";
 import { parseRagdollConfiguration } from "../ragdolls.ts";
 import { getPlacedSound } from "../sounds.ts";
 
-export interface ScriptAssetSource {
+interface ScriptAssetSource {
 	scene: Scene;
 	rootUrl: string;
 	/** Relative to the project, such as "assets/weapon.json". */

@@ -22,7 +22,7 @@ export interface GltfAccessor extends Named {
 	};
 }
 
-export interface GltfBufferView extends Named {
+interface GltfBufferView extends Named {
 	buffer: number;
 	byteOffset?: number;
 	byteLength: number;
@@ -54,7 +54,7 @@ export interface GltfNode extends Named {
 	weights?: number[];
 }
 
-export interface GltfSkin extends Named {
+interface GltfSkin extends Named {
 	joints: number[];
 	inverseBindMatrices?: number;
 	skeleton?: number;
@@ -98,7 +98,7 @@ export interface GltfCamera extends Named {
 	orthographic?: { xmag: number; ymag: number; znear: number; zfar: number };
 }
 
-export interface GltfImage extends Named {
+interface GltfImage extends Named {
 	uri?: string;
 	bufferView?: number;
 	mimeType?: string;

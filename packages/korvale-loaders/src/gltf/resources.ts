@@ -15,7 +15,7 @@ export interface GltfSource {
 }
 
 /** An image's own bytes, or its address. */
-export type ImageSource = { bytes: Uint8Array<ArrayBuffer>; mimeType: string } | { address: string };
+type ImageSource = { bytes: Uint8Array<ArrayBuffer>; mimeType: string } | { address: string };
 
 export interface GltfResources {
 	/** One for each buffer view; those of compressed views are unpacked. */

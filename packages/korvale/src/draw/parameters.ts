@@ -221,5 +221,3 @@ export const meshRows = new Rows(
 	],
 	() => tsl.int(entries.z.add(0.5)),
 );
-
-export type MeshRow = (typeof meshRows.names)[number];

@@ -110,7 +110,7 @@ interface PluginInformation {
 	version: string;
 }
 
-export interface EditorEditProjectPluginItemProps {
+interface EditorEditProjectPluginItemProps {
 	editor: Editor;
 	pathOrName: string;
 	/** Takes it out of the list. */

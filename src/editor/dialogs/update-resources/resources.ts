@@ -19,14 +19,14 @@ import { isMesh, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../../tools/new-ids.ts";
 import { runEdit } from "../../edits/edit.ts";
 
-export interface AssetMesh {
+interface AssetMesh {
 	object: Mesh;
 	/** Takes the file's shape. */
 	matchedResource: Mesh | null;
 	update: boolean;
 }
 
-export interface AssetAnimationGroup {
+interface AssetAnimationGroup {
 	object: AnimationGroup;
 	update: boolean;
 	/** Of the hierarchy in the scene. */

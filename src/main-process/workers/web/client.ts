@@ -16,7 +16,7 @@ interface Limits {
 }
 
 const megabyte = 1024 * 1024;
-export const usualLimits: Limits = { longestSilence: 30_000, largestAnswer: 64 * megabyte, largestFile: 4096 * megabyte };
+const usualLimits: Limits = { longestSilence: 30_000, largestAnswer: 64 * megabyte, largestFile: 4096 * megabyte };
 
 const mostRedirects = 5;
 

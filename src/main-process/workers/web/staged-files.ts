@@ -8,7 +8,7 @@ import type { Staging } from "../../../tools/web.ts";
 // moves, so that a later start can take back what an end in the middle has left.
 
 /** In the hidden folder: what is going to move, and the versions that it replaces. */
-export const stagedFiles = "files";
+const stagedFiles = "files";
 const formerFiles = "former";
 const journalName = "journal.json";
 

@@ -1,7 +1,7 @@
 import { promises as fs, type Stats } from "node:fs";
 
 /** As `decodeURIComponent`, but a "%" that begins no escape stays what it is. */
-export function decodeLoosely(text: string): string {
+function decodeLoosely(text: string): string {
 	return text.replace(/(?:%[0-9a-f]{2})+/gi, (escapes) => {
 		try {
 			return decodeURIComponent(escapes);

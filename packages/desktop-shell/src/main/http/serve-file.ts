@@ -5,7 +5,7 @@ import { lookup } from "mrmime";
 import { findFile } from "./find-file.ts";
 
 /** First and last byte asked for; null when the range lies outside the file. */
-export function readRange(header: string | undefined, size: number): { start: number; end: number } | null | undefined {
+function readRange(header: string | undefined, size: number): { start: number; end: number } | null | undefined {
 	const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header ?? "") ?? [];
 	if (first === undefined || last === undefined || (first === "" && last === "")) {
 		return undefined;

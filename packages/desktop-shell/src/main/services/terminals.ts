@@ -26,7 +26,7 @@ function chooseShell(forced: string | undefined): string | undefined {
 
 const shellArguments = process.platform === "darwin" ? ["-l"] : [];
 
-export class Terminal implements PageResource {
+class Terminal implements PageResource {
 	private ended = false;
 
 	constructor(

@@ -6,7 +6,7 @@ import type { HandlersOf } from "./handlers.ts";
 
 const slashes = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
 
-export class Watcher implements PageResource {
+class Watcher implements PageResource {
 	constructor(private readonly watcher: { close(): unknown }) {}
 
 	end(): void {
@@ -28,7 +28,7 @@ async function ignoreTest(
 	};
 }
 
-export async function startWatcher(
+async function startWatcher(
 	path: string,
 	{ recursive = false, events, ignore, settle, entriesOnly = false }: WatchOptions,
 	onEvent: (kind: WatchEventKind, path: string) => void,

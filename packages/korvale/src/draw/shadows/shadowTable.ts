@@ -25,7 +25,7 @@ const mapRows = [
 
 export type MapRow = (typeof mapRows)[number];
 
-export const numbersPerMap = mapRows.length * 4;
+const numbersPerMap = mapRows.length * 4;
 export const mostMaps = 96;
 
 const placeholder = new DataTexture(new Float32Array(numbersPerMap), mapRows.length, 1, RGBAFormat, FloatType);

@@ -10,7 +10,7 @@ import type { SurfaceShape } from "./surfaceShape.ts";
 const { vec2, vec3, dot, float, Loop, If, Break } = tsl;
 
 /** Names of the vertex attributes that hold texture coordinates. */
-export const uvAttributes = ["uv", "uv1", "uv2", "uv3", "uv4", "uv5"] as const;
+const uvAttributes = ["uv", "uv1", "uv2", "uv3", "uv4", "uv5"] as const;
 
 /** Added to the use of a slot whose picture isn't simply spread over the texture coordinates at full strength. */
 export const placedUse = 8;

@@ -1,7 +1,7 @@
 import { type Slot, slots } from "./slots.ts";
 
 /** Switches that change the shader itself. All other values are numbers that it reads. */
-export const surfaceFlags = [
+const surfaceFlags = [
 	"physical",
 	"lit",
 	"flat",

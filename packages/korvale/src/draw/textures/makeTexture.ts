@@ -30,7 +30,7 @@ export function setWrapping(texture: Texture, source: BaseTexture): void {
 }
 
 /** Half floats: unlike full ones, every graphics card smooths between them. */
-export function toHalfFloats(numbers: Float32Array): Uint16Array {
+function toHalfFloats(numbers: Float32Array): Uint16Array {
 	const result = new Uint16Array(numbers.length);
 	for (let index = 0; index < numbers.length; index++) {
 		result[index] = DataUtils.toHalfFloat(Math.min(65504, Math.max(-65504, numbers[index]!)));

@@ -70,7 +70,7 @@ export const capacityRow = (max: number, step: number): Row<System> =>
 	);
 
 /** A lowest and a highest value, between which each particle gets its own. */
-export const rangeBlock = (title: string, low: keyof System & string, high: keyof System & string): Row<System> => ({
+const rangeBlock = (title: string, low: keyof System & string, high: keyof System & string): Row<System> => ({
 	kind: "block",
 	title,
 	rows: rangeRows(low, high),

@@ -12,7 +12,7 @@ import { AtlasZone } from "./atlas-zone.tsx";
 import { SheetCells } from "./cells.tsx";
 
 /** Undo brings back the former sheet with the very same sprites. */
-export function changeSheet(node: SpriteManagerNode, sheet: SpriteSheet | null): void {
+function changeSheet(node: SpriteManagerNode, sheet: SpriteSheet | null): void {
 	const former = node.sheet;
 	let isChanged = false;
 	const take = (next: SpriteSheet | null, isDone: boolean) => () => {

@@ -60,7 +60,7 @@ export function getShape(mesh: Mesh, type: ShapeType, rebuild = rebuildShape): P
 }
 
 /** All meshes with this geometry follow. */
-export function rebuildShape(mesh: Mesh): void {
+function rebuildShape(mesh: Mesh): void {
 	const build = builders.get(mesh.metadata?.["type"]);
 	if (build && mesh.geometry) {
 		build(mesh.metadata!).applyToGeometry(mesh.geometry);
