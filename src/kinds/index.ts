@@ -1,7 +1,9 @@
 // What a scene can be made of. One file here says all that is peculiar to one kind of object, and this list is the only
 // one: scene tree, clipboard, viewport, menus, palette, loader and saver loop over it. To add a kind, copy the neighbour
 // that is most like it (light.ts for a node with a file of its own, sprite.ts for something that lives inside another
-// object), and name it below. kind.ts says what can be said of a kind; files/scene-file-kind.ts how it is stored.
+// object), and name it below. kind.ts says what can be said of a kind; files/scene-file-kind.ts how it is stored. Two things
+// lie elsewhere: its fields (editor/layout/inspector/object-inspector.ts), and what games do with a class that the engine
+// doesn't know (korvale-editor-tools, loading/readers).
 
 import { classNameOf } from "../tools/guards/class-name.ts";
 import { addToFamily } from "../tools/guards/families.ts";

@@ -1,5 +1,5 @@
-// Readers of foreign model files. Importing this package registers them all; to add one, copy the smallest (stl/) and
-// export it here.
+// Readers of foreign model files. Importing this package registers them all; to add one, copy the smallest (stl/), export it
+// here, and name in readers.ts what reads its bytes beside the page.
 
 export { DracoDecoder } from "./gltf/draco.ts";
 export { gltfLoader } from "./gltf/gltfLoader.ts";

@@ -28,7 +28,8 @@ export async function open(webgpu: boolean): Promise<boolean> {
 	return opened !== null;
 }
 
-type Kind = keyof typeof materials;
+const types = { ...materials };
+type Kind = keyof typeof types;
 
 function makeScene(): Scene {
 	const scene = new Scene(stage.engine);
@@ -47,7 +48,7 @@ function squares(scene: Scene, one = [255, 120, 60, 255], other = [30, 60, 200, 
 const bumps = (scene: Scene) => squares(scene, [220, 60, 200, 255], [50, 190, 200, 255]);
 
 function wear(kind: Kind, scene: Scene): Material {
-	const material = new materials[kind]("material", scene);
+	const material = new types[kind]("material", scene);
 	const isFlat = kind === "WaterMaterial" || kind === "LavaMaterial";
 	const mesh = isFlat
 		? MeshBuilder.CreateGround("mesh", { width: 6, height: 6, subdivisions: 8 }, scene)

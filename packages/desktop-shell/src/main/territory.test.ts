@@ -187,7 +187,7 @@ test("no request leaves the machine for an address that an untrusted project nam
 	});
 	await new Promise<void>((resolve) => stranger.listen(0, "127.0.0.1", resolve));
 	const address = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}`;
-	const worker = "fetch(`${location.search.slice(1)}/worker`).catch(() => {}).finally(() => postMessage(0))";
+	const worker = "fetch(location.search.slice(1) + '/worker').catch(() => {}).finally(() => postMessage(0))";
 	writeFileSync(join(shell.folder, ".site/worker.js"), worker);
 	const load = (window: TestWindow) =>
 		window.run(async (_, address) => {

@@ -16,8 +16,8 @@ export interface EffectField {
 }
 
 /**
- * A class of effects as files and games know it. To add one, copy a file of this folder and add its line in `index.ts`;
- * editor and games then keep and build it.
+ * A class of effects as files and games know it. To add one, copy a file of this folder, add its line in `index.ts` and its
+ * place in `order.ts`; editor and games then keep and build it.
  */
 export interface EffectKind<E extends CameraEffect = CameraEffect> {
 	/** Of the effect's record in a camera's entry. */
