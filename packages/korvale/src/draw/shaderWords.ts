@@ -436,3 +436,8 @@ export const tsl = {
 export function asNode<T = Node>(value: Value): T {
 	return value as unknown as T;
 }
+
+/** For what the library gives in its own types. */
+export function asValue(node: object): Value {
+	return node as Value;
+}

@@ -17,7 +17,7 @@ import {
 	type WebGPURenderer,
 } from "three/webgpu";
 import { meshRows } from "../parameters.ts";
-import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { asNode, asValue, tsl, type Value } from "../shaderWords.ts";
 import type { SurfaceShape } from "../surface/surfaceShape.ts";
 import { CameraMemory } from "./cameraMemory.ts";
 import { ownMovement } from "./movement.ts";
@@ -134,7 +134,7 @@ export class PlainMaterial extends NodeMaterial {
 		if (!writesFacts(builder)) {
 			return color;
 		}
-		tsl.output.assign(color as unknown as Value);
+		tsl.output.assign(asValue(color));
 		return outputs as unknown as Node;
 	}
 }

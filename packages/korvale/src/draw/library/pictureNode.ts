@@ -1,5 +1,5 @@
 import { type Node, type NodeBuilder, type Texture, TextureNode } from "three/webgpu";
-import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { asNode, asValue, tsl, type Value } from "../shaderWords.ts";
 import { detailsOf, type PictureReader } from "./inside.ts";
 
 /**
@@ -22,7 +22,7 @@ class DrawnPictureNode extends PictureNode {
 		if (!detailsOf(builder).isFlipY()) {
 			return coordinates;
 		}
-		const at = tsl.vec2(coordinates as unknown as Value).toVar();
+		const at = tsl.vec2(asValue(coordinates)).toVar();
 		return asNode(tsl.vec2(at.x, at.y.oneMinus()));
 	}
 }
@@ -32,7 +32,7 @@ function make(type: typeof PictureNode, placeholder: Texture, coordinates: Value
 	const node = new type(placeholder, asNode(coordinates));
 	// Else all that show the same picture at first would become one.
 	node.mergeable = false;
-	return node as unknown as Value;
+	return asValue(node);
 }
 
 export const pictureNode = (placeholder: Texture): Value => make(PictureNode, placeholder, tsl.vec2(0, 0));

@@ -7,7 +7,7 @@ import { SurfaceLights } from "../lights/surfaceLights.ts";
 import { meshRows, showList } from "../parameters.ts";
 import type { DrawList } from "../scene/drawList.ts";
 import type { PlaceTable } from "../scene/meshCopy.ts";
-import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { asNode, asValue, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "./blending.ts";
 import { Brush, flipZ } from "./brush.ts";
 import { bumpedNormal, coatNormal } from "./bump.ts";
@@ -195,7 +195,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			if (this.shape.has("physical")) {
 				assignPhysicalSurface(this.shape, readers.get(builder)!, substance);
 			}
-			return vec3(super.setupLighting(builder) as unknown as Value).toVar();
+			return vec3(asValue(super.setupLighting(builder))).toVar();
 		};
 		if (layers.length === 1) {
 			return [shine(layers[0]!)];
@@ -228,9 +228,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			return asNode(lookThrough(pictures, pictures.row("surface").y).add(pictures.row("emissive").rgb));
 		}
 		const layers = this._painting?.layers && this.shineOnLayers(this._painting.layers(this.brush(builder)), builder);
-		const light = vec3(
-			layers?.[0] ?? (shape.has("lit") ? (super.setupLighting(builder) as unknown as Value) : tsl.diffuseColor.rgb),
-		).toVar();
+		const light = vec3(layers?.[0] ?? (shape.has("lit") ? asValue(super.setupLighting(builder)) : tsl.diffuseColor.rgb)).toVar();
 		const lightmap = pictures.read("lightmap");
 		if (lightmap) {
 			const baked = lightmap.rgb.mul(pictures.level("lightmap"));
@@ -270,6 +268,6 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		if (writesFacts(builder)) {
 			tellFacts(shape);
 		}
-		return asNode(finishColor(output as unknown as Value, shape, shape.has("fog") && !this._painting?.bringsFog));
+		return asNode(finishColor(asValue(output), shape, shape.has("fog") && !this._painting?.bringsFog));
 	}
 }
