@@ -27,7 +27,7 @@ const allowed = {
 	"src/kinds": helpers.filter((room) => room !== "desktop-shell"),
 	[listOfAssets]: [...packages, "src/tools"],
 	"src/project": [...helpers, "src/kinds", "src/loader", listOfAssets],
-	"src/loader": [...helpers, "src/kinds", "src/project", listOfAssets],
+	"src/loader": [...helpers, "src/kinds", listOfAssets],
 	"src/assets": [...helpers, "src/kinds", "src/project", "src/loader", listOfAssets],
 	"src/marketplace": [...helpers, "src/kinds", "src/project", "src/loader", "src/assets", listOfAssets],
 	...Object.fromEntries(
