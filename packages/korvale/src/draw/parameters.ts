@@ -66,6 +66,22 @@ function makeTexture(numbers: Float32Array, width: number): DataTexture {
 	return texture;
 }
 
+/** Writes four numbers into a table; tells whether they are others than before. */
+export function putNumbers(numbers: Float32Array, at: number, x: number, y: number, z: number, w: number): boolean {
+	const areNew =
+		numbers[at] !== Math.fround(x) ||
+		numbers[at + 1] !== Math.fround(y) ||
+		numbers[at + 2] !== Math.fround(z) ||
+		numbers[at + 3] !== Math.fround(w);
+	if (areNew) {
+		numbers[at] = x;
+		numbers[at + 1] = y;
+		numbers[at + 2] = z;
+		numbers[at + 3] = w;
+	}
+	return areNew;
+}
+
 /** The entries of one scene. */
 export class ValueTable<Name extends string> {
 	private readonly rows: Rows<Name>;
@@ -105,17 +121,7 @@ export class ValueTable<Name extends string> {
 	}
 
 	private writeAt(at: number, x: number, y: number, z: number, w: number): void {
-		const { numbers } = this;
-		if (
-			numbers[at] !== Math.fround(x) ||
-			numbers[at + 1] !== Math.fround(y) ||
-			numbers[at + 2] !== Math.fround(z) ||
-			numbers[at + 3] !== Math.fround(w)
-		) {
-			numbers[at] = x;
-			numbers[at + 1] = y;
-			numbers[at + 2] = z;
-			numbers[at + 3] = w;
+		if (putNumbers(this.numbers, at, x, y, z, w)) {
 			this.changedFrom = Math.min(this.changedFrom, at);
 			this.changedTo = Math.max(this.changedTo, at + 4);
 			noteChange();

@@ -1,6 +1,7 @@
 import type { ParticleSystem } from "../../particles/index.ts";
 import type { ParticleNumbers } from "../../particles/particleSystem.ts";
 import { noteChange } from "../changes.ts";
+import { putNumbers } from "../parameters.ts";
 import { tsl } from "../shaderWords.ts";
 import { GrowingTable } from "./growingTable.ts";
 import { NumberedSquares, readCorner } from "./numberedSquares.ts";
@@ -122,16 +123,7 @@ export class CountedParticles {
 	private writeValue(system: number, row: string, x: number, y: number, z: number, w: number): void {
 		const { numbers } = this.values;
 		const at = (system * this.rowPlaces.size + this.rowPlaces.get(row)!) * 4;
-		if (
-			numbers[at] !== Math.fround(x) ||
-			numbers[at + 1] !== Math.fround(y) ||
-			numbers[at + 2] !== Math.fround(z) ||
-			numbers[at + 3] !== Math.fround(w)
-		) {
-			numbers[at] = x;
-			numbers[at + 1] = y;
-			numbers[at + 2] = z;
-			numbers[at + 3] = w;
+		if (putNumbers(numbers, at, x, y, z, w)) {
 			this.hasNewValues = true;
 		}
 	}
