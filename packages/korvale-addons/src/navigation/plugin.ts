@@ -19,8 +19,15 @@ export interface NavigationMesh {
 const defaultMaxObstacles = 128;
 
 /**
+ * How far from a place its ground is looked for, in units of the scene. The library's own reach is 1, meant for metres: whoever
+ * stands a few centimetres beside or above the navigation mesh would find no way.
+ */
+const reach = 100;
+
+/**
  * One navigation mesh: made from meshes or read from bytes, with obstacles that come and go. For paths and crowds, games use
- * the navigation library's own classes on `navMesh`, `navMeshQuery` and `tileCache`.
+ * the navigation library's own classes on `navMesh`, `navMeshQuery` and `tileCache`. A crowd has a query of its own: give that
+ * the `defaultQueryHalfExtents` of this one.
  */
 export class NavigationPlugin {
 	private mesh: NavigationMesh | null = null;
@@ -117,6 +124,9 @@ export class NavigationPlugin {
 		this.mesh?.tileCache?.destroy();
 		this.mesh?.navMesh.destroy();
 		this.mesh = mesh;
+		if (mesh) {
+			mesh.navMeshQuery.defaultQueryHalfExtents = { x: reach, y: reach, z: reach };
+		}
 		this.obstacles = mesh?.tileCache && sizes ? new Obstacles(mesh.tileCache, mesh.navMesh, sizes) : null;
 	}
 }

@@ -43,7 +43,7 @@ async function build(
 	const areas = () => getWalkableAreas(plugin.navMesh!).map(({ surface }) => Math.round(surface / 10_000));
 	const findPath = (from: Point, to: Point) => {
 		const toPlace = ([x, y, z]: Point) => ({ x, y, z });
-		return plugin.navMeshQuery!.computePath(toPlace(from), toPlace(to), { halfExtents: { x: 50, y: 50, z: 50 } }).path;
+		return plugin.navMeshQuery!.computePath(toPlace(from), toPlace(to)).path;
 	};
 	return { plugin, areas, findPath, labels };
 }
