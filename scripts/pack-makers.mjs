@@ -63,9 +63,9 @@ function rewriteFiles(folder, ending, rewrite) {
 /** The compiler renames what is imported, but not the addresses of workers. */
 const renameWorkers = (text) => text.replaceAll(/(new URL\("\.[^"]+)\.ts"/g, '$1.js"');
 
-/** Projects have no types of these packages, or faulty ones. The few names of them that ours mention stand for anything. */
+/** Projects have no types of these packages. The few names of them that ours mention stand for anything. */
 const loosenTypes = (text) =>
-	text.replaceAll(/^import type (.+) from "(?:three|jolt-physics|@recast-navigation)\b[^"]*";$/gm, (_, names) =>
+	text.replaceAll(/^import type (.+) from "(?:three|jolt-physics)\b[^"]*";$/gm, (_, names) =>
 		names
 			.match(/\w+(?=\s*(,|\}|$))/g)
 			.map((name) => `type ${name} = any;\ndeclare const ${name}: any;`)
