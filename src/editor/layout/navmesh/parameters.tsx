@@ -24,8 +24,18 @@ export const parameterRows: Row<NavMeshConfiguration>[] = [
 				[
 					{ ...positive, label: "Cell Size", property: "cs", min: 10 },
 					{ ...positive, label: "Cell Height", property: "ch" },
-					{ ...positive, label: "Walkable Height", property: "walkableHeight" },
-					{ ...positive, label: "Walkable Radius", property: "walkableRadius" },
+					{
+						...positive,
+						label: "Walkable Height",
+						property: "walkableHeight",
+						tooltip: "How tall whoever walks is: this many times the cell height.",
+					},
+					{
+						...positive,
+						label: "Walkable Radius",
+						property: "walkableRadius",
+						tooltip: "How far he stays from walls: this many times the cell size.",
+					},
 					{
 						...positive,
 						label: "Walkable Slope Angle",
@@ -33,7 +43,14 @@ export const parameterRows: Row<NavMeshConfiguration>[] = [
 						max: 90,
 						fallback: defaults.walkableSlopeAngle,
 					},
-					{ ...positive, label: "Walkable Climb", property: "walkableClimb", fallback: defaults.walkableClimb },
+					{
+						...positive,
+						label: "Walkable Climb",
+						property: "walkableClimb",
+						fallback: defaults.walkableClimb,
+						tooltip:
+							"The highest step: this many times the cell height. Ramps need it, too: over the length of a cell they must not rise higher than that.",
+					},
 				],
 			),
 			{ kind: "switch", label: "Use Lowest LODs", property: "useLowestLods" },
@@ -76,14 +93,17 @@ export function NavMeshEditorInspector({ editor, navMeshEditor, generationProgre
 	return (
 		<>
 			<Rows rows={parameterRows} object={navMeshEditor.configuration} editor={editor} />
-			<Button
-				variant="secondary"
-				className="relative overflow-hidden"
-				disabled={generationProgress !== null}
-				onClick={() => navMeshEditor.updateNavMesh()}
-			>
-				{generationProgress ? <Progress {...generationProgress} /> : "Rebuild NavMesh"}
-			</Button>
+			{/* In sight, however far its panel is scrolled: it is what each change leads to. */}
+			<div className="sticky bottom-0 -mb-2 bg-card pt-1 pb-2">
+				<Button
+					variant="secondary"
+					className="relative w-full overflow-hidden"
+					disabled={generationProgress !== null}
+					onClick={() => navMeshEditor.updateNavMesh()}
+				>
+					{generationProgress ? <Progress {...generationProgress} /> : "Rebuild NavMesh"}
+				</Button>
+			</div>
 		</>
 	);
 }
