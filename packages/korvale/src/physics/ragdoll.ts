@@ -2,9 +2,11 @@ import { Matrix } from "../maths/matrix.ts";
 import { Quaternion } from "../maths/quaternion.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { Bone, Skeleton } from "../meshes/index.ts";
+import { WarnOnce } from "../misc/warnOnce.ts";
 import type { Scene } from "../scene/index.ts";
 import { TransformNode } from "../scene/transformNode.ts";
 import { PhysicsAggregate } from "./physicsAggregate.ts";
+import { getPhysicsBodies } from "./physicsBody.ts";
 import { PhysicsJoint } from "./physicsJoint.ts";
 import { PhysicsConstraintType, PhysicsMotionType, PhysicsShapeType } from "./physicsKinds.ts";
 
@@ -132,6 +134,13 @@ export class Ragdoll {
 			return;
 		}
 		this.setMotion(true);
+		const scene = this.skeleton.getScene();
+		const own = [...getRagdolls(scene)].flatMap(({ parts }) => parts);
+		if (getPhysicsBodies(scene).all.size <= own.length) {
+			WarnOnce(
+				'Nothing stops the fall of a ragdoll: no mesh of the scene has physics. Enable it for the ground, with the motion type "Static".',
+			);
+		}
 		for (const { aggregate } of this.parts) {
 			aggregate.body.setLinearVelocity(aggregate.body.getLinearVelocity().add(sway));
 		}
