@@ -1,9 +1,10 @@
+import { UtilityLayer } from "../gizmos/utilityLayer.ts";
 import { StandardMaterial } from "../materials/index.ts";
 import { Color3 } from "../maths/color.ts";
 import { Matrix } from "../maths/matrix.ts";
 import { Quaternion } from "../maths/quaternion.ts";
 import { Vector3 } from "../maths/vector3.ts";
-import { type AbstractMesh, Mesh, MeshBuilder } from "../meshes/index.ts";
+import { AbstractMesh, Mesh, MeshBuilder } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import type { TransformNode } from "../scene/transformNode.ts";
 import { getBodyMatrix } from "./physicsJoint.ts";
@@ -16,30 +17,29 @@ interface Shown {
 	outline: Mesh;
 }
 
-/** Draws the shapes with which bodies collide, as lines over the scene. */
+/** Draws the shapes with which bodies collide, as lines over the scene: most of them lie within what they stand for. */
 export class PhysicsViewer {
 	private readonly shown: Shown[] = [];
+	private readonly layer: UtilityLayer;
 	private readonly material: StandardMaterial;
 	private readonly following;
 
 	constructor(private readonly scene: Scene) {
-		this.material = new StandardMaterial("physics viewer", scene);
+		this.layer = new UtilityLayer(scene);
+		this.layer.pickingEnabled = false;
+		this.material = new StandardMaterial("physics viewer", this.layer.utilityLayerScene);
 		this.material.diffuseColor = new Color3(0, 0, 0);
-		this.material.emissiveColor = new Color3(1, 1, 1);
+		this.material.emissiveColor = new Color3(1, 0.55, 0.1);
 		this.material.disableLighting = true;
 		this.material.wireframe = true;
-		this.material.doNotSerialize = true;
 		this.following = scene.onBeforeRenderObservable.add(() => this.follow());
 	}
 
 	showBody(node: TransformNode): void {
 		const shape = node.physicsBody?.shape;
 		if (shape) {
-			const outline = createOutline(shape, node, this.scene);
+			const outline = createOutline(shape, node, this.layer.utilityLayerScene);
 			outline.material = this.material;
-			outline.isPickable = false;
-			outline.doNotSerialize = true;
-			outline.reservedDataStore = { hidden: true };
 			outline.rotationQuaternion = new Quaternion();
 			this.shown.push({ node, outline });
 			this.follow();
@@ -56,19 +56,19 @@ export class PhysicsViewer {
 
 	dispose(): void {
 		this.scene.onBeforeRenderObservable.remove(this.following);
-		for (const { outline } of this.shown.splice(0)) {
-			outline.dispose();
-		}
-		this.material.dispose();
+		this.shown.splice(0);
+		this.layer.dispose();
 	}
 }
 
 function createOutline({ type, parameters }: PhysicsShape, node: TransformNode, scene: Scene): Mesh {
 	const frame = getShapeFrame(node.computeWorldMatrix(true), node.getAbsoluteRotation());
-	const source = (parameters.mesh ?? node) as AbstractMesh; // other nodes have no geometry, which is asked for next
-	if ((type === PhysicsShapeType.MESH || type === PhysicsShapeType.CONVEX_HULL) && source.geometry) {
+	const source = parameters.mesh ?? (node instanceof AbstractMesh ? node : null);
+	const positions = source?.getVerticesData("position");
+	if (positions && (type === PhysicsShapeType.MESH || type === PhysicsShapeType.CONVEX_HULL)) {
 		const outline = new Mesh("body", scene);
-		source.geometry.copy(`${source.geometry.id} outline`).applyToMesh(outline);
+		outline.setVerticesData("position", positions);
+		outline.setIndices(source?.getIndices() ?? []);
 		outline.bakeTransformIntoVertices(frame);
 		return outline;
 	}

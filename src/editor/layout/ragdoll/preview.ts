@@ -41,6 +41,8 @@ export class RagdollPreview {
 	ragdoll: Ragdoll | null = null;
 
 	private viewer: PhysicsViewer | null = null;
+	/** While a character falls: where he began, and where he was in the last picture. */
+	private fall: { start: Vector3; last: Vector3 } | null = null;
 	private readonly shadows: CascadedShadowGenerator;
 	private frames = restless;
 	private isVisible = true;
@@ -58,6 +60,9 @@ export class RagdollPreview {
 		const light = new DirectionalLight("light", new Vector3(-1, -2, -1), scene);
 		this.shadows = new CascadedShadowGenerator(1024, light);
 		this.shadows.lambda = 1;
+		this.shadows.usePercentageCloserFiltering = true;
+		// There is no other light, and in a black shadow nothing can be seen of a body.
+		this.shadows.darkness = 0.5;
 		this.ground = MeshBuilder.CreateGround("ground", { width: 1024, height: 1024 }, scene);
 		this.ground.receiveShadows = true;
 		new PhysicsAggregate(this.ground, PhysicsShapeType.BOX, { restitution: 0.5 });
@@ -84,6 +89,7 @@ export class RagdollPreview {
 		engine.runRenderLoop(() => {
 			if (this.isVisible && this.frames > 0) {
 				this.frames--;
+				this.followFall();
 				scene.render();
 				if (this.isMoving()) {
 					this.wake();
@@ -101,6 +107,21 @@ export class RagdollPreview {
 	private isMoving(): boolean {
 		const { ragdoll } = this;
 		return Boolean(ragdoll?.isFalling && ragdoll.parts.some(({ aggregate }) => aggregate.body.getLinearVelocity().length() > slowest));
+	}
+
+	/** The camera goes with him: the push can carry him far. */
+	private followFall(): void {
+		const place = this.ragdoll?.isFalling && this.ragdoll.getAggregate(0)?.transformNode.position;
+		if (place) {
+			this.fall ??= { start: place.clone(), last: place.clone() };
+			this.moveCamera(place.subtract(this.fall.last));
+			this.fall.last.copyFrom(place);
+		}
+	}
+
+	private moveCamera(way: Vector3): void {
+		this.camera.target.addInPlace(way);
+		this.camera.position.addInPlace(way);
 	}
 
 	/** Draws for some time. Call it after each change. */
@@ -140,9 +161,18 @@ export class RagdollPreview {
 		void scene.whenReadyAsync().then(() => this.wake());
 	}
 
+	/** The camera goes nearer or away with it, so that a character of any size can be seen. */
 	setScale(scale: number): void {
+		const change = scale / this.scalingNode.scaling.x;
 		this.scalingNode.scaling.set(scale, scale, scale);
+		this.camera.target.scaleInPlace(change);
+		this.setDistance(this.camera.radius * change);
 		this.wake();
+	}
+
+	private setDistance(radius: number): void {
+		this.camera.radius = radius;
+		this.camera.maxZ = Math.max(this.camera.maxZ, 7 * radius);
 	}
 
 	private frameModel({ meshes }: AssetContainer): void {
@@ -158,10 +188,9 @@ export class RagdollPreview {
 		}
 		const diagonal = Vector3.Distance(low, high);
 		if (diagonal > 0) {
-			this.camera.radius = 1.5 * diagonal;
+			this.setDistance(1.5 * diagonal);
 			this.camera.target.y = (low.y + high.y) / 2;
 			this.camera.panningSensibility = 100;
-			this.camera.maxZ = Math.max(this.camera.maxZ, 10 * diagonal);
 		}
 	}
 
@@ -190,6 +219,10 @@ export class RagdollPreview {
 		this.ragdoll?.dispose();
 		this.viewer = null;
 		this.ragdoll = null;
+		if (this.fall) {
+			this.moveCamera(this.fall.start.subtract(this.fall.last));
+			this.fall = null;
+		}
 		this.wake();
 	}
 

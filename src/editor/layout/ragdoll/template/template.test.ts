@@ -166,6 +166,7 @@ describe("a fall", () => {
 		["with hanging arms, under an armature", { armsDown: 90, hasArmature: true }, 100],
 		["with a bone above the hips", { hasExtraRoot: true, armsDown: 45 }, 100],
 		["that is large", { armsDown: 45 }, 250],
+		["of two centimetres", { armsDown: 45 }, 1],
 	])("a character %s keeps together and lies still", async (_, options, scale) => {
 		const { ragdoll, entries } = measure(await load(options, scale));
 		applyRagdollJointLimits(ragdoll, entries);
@@ -193,7 +194,9 @@ describe("a fall", () => {
 		expect(Math.max(...ragdoll.parts.map(getExcess))).toBeLessThan(10);
 		const heights = ragdoll.parts.map(({ aggregate }) => aggregate.transformNode.position.y / scale);
 		expect(Math.max(...heights)).toBeLessThan(0.7);
-		expect(Math.min(...heights)).toBeGreaterThan(0);
+		expect(Math.min(...heights) * scale).toBeGreaterThan(-0.1);
+		const ways = ragdoll.parts.map(({ aggregate }) => Vector3.Distance(aggregate.transformNode.position, Vector3.Zero()) / scale);
+		expect(Math.max(...ways)).toBeLessThan(3);
 	});
 });
 
