@@ -37,6 +37,7 @@ export const MarketplaceAssetView = ({ editor, object }: ViewProps) => (
 function AssetDetails({ editor, object: { asset, provider } }: ViewProps) {
 	const [details, setDetails] = useState<MarketplaceAsset | null>(null);
 	const [isLoading, setLoading] = useState(true);
+	const [failure, setFailure] = useState("");
 	const [choice, setChoice] = useState<{ quality: string; type: string } | null>(null);
 	const [isImporting, setImporting] = useState(false);
 	const [folder, setFolder] = useState<string | null>(null);
@@ -54,6 +55,7 @@ function AssetDetails({ editor, object: { asset, provider } }: ViewProps) {
 		const load = async () => {
 			const own = ++turn;
 			setLoading(true);
+			setFailure("");
 			try {
 				const loaded = await provider.getAssetDetails(asset.id);
 				if (own === turn) {
@@ -66,7 +68,9 @@ function AssetDetails({ editor, object: { asset, provider } }: ViewProps) {
 				}
 			} catch (error) {
 				if (own === turn) {
-					panel.error(`Failed to fetch asset details: ${reasonOf(error)}`);
+					const failure = `Failed to fetch asset details: ${reasonOf(error)}`;
+					panel.error(failure);
+					setFailure(failure);
 				}
 			} finally {
 				if (own === turn) {
@@ -85,7 +89,11 @@ function AssetDetails({ editor, object: { asset, provider } }: ViewProps) {
 	}, []);
 
 	if (isLoading || !details) {
-		return <div className="grid place-content-center p-8">{isLoading && <SpinnerUIComponent width={32} />}</div>;
+		return (
+			<div className="grid place-content-center whitespace-normal p-8 text-center text-danger">
+				{isLoading ? <SpinnerUIComponent width={32} /> : <p role="alert">{failure}</p>}
+			</div>
+		);
 	}
 	const options = details.downloadOptions ?? {};
 	const qualities = Object.keys(options);

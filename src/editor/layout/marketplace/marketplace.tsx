@@ -24,6 +24,8 @@ interface MarketplaceState {
 	assets: MarketplaceAsset[];
 	loading: boolean;
 	totalCount: number | undefined;
+	/** Why the last search has failed. What shows is of one before it. */
+	failure: string | null;
 	selectedAsset: MarketplaceAsset | null;
 	currentPage: number;
 	/** Of the pages from the first to this one; the first has none. */
@@ -42,8 +44,9 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 		query: "",
 		filters: this._providers[0]!.defaultFilters,
 		assets: [],
-		loading: false,
+		loading: true, // the first search begins as soon as somebody looks
 		totalCount: undefined,
+		failure: null,
 		selectedAsset: null,
 		...firstPage,
 		nextPageToken: undefined,
@@ -125,7 +128,7 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 		const { selectedProvider, query, filters } = this.state;
 		const own = ++this._searches;
 		const isCurrent = () => this._isMounted && own === this._searches && selectedProvider === this.state.selectedProvider;
-		this.setState({ loading: true, ...(page ? {} : firstPage) } as MarketplaceState); // what isn't named stays
+		this.setState({ loading: true, failure: null, ...(page ? {} : firstPage) } as MarketplaceState); // what isn't named stays
 		try {
 			const { assets, totalCount, nextPageToken } = await selectedProvider.search(query, page?.token, filters);
 			if (!isCurrent()) {
@@ -135,7 +138,9 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 			return true;
 		} catch (error) {
 			if (isCurrent()) {
-				this.props.editor.layout.console.error(`Marketplace search failed: ${reasonOf(error)}`);
+				const failure = `Marketplace search failed: ${reasonOf(error)}`;
+				this.props.editor.layout.console.error(failure);
+				this.setState({ failure });
 			}
 			return false;
 		} finally {
@@ -157,13 +162,34 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 	};
 
 	override render() {
-		const { assets, loading, selectedAsset, isMaximized, currentPage, totalCount, pageTokenStack, nextPageToken, selectedProvider } =
-			this.state;
+		const {
+			assets,
+			loading,
+			failure,
+			selectedAsset,
+			isMaximized,
+			currentPage,
+			totalCount,
+			pageTokenStack,
+			nextPageToken,
+			selectedProvider,
+		} = this.state;
 		return (
 			<div ref={this._view} className="flex h-full w-full" data-testid="marketplace">
 				<div className="flex min-w-0 flex-1 flex-col">
 					{this._renderToolbar()}
-					<MarketplaceGrid assets={assets} isLoading={loading} selectedId={selectedAsset?.id} onSelect={this._select} />
+					{failure && (
+						<p role="alert" className="shrink-0 whitespace-normal border-b px-2 py-1 text-danger">
+							{failure}
+						</p>
+					)}
+					<MarketplaceGrid
+						assets={assets}
+						isLoading={loading}
+						hasFailed={failure !== null}
+						selectedId={selectedAsset?.id}
+						onSelect={this._select}
+					/>
 					<MarketplaceFooter
 						count={assets.length}
 						credit={selectedProvider.credit}

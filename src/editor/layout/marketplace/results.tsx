@@ -8,12 +8,13 @@ import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 interface GridProps {
 	assets: readonly MarketplaceAsset[];
 	isLoading: boolean;
+	hasFailed: boolean;
 	selectedId: string | undefined;
 	onSelect(asset: MarketplaceAsset): void;
 }
 
 /** While another page is on its way, the old one stays to look at. */
-export const MarketplaceGrid = ({ assets, isLoading, selectedId, onSelect }: GridProps) => (
+export const MarketplaceGrid = ({ assets, isLoading, hasFailed, selectedId, onSelect }: GridProps) => (
 	<div className="relative min-h-0 flex-1">
 		<div
 			className="grid h-full grid-cols-[repeat(auto-fill,--spacing(32))] content-start justify-center gap-1 overflow-auto p-1"
@@ -27,6 +28,7 @@ export const MarketplaceGrid = ({ assets, isLoading, selectedId, onSelect }: Gri
 		{assets.length === 0 && !isLoading && (
 			<p className="absolute inset-0 grid place-content-center justify-items-center gap-2 p-2 text-center text-muted-foreground">
 				<Store className="size-8 opacity-40" />
+				{!hasFailed && <span className="text-foreground">Nothing found.</span>}
 				Try searching for something (e.g., "wood", "stone").
 			</p>
 		)}
@@ -51,7 +53,7 @@ const MarketplaceItem = ({ asset, isSelected, onSelect }: ItemProps) => (
 		aria-pressed={isSelected}
 		className={cn(
 			"flex size-32 flex-col items-center gap-1 rounded-md p-2 hover:bg-accent",
-			isSelected && "bg-primary text-primary-foreground hover:bg-primary",
+			isSelected && "bg-selection hover:bg-selection",
 		)}
 		onClick={(event) => {
 			event.stopPropagation();
@@ -83,7 +85,12 @@ export const MarketplaceFooter = ({ count, credit, page, totalCount, isLoading, 
 			</span>
 			<span>|</span>
 			<span>Total: {totalCount ?? "Unknown"}</span>
-			{credit && <span>| {credit}</span>}
+			{credit && (
+				<>
+					<span>|</span>
+					<span>{credit}</span>
+				</>
+			)}
 			<span className="ml-auto flex gap-1">
 				<Button variant="secondary" size="sm" disabled={page === 1 || isLoading} onClick={onPrevious}>
 					Previous
