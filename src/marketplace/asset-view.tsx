@@ -38,6 +38,7 @@ function AssetDetails({ editor, object: { asset, provider } }: ViewProps) {
 	const [details, setDetails] = useState<MarketplaceAsset | null>(null);
 	const [isLoading, setLoading] = useState(true);
 	const [failure, setFailure] = useState("");
+	const [tries, setTries] = useState(1);
 	const [choice, setChoice] = useState<{ quality: string; type: string } | null>(null);
 	const [isImporting, setImporting] = useState(false);
 	const [folder, setFolder] = useState<string | null>(null);
@@ -86,12 +87,23 @@ function AssetDetails({ editor, object: { asset, provider } }: ViewProps) {
 			turn = -1;
 			end();
 		};
-	}, []);
+	}, [tries]);
 
 	if (isLoading || !details) {
 		return (
-			<div className="grid place-content-center whitespace-normal p-8 text-center text-danger">
-				{isLoading ? <SpinnerUIComponent width={32} /> : <p role="alert">{failure}</p>}
+			<div className="grid place-content-center justify-items-center gap-2 whitespace-normal p-8 text-center">
+				{isLoading ? (
+					<SpinnerUIComponent width={32} />
+				) : (
+					<>
+						<p role="alert" className="text-danger">
+							{failure}
+						</p>
+						<Button variant="secondary" onClick={() => setTries(tries + 1)}>
+							Try again
+						</Button>
+					</>
+				)}
 			</div>
 		);
 	}

@@ -157,8 +157,13 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 	}
 
 	private readonly _select = (selectedAsset: MarketplaceAsset) => {
+		const { layout } = this.props.editor;
 		this.setState({ selectedAsset });
-		this.props.editor.layout.inspector.setEditedObject(new MarketplaceAssetInspectorObject(selectedAsset, this.state.selectedProvider));
+		layout.inspector.setEditedObject(new MarketplaceAssetInspectorObject(selectedAsset, this.state.selectedProvider));
+		// Behind another tab the click would seem to do nothing. A maximized panel shows the asset itself.
+		if (!this.state.isMaximized) {
+			layout.selectTab("inspector");
+		}
 	};
 
 	override render() {

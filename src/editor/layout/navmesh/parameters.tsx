@@ -94,7 +94,7 @@ export function NavMeshEditorInspector({ editor, navMeshEditor, generationProgre
 		<>
 			<Rows rows={parameterRows} object={navMeshEditor.configuration} editor={editor} />
 			{/* In sight, however far its panel is scrolled: it is what each change leads to. */}
-			<div className="sticky bottom-0 -mb-2 bg-card pt-1 pb-2">
+			<div className="sticky -bottom-2 -mb-2 bg-card pt-1 pb-2">
 				<Button
 					variant="secondary"
 					className="relative w-full overflow-hidden"

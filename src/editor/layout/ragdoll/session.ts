@@ -13,6 +13,7 @@ import { computeMixamoRagdollTemplate, getRagdollRootNode } from "./template/tem
 import { throwRagdoll } from "./throw-ragdoll.ts";
 
 const axisNames = ["rotationAxis", "boneOffsetAxis"] as const;
+const lengthNames = ["width", "height", "depth", "boxOffset"] as const;
 
 /** One ".ragdoll" file while it is edited: its record, the model that it is for, and the bodies on it. */
 export class RagdollSession {
@@ -173,8 +174,17 @@ export class RagdollSession {
 		return this.record.scalingFactor;
 	}
 
+	/** The boxes were measured on the model in its size, and grow with it: in games they would be too large or too small otherwise. */
 	set scalingFactor(factor: number) {
-		this.record.scalingFactor = factor;
+		const { record } = this;
+		for (const entry of record.runtimeConfiguration) {
+			for (const name of lengthNames) {
+				const length = entry[name];
+				// While "150" is typed the factor is 1 and 15, and nothing must be left of that.
+				entry[name] = length && Number(((length * factor) / record.scalingFactor).toPrecision(12));
+			}
+		}
+		record.scalingFactor = factor;
 	}
 
 	get configurations(): readonly RagdollBodyConfiguration[] {
