@@ -135,6 +135,17 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	await openFolder();
 	await expect.poll(overlays).toEqual(shown);
 
+	// An obstacle goes with its mesh.
+	const readPlace = () => viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getMeshByName("obstacleClone")!.position.x);
+	await editor.select("crate");
+	await editor.click("Inspector");
+	await editor.type("Position x", "9200");
+	await expect.poll(readPlace).toBe(9200);
+	await editor.page.getByLabel("Position x").blur();
+	await editor.keys("Control+z");
+	await expect.poll(readPlace).toBe(9000);
+	await editor.click("NavMesh Editor");
+
 	const rows = editor.page.getByTestId("graph").getByRole("treeitem");
 	expect(await rows.filter({ hasText: /navmesh|obstacleClone/ }).count()).toBe(0);
 	// From above: seen aslant in a coarse picture, what lies on the ground shines through low things.

@@ -218,6 +218,7 @@ class Import {
 			await makeMaterial(this._asset.name, names, place, this._thread, onBegin);
 		} catch (error) {
 			console.error("[Marketplace] Failed to auto-create material:", error);
+			this._editor.layout.console.warn(`The files of ${this._asset.name} are there, but no material: ${reasonOf(error)}`);
 		}
 	}
 

@@ -1,7 +1,7 @@
 // The tab that makes the navigation mesh of a ".navmesh" folder. What it shows lies over the viewport and belongs to nothing
 // else. The generator stands in generate/, the panels beside this file.
 
-import type { Mesh, PlainRecord } from "korvale";
+import type { Mesh, Observable, PlainRecord } from "korvale";
 import {
 	countObstaclePlaces,
 	getNavigationSizes,
@@ -17,6 +17,7 @@ import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tool
 import { reasonOf } from "../../../tools/reason.ts";
 import { initializeRecast } from "../../../tools/scene/recast.ts";
 import { wait } from "../../../tools/tools.ts";
+import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { toast } from "../../../ui/toaster.tsx";
 import { AssetFile } from "../../asset-file/asset-file.ts";
@@ -80,25 +81,25 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		if (this._isClosed) {
 			return;
 		}
-		const closing = onSceneClosingObservable.add(() => this._hide());
-		const opened = onSceneOpenedObservable.add(() => {
+		const observe = <T,>(observable: Observable<T>, react: () => void) => {
+			const observer = observable.add(react);
+			this._stops.push(() => observable.remove(observer));
+		};
+		observe(onEditedObservable, () => this._followObstacles());
+		observe(onSceneClosingObservable, () => this._hide());
+		observe(onSceneOpenedObservable, () => {
 			// A run in another scene may have failed.
 			if (!this._generating && !this.plugin?.navMesh) {
 				this._read();
 			}
 			this._show();
 		});
-		const restarted = onNavigationRestarted.add(() => {
+		observe(onNavigationRestarted, () => {
 			// Its objects can't even be disposed any more.
 			this.plugin = null;
 			this._read();
 			this._show();
 		});
-		this._stops.push(
-			() => onSceneClosingObservable.remove(closing),
-			() => onSceneOpenedObservable.remove(opened),
-			() => onNavigationRestarted.remove(restarted),
-		);
 		await this.file.open();
 		if (!this._isClosed) {
 			this.setState({ initializing: false });
@@ -191,6 +192,23 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			}
 		}
 		this.forceUpdate();
+	}
+
+	/** A crate is moved after it was listed. Games find its place in the file. */
+	private _followObstacles(): void {
+		const { scene } = this.props.editor.layout.preview;
+		if (!scene || !this.plugin?.tileCache || !this._isOwnScene()) {
+			return;
+		}
+		const meshes = indexMeshes(scene);
+		const hasMoved = this.configuration.obstacleMeshes.some((entry) => {
+			const mesh = meshes.get(entry.id);
+			const place = mesh ? measureObstacle(mesh, entry.type) : { position: undefined };
+			return entry.enabled && JSON.stringify({ ...entry, ...place }) !== JSON.stringify(entry);
+		});
+		if (hasMoved) {
+			void this.createDebugObstacles();
+		}
 	}
 
 	save(): Promise<boolean> {
