@@ -1,5 +1,7 @@
+import { Mesh, MeshBuilder, NullEngine, Scene } from "korvale";
 import { expect, test } from "vitest";
 import { createNavMeshConfiguration, readNavMeshConfiguration } from "./configuration.ts";
+import { getSolidMeshes } from "./meshes.ts";
 import { select } from "./meshes-lists.tsx";
 
 test.each<[string, unknown, string[]]>([
@@ -36,4 +38,11 @@ test.each([
 	["Shift spans from the first when the last selected has gone", "x", "b", { toggle: false, range: true }, "xab"],
 ])("%s", (_, selected, clicked, keys, result) => {
 	expect(select([..."abcde"], [...selected], clicked, keys).join("")).toBe(result);
+});
+
+test("of an imported model, whose root is empty, its meshes are listed", () => {
+	const scene = new Scene(new NullEngine());
+	const [root, wall, empty] = [new Mesh("root", scene), MeshBuilder.CreateBox("wall", {}, scene), new Mesh("empty", scene)];
+	wall.parent = root;
+	expect([root, wall, empty].map((mesh) => getSolidMeshes(mesh).map(({ name }) => name))).toEqual([["wall"], ["wall"], ["empty"]]);
 });

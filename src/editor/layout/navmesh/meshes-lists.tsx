@@ -11,7 +11,7 @@ import type { EditorWindow } from "../../editor-window.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { NavMeshObstacleMeshEntry, NavMeshStaticMeshEntry } from "./configuration.ts";
 import type NavMeshEditor from "./editor.tsx";
-import { indexMeshes, listMeshes } from "./meshes.ts";
+import { getSolidMeshes, indexMeshes, listMeshes } from "./meshes.ts";
 
 interface ListProps {
 	editor: EditorWindow;
@@ -99,7 +99,8 @@ function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: Nav
 
 	const zone = useDropZone(graphNodeDragType, (_, ids) => {
 		const present = scene && indexMeshes(scene);
-		const added = [...new Set(ids)].flatMap((id) => (!entries.has(id) && present?.get(id)) || []);
+		const dropped = new Set(ids.flatMap((id) => present?.get(id) ?? []).flatMap(getSolidMeshes));
+		const added = [...dropped].filter(({ id }) => !entries.has(id));
 		onItemsChange([...items, ...added.map(onCreateItem)]);
 	});
 	const remove = () => {

@@ -9,6 +9,13 @@ export const listMeshes = (scene: Scene, entries: readonly { id: string }[]): Ab
 	return scene.meshes.filter((mesh) => ids.has(mesh.id));
 };
 
+/** An imported model is an empty mesh with all others below it. Who drops it means those. */
+export function getSolidMeshes(mesh: AbstractMesh): AbstractMesh[] {
+	const isSolid = (mesh: AbstractMesh) => mesh.getTotalVertices() > 0;
+	const below = isSolid(mesh) ? [] : mesh.getChildMeshes(false).filter(isSolid);
+	return below.length > 0 ? below : [mesh];
+}
+
 /** By their ids: thousands are looked for at once. Of two with one id the first counts. */
 export const indexMeshes = ({ meshes }: Scene): ReadonlyMap<string, AbstractMesh> =>
 	new Map(meshes.map((mesh) => [mesh.id, mesh] as const).reverse());
