@@ -1,6 +1,6 @@
-import { AnimationGroup, NullEngine, Scene, TransformNode } from "korvale";
+import { AnimationGroup, MeshBuilder, NullEngine, Scene, StandardMaterial, TransformNode } from "korvale";
 import { expect, test } from "vitest";
-import { readFilm, serializeCinematic } from "./film-file.ts";
+import { findMissing, readFilm, serializeCinematic } from "./film-file.ts";
 
 const record = {
 	name: "Film",
@@ -28,7 +28,8 @@ const record = {
 	],
 };
 
-const read = (scene: Scene) => readFilm(structuredClone(record), scene, { getSound: () => null, tell: () => {} });
+const place = { getSound: () => null, tell: () => {} };
+const read = (scene: Scene, film: object = record) => readFilm(structuredClone(film), scene, place);
 
 test("a scene that lacks what a film is about loses nothing of the file, also when a track is edited there", () => {
 	const film = read(new Scene(new NullEngine()));
@@ -53,4 +54,28 @@ test("the scene of a film finds all of it, and what the user takes out of it is 
 	const { tracks } = serializeCinematic(film);
 	expect(tracks[1].keyFrameAnimations).toEqual([]);
 	expect(tracks[2].keyFrameEvents).toEqual([{ type: "event", frame: 5 }]);
+});
+
+test("what comes into the scene after the film was opened takes its place in it", () => {
+	const scene = new Scene(new NullEngine());
+	const turn = { ...record.tracks[1]!, propertyPath: "rotation.y" };
+	const fade = { ...record.tracks[1]!, node: "wall", propertyPath: "material.alpha" };
+	const whole = { ...record, tracks: [turn, ...record.tracks, fade] };
+	const wall = Object.assign(MeshBuilder.CreateBox("wall", {}, scene), { id: "wall" });
+	const film = read(scene, whole);
+	const { tracks } = film.cinematic;
+	expect(tracks.map(({ propertyPath }) => propertyPath)).toEqual([undefined, undefined, "material.alpha"]);
+	expect(findMissing(film, scene, place)).toBe(false);
+
+	const door = Object.assign(new TransformNode("door", scene), { id: "door" });
+	const group = new AnimationGroup("open", scene);
+	wall.material = new StandardMaterial("paint", scene);
+	// Before anybody has looked, a save keeps the keys.
+	expect(JSON.stringify(serializeCinematic(film))).toBe(JSON.stringify(whole));
+	expect(findMissing(film, scene, place)).toBe(true);
+	expect(tracks.map(({ propertyPath }) => propertyPath)).toEqual(["rotation.y", undefined, "position.x", undefined, "material.alpha"]);
+	expect([tracks[1]!.animationGroup, tracks[4]!.keyFrameAnimations]).toEqual([group, [{ type: "key", frame: 0, value: 1 }]]);
+	expect(tracks[3]!.keyFrameEvents![0]!.data).toMatchObject({ node: door });
+	expect(JSON.stringify(serializeCinematic(film))).toBe(JSON.stringify(whole));
+	expect(findMissing(film, scene, place)).toBe(false);
 });

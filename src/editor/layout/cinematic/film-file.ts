@@ -6,6 +6,7 @@ import {
 	type CinematicTrack,
 	type CinematicValue,
 	type CinematicValueKey,
+	findCinematicObject,
 	getCinematicTarget,
 	getCinematicValueType,
 	isCinematicKey,
@@ -18,9 +19,19 @@ import {
 /** What the file says of things that the scene doesn't have at present. It is written back as it stood. */
 interface Unread {
 	/** Whole tracks, each behind the last one before it that could be read. */
-	tracks: { record: unknown; after: CinematicTrack | null }[];
-	/** Each track as the file has it, and how it would have been written when it was read. */
-	stored: Map<CinematicTrack, { record: PlainRecord; written: string }>;
+	tracks: { record: PlainRecord; after: CinematicTrack | null }[];
+	stored: Map<CinematicTrack, StoredTrack>;
+}
+
+/** What a track has in the file, while the scene may lack it. */
+const parts = ["animationGroup", "sound", "keyFrameAnimations"] as const;
+
+/** A track as the file has it. */
+interface StoredTrack {
+	record: PlainRecord;
+	/** How it would have been written when it was read. */
+	written: string;
+	missing: (typeof parts)[number][];
 }
 
 export interface Film {
@@ -34,20 +45,75 @@ export function readFilm(record: PlainRecord, scene: Scene, place: CinematicPlac
 	const unread: Unread = { tracks: [], stored: new Map() };
 	for (const [index, stored] of (record.tracks as PlainRecord[]).entries()) {
 		const tell = (fault: string) => place.tell(`Track ${index + 1}: ${fault}`);
-		const track = parseCinematicTrack(structuredClone(stored), scene, { ...place, tell }); // its keys are edited in place
-		if (!track) {
+		const track = readTrack(stored, scene, { ...place, tell }, unread);
+		if (track) {
+			cinematic.tracks.push(track);
+		} else {
 			unread.tracks.push({ record: stored, after: cinematic.tracks.at(-1) ?? null });
-			continue;
 		}
+	}
+	return { cinematic, unread };
+}
+
+function readTrack(record: PlainRecord, scene: Scene, place: CinematicPlace, { stored }: Unread): CinematicTrack | null {
+	const track = parseCinematicTrack(structuredClone(record), scene, place); // its keys are edited in place
+	if (track) {
+		const missing = parts.filter((part) => record[part] && !track[part]);
 		if (!track.keyFrameAnimations && !track.animationGroups && !track.sounds && !track.keyFrameEvents) {
 			track.keyFrameAnimations = [];
 		}
-		cinematic.tracks.push(track);
-		const kept = { record: stored, written: "" };
-		unread.stored.set(track, kept);
-		kept.written = JSON.stringify(serializeTrack(track, stored));
+		const kept = { record, written: "", missing };
+		stored.set(track, kept);
+		kept.written = JSON.stringify(serializeTrack(track, kept));
 	}
-	return { cinematic, unread };
+	return track;
+}
+
+/** What the scene lacked may have come since: by an undo, an import, an effect that was switched on. Tells whether something has. */
+export function findMissing({ cinematic: { tracks }, unread }: Film, scene: Scene, place: CinematicPlace): boolean {
+	const hasParts = [...unread.stored].filter(([track, kept]) => findParts(track, kept, scene, place)).length > 0;
+	const hasObjects = tracks.flatMap(({ keyFrameEvents = [] }) => keyFrameEvents).filter((event) => findObject(event, scene)).length > 0;
+	const { length } = unread.tracks;
+	unread.tracks = unread.tracks.filter(({ record, after }, index, all) => {
+		const track = readTrack(record, scene, place, unread);
+		if (track) {
+			tracks.splice(after ? tracks.indexOf(after) + 1 : 0, 0, track);
+			for (const next of all.slice(index + 1).filter((next) => next.after === after)) {
+				next.after = track;
+			}
+		}
+		return !track;
+	});
+	return hasParts || hasObjects || unread.tracks.length < length;
+}
+
+function findParts(track: CinematicTrack, kept: StoredTrack, scene: Scene, place: CinematicPlace): boolean {
+	const found = kept.missing.length > 0 && parseCinematicTrack(structuredClone(kept.record), scene, place);
+	const come = found ? kept.missing.filter((part) => found[part]) : [];
+	if (!found || come.length === 0) {
+		return false;
+	}
+	const isAsRead = JSON.stringify(serializeTrack(track, kept)) === kept.written;
+	kept.missing = kept.missing.filter((part) => !come.includes(part));
+	// What the user has chosen in its place stays.
+	const isEmpty = (value: unknown) => !value || (Array.isArray(value) && value.length === 0);
+	const free = track.propertyPath === found.propertyPath ? come.filter((part) => isEmpty(track[part])) : [];
+	Object.assign(track, Object.fromEntries(free.map((part) => [part, found[part]])));
+	if (isAsRead) {
+		kept.written = JSON.stringify(serializeTrack(track, kept));
+	}
+	return true;
+}
+
+/** In place of the object of an event, its id was kept. */
+function findObject({ data }: CinematicKeyEvent, scene: Scene): boolean {
+	const held = data?.type === "set-enabled" ? data.node : data?.type === "apply-impulse" ? data.mesh : null;
+	const found = held && findCinematicObject(scene, held.id);
+	if (!found || found === held) {
+		return false;
+	}
+	Object.assign(data!, data!.type === "set-enabled" ? { node: found } : { mesh: found }); // only these hold one
+	return true;
 }
 
 export function serializeCinematicKeyValue(value: unknown): unknown {
@@ -85,13 +151,14 @@ function serializeEvent({ data, ...event }: CinematicKeyEvent): PlainRecord {
 
 const idOf = (object: object | null | undefined): string | undefined => (object as { id?: string } | null | undefined)?.id;
 
-/** `stored`: what the file says of it. Of that stays what the scene doesn't have: a group, a sound, a property. */
-function serializeTrack(track: CinematicTrack, stored: PlainRecord = {}): PlainRecord {
+/** Of what the file says of it, that stays which the scene doesn't have: a group, a sound, a property. */
+function serializeTrack(track: CinematicTrack, { record: stored = {}, missing = [] }: Partial<StoredTrack> = {}): PlainRecord {
 	const { node, propertyPath, defaultRenderingPipeline, volumetricLightScattering, keyFrameAnimations } = track;
 	const isOnEffect = defaultRenderingPipeline || volumetricLightScattering;
 	// Of an effect that is off at present the keys stay.
 	const unreadKeys = propertyPath === stored.propertyPath ? stored.keyFrameAnimations : undefined;
-	const isAnimated = Boolean(keyFrameAnimations?.length) || getCinematicValueType(getCinematicTarget(track), propertyPath) !== null;
+	const hasKeys = !missing.includes("keyFrameAnimations") && getCinematicValueType(getCinematicTarget(track), propertyPath) !== null;
+	const isAnimated = Boolean(keyFrameAnimations?.length) || hasKeys;
 	return {
 		node: isOnEffect ? undefined : idOf(node),
 		propertyPath,
@@ -111,7 +178,7 @@ function serializeTrack(track: CinematicTrack, stored: PlainRecord = {}): PlainR
 /** One that nobody has edited is written as it stood, with all that this scene doesn't have. */
 function writeTrack(track: CinematicTrack, { stored }: Unread): PlainRecord {
 	const kept = stored.get(track);
-	const written = serializeTrack(track, kept?.record);
+	const written = serializeTrack(track, kept);
 	return kept && JSON.stringify(written) === kept.written ? kept.record : written;
 }
 

@@ -30,7 +30,7 @@ import {
 import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
 import { RunningTime } from "../../timeline/running-time.ts";
-import { type Film, readFilm, serializeCinematic } from "./film-file.ts";
+import { type Film, findMissing, readFilm, serializeCinematic } from "./film-file.ts";
 import { getTimelineLength } from "./keys.ts";
 import { Stage } from "./stage.ts";
 
@@ -62,6 +62,8 @@ export function shareEditedEffects(): void {
 	setMotionBlurPostProcessRef(getMotionBlurPostProcess());
 	setVLSPostProcessRef(getVLSPostProcess());
 }
+
+const getSound = (node: unknown) => (isSoundNode(node) ? node : null);
 
 /** The edited scene has one, and a single film on it: two would take each other's pictures for what the user has made. */
 const stage = new Stage();
@@ -113,6 +115,8 @@ export class CinematicSession {
 	};
 	/** The film while no scene is there to show it. */
 	private _record: PlainRecord | null = null;
+	/** The scene has all that the film is about. */
+	private _isWhole = true;
 	private _group: CinematicAnimationGroup | null = null;
 	private _restTimer: ReturnType<typeof setTimeout> | undefined;
 	private _timeBeforePlay = 0;
@@ -158,17 +162,26 @@ export class CinematicSession {
 		}
 		shareEditedEffects();
 		const faults: string[] = [];
-		this._film = readFilm(record, scene, {
-			getSound: (node) => (isSoundNode(node) ? node : null),
-			tell: (fault) => void faults.push(fault),
-		});
+		this._film = readFilm(record, scene, { getSound, tell: (fault) => void faults.push(fault) });
 		this._record = null;
-		if (faults.length > 0) {
+		this._isWhole = faults.length === 0;
+		if (!this._isWhole) {
 			const { console } = this.editor.layout;
 			console.warn(`The cinematic "${this.cinematic.name}" isn't whole in this scene:\n ${faults.join("\n ")}`);
 			toast.warning("Parts of the cinematic can't be shown", { description: "The console names them." });
 		}
 		this.setView({ selectedTrack: this.cinematic.tracks[0] ?? null, editedKey: null });
+	}
+
+	/** After an edit, the scene may have what it lacked when the film was read. */
+	private _complete(): void {
+		const { scene } = this;
+		if (scene && !this._isWhole && !this.view.playing) {
+			shareEditedEffects();
+			if (findMissing(this._film, scene, { getSound, tell() {} })) {
+				this.change();
+			}
+		}
 	}
 
 	collect(): PlainRecord {
@@ -210,6 +223,7 @@ export class CinematicSession {
 				this.updateTracksAtCurrentTime();
 			}
 		});
+		listen(onEditedObservable, () => this._complete());
 		for (const observable of [onUndoObservable, onRedoObservable]) {
 			listen(observable, () => this.change());
 		}
