@@ -39,7 +39,7 @@ function Settings({ providers, projectPath }: { providers: readonly MarketplaceP
 	};
 	const shown = root || "assets";
 	return (
-		<div className="flex flex-col gap-3 text-foreground">
+		<div className="flex flex-col gap-3">
 			<h4 className="font-semibold">Global Settings</h4>
 			<label className="flex flex-col gap-1">
 				Download Path

@@ -84,7 +84,10 @@ export function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle
 			>
 				<AlertDialogHeader>
 					<AlertDialogTitle>{title}</AlertDialogTitle>
-					<AlertDialogDescription asChild={asChild}>{body}</AlertDialogDescription>
+					{/* An element of its own holds controls, whose texts are no remarks. */}
+					<AlertDialogDescription asChild={asChild} className={asChild ? "text-foreground" : undefined}>
+						{body}
+					</AlertDialogDescription>
 				</AlertDialogHeader>
 				{input}
 				<AlertDialogFooter>{footer}</AlertDialogFooter>

@@ -19,7 +19,7 @@ export function showAddTrackPrompt(animatable: object): Promise<string | null> {
 				title: "Add new Track",
 				asChild: true,
 				body: (
-					<div className="w-md max-w-full text-foreground">
+					<div className="w-md max-w-full">
 						<EditorAnimationAddTrackPrompt
 							animatable={animatable}
 							onChoose={answer}

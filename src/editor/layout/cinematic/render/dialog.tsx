@@ -35,7 +35,7 @@ export function openRenderDialog(session: CinematicSession, type: RenderType): v
 		title: "Render cinematic",
 		asChild: true,
 		body: (
-			<div className="w-80 text-foreground">
+			<div className="flex w-80 flex-col gap-1">
 				<Rows rows={getRows(last)} object={range} editor={null} />
 			</div>
 		),
