@@ -13,7 +13,7 @@ import { getCurve } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
 import { CinematicEditorTracker } from "../time-cursor.tsx";
 import { getKeyEntries } from "../timelines.tsx";
-import { type End, getEditableProperties, getEditablePropertyValue } from "./geometry.ts";
+import { type End, getEditableProperties, getEditablePropertyValue, margin } from "./geometry.ts";
 import { CinematicEditorPropertyCurve } from "./segment.tsx";
 import { CinematicEditorCurvesTicks } from "./ticks.tsx";
 
@@ -117,6 +117,7 @@ export function CinematicEditorCurves({ session }: { session: CinematicSession }
 				<div
 					data-testid="curves"
 					className="relative min-w-0 flex-1 select-none overflow-hidden"
+					style={{ paddingLeft: margin }}
 					onPointerDown={press}
 					onWheel={(event) => {
 						const next = zoom * (event.deltaY < 0 ? 1.12 : 0.88);
@@ -133,13 +134,13 @@ export function CinematicEditorCurves({ session }: { session: CinematicSession }
 						setMenu({ frame: getFrame(event), key });
 					}}
 				>
-					<svg ref={surface} className="size-full" aria-label="Curves">
+					<svg ref={surface} className="size-full overflow-visible" aria-label="Curves">
 						<g transform={`translate(${view.x} ${view.y}) scale(${zoom})`}>
 							<CinematicEditorCurvesTicks width={width} height={height} view={view} />
 							{track && height > 0 && <Curves session={session} track={track} view={view} height={height} />}
 						</g>
 					</svg>
-					<CinematicEditorTracker session={session} scale={zoom} translationX={view.x} />
+					<CinematicEditorTracker session={session} scale={zoom} translationX={margin + view.x} />
 					{track?.keyFrameAnimations && <Channels keys={track.keyFrameAnimations} view={view} redraw={redraw} />}
 				</div>
 			</ContextMenuTrigger>

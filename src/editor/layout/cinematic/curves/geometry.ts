@@ -36,6 +36,9 @@ export function setEditablePropertyValue({ rootObject, property }: EditablePrope
 	rootObject[property] = value;
 }
 
+/** Pixels from the edge of the pane to frame 0: as many as the points there need. */
+export const margin = 12;
+
 /** On the surface, values grow upwards from its middle. */
 export const valueToSVGY = (value: number, height: number): number => height / 2 - value;
 

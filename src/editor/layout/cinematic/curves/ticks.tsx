@@ -1,4 +1,5 @@
 import type { CurvesView } from "./curves.tsx";
+import { margin } from "./geometry.ts";
 
 const range = (from: number, to: number, step: number) =>
 	Array.from({ length: Math.max(0, Math.ceil((to - from) / step)) }, (_, index) => from + index * step);
@@ -7,7 +8,7 @@ const range = (from: number, to: number, step: number) =>
 export function CinematicEditorCurvesTicks({ width, height, view: { zoom, x, y } }: { width: number; height: number; view: CurvesView }) {
 	const step = Math.max(1, Math.trunc(50 / zoom));
 	const middle = Math.trunc(height / 2);
-	const [left, right, top, bottom] = [-x / zoom, (width - x) / zoom, -y / zoom, (height - y) / zoom];
+	const [left, right, top, bottom] = [-(margin + x) / zoom, (width - x) / zoom, -y / zoom, (height - y) / zoom];
 	const pixels = (count: number) => count / zoom;
 	const firstRow = middle - Math.ceil((middle - top) / step) * step;
 	return (
