@@ -19,7 +19,7 @@ import { getKeyFrame, getTimelineKeys, getTimelineLength } from "./keys.ts";
 import type { CinematicSession, EditedKey } from "./session.ts";
 import { CinematicEditorTracker } from "./time-cursor.tsx";
 import { CinematicEditorTimelineOptions } from "./timeline-options.tsx";
-import { namesWidth, rowHeight, TrackControls, TracksHeader } from "./tracks.tsx";
+import { EmptyFilm, namesWidth, rowHeight, TrackControls, TracksHeader } from "./tracks.tsx";
 
 /** Pixels from the tracks to frame 0. */
 const margin = 8;
@@ -198,6 +198,7 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 									/>
 								);
 							})}
+							{session.cinematic.tracks.length === 0 && <EmptyFilm session={session} />}
 							<div className="pointer-events-none absolute right-0 bottom-0 z-20" style={{ left: namesWidth + margin, top: rowHeight }}>
 								<CinematicEditorTracker session={session} scale={scale} />
 								{moving && <MovingHint frame={getKeyFrame(moving.key)} scale={scale} top={tracks.indexOf(moving.track) * rowHeight} />}

@@ -15,7 +15,7 @@ import {
 	Trash2,
 	Volume2,
 } from "lucide-react";
-import { Fragment, memo } from "react";
+import { Fragment, memo, type ReactElement } from "react";
 import { isAbstractMesh, isCamera, isLight, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { isGPUParticleSystem, isParticleSystem } from "../../../tools/guards/particles.ts";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
@@ -101,7 +101,11 @@ export function TracksHeader({ session }: { session: CinematicSession }) {
 				value={session.view.tracksFilter}
 				onChange={(tracksFilter) => session.setView({ tracksFilter })}
 			/>
-			<CinematicEditorTrackAdd session={session} />
+			<CinematicEditorTrackAdd session={session}>
+				<Button variant="ghost" size="icon" title="Add Track">
+					<Plus />
+				</Button>
+			</CinematicEditorTrackAdd>
 		</div>
 	);
 }
@@ -133,7 +137,26 @@ const getScatteringPresets = (): Preset[][] => [
 	],
 ];
 
-function CinematicEditorTrackAdd({ session }: { session: CinematicSession }) {
+/** What a film without tracks shows. */
+export function EmptyFilm({ session }: { session: CinematicSession }) {
+	return (
+		<div
+			className="absolute inset-x-0 bottom-0 flex flex-col items-center justify-center gap-3 text-muted-foreground"
+			style={{ top: rowHeight }}
+			onPointerDown={(event) => event.stopPropagation()}
+		>
+			This film has no tracks yet.
+			<CinematicEditorTrackAdd session={session}>
+				<Button variant="secondary">
+					<Plus /> Add Track
+				</Button>
+			</CinematicEditorTrackAdd>
+		</div>
+	);
+}
+
+/** A menu below the button that it is given. */
+function CinematicEditorTrackAdd({ session, children }: { session: CinematicSession; children: ReactElement }) {
 	const presets = (title: string, groups: Preset[][], options: PropertyTrackOptions) => (
 		<DropdownMenuSub>
 			<DropdownMenuSubTrigger>{title}</DropdownMenuSubTrigger>
@@ -153,11 +176,7 @@ function CinematicEditorTrackAdd({ session }: { session: CinematicSession }) {
 	);
 	return (
 		<DropdownMenu>
-			<DropdownMenuTrigger asChild>
-				<Button variant="ghost" size="icon" title="Add Track">
-					<Plus />
-				</Button>
-			</DropdownMenuTrigger>
+			<DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>
 			<DropdownMenuContent>
 				<DropdownMenuItem onSelect={() => addPropertyTrack(session)}>Property Track</DropdownMenuItem>
 				<DropdownMenuItem onSelect={() => addTrack(session, { animationGroups: [] })}>Animation Group Track</DropdownMenuItem>
@@ -192,7 +211,7 @@ export function TrackControls({ session, track, isSelected }: TrackProps) {
 	const Controls = track.animationGroups ? GroupTrack : track.sounds ? SoundTrack : track.keyFrameEvents ? EventTrack : PropertyTrack;
 	return (
 		<div
-			className={cn("group/track flex h-full items-center gap-2 px-2 transition-opacity", !isSelected && "opacity-35")}
+			className={cn("group/track flex h-full items-center gap-2 px-2 transition-opacity", !isSelected && "opacity-60")}
 			onClickCapture={() => session.view.selectedTrack !== track && session.setView({ selectedTrack: track })}
 		>
 			<Controls session={session} track={track} isSelected={isSelected} />
@@ -210,31 +229,35 @@ export function TrackControls({ session, track, isSelected }: TrackProps) {
 }
 
 const slotLook = "grid size-7 shrink-0 place-content-center rounded-md border [&_svg]:size-4";
+const controlLook = "min-w-0 grow justify-start px-2";
 
-/** An icon on which rows of the scene tree can be dropped. */
-function TargetSlot({
-	Icon,
-	name,
-	onDrop,
-	dragged,
-}: {
+interface TargetProps {
 	Icon: LucideIcon;
-	name: string;
+	/** Of the object; none while it is to be chosen. */
+	name: string | undefined;
+	missing: string;
 	onDrop(id: string): void;
 	dragged?: string | undefined;
-}) {
+	/** The control beside its icon. */
+	children: ReactElement;
+}
+
+/** The object of a track. Rows of the scene tree can be dropped on it. */
+function Target({ Icon, name, missing, onDrop, dragged, children }: TargetProps) {
 	const { isOver, handlers } = useDropZone(graphNodeDragType, onDrop, { onlyOwn: true });
 	return (
-		<div
-			{...handlers}
-			role="img"
-			aria-label={name}
-			title={name}
-			draggable={dragged !== undefined}
-			onDragStart={(event) => event.dataTransfer.setData(graphNodeDragType, JSON.stringify([dragged]))}
-			className={cn(slotLook, isOver && "border-ring bg-accent")}
-		>
-			<Icon />
+		<div {...handlers} className="flex min-w-0 grow items-center gap-2">
+			<div
+				role="img"
+				aria-label={name ?? missing}
+				title={name ?? "Drag an object from the graph to this row"}
+				draggable={dragged !== undefined}
+				onDragStart={(event) => event.dataTransfer.setData(graphNodeDragType, JSON.stringify([dragged]))}
+				className={cn(slotLook, isOver && "border-ring bg-accent")}
+			>
+				<Icon />
+			</div>
+			{children}
 		</div>
 	);
 }
@@ -248,7 +271,8 @@ function PropertyTrack({ session, track, isSelected }: TrackProps) {
 	const object = findTarget(track);
 	const Icon = targetIcons.find(([is]) => is(object))?.[1] ?? CircleHelp;
 	const effect = defaultRenderingPipeline ? "Default Rendering Pipeline" : volumetricLightScattering && "Volumetric Light Scattering";
-	const { id, name = "No object" } = (effect ? { name: effect } : (node ?? {})) as { id?: string; name?: string };
+	const { id, name } = (effect ? { name: effect } : (node ?? {})) as { id?: string; name?: string };
+	const property = propertyPath?.split(".").at(-1) ?? "No property";
 	const drop = (dropped: string) => {
 		const { scene } = session;
 		const target = scene?.getNodeById(dropped) ?? scene?.particleSystems.find((system) => system.id === dropped);
@@ -258,18 +282,19 @@ function PropertyTrack({ session, track, isSelected }: TrackProps) {
 		}
 	};
 	return (
-		<>
-			<TargetSlot Icon={Icon} name={name} onDrop={drop} dragged={id} />
+		<Target Icon={Icon} name={name} missing="No object" onDrop={drop} dragged={id}>
 			<Button
 				variant="outline"
-				className="min-w-0 grow"
+				aria-label={property}
+				className={cn(controlLook, "justify-between disabled:opacity-100")}
 				disabled={!isSelected}
 				title={propertyPath}
 				onClick={() => chooseProperty(session, track)}
 			>
-				<span className="truncate">{propertyPath?.split(".").at(-1) ?? "No property"}</span>
+				<span className="max-w-3/4 shrink-0 truncate">{property}</span>
+				<span className="truncate font-normal text-muted-foreground">{name ?? "No object"}</span>
 			</Button>
-		</>
+		</Target>
 	);
 }
 
@@ -328,12 +353,11 @@ function SoundTrack({ session, track }: TrackProps) {
 		}
 	};
 	return (
-		<>
-			<TargetSlot Icon={Volume2} name={name ?? "No sound"} onDrop={drop} />
-			<Button variant="outline" className="min-w-0 grow" tabIndex={-1}>
+		<Target Icon={Volume2} name={name} missing="No sound" onDrop={drop}>
+			<Button variant="outline" className={controlLook} tabIndex={-1}>
 				<span className="truncate">{name ?? "No sound"}</span>
 			</Button>
-		</>
+		</Target>
 	);
 }
 
@@ -343,7 +367,7 @@ function EventTrack() {
 			<div className={slotLook}>
 				<Rocket />
 			</div>
-			<Button variant="outline" className="grow" tabIndex={-1}>
+			<Button variant="outline" className={controlLook} tabIndex={-1}>
 				Events
 			</Button>
 		</>
