@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
 	Color3,
@@ -141,12 +141,15 @@ test("what is loaded is tied together as it was", async () => {
 
 test("objects stand in the order in which they were made, whatever their files are called", async () => {
 	await createScene();
+	await rename(join(scenePath(), "cameras/camera-1.json"), join(scenePath(), "cameras/the-first.json"));
 	const { scene } = await openScene();
 	const names = (nodes: Node[]) => nodes.map(({ name }) => name);
 	expect(names(scene.rootNodes.filter(isLight))).toEqual(["Sun", "Torch", "Sky"]);
 	expect(names(scene.getNodeById("group")!.getChildren())).toEqual(["Inner", "Box 1", "Lamp", "Camera", "Campfire"]);
 	// Where a surface takes few lights, the first ones count.
 	expect(names(scene.lights)).toEqual(["Clustered Light Container", "Sun", "Lamp", "Torch", "Sky"]);
+	// A game begins with the first that is the user's.
+	expect(names(scene.cameras)).toEqual(["camera", "Camera", "Orbit"]);
 });
 
 test("an edit of one object changes one file, and its removal removes its files alone", async () => {

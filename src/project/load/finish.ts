@@ -42,14 +42,14 @@ export function resolveParents(editor: EditorWindow, { lists, waitingParents }: 
 }
 
 /**
- * The order that the user knows. The container is made anew for each window, and stands before what the user made. The picture
- * depends on it too: only the first lights reach a surface. Meshes stay as they were read: thousands of them are gone through
+ * The order that the user knows. The light container and the editor's camera are made anew for each window, and stand before what
+ * the user made. Pictures depend on it too: only the first lights reach a surface, and games begin with the first camera. Meshes stay as they were read: thousands of them are gone through
  * in half the time while they stand in memory one after the other.
  */
 export function sortNodes(editor: EditorWindow, scene: Scene): void {
-	const { clusteredLightContainer } = editor.layout.preview;
-	const isUsers = (node: Node) => Number(node !== clusteredLightContainer);
-	for (const nodes of [scene.rootNodes, scene.lights]) {
+	const { clusteredLightContainer, camera } = editor.layout.preview;
+	const isUsers = (node: Node) => Number(node !== clusteredLightContainer && node !== camera);
+	for (const nodes of [scene.rootNodes, scene.lights, scene.cameras]) {
 		nodes.sort((a, b) => isUsers(a) - isUsers(b) || byAge(a, b));
 	}
 }
