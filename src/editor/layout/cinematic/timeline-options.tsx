@@ -32,7 +32,7 @@ function Options({ session }: { session: CinematicSession }) {
 			<h4 className="font-semibold">Timeline options</h4>
 			<p className="whitespace-normal text-muted-foreground">Configure the options of the timeline.</p>
 			<div className="flex items-center justify-between gap-2">
-				Frames per second
+				<span className="shrink-0">Frames per second</span>
 				<Select
 					defaultValue={cinematic.outputFramesPerSecond?.toString()}
 					onValueChange={(rate) => {
@@ -41,7 +41,7 @@ function Options({ session }: { session: CinematicSession }) {
 						session.change();
 					}}
 				>
-					<SelectTrigger aria-label="Frames per second" className="w-60">
+					<SelectTrigger aria-label="Frames per second" className="flex-1">
 						<SelectValue placeholder="Default (60 ips)" />
 					</SelectTrigger>
 					<SelectContent>

@@ -241,7 +241,10 @@ const TrackRow = memo(({ session, track, index, top, scale, from, to, isSelected
 			role="row"
 			data-track={index}
 			tabIndex={-1}
-			className={cn("absolute flex w-full border-b transition-colors duration-300 hover:bg-accent/50", isSelected && "bg-accent")}
+			className={cn(
+				"absolute flex w-full border-b outline-none transition-colors duration-300 hover:bg-accent/50",
+				isSelected && "bg-accent",
+			)}
 			style={{ top, height: rowHeight }}
 		>
 			<div

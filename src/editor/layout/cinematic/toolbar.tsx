@@ -17,28 +17,34 @@ export function CinematicEditorToolbar({ session, file }: { session: CinematicSe
 	const { editType, timelinesScale, playing } = session.view;
 	const render = (type: "720p" | "1080p" | "4k") => () => openRenderDialog(session, type);
 	return (
-		<div className="flex h-9 shrink-0 items-center justify-between gap-2 border-b px-2">
-			<MenuBar
-				menus={[
-					[
-						"File",
+		<div className="flex h-9 shrink-0 items-center gap-2 border-b px-2">
+			<div className="flex min-w-0 flex-1 items-center gap-2">
+				<MenuBar
+					menus={[
 						[
-							{ text: "Load From File...", disabled: true },
-							null,
-							{ text: "Save", action: () => file.save() },
-							{ text: "Save As...", action: () => saveFilmAs(session) },
+							"File",
+							[
+								{ text: "Load From File...", disabled: true },
+								null,
+								{ text: "Save", action: () => file.save() },
+								{ text: "Save As...", action: () => saveFilmAs(session) },
+							],
 						],
-					],
-					[
-						"Render",
 						[
-							{ text: "Render 720p", action: render("720p") },
-							{ text: "Render 1080p", action: render("1080p") },
-							{ text: "Render 4K", action: render("4k") },
+							"Render",
+							[
+								{ text: "Render 720p", action: render("720p") },
+								{ text: "Render 1080p", action: render("1080p") },
+								{ text: "Render 4K", action: render("4k") },
+							],
 						],
-					],
-				]}
-			/>
+					]}
+				/>
+				{/* The tabs of all films have one title. */}
+				<span className="truncate text-muted-foreground" title={file.path}>
+					{file.name}
+				</span>
+			</div>
 			<div className="flex gap-1">
 				{editTypes.map(([type, text, Icon]) => (
 					<Button
@@ -52,7 +58,7 @@ export function CinematicEditorToolbar({ session, file }: { session: CinematicSe
 					</Button>
 				))}
 			</div>
-			<div className="flex items-center gap-1">
+			<div className="flex flex-1 items-center justify-end gap-1">
 				<Slider
 					aria-label="Zoom"
 					title="Zoom"

@@ -141,8 +141,8 @@ const getScatteringPresets = (): Preset[][] => [
 export function EmptyFilm({ session }: { session: CinematicSession }) {
 	return (
 		<div
-			className="absolute inset-x-0 bottom-0 flex flex-col items-center justify-center gap-3 text-muted-foreground"
-			style={{ top: rowHeight }}
+			className="absolute right-0 bottom-0 flex flex-col items-center justify-center gap-3 text-muted-foreground"
+			style={{ left: namesWidth, top: rowHeight }}
 			onPointerDown={(event) => event.stopPropagation()}
 		>
 			This film has no tracks yet.
