@@ -18,7 +18,7 @@ import { getObjectKey } from "../../../ui/object-key.ts";
 import { aside, type FieldRow, on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { getTangentRows } from "../../timeline/tangent-rows.ts";
-import { takeCurrentValue } from "./edits.ts";
+import { takeCurrentValue } from "./edits/keys.ts";
 import { settleOffer, sortKeys } from "./keys.ts";
 import type { CinematicSession, EditedKey } from "./session.ts";
 

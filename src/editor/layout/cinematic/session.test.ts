@@ -22,7 +22,7 @@ import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
 import { removeNodes } from "../../edits/remove.ts";
 import type { Editor } from "../../main.tsx";
-import { addSoundKey } from "./edits.ts";
+import { addSoundKey } from "./edits/keys.ts";
 import { CinematicSession } from "./session.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -89,7 +89,7 @@ test("a frame is a frame: sought from either side, played from anywhere, or rend
 		session.stop();
 		expect(session.currentTime).toBe(start);
 	}
-	const show = session.beginRendering(scene);
+	const show = session.picture.beginRendering(scene);
 	for (let frame = 50; frame <= 300; frame++) {
 		show(frame);
 		run(scene, 1);
@@ -97,7 +97,7 @@ test("a frame is a frame: sought from either side, played from anywhere, or rend
 			expect(readFilmed(scene), `rendered at ${frame}`).toEqual(pictures.get(frame));
 		}
 	}
-	session.endRendering();
+	session.picture.endRendering();
 	expect(readFilmed(scene)).toEqual(seek(100));
 	session.close();
 });
@@ -312,10 +312,10 @@ test("fifty rounds leave no more than two", () => {
 		session.play();
 		run(scene, 3);
 		session.stop();
-		const show = session.beginRendering(scene);
+		const show = session.picture.beginRendering(scene);
 		show(round);
 		run(scene, 1);
-		session.endRendering();
+		session.picture.endRendering();
 		door.position.x++;
 		session.change();
 		counts.push(count());

@@ -12,14 +12,16 @@ import { followDrag } from "../../timeline/drag.ts";
 import { describeTime, toWholeFrame } from "../../timeline/frames.ts";
 import { Ruler } from "../../timeline/ruler.tsx";
 import { useView } from "../../timeline/use-view.ts";
-import { addAnimationGroupKey, addAnimationKey, addEventKey, addSoundKey, KeysMove, removeKey, transformKey } from "./edits.ts";
+import { KeysMove } from "./edits/drags.ts";
+import { addAnimationGroupKey, addAnimationKey, addEventKey, addSoundKey, removeKey, transformKey } from "./edits/keys.ts";
 import { isTrackInFilter } from "./filter.ts";
 import { getKeyWidth, KeyMark } from "./key-mark.tsx";
 import { getKeyFrame, getTimelineKeys, getTimelineLength } from "./keys.ts";
 import type { CinematicSession, EditedKey } from "./session.ts";
 import { CinematicEditorTracker } from "./time-cursor.tsx";
 import { CinematicEditorTimelineOptions } from "./timeline-options.tsx";
-import { EmptyFilm, namesWidth, rowHeight, TrackControls, TracksHeader } from "./tracks.tsx";
+import { TrackControls } from "./track-controls.tsx";
+import { EmptyFilm, namesWidth, rowHeight, TracksHeader } from "./tracks.tsx";
 
 /** Pixels from the tracks to frame 0. */
 const margin = 8;

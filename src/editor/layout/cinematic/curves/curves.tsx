@@ -8,7 +8,7 @@ import { getObjectKey } from "../../../../ui/object-key.ts";
 import { tellFailure } from "../../../tell-failure.ts";
 import { followDrag } from "../../../timeline/drag.ts";
 import { toWholeFrame } from "../../../timeline/frames.ts";
-import { removeKey } from "../edits.ts";
+import { removeKey } from "../edits/keys.ts";
 import { getCurve } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
 import { CinematicEditorTracker } from "../time-cursor.tsx";
@@ -116,10 +116,12 @@ export function CinematicEditorCurves({ session }: { session: CinematicSession }
 			<ContextMenuTrigger asChild>
 				<div
 					data-testid="curves"
-					className="relative min-w-0 flex-1 select-none overflow-hidden"
+					className="relative min-w-0 flex-1 select-none overflow-clip"
 					style={{ paddingLeft: margin }}
 					onPointerDown={press}
 					onWheel={(event) => {
+						// Of now: on a busy machine several turns come before the next drawing.
+						const { zoom } = view;
 						const next = zoom * (event.deltaY < 0 ? 1.12 : 0.88);
 						if (next >= 0.1 && next <= 20) {
 							// What lies under the pointer stays there.

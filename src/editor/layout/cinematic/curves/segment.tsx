@@ -3,7 +3,7 @@ import type { PointerEvent } from "react";
 import { isColor3, isColor4 } from "../../../../tools/guards/math.ts";
 import { followDrag } from "../../../timeline/drag.ts";
 import { toWholeFrame } from "../../../timeline/frames.ts";
-import { CurveDrag } from "../edits.ts";
+import { CurveDrag } from "../edits/drags.ts";
 import { getKeyFrame, setKeyFrame } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
 import {

@@ -33,7 +33,7 @@ export async function drawFrames(session: CinematicSession, scene: Scene, frames
 	preview.setFixedDimensions(type);
 	scene.useConstantAnimationDeltaTime = true;
 	try {
-		const showFrame = session.beginRendering(scene);
+		const showFrame = session.picture.beginRendering(scene);
 		await scene.whenReadyAsync();
 		for (let frame = from; frame < to; frame++) {
 			signal.throwIfAborted();
@@ -48,7 +48,7 @@ export async function drawFrames(session: CinematicSession, scene: Scene, frames
 		}
 	} finally {
 		scene.useConstantAnimationDeltaTime = wasConstant;
-		session.endRendering();
+		session.picture.endRendering();
 		preview.setFixedDimensions(fixedDimensions);
 		preview.setRenderScene(true);
 	}

@@ -1,0 +1,110 @@
+import type { AnyCinematicKey, CinematicTrack } from "korvale-editor-tools";
+import { toWholeFrame } from "../../../timeline/frames.ts";
+import { getCurve, getKeyFrame, getTimelineKeys, setKeyFrame, sortKeys } from "../keys.ts";
+import type { CinematicSession } from "../session.ts";
+import { editFilm } from "./edit.ts";
+
+/** The keys that a drag takes along: the pressed one, or with Shift all later ones of all tracks. */
+function getMovedKeys({ cinematic: { tracks } }: CinematicSession, pressed: AnyCinematicKey, isAll: boolean): AnyCinematicKey[] {
+	return isAll ? tracks.flatMap(getTimelineKeys).filter((key) => getKeyFrame(key) >= getKeyFrame(pressed)) : [pressed];
+}
+
+/** Keys on their way along the timelines. They follow the pointer at once; sorted and recorded they are at the end. */
+export class KeysMove {
+	private readonly _starts: Map<AnyCinematicKey, number>;
+
+	constructor(
+		private readonly _session: CinematicSession,
+		pressed: AnyCinematicKey,
+		isAll: boolean,
+	) {
+		this._starts = new Map(getMovedKeys(_session, pressed, isAll).map((key) => [key, getKeyFrame(key)]));
+	}
+
+	move(frames: number): void {
+		for (const [key, start] of this._starts) {
+			setKeyFrame(key, toWholeFrame(start + frames));
+		}
+	}
+
+	finish(): void {
+		const { cinematic } = this._session;
+		const ends = new Map([...this._starts.keys()].map((key) => [key, getKeyFrame(key)]));
+		const apply = (frames: ReadonlyMap<AnyCinematicKey, number>) => () => {
+			for (const [key, frame] of frames) {
+				setKeyFrame(key, frame);
+			}
+			sortKeys(cinematic.tracks);
+		};
+		editFilm(this._session, { redo: apply(ends), undo: apply(this._starts) });
+	}
+
+	cancel(): void {
+		for (const [key, start] of this._starts) {
+			setKeyFrame(key, start);
+		}
+	}
+}
+
+/** Also takes back what a mere look has offered: the first keys of a loudness or weight. */
+function adoptCurve(track: CinematicTrack): () => void {
+	const curve = getCurve(track);
+	const before = curve && track[curve.name];
+	if (!curve || before === curve.keys) {
+		return () => {};
+	}
+	track[curve.name] = curve.keys;
+	return () => {
+		track[curve.name] = before ?? [];
+	};
+}
+
+/** A point or handle of a curve on its way. `capture` answers how what it changes comes back to what it is now. */
+export class CurveDrag {
+	private readonly _restore: () => void;
+	private readonly _dropCurve: () => void;
+	private _hasMoved = false;
+
+	constructor(
+		private readonly _session: CinematicSession,
+		private readonly _track: CinematicTrack,
+		private readonly _capture: () => () => void,
+	) {
+		this._restore = _capture();
+		this._dropCurve = adoptCurve(_track);
+	}
+
+	follow(): void {
+		this._hasMoved = true;
+		this._session.follow(this._track);
+	}
+
+	finish(): void {
+		const { _session: session, _track: track } = this;
+		const { tracks } = session.cinematic;
+		const curve = getCurve(track)!; // it was dragged
+		const repeat = this._capture();
+		const edit = {
+			redo: () => {
+				track[curve.name] = curve.keys;
+				repeat();
+				sortKeys(tracks);
+			},
+			undo: () => {
+				this._restore();
+				sortKeys(tracks);
+				this._dropCurve();
+			},
+		};
+		editFilm(session, edit, "always");
+	}
+
+	/** Everything is as before the press. A mere click shows no other picture. */
+	cancel(): void {
+		this._restore();
+		this._dropCurve();
+		if (this._hasMoved) {
+			this.follow();
+		}
+	}
+}

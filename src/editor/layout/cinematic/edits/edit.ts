@@ -1,0 +1,43 @@
+import type { CinematicTrack } from "korvale-editor-tools";
+import { runListedEdit } from "../../../edits/edit.ts";
+import type { CinematicSession } from "../session.ts";
+
+// All edits of a film go through here. Each is one step of the window's history, and does nothing any more once the tab is closed.
+
+export interface FilmEdit {
+	redo(): void;
+	undo(): void;
+}
+
+/** Whether the scene shows the film anew: at the edit as well as at its undo and redo, or only at those. */
+type Shows = "never" | "always" | "afterwards";
+
+export function editFilm(session: CinematicSession, edit: FilmEdit, shows: Shows = "never"): void {
+	let isShown = shows === "always";
+	session.stop();
+	runListedEdit({ objects: [session.cinematic], isAside: true, ...makeSteps(session, edit, () => isShown) });
+	isShown = shows !== "never";
+}
+
+export function makeSteps(session: CinematicSession, { redo, undo }: FilmEdit, isShown = () => false): FilmEdit {
+	const step = (run: () => void) => () => {
+		if (!session.isClosed) {
+			const { length } = session.cinematic.tracks;
+			run();
+			session.change();
+			if (isShown()) {
+				session.updateTracksAtCurrentTime();
+			} else if (session.cinematic.tracks.length < length) {
+				session.renewPicture();
+			}
+		}
+	};
+	return { redo: step(redo), undo: step(undo) };
+}
+
+/** Changes fields of a track. Undo brings back the very objects that were there. */
+export function editTrack(session: CinematicSession, track: CinematicTrack, change: Partial<CinematicTrack>): void {
+	const names = Object.keys(change) as (keyof CinematicTrack)[];
+	const before = Object.fromEntries(names.map((name) => [name, track[name]]));
+	editFilm(session, { redo: () => Object.assign(track, change), undo: () => Object.assign(track, before) });
+}

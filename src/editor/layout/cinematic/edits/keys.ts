@@ -1,0 +1,170 @@
+import { GetPropertyByPath } from "korvale";
+import {
+	type AnyCinematicKey,
+	type CinematicGroup,
+	type CinematicKeyEvent,
+	type CinematicSound,
+	type CinematicTrack,
+	type CinematicValue,
+	type CinematicValueKey,
+	getCinematicTarget,
+	isCinematicKeyCut,
+} from "korvale-editor-tools";
+import type { SoundNode } from "../../../../kinds/sound/sound-node.ts";
+import { showAlert } from "../../../../ui/dialog.tsx";
+import { removeFrom, takeOutOf } from "../../../edits/list-places.ts";
+import { copyValue, readAnimatedValue } from "../../../timeline/animated-value.ts";
+import { toWholeFrame } from "../../../timeline/frames.ts";
+import { shareEditedEffects } from "../edited-effects.ts";
+import { getCurve, getKeyFrame, getKeyLists, sortKeys } from "../keys.ts";
+import type { CinematicSession } from "../session.ts";
+import { editFilm, editTrack } from "./edit.ts";
+
+function addKey(session: CinematicSession, list: AnyCinematicKey[], key: AnyCinematicKey): void {
+	// A taken frame gets no second key.
+	if (list.some((other) => getKeyFrame(other) === getKeyFrame(key))) {
+		return;
+	}
+	const { tracks } = session.cinematic;
+	editFilm(session, {
+		redo: () => {
+			list.push(key);
+			sortKeys(tracks);
+		},
+		undo: () => {
+			removeFrom(list, [key]);
+			sortKeys(tracks);
+		},
+	});
+}
+
+/** What the track's curve is about has this value now. */
+function readCurveValue(track: CinematicTrack): unknown {
+	shareEditedEffects();
+	const target = getCinematicTarget(track);
+	if (track.keyFrameAnimations) {
+		return target && track.propertyPath ? readAnimatedValue(target, track.propertyPath) : undefined;
+	}
+	return track.sounds ? track.sound?.volume : track.animationGroup?.weight;
+}
+
+/** On the curve of the track, with the value that it has now. */
+export function addAnimationKey(session: CinematicSession, type: "key" | "cut", track: CinematicTrack, at: number): void {
+	const curve = getCurve(track);
+	const value = readCurveValue(track);
+	if (!curve || value === undefined || (curve.name !== "keyFrameAnimations" && curve.keys.length === 0)) {
+		return;
+	}
+	const frame = toWholeFrame(at);
+	const half = (): CinematicValue => ({ frame, value: copyValue(value) });
+	const key: CinematicValueKey = type === "key" ? { type, ...half() } : { type, key1: half(), key2: half() };
+	if (track[curve.name] === curve.keys) {
+		addKey(session, curve.keys, key);
+	} else if (!curve.keys.some((other) => getKeyFrame(other) === frame)) {
+		const before = track[curve.name];
+		const keys = [...curve.keys, key].sort((a, b) => getKeyFrame(a) - getKeyFrame(b));
+		editFilm(session, {
+			redo: () => Object.assign(track, { [curve.name]: keys }),
+			undo: () => Object.assign(track, { [curve.name]: before }),
+		});
+	}
+}
+
+export function addSoundKey(session: CinematicSession, track: CinematicTrack, at: number): void {
+	const { sound, sounds } = track;
+	if (!sound || !sounds) {
+		return;
+	}
+	const buffer = (sound as unknown as SoundNode).sound?.buffer; // the editor's sounds are nodes
+	const frame = toWholeFrame(at);
+	if (sounds.some((key) => key.frame === frame)) {
+		return;
+	}
+	if (!buffer) {
+		showAlert(
+			"Can't add sound track",
+			"The sound track is not ready yet, please wait until the sound is loaded. If this problem persists, please verify the sound file is correctly loaded.",
+		);
+		return;
+	}
+	const endFrame = buffer.duration * (session.cinematic.framesPerSecond || 60);
+	const key: CinematicSound = { type: "sound", frame, speed: 1, startFrame: 0, endFrame };
+	addKey(session, sounds, key);
+}
+
+export function addEventKey(session: CinematicSession, { keyFrameEvents }: CinematicTrack, at: number): void {
+	const key: CinematicKeyEvent = { type: "event", frame: toWholeFrame(at) };
+	addKey(session, keyFrameEvents ?? [], key);
+}
+
+export function addAnimationGroupKey(session: CinematicSession, { animationGroup, animationGroups }: CinematicTrack, at: number): void {
+	if (animationGroup && animationGroups) {
+		const { from, to } = animationGroup;
+		const key: CinematicGroup = { type: "group", frame: toWholeFrame(at), speed: 1, startFrame: from, endFrame: to };
+		addKey(session, animationGroups, key);
+	}
+}
+
+export function removeKey(session: CinematicSession, track: CinematicTrack, key: AnyCinematicKey): void {
+	const curve = getCurve(track);
+	if (curve && curve.name !== "keyFrameAnimations" && curve.keys.some((other) => other === key)) {
+		if (track[curve.name] !== curve.keys) {
+			return; // only offered, and they would be offered again
+		}
+		const left = curve.keys.filter((other) => other !== key);
+		// One alone has no curve: two new ones take its place.
+		const keys = left.length < 2 ? getCurve({ ...track, [curve.name]: [] })!.keys : left; // it has had one just now
+		editTrack(session, track, { [curve.name]: keys });
+		return;
+	}
+	let putBack = () => {};
+	editFilm(session, {
+		redo: () => {
+			const returns = getKeyLists(track).map((list) => takeOutOf(list, new Set([key])));
+			putBack = () => {
+				for (const put of returns) {
+					put();
+				}
+			};
+		},
+		undo: () => putBack(),
+	});
+}
+
+const copyHalf = ({ frame, value, inTangent, outTangent }: CinematicValue): CinematicValue => ({
+	frame,
+	value: copyValue(value),
+	...(inTangent !== undefined && { inTangent: copyValue(inTangent) }),
+	...(outTangent !== undefined && { outTangent: copyValue(outTangent) }),
+});
+
+/** The object stays, and with it its place in the list and in the inspector. */
+export function transformKey(session: CinematicSession, key: CinematicValueKey): void {
+	const before = { ...key };
+	const after: CinematicValueKey = isCinematicKeyCut(key)
+		? { type: "key", ...copyHalf(key.key1) }
+		: { type: "cut", key1: copyHalf(key), key2: copyHalf(key) };
+	const become = (fields: object) => () => {
+		for (const name of Object.keys(key)) {
+			delete (key as unknown as Record<string, unknown>)[name];
+		}
+		Object.assign(key, fields);
+	};
+	editFilm(session, { redo: become(after), undo: become(before) });
+}
+
+/** The key takes what its object shows now, as after a drag of the gizmo. */
+export function takeCurrentValue(session: CinematicSession, track: CinematicTrack, half: CinematicValue): void {
+	shareEditedEffects();
+	const target = getCinematicTarget(track);
+	const value = target && track.propertyPath ? GetPropertyByPath(target, track.propertyPath) : undefined;
+	if (value === undefined || value === null) {
+		return;
+	}
+	const [before, after] = [half.value, copyValue(value)];
+	const write = (value: unknown) => () => {
+		half.value = value;
+	};
+	// The scene shows already what was just copied.
+	editFilm(session, { redo: write(after), undo: write(before) }, "afterwards");
+}

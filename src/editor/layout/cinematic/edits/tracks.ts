@@ -1,0 +1,95 @@
+import { type CinematicTrack, type CinematicValueKey, getCinematicTarget } from "korvale-editor-tools";
+import { runEdit } from "../../../edits/edit.ts";
+import { removeFrom, takeOutOf } from "../../../edits/list-places.ts";
+import { copyValue, isTurnedByQuaternion, readAnimatedValue, turnByAngles } from "../../../timeline/animated-value.ts";
+import { shareEditedEffects } from "../edited-effects.ts";
+import type { CinematicSession } from "../session.ts";
+import { editFilm, type FilmEdit, makeSteps } from "./edit.ts";
+
+export function addTrack(session: CinematicSession, track: CinematicTrack): void {
+	const { tracks } = session.cinematic;
+	editFilm(session, { redo: () => tracks.push(track), undo: () => removeFrom(tracks, [track]) });
+}
+
+export function removeTrack(session: CinematicSession, track: CinematicTrack): void {
+	let putBack = () => {};
+	editFilm(session, {
+		redo: () => {
+			putBack = takeOutOf(session.cinematic.tracks, new Set([track]));
+		},
+		undo: () => putBack(),
+	});
+}
+
+/** A second of film in which the property stays as it is. */
+const makeFirstKeys = (value: unknown): CinematicValueKey[] => [0, 60].map((frame) => ({ type: "key", frame, value: copyValue(value) }));
+
+export interface PropertyTrackOptions {
+	defaultRenderingPipeline?: boolean;
+	volumetricLightScattering?: boolean;
+	propertyPath?: string;
+}
+
+/** Does nothing for a property of an effect that is off. */
+export function addPropertyTrack(session: CinematicSession, options: PropertyTrackOptions = {}): void {
+	shareEditedEffects();
+	const node = getCinematicTarget(options);
+	const track: CinematicTrack = { node, keyFrameAnimations: [], ...options };
+	if (options.propertyPath) {
+		if (!node) {
+			return;
+		}
+		const value = readAnimatedValue(node, options.propertyPath);
+		track.keyFrameAnimations = value === undefined ? [] : makeFirstKeys(value);
+	}
+	addTrack(session, track);
+}
+
+/**
+ * An edit by which a track comes to animate a property. Angles don't count while a quaternion turns the node: then it changes
+ * over with the edit, and back with its undo, which is an edit of the scene, too.
+ */
+function editTarget(session: CinematicSession, object: object, path: string | undefined, edit: FilmEdit): void {
+	if (!path || !isTurnedByQuaternion(object, path)) {
+		editFilm(session, edit);
+		return;
+	}
+	let turnBack = () => {};
+	const steps = makeSteps(session, {
+		redo() {
+			turnBack = turnByAngles(object, path);
+			edit.redo();
+		},
+		undo() {
+			edit.undo();
+			turnBack();
+		},
+	});
+	runEdit({ objects: [object], ...steps });
+}
+
+/** The keys stay when the new target has that property as well. */
+export function setTrackTarget(session: CinematicSession, track: CinematicTrack, node: object): void {
+	const { node: oldNode, propertyPath, keyFrameAnimations } = track;
+	if (node === oldNode) {
+		return;
+	}
+	const keeps = propertyPath === undefined || readAnimatedValue(node, propertyPath) !== undefined;
+	const edit = {
+		redo: () => Object.assign(track, { node }, !keeps && { propertyPath: undefined, keyFrameAnimations: [] }),
+		undo: () => Object.assign(track, { node: oldNode, propertyPath, keyFrameAnimations }),
+	};
+	editTarget(session, node, keeps ? propertyPath : undefined, edit);
+}
+
+export function setTrackProperty(session: CinematicSession, track: CinematicTrack, object: object, path: string): void {
+	const { propertyPath, keyFrameAnimations } = track;
+	const turnBack = turnByAngles(object, path);
+	const keys = makeFirstKeys(readAnimatedValue(object, path));
+	turnBack();
+	const edit = {
+		redo: () => Object.assign(track, { propertyPath: path, keyFrameAnimations: keys }),
+		undo: () => Object.assign(track, { propertyPath, keyFrameAnimations }),
+	};
+	editTarget(session, object, path, edit);
+}

@@ -1,0 +1,220 @@
+import type { Scene } from "korvale";
+import { type Cinematic, type CinematicAnimationGroup, type CinematicTrack, generateCinematicAnimationGroup } from "korvale-editor-tools";
+import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
+import { onSceneClosingObservable } from "../../../tools/observables.ts";
+import { onBeforeStepObservable, onEditedObservable } from "../../../tools/undoredo.ts";
+import { shareEditedEffects } from "./edited-effects.ts";
+import { Stage } from "./stage.ts";
+
+/** Milliseconds after the last new picture. Then the inspector shows its values, and the film's group is let go. */
+const rest = 300;
+
+/** Whose film it is. */
+interface Owner {
+	readonly cinematic: Cinematic;
+	/** Null while the film can't be shown. */
+	readonly scene: Scene | null;
+	stop(): void;
+	leave(): void;
+}
+
+/** The edited scene has one, and a single film on it: two would take each other's pictures for what the user has made. */
+const stage = new Stage();
+let onStage: FilmPicture | null = null;
+
+// Also for steps that are undone when the tab is closed: they were made on a picture of its film.
+onBeforeStepObservable.add(() => {
+	onStage?.owner.stop();
+	stage.beginStep();
+});
+onEditedObservable.add(({ step, isAside }) => {
+	if (onStage?.isPlaying) {
+		return; // everything that moves is the film's doing
+	}
+	if (step && !isAside) {
+		stage.follow(step);
+	} else {
+		stage.endStep();
+	}
+});
+onSceneClosingObservable.add(() => {
+	onStage?.owner.leave();
+	stage.forget();
+});
+
+/** A film in the edited scene: a frame that is looked at, the film as it plays, or frames of a video. */
+export class FilmPicture {
+	private _frame = 0;
+	private _group: CinematicAnimationGroup | null = null;
+	private _restTimer: ReturnType<typeof setTimeout> | undefined;
+	/** Brings back what playing has changed of the engine; null while nothing plays. */
+	private _freeEngine: (() => void) | null = null;
+	private _wasShown = false;
+	private _isHeldBack = false;
+	/** One that is to come once it is held back no more. */
+	private _isDue = false;
+
+	constructor(readonly owner: Owner) {}
+
+	/** The scene shows a frame of this film. */
+	get isShown(): boolean {
+		return onStage === this && stage.isShown;
+	}
+
+	get isPlaying(): boolean {
+		return this._freeEngine !== null;
+	}
+
+	/** Somebody writes the scene: no picture may come into it. */
+	get isHeldBack(): boolean {
+		return this._isHeldBack;
+	}
+
+	holdBack(): void {
+		this.owner.stop();
+		this._isDue ||= this.isShown;
+		this.leave();
+		this._isHeldBack = true;
+	}
+
+	release(): void {
+		const { _isDue: isDue } = this;
+		this._isHeldBack = this._isDue = false;
+		if (isDue) {
+			this.show(this._frame);
+		}
+	}
+
+	show(frame: number): void {
+		const { scene, cinematic } = this.owner;
+		if (!scene) {
+			return;
+		}
+		this._frame = frame;
+		if (this._isHeldBack) {
+			this._isDue = true;
+			return;
+		}
+		if (cinematic.tracks.length === 0) {
+			this.leave();
+			return;
+		}
+		const group = this._getGroup(scene);
+		stage.settle();
+		group.goToFrame(frame);
+		stage.switchObjects(cinematic, frame);
+		stage.remember();
+		clearTimeout(this._restTimer);
+		this._restTimer = setTimeout(() => {
+			this.dropGroup();
+			onEditedObservable.notify({ isShown: false });
+		}, rest);
+	}
+
+	/** The scene is as the user has made it. */
+	leave(): void {
+		this.dropGroup();
+		if (onStage === this) {
+			stage.rest();
+			onStage = null;
+		}
+	}
+
+	/** The next picture is made of what the film is now. */
+	dropGroup(): void {
+		clearTimeout(this._restTimer);
+		this._group?.dispose();
+		this._group = null;
+	}
+
+	/** The same after values of one track have changed, as at each step of a drag. */
+	renewTrack(track: CinematicTrack): void {
+		if (!this._group?.renew(track)) {
+			this.dropGroup();
+		}
+	}
+
+	/** The film as the engine shows it. Made at rest: what groups have not moved yet is as the user left it. */
+	private _getGroup(scene: Scene): CinematicAnimationGroup {
+		if (!this._group) {
+			this._enterStage();
+			this._group = this._takeGroup(scene);
+			this._group.start(false, 1, 0).pause();
+		}
+		return this._group;
+	}
+
+	/** Leaves the scene's list, so that no save finds it. */
+	private _takeGroup(scene: Scene, options?: { ignoreSounds?: boolean }): CinematicAnimationGroup {
+		shareEditedEffects();
+		const { cinematic } = this.owner;
+		const group = generateCinematicAnimationGroup(cinematic, scene, options);
+		scene.removeAnimationGroup(group);
+		stage.take(group, cinematic);
+		return group;
+	}
+
+	private _enterStage(): void {
+		if (onStage !== this) {
+			onStage?.owner.leave();
+			onStage = this;
+		}
+		stage.rest();
+	}
+
+	/** From here on the scene's own time moves it. */
+	play(scene: Scene, start: number): void {
+		const { cinematic } = this.owner;
+		this.dropGroup();
+		const group = this._getGroup(scene);
+		stage.releaseBodies(scene);
+		group.start(false, 1, start).goToFrame(start);
+		stage.switchObjects(cinematic, start, false);
+		stage.remember();
+		const engine = scene.getEngine();
+		const limit = engine.maxFPS;
+		this._freeEngine = () => {
+			engine.maxFPS = limit;
+		};
+		engine.maxFPS = cinematic.outputFramesPerSecond || 60;
+	}
+
+	/** Everything is as the user has made it. */
+	endPlaying(): void {
+		this._freeEngine?.();
+		this._freeEngine = null;
+		this.dropGroup();
+		this._comeToRest();
+	}
+
+	private _comeToRest(): void {
+		stage.holdBodies();
+		// What has moved since is the film's doing, not the user's.
+		stage.remember();
+		stage.rest();
+	}
+
+	/** Bodies fall and events happen from the first frame on, as while it plays. The result shows a frame for the next picture. */
+	beginRendering(scene: Scene): (frame: number) => void {
+		this.owner.stop();
+		this._wasShown = this.isShown;
+		this.dropGroup();
+		this._enterStage();
+		const group = this._takeGroup(scene, { ignoreSounds: true });
+		this._group = group;
+		stage.releaseBodies(scene);
+		group.start(false, 1, 0);
+		return (frame) => {
+			group.goToFrame(frame);
+			stage.switchObjects(this.owner.cinematic, frame, false);
+		};
+	}
+
+	endRendering(): void {
+		this.dropGroup();
+		this._comeToRest();
+		if (this._wasShown) {
+			this.show(this._frame);
+		}
+	}
+}

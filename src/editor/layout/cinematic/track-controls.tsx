@@ -1,0 +1,217 @@
+import type { CinematicTrack } from "korvale-editor-tools";
+import {
+	Aperture,
+	Box,
+	BoxDashed,
+	Camera,
+	CircleHelp,
+	Film,
+	Lightbulb,
+	type LucideIcon,
+	Rocket,
+	Sparkle,
+	Sparkles,
+	Trash2,
+	Volume2,
+} from "lucide-react";
+import type { ReactElement } from "react";
+import { isAbstractMesh, isCamera, isLight, isTransformNode } from "../../../tools/guards/nodes.ts";
+import { isGPUParticleSystem, isParticleSystem } from "../../../tools/guards/particles.ts";
+import { isSoundNode } from "../../../tools/guards/sound.ts";
+import { getDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
+import { getVLSPostProcess } from "../../../tools/rendering/light-scattering.ts";
+import { Button } from "../../../ui/button.tsx";
+import { cn } from "../../../ui/class-names.ts";
+import { showAlert } from "../../../ui/dialog.tsx";
+import { getObjectKey } from "../../../ui/object-key.ts";
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../ui/select.tsx";
+import { graphNodeDragType, useDropZone } from "../../dragged.ts";
+import { showAddTrackPrompt } from "../../timeline/add-track-prompt.tsx";
+import { readAnimatedValue } from "../../timeline/animated-value.ts";
+import { editTrack } from "./edits/edit.ts";
+import { removeTrack, setTrackProperty, setTrackTarget } from "./edits/tracks.ts";
+import type { CinematicSession } from "./session.ts";
+
+const targetIcons: [is: (object: unknown) => boolean, Icon: LucideIcon][] = [
+	[isTransformNode, BoxDashed],
+	[isAbstractMesh, Box],
+	[isLight, Lightbulb],
+	[isCamera, Camera],
+	[isParticleSystem, Sparkle],
+	[isGPUParticleSystem, Sparkles],
+	[(object) => object !== null && object === getDefaultRenderingPipeline(), Aperture],
+];
+
+interface TrackProps {
+	session: CinematicSession;
+	track: CinematicTrack;
+	isSelected: boolean;
+}
+
+/** What a track animates. The first click on a row only selects it. */
+export function TrackControls({ session, track, isSelected }: TrackProps) {
+	const Controls = track.animationGroups ? GroupTrack : track.sounds ? SoundTrack : track.keyFrameEvents ? EventTrack : PropertyTrack;
+	return (
+		<div
+			className={cn("group/track flex h-full items-center gap-2 px-2 transition-opacity", !isSelected && "opacity-60")}
+			onClickCapture={() => session.view.selectedTrack !== track && session.setView({ selectedTrack: track })}
+		>
+			<Controls session={session} track={track} isSelected={isSelected} />
+			<Button
+				variant="ghost"
+				size="icon-sm"
+				title="Remove Track"
+				className="invisible shrink-0 group-hover/track:visible"
+				onClick={() => removeTrack(session, track)}
+			>
+				<Trash2 />
+			</Button>
+		</div>
+	);
+}
+
+const slotLook = "grid size-7 shrink-0 place-content-center rounded-md border [&_svg]:size-4";
+const controlLook = "min-w-0 grow justify-start px-2";
+
+interface TargetProps {
+	Icon: LucideIcon;
+	/** Of the object; none while it is to be chosen. */
+	name: string | undefined;
+	missing: string;
+	onDrop(id: string): void;
+	dragged?: string | undefined;
+	/** The control beside its icon. */
+	children: ReactElement;
+}
+
+/** The object of a track. Rows of the scene tree can be dropped on it. */
+function Target({ Icon, name, missing, onDrop, dragged, children }: TargetProps) {
+	const { isOver, handlers } = useDropZone(graphNodeDragType, onDrop, { onlyOwn: true });
+	return (
+		<div {...handlers} className="flex min-w-0 grow items-center gap-2">
+			<div
+				role="img"
+				aria-label={name ?? missing}
+				title={name ?? "Drag an object from the graph to this row"}
+				draggable={dragged !== undefined}
+				onDragStart={(event) => event.dataTransfer.setData(graphNodeDragType, JSON.stringify([dragged]))}
+				className={cn(slotLook, isOver && "border-ring bg-accent")}
+			>
+				<Icon />
+			</div>
+			{children}
+		</div>
+	);
+}
+
+/** Effects are switched off and on: the track's object is the one that is there now. */
+const findTarget = ({ node, defaultRenderingPipeline, volumetricLightScattering }: CinematicTrack): object | null =>
+	(defaultRenderingPipeline ? getDefaultRenderingPipeline() : volumetricLightScattering ? getVLSPostProcess() : node) ?? null;
+
+function PropertyTrack({ session, track, isSelected }: TrackProps) {
+	const { node, propertyPath, defaultRenderingPipeline, volumetricLightScattering } = track;
+	const object = findTarget(track);
+	const Icon = targetIcons.find(([is]) => is(object))?.[1] ?? CircleHelp;
+	const effect = defaultRenderingPipeline ? "Default Rendering Pipeline" : volumetricLightScattering && "Volumetric Light Scattering";
+	const { id, name } = (effect ? { name: effect } : (node ?? {})) as { id?: string; name?: string };
+	const property = propertyPath?.split(".").at(-1) ?? "No property";
+	const drop = (dropped: string) => {
+		const { scene } = session;
+		const target = scene?.getNodeById(dropped) ?? scene?.particleSystems.find((system) => system.id === dropped);
+		// The object of an effect's track is the effect.
+		if (target && !effect) {
+			setTrackTarget(session, track, target);
+		}
+	};
+	return (
+		<Target Icon={Icon} name={name} missing="No object" onDrop={drop} dragged={id}>
+			<Button
+				variant="outline"
+				aria-label={property}
+				className={cn(controlLook, "justify-between disabled:opacity-100")}
+				disabled={!isSelected}
+				title={propertyPath}
+				onClick={() => chooseProperty(session, track)}
+			>
+				<span className="max-w-3/4 shrink-0 truncate">{property}</span>
+				<span className="truncate font-normal text-muted-foreground">{name ?? "No object"}</span>
+			</Button>
+		</Target>
+	);
+}
+
+async function chooseProperty(session: CinematicSession, track: CinematicTrack): Promise<void> {
+	const object = findTarget(track);
+	const path = object && (await showAddTrackPrompt(object));
+	if (!path || path === track.propertyPath) {
+		return;
+	}
+	if (readAnimatedValue(object, path) === undefined) {
+		showAlert("Property not found", `The property to animate "${path}" was not found on the object.`);
+	} else if (session.cinematic.tracks.some((other) => findTarget(other) === object && other.propertyPath === path)) {
+		showAlert("Property already animated", `The property "${path}" is already animated and cannot be animated twice.`);
+	} else {
+		setTrackProperty(session, track, object, path);
+	}
+}
+
+function GroupTrack({ session, track, isSelected }: TrackProps) {
+	const groups = session.scene?.animationGroups ?? [];
+	return (
+		<>
+			<div className={slotLook}>
+				<Film className="text-orange-400" />
+			</div>
+			<Select
+				value={track.animationGroup?.name ?? ""}
+				onValueChange={(name) => {
+					const animationGroup = groups.find((group) => group.name === name);
+					if (animationGroup) {
+						editTrack(session, track, { animationGroup });
+					}
+				}}
+			>
+				<SelectTrigger aria-label="Animation Group" className={cn("min-w-0 grow", !isSelected && "pointer-events-none")}>
+					<SelectValue placeholder="Animation Group..." />
+				</SelectTrigger>
+				<SelectContent>
+					{groups.map((group) => (
+						<SelectItem key={getObjectKey(group)} value={group.name}>
+							{group.name}
+						</SelectItem>
+					))}
+				</SelectContent>
+			</Select>
+		</>
+	);
+}
+
+function SoundTrack({ session, track }: TrackProps) {
+	const { name } = (track.sound ?? {}) as { name?: string }; // the editor's sounds are nodes
+	const drop = (id: string) => {
+		const node = session.scene?.getNodeById(id);
+		if (isSoundNode(node) && node !== (track.sound as unknown)) {
+			editTrack(session, track, { sound: node, sounds: [] });
+		}
+	};
+	return (
+		<Target Icon={Volume2} name={name} missing="No sound" onDrop={drop}>
+			<Button variant="outline" className={controlLook} tabIndex={-1}>
+				<span className="truncate">{name ?? "No sound"}</span>
+			</Button>
+		</Target>
+	);
+}
+
+function EventTrack() {
+	return (
+		<>
+			<div className={slotLook}>
+				<Rocket />
+			</div>
+			<Button variant="outline" className={controlLook} tabIndex={-1}>
+				Events
+			</Button>
+		</>
+	);
+}
