@@ -417,8 +417,22 @@ test("tracks of locked objects and of linked scenes are shown and played, and th
 		expect(await panel().getByRole("button", { name: "Add Track" }).isDisabled()).toBe(true);
 		const readHeight = () =>
 			viewport.editor.evaluate(({ layout: { animations } }) => (animations.state.animatable as unknown as Mesh).position.y);
+		// It is up for less than a second, which a busy machine misses from outside.
+		const rises = viewport.editor.evaluate(
+			({ layout: { animations, preview } }) =>
+				new Promise<void>((resolve) => {
+					const { position } = animations.state.animatable as unknown as Mesh;
+					const { onEndFrameObservable } = preview.engine!;
+					const observer = onEndFrameObservable.add(() => {
+						if (position.y > 10) {
+							onEndFrameObservable.remove(observer);
+							resolve();
+						}
+					});
+				}),
+		);
 		await editor.click("Play Animations");
-		await expect.poll(readHeight).toBeGreaterThan(10);
+		await rises;
 		await editor.click("Stop Animations");
 		expect(await readHeight()).toBe(0);
 	};

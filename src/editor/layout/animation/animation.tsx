@@ -213,7 +213,11 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 					<ObjectNotices object={animatable} isOfGame={animatable !== null && !isUndoRedoEnabled()} />
 				</div>
 				<div className="flex shrink-0 border-b text-xs leading-5 text-muted-foreground">
-					<div className="w-60 shrink-0 border-r px-2">Tracks</div>
+					<div className="flex w-60 shrink-0 justify-between gap-4 border-r px-2">
+						Tracks
+						{/* Another object may be selected: what can't be animated leaves these tracks here. */}
+						<span className="truncate">{isScene(animatable) ? "Scene" : (animatable as { name?: string } | null)?.name}</span>
+					</div>
 					<div className="px-3">Timeline</div>
 				</div>
 				<div

@@ -1,4 +1,14 @@
-import { MeshBuilder, PhysicsMotionType, PhysicsShapeType, type PlainRecord, type Scene, startPhysics, type TransformNode } from "korvale";
+import {
+	Animation,
+	AnimationGroup,
+	MeshBuilder,
+	PhysicsMotionType,
+	PhysicsShapeType,
+	type PlainRecord,
+	type Scene,
+	startPhysics,
+	type TransformNode,
+} from "korvale";
 import type { CinematicTrack } from "korvale-editor-tools";
 import { beforeEach, expect, test, vi } from "vitest";
 import { harbour, prepareForFilm, readFilmed } from "../../../../tests/support/film.ts";
@@ -22,7 +32,7 @@ import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
 import { removeNodes } from "../../edits/remove.ts";
 import type { Editor } from "../../main.tsx";
-import { addSoundKey } from "./edits/keys.ts";
+import { addAnimationGroupKey, addSoundKey } from "./edits/keys.ts";
 import { CinematicSession } from "./session.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -293,6 +303,25 @@ test("a sound gets its keys once it is loaded, with its own length", () => {
 	addSoundKey(session, track, 10.4);
 	expect(track.sounds).toEqual([{ type: "sound", frame: 10, speed: 1, startFrame: 0, endFrame: 37.5 }]);
 	session.close();
+});
+
+test("a group of another rate takes as long in a film as by itself", () => {
+	const { editor, scene, door } = openDoor();
+	for (const [rate, speed] of [
+		[60, 1],
+		[24, 0.4],
+		[25, 0.417],
+	] as const) {
+		const group = new AnimationGroup(`${rate} a second`, scene);
+		const turn = new Animation("turn", "rotation.y", rate, Animation.ANIMATIONTYPE_FLOAT);
+		turn.setKeys([10, 90].map((frame) => ({ frame, value: frame })));
+		group.addTargetedAnimation(turn, door);
+		const session = openFilm(editor, { tracks: [{ animationGroup: group.name, animationGroups: [] }] });
+		const [track] = session.cinematic.tracks as [CinematicTrack];
+		addAnimationGroupKey(session, track, 30);
+		expect(track.animationGroups).toEqual([{ type: "group", frame: 30, speed, startFrame: 10, endFrame: 90 }]);
+		session.close();
+	}
 });
 
 test("fifty rounds leave no more than two", () => {

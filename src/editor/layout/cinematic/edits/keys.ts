@@ -14,7 +14,7 @@ import type { SoundNode } from "../../../../kinds/sound/sound-node.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
 import { removeFrom, takeOutOf } from "../../../edits/list-places.ts";
 import { copyValue, readAnimatedValue } from "../../../timeline/animated-value.ts";
-import { toWholeFrame } from "../../../timeline/frames.ts";
+import { framesPerSecond, toWholeFrame } from "../../../timeline/frames.ts";
 import { shareEditedEffects } from "../edited-effects.ts";
 import { getCurve, getKeyFrame, getKeyLists, sortKeys } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
@@ -99,8 +99,11 @@ export function addEventKey(session: CinematicSession, { keyFrameEvents }: Cinem
 
 export function addAnimationGroupKey(session: CinematicSession, { animationGroup, animationGroups }: CinematicTrack, at: number): void {
 	if (animationGroup && animationGroups) {
-		const { from, to } = animationGroup;
-		const key: CinematicGroup = { type: "group", frame: toWholeFrame(at), speed: 1, startFrame: from, endFrame: to };
+		const { from, to, targetedAnimations } = animationGroup;
+		// Models come with other rates, too. In the film they move as fast as by themselves.
+		const rate = targetedAnimations[0]?.animation.framePerSecond || framesPerSecond;
+		const speed = Number((rate / framesPerSecond).toFixed(3));
+		const key: CinematicGroup = { type: "group", frame: toWholeFrame(at), speed, startFrame: from, endFrame: to };
 		addKey(session, animationGroups, key);
 	}
 }
