@@ -90,7 +90,7 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 					size="icon-sm"
 					title="Remove Track"
 					disabled={!canRemove}
-					className="invisible absolute right-1 bg-accent [.group:hover_&]:visible"
+					className="invisible absolute right-1 bg-accent group-hover:visible"
 					onClick={() => removeTrack(animatable, track)}
 				>
 					<Trash2 />

@@ -21,7 +21,7 @@ import { BusyOverlay } from "../../../ui/busy-overlay.tsx";
 import { RenameInput } from "../../../ui/rename-input.tsx";
 import { listShown, Tree, type TreeHandle } from "../../../ui/tree.tsx";
 import { renameObject } from "../../edits/rename.ts";
-import { showCameraView } from "../../edits/select-object.ts";
+import { keepSelectionTogether, showCameraView } from "../../edits/select-object.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import { areKeysResting } from "../../resting-keys.ts";
@@ -297,6 +297,10 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		this._filters = { ...this._filters, ...change };
 		this._isStale = true;
 		this._openFound();
+		// Of several selected objects the search may have hidden just the one that inspector and gizmo show.
+		if (!this.state.playScene && this.getSelectedNodes().length > 0) {
+			keepSelectionTogether(this.props.editor);
+		}
 		this.forceUpdate();
 	}
 

@@ -1,5 +1,6 @@
 import { type AbstractMesh, readPointerPosition, Vector3 } from "korvale";
 import type { DragEvent } from "react";
+import { toast } from "sonner";
 import { dropAssets } from "../../../../assets/drop.ts";
 import { assetsDragType, graphNodeDragType, readDroppedAssets, spriteDragType } from "../../../dragged.ts";
 import type { Editor } from "../../../main.tsx";
@@ -45,5 +46,7 @@ export function handleDrop(editor: Editor, event: DragEvent): void {
 		dropRows(editor, findPlace(editor, event));
 	} else if (types.includes(spriteDragType)) {
 		dropSprite(editor, event.dataTransfer.getData(spriteDragType), findPlace(editor, event));
+	} else if (types.includes("Files")) {
+		toast.info("Drop files into the assets browser first. From there they can be dragged into the scene.");
 	}
 }

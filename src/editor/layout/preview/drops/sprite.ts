@@ -1,6 +1,7 @@
 import { Sprite } from "korvale";
 import { isSpriteManagerNode } from "../../../../tools/guards/sprites.ts";
 import { UniqueNumber } from "../../../../tools/tools.ts";
+import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import type { SpriteDragPayload } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { DropPlace } from "./drops.ts";
@@ -18,7 +19,7 @@ function readPayload(text: string): Partial<SpriteDragPayload> {
  * it is no step of the history.
  */
 export function dropSprite(editor: EditorWindow, dragged: string, { point }: DropPlace): void {
-	const { graph, preview } = editor.layout;
+	const { preview } = editor.layout;
 	const { cellIndex, cellRef, spriteNodeId } = readPayload(dragged);
 	const node = preview.scene?.transformNodes.find(({ id }) => id === spriteNodeId);
 	const manager = isSpriteManagerNode(node) ? node.spriteManager : null;
@@ -40,5 +41,5 @@ export function dropSprite(editor: EditorWindow, dragged: string, { point }: Dro
 		sprite.cellIndex = Number(cellIndex) || 0;
 	}
 	preview.gizmo.setAttachedObject(sprite);
-	void graph.refresh();
+	noteOtherEdit({ isShown: true });
 }

@@ -3,6 +3,7 @@ import type { AbstractMesh } from "korvale";
 import type { WaterMaterial } from "korvale-materials";
 import { useRef, useState } from "react";
 import { isOverlay } from "../../../../../tools/scene/overlay.ts";
+import { noteOtherEdit } from "../../../../../tools/undoredo.ts";
 import { SearchField } from "../../../../../ui/search-field.tsx";
 import { Switch } from "../../../../../ui/switch.tsx";
 import { useRedraw } from "../../../../../ui/use-redraw.ts";
@@ -30,6 +31,7 @@ export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
 		} else {
 			water.removeFromRenderList(mesh);
 		}
+		noteOtherEdit({ isShown: true });
 		redraw();
 	};
 	const mirrored = new Set(water.reflectionTexture?.renderList);
