@@ -38,9 +38,9 @@ export interface LooseEnd<B> {
 	isInput: boolean;
 }
 
-interface Problem {
+interface Problem<B> {
 	message: string;
-	block: GraphBlock | null;
+	block: B | null;
 	/** The preview shows the graph all the same. */
 	isDrawn: boolean;
 }
@@ -63,7 +63,7 @@ export class Graph<B extends GraphBlock> {
 	/** By their keys. */
 	selectedWires: readonly string[] = [];
 	/** Why the graph can't be drawn as it is now, or not everywhere. */
-	problem: Problem | null = null;
+	problem: Problem<B> | null = null;
 	/** Told when there are other blocks, wires, places or selected ones. */
 	readonly onChanged = new Observable<void>();
 	/** Told when a value has changed, also at each step of a drag. */

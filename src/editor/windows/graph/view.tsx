@@ -205,6 +205,8 @@ function Distance({ surface }: { surface: RefObject<HTMLElement | null> }) {
 export interface GraphViewHandle<B extends GraphBlock> extends Zoomed {
 	/** Where the user looks. */
 	add(block: NewBlock<B>): void;
+	/** Selects it and brings it into view. */
+	show(block: B): void;
 	/** Lets the user look for one by its name: among those that are there, or among the kinds for a new one. */
 	search(isFinding: boolean): void;
 }
@@ -238,9 +240,19 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 	);
 	const closeSearch = useCallback(() => setSearch(null), []);
 
+	const showBlock = useCallback(
+		(block: B) => {
+			const { x, y } = graph.getPlace(block);
+			graph.select([block]);
+			void flow?.setCenter(x + blockWidth / 2, y + getBlockHeight(block) / 2, { zoom: Math.max(flow.getZoom(), 0.8) });
+		},
+		[flow, graph],
+	);
+
 	useImperativeHandle(
 		ref,
 		() => ({
+			show: showBlock,
 			zoomBy: (factor) => flow?.zoomTo(flow.getZoom() * factor),
 			showActualSize: () => flow?.zoomTo(1),
 			fit: () => flow?.fitView(fitViewOptions),
@@ -254,7 +266,7 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 				setSearch({ x: left + width / 2 - 128, y: top + 40, query: "", isFinding, end: null });
 			},
 		}),
-		[flow, graph],
+		[flow, graph, showBlock],
 	);
 
 	useEffect(() => {
@@ -269,11 +281,6 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 		return () => window.removeEventListener("keydown", type);
 	}, []);
 
-	const showBlock = (block: B) => {
-		const { x, y } = graph.getPlace(block);
-		graph.select([block]);
-		void flow?.setCenter(x + blockWidth / 2, y + getBlockHeight(block) / 2, { zoom: Math.max(flow.getZoom(), 0.8) });
-	};
 	const listFound = ({ isFinding, end, x, y }: Search<B>) =>
 		isFinding
 			? graph.blocks.map((block) => {

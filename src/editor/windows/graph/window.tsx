@@ -74,7 +74,7 @@ export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph,
 				<ResizableHandle />
 				<ResizablePanel defaultSize="26%" minSize="18%" className="flex flex-col bg-card">
 					<div className="aspect-square max-h-1/2 w-full shrink-0 border-b">{preview}</div>
-					<Problem graph={graph} />
+					<Problem graph={graph} onShow={(block) => view.current?.show(block)} />
 					<Inspector graph={graph} getRows={getRows} />
 				</ResizablePanel>
 			</ResizablePanelGroup>
@@ -116,14 +116,19 @@ function BlockList<B extends GraphBlock>({ graph, onAdd }: { graph: Graph<B>; on
 	);
 }
 
-function Problem<B extends GraphBlock>({ graph }: { graph: Graph<B> }) {
+function Problem<B extends GraphBlock>({ graph, onShow }: { graph: Graph<B>; onShow(block: B): void }) {
 	useGraph(graph);
 	const { problem } = graph;
+	const block = problem?.block;
 	return (
 		problem && (
 			<p role="alert" className={cn("whitespace-normal border-b p-2", problem.isDrawn ? "bg-orange/20" : "bg-destructive/20")}>
 				{problem.isDrawn ? "This may not be drawn in every game" : "The preview keeps its last look"}: {problem.message}.
-				{problem.block && ` See "${problem.block.name}".`}
+				{block && (
+					<Button variant="link" className="h-auto p-0 pl-1 whitespace-normal" onClick={() => onShow(block)}>
+						Show "{block.name}"
+					</Button>
+				)}
 			</p>
 		)
 	);
