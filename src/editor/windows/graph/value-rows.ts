@@ -76,7 +76,5 @@ export function getValueRows<B extends GraphBlock>(graph: Graph<B>, block: B, ty
 		},
 		{ kind: "vector", label: "Value", property, when: (block) => block.hasValue && isVector(block), follow },
 		{ kind: "color", label: "Value", property, when: (block) => block.hasValue && isColor(block), follow },
-		{ kind: "number", label: "Min", property: "min" as keyof B & string, when: (block) => block.hasValue && isNumber(block) },
-		{ kind: "number", label: "Max", property: "max" as keyof B & string, when: (block) => block.hasValue && isNumber(block) },
 	];
 }

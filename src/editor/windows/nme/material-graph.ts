@@ -58,6 +58,7 @@ export function getMaterialRows(graph: Graph<NodeMaterialBlock>, scene: Scene, b
 	const types = Object.values(BlockValueTypes).filter((type) => type !== BlockValueTypes.Matrix || type === block.type);
 	const isInput = ({ isInput }: NodeMaterialBlock) => isInput;
 	const isShown = ({ hasValue, visibleInInspector }: NodeMaterialBlock) => hasValue && visibleInInspector;
+	const isShownNumber = (block: NodeMaterialBlock) => isShown(block) && typeof block.value === "number";
 	return [
 		...getCommonRows<NodeMaterialBlock>(),
 		{
@@ -77,6 +78,8 @@ export function getMaterialRows(graph: Graph<NodeMaterialBlock>, scene: Scene, b
 		...getValueRows(graph, block, types),
 		{ kind: "switch", label: "In the inspector", property: "visibleInInspector", when: ({ hasValue }) => hasValue },
 		{ kind: "text", label: "Group", property: "groupInInspector", when: isShown },
+		{ kind: "number", label: "Min", property: "min", when: isShownNumber },
+		{ kind: "number", label: "Max", property: "max", when: isShownNumber },
 		{ kind: "texture", label: "Picture", property: "texture", when: ({ isTexture }) => isTexture, scene, hideLevel: true },
 	];
 }
