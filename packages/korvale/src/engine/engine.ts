@@ -58,8 +58,6 @@ export class Engine {
 	views: EngineView[] = [];
 	/** Render pixels × this = page pixels. A change shows after the next `resize`. */
 	hardwareScalingLevel: number;
-	/** Frames a second at most; undefined: as many as the screen shows. */
-	maxFPS: number | undefined;
 	renderEvenInBackground = true;
 	/** Lets the page's own context menu open over the canvas while a camera uses the right button. */
 	leaveContextMenuAlone = false;
@@ -80,8 +78,6 @@ export class Engine {
 	private _frameId = 0;
 	private _isInFrame = false;
 	private _frameStart = 0;
-	/** When the next frame is due, with a highest frame rate. */
-	private _nextFrame = 0;
 	private _deltaTime = 0;
 	private _activeView: EngineView | null = null;
 	private _isViewPrepared = false;
@@ -291,6 +287,15 @@ export class Engine {
 		return this._loops;
 	}
 
+	/** Frames a second at most; undefined: as many as the screen shows. */
+	get maxFPS(): number | undefined {
+		return this._clock.maxFPS;
+	}
+
+	set maxFPS(limit: number | undefined) {
+		this._clock.maxFPS = limit;
+	}
+
 	/** Counts frames. Scenes advance once for each, however many views show them. */
 	get frameId(): number {
 		return this._frameId;
@@ -336,28 +341,7 @@ export class Engine {
 		return this.performanceMonitor.averageFPS;
 	}
 
-	/**
-	 * With a highest frame rate, frames keep to a fixed beat. Counted from the last frame, each one that comes late would
-	 * let the next be left out.
-	 */
-	private _isFrameDue(): boolean {
-		if (!this.maxFPS) {
-			return true;
-		}
-		const now = performance.now();
-		const beat = 1000 / this.maxFPS;
-		// With some grace, since the screen's own beat is never quite even.
-		if (now < this._nextFrame - beat / 10) {
-			return false;
-		}
-		this._nextFrame = now - this._nextFrame > beat ? now + beat : this._nextFrame + beat;
-		return true;
-	}
-
 	private _runFrame(): void {
-		if (!this._isFrameDue()) {
-			return;
-		}
 		this._followScreen();
 		this.beginFrame();
 		try {

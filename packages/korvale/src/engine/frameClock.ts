@@ -1,8 +1,12 @@
 /**
- * Runs a function on every animation frame. A hidden page gets no animation frames; there a timer takes over, if that is
- * wanted.
+ * Runs a function on every animation frame, or less often. A hidden page gets no animation frames; there a timer takes over,
+ * if that is wanted.
  */
 export class FrameClock {
+	/** Frames a second at most. */
+	maxFPS: number | undefined;
+	/** When the next frame is due, with such a limit. */
+	private _nextFrame = 0;
 	private _frame: number | null = null;
 	private _timer: ReturnType<typeof setTimeout> | null = null;
 	private _running = false;
@@ -37,7 +41,9 @@ export class FrameClock {
 		const tick = () => {
 			// The next frame is booked first, so that an error in this one doesn't end the loop.
 			this._schedule();
-			this._onFrame();
+			if (this._isDue()) {
+				this._onFrame();
+			}
 		};
 		const isHidden = globalThis.document?.hidden && this._runHidden();
 		if (typeof requestAnimationFrame === "function" && !isHidden) {
@@ -45,6 +51,24 @@ export class FrameClock {
 		} else {
 			this._timer = setTimeout(tick, 1000 / 60);
 		}
+	}
+
+	/**
+	 * With a highest frame rate, frames keep to a fixed beat. Counted from the last frame, each one that comes late would
+	 * let the next be left out.
+	 */
+	private _isDue(): boolean {
+		if (!this.maxFPS) {
+			return true;
+		}
+		const now = performance.now();
+		const beat = 1000 / this.maxFPS;
+		// With some grace, since the screen's own beat is never quite even.
+		if (now < this._nextFrame - beat / 10) {
+			return false;
+		}
+		this._nextFrame = now - this._nextFrame > beat ? now + beat : this._nextFrame + beat;
+		return true;
 	}
 
 	private _cancel(): void {
