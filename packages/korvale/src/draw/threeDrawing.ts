@@ -1,4 +1,4 @@
-import { LinearSRGBColorSpace, NoToneMapping, Vector2, type WebGPURenderer } from "three/webgpu";
+import { LinearSRGBColorSpace, NoToneMapping, type WebGPURenderer } from "three/webgpu";
 import type { Camera } from "../cameras/index.ts";
 import type { Drawing } from "../engine/drawing.ts";
 import type { Engine } from "../engine/index.ts";
@@ -6,13 +6,13 @@ import type { Material } from "../materials/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { rememberClearValues } from "./clearValues.ts";
+import { Canvases } from "./frame/canvases.ts";
 import { frameCamera } from "./frame/frameCamera.ts";
 import type { Patch } from "./frame/patch.ts";
 import type { Studio } from "./frame/picture.ts";
 import { PictureNumbers } from "./frame/pictureNumbers.ts";
 import { SceneDrawing } from "./frame/sceneDrawing.ts";
-import { UnseenPictures } from "./frame/unseenPictures.ts";
-import { type Painter, ViewPictures } from "./frame/viewPictures.ts";
+import type { Painter } from "./frame/viewPictures.ts";
 import { GpuTime } from "./gpuTime.ts";
 import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
 import { learnPreparation } from "./library/compilation.ts";
@@ -29,49 +29,21 @@ import { Surroundings } from "./textures/surroundings.ts";
 import { TextureCopies } from "./textures/textureCopies.ts";
 import { UserActivity } from "./userActivity.ts";
 
-type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
-
-const canvasSize = new Vector2();
-
 /** Milliseconds after which a scene that no frame has looked at counts as one that isn't being drawn. */
 const longestPause = 500;
 
+/**
+ * Draws the scenes of one engine with the library's renderer. How a scene is drawn says `SceneDrawing`; where and when its
+ * pictures are seen, `Canvases`.
+ */
 export class ThreeDrawing implements Drawing, Painter {
 	readonly capabilities: GraphicsCard;
 	drawCalls = 0;
-	pictures = 0;
-	isWhole = false;
-	/** The one that was drawn last and may still be under way. */
-	private isNextWhole = false;
 	private readonly engine: Engine;
 	readonly renderer: WebGPURenderer;
 	private readonly close: () => void;
 	private readonly scenes = new Map<Scene, SceneDrawing>();
-	private views = new WeakMap<AnyCanvas, ViewPictures>();
-	/** The view whose scenes are being rendered. */
-	private view: ViewPictures | null = null;
-	private viewCanvas: AnyCanvas | null = null;
-	/** The one that was drawn last: its picture is on the engine's own canvas. */
-	private shown: ViewPictures | null = null;
-	/** The one whose whole picture is kept out of sight. */
-	private kept: ViewPictures | null = null;
-	/** Null where all is drawn on the canvas itself. */
-	private readonly unseen: UnseenPictures | null;
-	/**
-	 * On WebGPU the library draws things and full-screen passes on the canvas past each other: what comes later covers the
-	 * passes. So all is drawn beside the canvas and copied.
-	 */
-	private readonly isWebGPU: boolean;
-	private viewedFrame = -1;
-	/** The view whose picture came about out of sight last, and the frame in which it leaves the way to the others. */
-	private last: ViewPictures | null = null;
-	private othersFrame = -1;
-	/** A view of this frame has left its picture to the next one. */
-	private hasPutOff = false;
-	/** The present picture needs things that the graphics card doesn't have yet. */
-	private isLarge = false;
-	/** The canvas must show the present picture as soon as the page goes on. */
-	private isHurried = false;
+	private readonly canvases: Canvases;
 	/** Of pictures that are drawn in any case. */
 	private readonly numbers = new WeakMap<Camera, PictureNumbers>();
 	private readonly compilations = new Map<Scene, Promise<void>>();
@@ -79,8 +51,6 @@ export class ThreeDrawing implements Drawing, Painter {
 	private readonly surroundings: Surroundings;
 	private readonly budget = new ShaderBudget();
 	private readonly studio: Studio;
-	private width = 1;
-	private height = 1;
 	private sweptFrame = -1;
 	private readonly countFrame: () => void;
 	/** The last frame in which something was drawn. */
@@ -109,8 +79,7 @@ export class ThreeDrawing implements Drawing, Painter {
 			budget: this.budget,
 			movedPlace: new MovedPlace(renderer),
 		};
-		this.isWebGPU = context === null;
-		this.unseen = this.isWebGPU || this.capabilities.isSoftware ? new UnseenPictures(renderer) : null;
+		this.canvases = new Canvases(engine, renderer, this, context === null);
 		// Surfaces write what the screen shows, straight into the canvas.
 		renderer.outputColorSpace = LinearSRGBColorSpace;
 		renderer.toneMapping = NoToneMapping;
@@ -128,31 +97,7 @@ export class ThreeDrawing implements Drawing, Painter {
 	}
 
 	setSize(width: number, height: number): void {
-		this.width = width;
-		this.height = height;
-		this.view?.interrupt();
-		if (!this.isSeenElsewhere) {
-			this.fitCanvas();
-		}
-	}
-
-	/** The present view shows on another canvas than the engine's own. */
-	private get isSeenElsewhere(): boolean {
-		return this.viewCanvas !== null && this.viewCanvas !== this.engine.getRenderingCanvas();
-	}
-
-	/** A canvas that changes its size is empty. */
-	private fitCanvas(): void {
-		const { width, height } = this.renderer.getSize(canvasSize);
-		if (width === this.width && height === this.height) {
-			return;
-		}
-		this.renderer.setSize(this.width, this.height, false);
-		this.shown = null;
-		if (!this.isSeenElsewhere) {
-			this.isHurried = true;
-			this.view?.spoil();
-		}
+		this.canvases.setSize(width, height);
 	}
 
 	private drawingOf(scene: Scene): SceneDrawing {
@@ -164,89 +109,39 @@ export class ThreeDrawing implements Drawing, Painter {
 		return drawing;
 	}
 
-	beginView(canvas: AnyCanvas): void {
-		let view = this.views.get(canvas);
-		if (!view) {
-			view = new ViewPictures(this);
-			this.views.set(canvas, view);
-		}
-		if (this.viewedFrame !== this.engine.frameId) {
-			this.viewedFrame = this.engine.frameId;
-			if (this.unseen?.beginFrame()) {
-				this.pictures++;
-				this.isWhole = this.isNextWhole;
-				// One in which things never stand still would otherwise have all pictures.
-				this.othersFrame = this.engine.views.length > 1 ? this.viewedFrame + 1 : -1;
-			}
-			this.hasPutOff = false;
-		}
-		// Other canvases keep their copy.
-		this.isHurried = canvas === this.engine.getRenderingCanvas() && this.shown !== view;
-		if (this.isHurried) {
-			view.spoil();
-		}
-		const isOthersTurn = view === this.last && this.viewedFrame === this.othersFrame;
-		view.begin((isOthersTurn || this.unseen?.areBusy) && !this.isHurried);
-		this.isLarge = false;
-		this.view = view;
-		this.viewCanvas = canvas;
+	beginView(canvas: HTMLCanvasElement | OffscreenCanvas): void {
+		this.canvases.beginView(canvas);
 	}
 
 	finishView(): void {
-		if (this.view) {
-			this.view.drawAll();
-			this.fitCanvas();
-			this.unseen?.show();
-			this.isHurried = true;
-		}
+		this.canvases.finishView();
 	}
 
 	endView(): void {
-		const { view, viewCanvas } = this;
-		const engineView = this.engine.activeView;
-		const copy = viewCanvas === this.engine.getRenderingCanvas() ? null : (viewCanvas as HTMLCanvasElement).getContext("2d"); // only the engine's own may be off screen
-		// A canvas that was given a size, even the same one, is empty and has forgotten this.
-		if (copy && copy.globalCompositeOperation !== "copy" && !this.unseen?.areBusy) {
-			view?.spoil();
-		}
-		const isNew = view?.end();
-		if (isNew) {
-			this.isNextWhole = !this.textures.isWaiting && !this.budget.isPreparing;
-		}
-		const tell = () => engineView?.onPicture?.();
-		this.hasPutOff ||= view?.isPutOff === true;
-		// With WebGPU the page never waits for a picture.
-		if (isNew && this.unseen && !this.isWebGPU && (this.unseen.areSlow || this.isLarge) && !this.isHurried) {
-			this.unseen.bringLater(copy, tell);
-			this.last = view;
-		} else if (isNew) {
-			this.fitCanvas();
-			this.unseen?.show();
-			this.pictures++;
-			this.isWhole = this.isNextWhole;
-			this.shown = view;
-			if (copy) {
-				copy.globalCompositeOperation = "copy";
-				copy.drawImage(this.renderer.domElement, 0, 0, copy.canvas.width, copy.canvas.height);
-			}
-			tell();
-		}
-		this.view = this.viewCanvas = null;
+		this.canvases.endView();
+	}
+
+	get pictures(): number {
+		return this.canvases.pictures;
+	}
+
+	get isWhole(): boolean {
+		return this.canvases.isWhole;
 	}
 
 	render(scene: Scene, camera: Camera): void {
 		const { engine } = this;
 		if (this.sweptFrame !== engine.frameId) {
 			this.sweptFrame = engine.frameId;
-			this.textures.sweep(engine.isInFrame, this.unseen?.areBusy);
+			this.textures.sweep(engine.isInFrame, this.canvases.areBusy);
 		}
 		const drawing = this.drawingOf(scene);
-		if (this.view) {
-			this.view.add(drawing, camera);
+		const { view } = this.canvases;
+		if (view) {
+			view.add(drawing, camera);
 		} else {
 			this.look(drawing, camera, this.numbersOf(camera));
 			this.draw(drawing);
-			this.shown = null;
 		}
 		this.drawCalls = drawing.drawCalls;
 		if (this.hasDrawn) {
@@ -261,12 +156,16 @@ export class ThreeDrawing implements Drawing, Painter {
 		return numbers;
 	}
 
+	get hasAll(): boolean {
+		return !this.textures.isWaiting && !this.budget.isPreparing;
+	}
+
 	get isBehind(): boolean {
-		return this.hasPutOff || this.textures.isWaiting || this.budget.isPreparing || this.unseen?.areBusy === true;
+		return this.canvases.areBehind || !this.hasAll;
 	}
 
 	get isDozing(): boolean {
-		return this.view?.isDozing === true;
+		return this.canvases.view?.isDozing === true;
 	}
 
 	get isAwake(): boolean {
@@ -278,8 +177,7 @@ export class ThreeDrawing implements Drawing, Painter {
 	}
 
 	get keepsPicture(): boolean {
-		const { kept, unseen } = this;
-		return kept !== null && kept === this.view && !this.isSeenElsewhere && unseen!.hasSize(this.width, this.height);
+		return this.canvases.haveLastPicture;
 	}
 
 	look(drawing: SceneDrawing, camera: Camera, numbers: PictureNumbers): boolean {
@@ -288,43 +186,25 @@ export class ThreeDrawing implements Drawing, Painter {
 			// Somebody wants a picture after all, and the scene has left this out.
 			drawing.scene._settle();
 		}
-		drawing.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
+		drawing.update(camera, this.engine.getAspectRatio(camera), this.canvases.width, this.canvases.height);
 		if (this.engine.isInFrame) {
 			drawing.lastFrame = performance.now();
 		}
-		this.isLarge ||= this.budget.hasNew || this.textures.hasLargeNew;
+		this.canvases.isLarge ||= this.budget.hasNew || this.textures.hasLargeNew;
 		// What is drawn in any case needs no comparison, unless parts of it find out there what they have to do.
-		return (this.view === null && drawing.isPlain) || drawing.isNew(numbers);
+		return (this.canvases.view === null && drawing.isPlain) || drawing.isNew(numbers);
 	}
 
 	draw(drawing: SceneDrawing, patch?: Patch): void {
 		this.hasDrawn = true;
-		const { renderer, unseen, engine } = this;
+		const { renderer, engine, canvases } = this;
 		if (this.drawnFrame !== engine.frameId || !engine.isInFrame) {
 			this.drawnFrame = engine.frameId;
 			this.countFrame();
 		}
-		const former = renderer.getRenderTarget();
-		const isSingle = !this.view && this.isWebGPU && former === null;
-		// WebGPU can't draw parts. What fails in the middle isn't whole.
-		const keeps = this.view !== null && unseen !== null && !this.isWebGPU && !this.isSeenElsewhere;
-		if (keeps) {
-			this.kept = null;
-		}
-		if (unseen && (this.view || isSingle)) {
-			renderer.setRenderTarget(unseen.open(this.isSeenElsewhere, this.width, this.height, patch !== undefined));
-		} else {
-			this.fitCanvas();
-		}
-		drawing.draw((camera) => frameCamera(renderer, camera, this.width, this.height, patch), patch);
-		renderer.setRenderTarget(former);
-		if (keeps) {
-			this.kept = this.view;
-		}
-		if (isSingle) {
-			this.fitCanvas();
-			unseen?.show();
-		}
+		canvases.draw(patch !== undefined, () => {
+			drawing.draw((camera) => frameCamera(renderer, camera, canvases.width, canvases.height, patch), patch);
+		});
 		this.gpuTime.read();
 	}
 
@@ -375,14 +255,14 @@ export class ThreeDrawing implements Drawing, Painter {
 			return;
 		}
 		const drawing = this.drawingOf(scene);
-		while (!drawing.takeInSome(camera, this.engine.getAspectRatio(camera), this.width, this.height)) {
+		while (!drawing.takeInSome(camera, this.engine.getAspectRatio(camera), this.canvases.width, this.canvases.height)) {
 			await new Promise((resolve) => setTimeout(resolve));
 			if (scene.isDisposed || this.isDisposed) {
 				return;
 			}
 		}
 		this.budget.begin(false);
-		const picture = drawing.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
+		const picture = drawing.update(camera, this.engine.getAspectRatio(camera), this.canvases.width, this.canvases.height);
 		drawing.drawAhead(picture);
 		// What the camera doesn't see yet is prepared too. The library looks at this before its first pause.
 		const errors = await listenToErrors(() =>
@@ -411,7 +291,7 @@ export class ThreeDrawing implements Drawing, Painter {
 			drawing.dispose();
 		}
 		this.scenes.clear();
-		this.views = new WeakMap();
+		this.canvases.forget();
 	}
 
 	/** `givesUpCanvas` false: the same canvas is drawn on again. */
@@ -424,7 +304,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.wipeCaches();
 		this.surroundings.dispose();
 		this.textures.dispose();
-		this.unseen?.dispose();
+		this.canvases.dispose();
 		// The canvas is given up on purpose: no reason to report a loss.
 		this.renderer.onDeviceLost = () => {};
 		void this.renderer.dispose();

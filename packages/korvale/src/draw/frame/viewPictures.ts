@@ -17,6 +17,8 @@ export interface Painter {
 	readonly isSlow: boolean;
 	/** The user has just done something, so that changes are likely. */
 	readonly isAwake: boolean;
+	/** The last picture lacks nothing whose shaders or textures are still to come. */
+	readonly hasAll: boolean;
 	/** It still has the whole picture that this view has drawn last, so that a part of it can be drawn anew. */
 	readonly keepsPicture: boolean;
 	/** Brings the scene up to date; tells whether it looks different from what the numbers say. */
