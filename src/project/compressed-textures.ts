@@ -1,13 +1,13 @@
 import { files, paths } from "desktop-shell/page";
 import type { Scene, Texture } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { compressFileToKtx2, compressFileToKtxFormat } from "../tools/assets/compress.ts";
 import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "../tools/assets/ktx.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { setTimeout } from "../tools/load-time-timers.ts";
 import { getCompressedTexturesCliPath } from "../tools/local-storage.ts";
 import { ensureTemporaryDirectoryExists } from "../tools/project.ts";
 import { reasonOf } from "../tools/reason.ts";
+import { compressFileToKtx2, compressFileToKtxFormat } from "./compress.ts";
 
 const indexName = ".textures-cache.json";
 

@@ -1,8 +1,8 @@
 import { type FileFacts, files, paths, system } from "desktop-shell/page";
 import { Breath } from "../tools/breath.ts";
 import { digestBytes, digestText } from "../tools/digest.ts";
-import { toJsonBlob } from "../tools/json-blob.ts";
 import { forEachPooled } from "../tools/pool.ts";
+import { toJsonBlob } from "./json-blob.ts";
 
 // Changes many files of a folder as one: either all changes happen or none. New contents first gather in a hidden folder
 // beside the files; a journal then names what goes where. Without it, a mesh could come to name geometry that was not

@@ -1,9 +1,9 @@
 import { Mesh, type Node, NodeParticleSystemSet, type ParticleSystemSet, type PlainRecord, ReadMeshRecord, type Scene } from "korvale";
 import { buildParticleSet } from "korvale-editor-tools";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { keepOutUntilBack } from "../../tools/node/late-parts.ts";
 import { setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
+import { keepOutUntilBack } from "../late-parts.ts";
 
 declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {

@@ -1,8 +1,8 @@
 import { type PlainRecord, RegisterNodeType, readTransformRecord, type Scene, Sound, type SoundPlayOptions, TransformNode } from "korvale";
 import { tellAssetFailure } from "../../tools/failed-assets.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { cloneFromRecord } from "../../tools/node/clone-from-record.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
+import { cloneFromRecord } from "../clone-from-record.ts";
 
 declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {

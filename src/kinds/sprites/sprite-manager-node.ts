@@ -12,8 +12,8 @@ import {
 import { getAtlasImage, loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
 import { tellAssetFailure, watchPicture } from "../../tools/failed-assets.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { cloneFromRecord } from "../../tools/node/clone-from-record.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
+import { cloneFromRecord } from "../clone-from-record.ts";
 
 declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {

@@ -18,10 +18,10 @@ import {
 import { drawTiles, fitSpriteMapOptions, loadSpriteMap, readSpriteMapOptions, type SpriteMapTileConfiguration } from "korvale-editor-tools";
 import { tellAssetFailure, watchPicture } from "../../tools/failed-assets.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { cloneFromRecord } from "../../tools/node/clone-from-record.ts";
-import { keepOutUntilBack } from "../../tools/node/late-parts.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
+import { cloneFromRecord } from "../clone-from-record.ts";
+import { keepOutUntilBack } from "../late-parts.ts";
 
 declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {

@@ -3,10 +3,10 @@ import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder,
 import { toast } from "sonner";
 import { isExportedAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { toJsonBlob } from "../../tools/json-blob.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endTrials, tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
+import { toJsonBlob } from "../json-blob.ts";
 import { writeCaptures } from "./captures.ts";
 import { getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";

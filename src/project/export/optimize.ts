@@ -4,7 +4,7 @@ import { type CancellationToken, extractedTexturesFolder } from "korvale-editor-
 import { getScaledName, getScaledSizes } from "korvale-editor-tools";
 import { findAssetFacts, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { compressFileToKtx, isNewerThan } from "../../tools/assets/compress.ts";
+import { compressFileToKtx, isNewerThan } from "../compress.ts";
 import { extractNodeMaterialTextures, extractNodeParticleSystemSetTextures } from "./extract-textures.ts";
 import { listFiles } from "./files.ts";
 

@@ -1,6 +1,6 @@
 import type { Node, PlainRecord, Scene, TransformNode } from "korvale";
-import { getProjectAssetsRootUrl } from "../project-root.ts";
-import { isNodeVisibleInGraph } from "./metadata.ts";
+import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
+import { getProjectAssetsRootUrl } from "../tools/project-root.ts";
 
 type Cloneable = Node & { clone?(name: string, parent: Node): Node | null };
 

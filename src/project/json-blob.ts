@@ -1,4 +1,4 @@
-import { Breath } from "./breath.ts";
+import { Breath } from "../tools/breath.ts";
 
 /** Long enough that few parts make up a file, short enough that none holds up the page. */
 const partLength = 200_000;
