@@ -20,6 +20,7 @@ import { computeAside } from "./library/computeAside.ts";
 import { listenToErrors } from "./library/errors.ts";
 import { takeOverFrames } from "./library/frames.ts";
 import { learnLists } from "./library/listedMesh.ts";
+import { countLosses } from "./library/losses.ts";
 import { MovedPlace } from "./library/movedPlace.ts";
 import { learnOwnPlaces } from "./library/ownPlaces.ts";
 import { learnPartialUploads } from "./library/partialUploads.ts";
@@ -88,6 +89,7 @@ export class ThreeDrawing implements Drawing, Painter {
 			rememberClearValues(context);
 			computeAside(renderer, context);
 		}
+		countLosses(renderer);
 		learnLists(renderer);
 		learnOwnPlaces(renderer);
 		learnPartialUploads(renderer);

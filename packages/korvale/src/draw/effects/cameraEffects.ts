@@ -11,7 +11,7 @@ import { tsl } from "../shaderWords.ts";
 import { toScreen } from "../surface/finishColor.ts";
 import { showLens } from "./depth.ts";
 import { describeValues } from "./describeEffect.ts";
-import { drawnLight } from "./drawnLight.ts";
+import { drawnColor } from "./drawnLight.ts";
 import type { EffectDrawing } from "./effectDrawing.ts";
 import { effectKinds } from "./effectKinds.ts";
 import { EffectView } from "./effectView.ts";
@@ -21,24 +21,24 @@ import { Targets } from "./targets.ts";
 /** After so many pictures of other views, what belongs to a view is given up. */
 const longestRest = 60;
 
-function isDrawn(effect: CameraEffect): boolean {
-	const name = effect.getClassName();
-	if (effectKinds[name] === undefined) {
-		WarnOnce(`Nothing here draws the camera effect "${name}".`);
-	}
-	return Boolean(effectKinds[name]);
+interface DrawnEffect {
+	effect: CameraEffect;
+	drawing: EffectDrawing;
 }
 
 /** Lets the effects of a camera work on the picture of the scene, in the order of the camera's list. */
 export class CameraEffects implements PictureStep {
 	readonly comesAfter = true;
 	private readonly drawings = new Map<string, EffectDrawing>();
+	/** The camera's list as it was last, and those of it that are drawn. */
+	private listed: readonly CameraEffect[] = [];
+	private effects: readonly DrawnEffect[] = [];
 	private readonly targets = new Targets();
 	private views: { camera: Camera; view: EffectView }[] = [];
 	private pictures = 0;
 	private readonly projection = new Matrix4();
 	private readonly input = inputPicture();
-	private readonly toLight = new Pass("toLight", () => tsl.vec4(drawnLight(this.input.rgb), this.input.a.min(1)));
+	private readonly toLight = new Pass("toLight", () => drawnColor(this.input));
 	private readonly toScreen = new Pass("toScreen", () => tsl.vec4(toScreen(this.input.rgb), this.input.a));
 	/** For a scene that lies over another. */
 	private readonly overScreen = new Pass("overScreen", () => tsl.vec4(toScreen(this.input.rgb), this.input.a)).overlay();
@@ -51,9 +51,9 @@ export class CameraEffects implements PictureStep {
 			this.forgetViews(({ camera }) => camera === picture.camera);
 			return;
 		}
-		for (const effect of effects) {
+		for (const { effect, drawing } of effects) {
 			describeValues(effect, numbers);
-			this.drawingOf(effect).describe?.(effect, numbers);
+			drawing.describe?.(effect, numbers);
 		}
 		const view = this.open(picture);
 		const { digest } = numbers;
@@ -61,7 +61,7 @@ export class CameraEffects implements PictureStep {
 			view.digest = digest;
 			view.still = 0;
 		}
-		const isMoving = effects.some((effect) => this.drawingOf(effect).isMoving?.(effect, view));
+		const isMoving = effects.some(({ effect, drawing }) => drawing.isMoving?.(effect, view));
 		if (isMoving || this.isGathering(picture)) {
 			numbers.differ();
 		}
@@ -73,7 +73,7 @@ export class CameraEffects implements PictureStep {
 	}
 
 	isGathering(picture: Picture): boolean {
-		const wanted = this.getEffects(picture).map((effect) => this.drawingOf(effect).countGathered?.(effect) ?? 0);
+		const wanted = this.getEffects(picture).map(({ effect, drawing }) => drawing.countGathered?.(effect) ?? 0);
 		return wanted.length > 0 && this.open(picture).still < Math.max(...wanted);
 	}
 
@@ -86,9 +86,9 @@ export class CameraEffects implements PictureStep {
 		this.projection.copy(picture.drawnCamera.projectionMatrix);
 		const effects = this.getEffects(picture);
 		// On WebGPU effects can't read the depth of several points.
-		const points = usesWebGL(this.stage.studio.renderer) ? effects.map((effect) => this.drawingOf(effect).countPoints?.(effect) ?? 1) : [];
+		const points = usesWebGL(this.stage.studio.renderer) ? effects.map(({ effect, drawing }) => drawing.countPoints?.(effect) ?? 1) : [];
 		view.wantFacts(
-			effects.some((effect) => this.drawingOf(effect).readsFacts),
+			effects.some(({ drawing }) => drawing.readsFacts),
 			Math.max(1, ...points),
 		);
 		if (!picture.scene.autoClear) {
@@ -96,8 +96,8 @@ export class CameraEffects implements PictureStep {
 			const { renderer } = this.stage.studio;
 			drawAside(renderer, view.target, () => renderer.clear());
 		}
-		for (const effect of effects) {
-			this.drawingOf(effect).prepare?.(effect, view);
+		for (const { effect, drawing } of effects) {
+			drawing.prepare?.(effect, view);
 		}
 		return view.target;
 	}
@@ -110,15 +110,17 @@ export class CameraEffects implements PictureStep {
 		const view = this.open(picture);
 		const { autoClear } = renderer;
 		renderer.autoClear = false;
-		this.input.value = view.color;
-		view.paint(this.toLight);
-		showLens(drawnCamera, this.stage.look.hasEvenDepth, view.depth);
 		const effects = this.getEffects(picture);
+		if (!effects[0]!.drawing.takesShades) {
+			this.input.value = view.color;
+			view.paint(this.toLight);
+		}
+		showLens(drawnCamera, this.stage.look.hasEvenDepth, view.depth);
 		const { autoClear: isAlone } = picture.scene;
 		for (let index = 0; index < effects.length; index++) {
-			const effect = effects[index]!;
+			const { effect, drawing } = effects[index]!;
 			view.mayShow = isAlone && index === effects.length - 1;
-			this.drawingOf(effect).draw(effect, view);
+			drawing.draw(effect, view);
 		}
 		if (!view.isShown) {
 			this.input.value = view.color;
@@ -132,18 +134,37 @@ export class CameraEffects implements PictureStep {
 		this.forgetViews((other) => this.pictures - other.view.lastDrawn > longestRest);
 	}
 
-	private getEffects({ scene, camera }: Picture): CameraEffect[] {
-		return scene.postProcessesEnabled ? camera.postProcesses.filter(isDrawn) : [];
+	/** Asked several times for each picture, so it only looks them up when the camera's list is another one. */
+	private getEffects({ scene, camera: { postProcesses } }: Picture): readonly DrawnEffect[] {
+		if (!scene.postProcessesEnabled) {
+			return [];
+		}
+		const { listed } = this;
+		let isSame = listed.length === postProcesses.length;
+		for (let index = 0; isSame && index < listed.length; index++) {
+			isSame = listed[index] === postProcesses[index];
+		}
+		if (!isSame) {
+			this.listed = [...postProcesses];
+			this.effects = postProcesses.flatMap((effect) => {
+				const drawing = this.findDrawing(effect.getClassName());
+				return drawing ? [{ effect, drawing }] : [];
+			});
+		}
+		return this.effects;
 	}
 
-	private drawingOf(effect: CameraEffect): EffectDrawing {
-		const name = effect.getClassName();
+	private findDrawing(name: string): EffectDrawing | null {
+		const kind = effectKinds[name];
+		if (kind === undefined) {
+			WarnOnce(`Nothing here draws the camera effect "${name}".`);
+		}
 		let drawing = this.drawings.get(name);
-		if (!drawing) {
-			drawing = effectKinds[name]!(this.stage) as EffectDrawing; // it draws this class
+		if (!drawing && kind) {
+			drawing = kind(this.stage) as EffectDrawing; // it draws this class
 			this.drawings.set(name, drawing);
 		}
-		return drawing;
+		return drawing ?? null;
 	}
 
 	private open(picture: Picture): EffectView {
@@ -183,6 +204,7 @@ export class CameraEffects implements PictureStep {
 			drawing.dispose();
 		}
 		this.drawings.clear();
+		this.listed = this.effects = [];
 		this.toLight.dispose();
 		this.toScreen.dispose();
 		this.overScreen.dispose();

@@ -5,3 +5,6 @@ const brightest = 48.9;
 
 /** The amounts of light behind the shades that the scene was drawn with. */
 export const drawnLight = (shades: Value): Value => tsl.sRGBTransferEOTF(shades.min(brightest));
+
+/** The same for a colour of the scene, whose alpha tells in its part above 1 what glows. */
+export const drawnColor = (shades: Value): Value => tsl.vec4(drawnLight(shades.rgb), shades.a.min(1));

@@ -59,6 +59,11 @@ export class EffectView {
 		return this.target as FactTarget; // see `wantFacts`
 	}
 
+	/** The picture is as the scene was drawn: its colours are shades. */
+	get isDrawn(): boolean {
+		return this.current === null;
+	}
+
 	/** The picture so far: amounts of light. */
 	get color(): Texture {
 		return (this.current ?? this.target).texture;

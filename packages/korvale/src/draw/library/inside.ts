@@ -45,6 +45,8 @@ export interface WebGLSide {
 	bufferRenderer: Buffers;
 	/** What the graphics card has of something. */
 	get(object: object): KnownTexture & { bufferGPU: WebGLBuffer; programGPU: WebGLProgram };
+	/** With all that is known of it. */
+	delete(object: object): void;
 	trackTimestamp: boolean;
 	updateTimeStampUID(pass: Pass): void;
 	/** The picture that is being drawn. */
@@ -68,7 +70,6 @@ export interface WebGLSettings {
 	currentProgram: WebGLProgram;
 	currentVAO: WebGLVertexArrayObject;
 	bindFramebuffer(kind: number, framebuffer: WebGLFramebuffer | null): void;
-	bindBufferBase(kind: number, place: number, buffer: WebGLBuffer): void;
 	bindTexture(kind: number, texture: WebGLTexture, place?: number): void;
 	activeTexture(place: number): void;
 	pixelStorei(name: number, value: boolean): void;

@@ -6,6 +6,7 @@ import type { Mesh, Texture } from "three/webgpu";
 import { placeRows } from "../parameters.ts";
 import type { Binding, Buffers, ChangingNode, Inside, KnownTexture, Prepared, WebGLSide } from "./inside.ts";
 import type { ListedMesh } from "./listedMesh.ts";
+import { type Losses, lossesOf } from "./losses.ts";
 import type { MovedPlace } from "./movedPlace.ts";
 import type { Places } from "./ownPlaces.ts";
 import { needsPart, sendWaitingPart } from "./partialUploads.ts";
@@ -32,9 +33,13 @@ export class RepeatedDraw {
 	private readonly vertices: WebGLVertexArrayObject;
 	private readonly buffers: Buffers;
 	private readonly isMirrored: boolean;
+	private readonly losses: Losses;
+	/** Their count when the pictures were looked up. */
+	private lost = -1;
 
 	/** To be made as soon as the library has drawn. `places`: where the program reads, if not at the common ones. */
-	constructor(prepared: Prepared, { gl, state, bufferRenderer }: WebGLSide, places: Places | null = null) {
+	constructor(prepared: Prepared, side: WebGLSide, places: Places | null = null) {
+		const { gl, state, bufferRenderer } = side;
 		const { object } = prepared;
 		this.prepared = prepared;
 		this.nodes = prepared.getNodeBuilderState().updateNodes.filter(({ isUniformGroup }) => !isUniformGroup);
@@ -50,6 +55,7 @@ export class RepeatedDraw {
 				}
 			}
 		}
+		this.losses = lossesOf(side);
 		this.program = state.currentProgram;
 		this.vertices = state.currentVAO;
 		const { mode, index, type, info } = bufferRenderer;
@@ -122,17 +128,23 @@ export class RepeatedDraw {
 				binding.clearUpdateRanges();
 			}
 			const { bufferGPU } = side.get(binding);
-			// Asked first: the library puts a name together for each call.
+			// The library would put the name together for each call.
 			if (state.currentBoundBufferBases[name] !== bufferGPU) {
-				state.bindBufferBase(gl.UNIFORM_BUFFER, place, bufferGPU);
+				state.currentBoundBufferBases[name] = bufferGPU;
+				gl.bindBufferBase(gl.UNIFORM_BUFFER, place, bufferGPU);
 			}
 		}
 		// New ones come to the graphics card first: on its way, each takes the place of another one there.
+		const isAllThere = this.lost === this.losses.count;
 		for (let index = 0; index < readings.length; index++) {
 			const reading = readings[index]!;
 			const { value } = reading.node;
+			const isSame = value === reading.texture && value.version === reading.version;
+			if (isSame && isAllThere) {
+				continue;
+			}
 			let known = side.get(value);
-			if (value !== reading.texture || value.version !== reading.version || !known.textureGPU) {
+			if (!isSame || !known.textureGPU) {
 				const isPartEnough = needsPart(value, known);
 				if (!isPartEnough) {
 					textures.updateTexture(value);
@@ -143,6 +155,7 @@ export class RepeatedDraw {
 			}
 			reading.known = known;
 		}
+		this.lost = this.losses.count;
 		for (let index = 0; index < readings.length; index++) {
 			const reading = readings[index]!;
 			const { place, texture, known } = reading;

@@ -45,16 +45,17 @@ export class RepeatedScene {
 		if (this.target !== target || (target && !framebufferOf(target))) {
 			return false;
 		}
-		const isSteady = this.state === stage.state && this.calls === inside.info.calls;
 		const { arrangement } = stage.meshes;
-		const isArranged = isSteady && this.arrangement === arrangement;
+		const isSameState = this.state === stage.state && this.calls >= 0;
+		const isArranged = isSameState && this.arrangement === arrangement;
+		const isSteady = isSameState && this.calls === inside.info.calls;
 		if (!isArranged && !this.canRepeat()) {
 			return false;
 		}
 		this.state = stage.state;
 		this.arrangement = arrangement;
 		const { movedPlace } = stage.studio;
-		const canTell = isArranged && this.draws.length === 1;
+		const canTell = isArranged && isSteady && this.draws.length === 1;
 		if (!canTell) {
 			movedPlace.forget();
 		}

@@ -84,6 +84,16 @@ export class MeshCopies implements DrawnKind {
 		this.drawn.matrixWorldAutoUpdate = false;
 	}
 
+	/** Something may be a light of its own. */
+	get mayGlow(): boolean {
+		for (const { parts } of this.groups.values()) {
+			if (parts.surface.shape.has("glowing")) {
+				return true;
+			}
+		}
+		return false;
+	}
+
 	/**
 	 * `isLookKnown`: what the scene adds to its surfaces is the same as for the last picture. `isViewKnown`: so is what the
 	 * camera sees.

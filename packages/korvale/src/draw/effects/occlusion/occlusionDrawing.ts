@@ -3,6 +3,7 @@ import type { SSAO2RenderingPipeline } from "../../../postProcesses/index.ts";
 import { isSky, readNormal } from "../../facts/sceneFacts.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
 import { clipOfView, distanceAt, onScreen, placeInView } from "../depth.ts";
+import { drawnColor } from "../drawnLight.ts";
 import type { EffectDrawing } from "../effectDrawing.ts";
 import type { EffectView } from "../effectView.ts";
 import { grain } from "../grain.ts";
@@ -17,6 +18,7 @@ const mostNeighbours = 32;
 /** Looks round each place for things that take its light, blurs what it finds, and darkens the picture by it. */
 export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
 	readonly readsFacts = true;
+	readonly takesShades = true;
 	/** Radius, strength, least rise, least step. */
 	private readonly reach = new Vector4();
 	/** Samples, farthest distance. */
@@ -28,6 +30,7 @@ export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
 	private readonly way = inputPicture();
 	private readonly shade = inputPicture();
 	private readonly color = inputPicture();
+	private readonly isDrawn = tsl.uniform(0, "float");
 	private readonly find: Pass;
 	private readonly blur: Pass;
 	private readonly darken: Pass;
@@ -38,7 +41,13 @@ export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
 		) as [Value, Value, Value, Value];
 		this.find = new Pass("occlusion", () => vec4(this.findShade(reach, look), 0, 0, 1));
 		this.blur = new Pass("blurOcclusion", () => vec4(this.blurShade(blurring, direction), 0, 0, 1));
-		this.darken = new Pass("darken", () => vec4(this.color.rgb.mul(this.blurShade(blurring, direction)), this.color.a));
+		this.darken = new Pass("darken", () => {
+			const color = vec4(this.color).toVar();
+			tsl.If(this.isDrawn.greaterThan(0.5), () => {
+				color.assign(drawnColor(color));
+			});
+			return vec4(color.rgb.mul(this.blurShade(blurring, direction)), color.a);
+		});
 	}
 
 	draw(effect: SSAO2RenderingPipeline, view: EffectView): void {
@@ -55,6 +64,7 @@ export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
 		this.shade.value = blurred.texture;
 		this.direction.set(0, 1 / height, 0, 0);
 		this.color.value = view.color;
+		this.isDrawn.value = view.isDrawn ? 1 : 0;
 		view.paint(this.darken);
 		view.giveBack(shade);
 		view.giveBack(blurred);
