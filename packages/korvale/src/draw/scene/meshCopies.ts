@@ -53,6 +53,10 @@ export class MeshCopies implements DrawnKind {
 	arrangement = 0;
 	/** Of the last update. */
 	readonly moves = new Moves();
+	/** Pictures may be drawn anew in parts only, so it counts where something looks different. */
+	private readonly countsPlaces: boolean;
+	/** Materials of which only numbers have changed. */
+	private readonly recolored = new Set<MaterialCopy>();
 	/** All is arranged, and nothing waits for its shader or its end. */
 	private isSettled = false;
 	private readonly scene: Scene;
@@ -78,6 +82,7 @@ export class MeshCopies implements DrawnKind {
 		this.lights = lights;
 		this.masks = lights.masks;
 		this.budget = studio.budget;
+		this.countsPlaces = studio.card.isSoftware;
 		this.surfaces = new Surfaces(studio.budget);
 		this.reader = new SurfaceReader(look, studio.textures, studio.surroundings);
 		this.meshValues = new MeshValues(lights.masks);
@@ -107,6 +112,7 @@ export class MeshCopies implements DrawnKind {
 			this.reader.seeLook();
 		}
 		const isWaiting = this.updateMaterials();
+		this.noteRecolored();
 		this.lights.holdNew(isWaiting);
 		this.updateMeshes();
 		if (this.isSettled) {
@@ -207,7 +213,7 @@ export class MeshCopies implements DrawnKind {
 		for (const copy of this.materials.values()) {
 			if (copy.users > 0) {
 				copy.lastUsed = this.picture;
-				copy.update();
+				this.updateMaterial(copy);
 				isWaiting ||= copy.isWaiting;
 			} else if (this.picture - copy.lastUsed > patience || copy.material.isDisposed) {
 				copy.dispose();
@@ -215,6 +221,34 @@ export class MeshCopies implements DrawnKind {
 			}
 		}
 		return isWaiting;
+	}
+
+	private updateMaterial(copy: MaterialCopy): void {
+		const { version } = copy;
+		const before = countChanges();
+		copy.update();
+		const changes = countChanges() - before;
+		if (changes > 0 && copy.version === version && this.countsPlaces) {
+			this.recolored.add(copy);
+			this.moves.changes += changes;
+		}
+	}
+
+	/** The picture changes only where their meshes are. */
+	private noteRecolored(): void {
+		const { recolored, moves } = this;
+		if (recolored.size === 0) {
+			return;
+		}
+		for (const copy of this.known.values()) {
+			if (moves.areMany) {
+				break;
+			}
+			if (copy.parts.some(({ materialCopy }) => recolored.has(materialCopy))) {
+				moves.add(copy);
+			}
+		}
+		recolored.clear();
 	}
 
 	private updateMeshes(): void {

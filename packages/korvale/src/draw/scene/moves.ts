@@ -4,7 +4,7 @@ import type { Ball } from "./view.ts";
 /** More are as good as everything. */
 const most = 64;
 
-/** Where meshes have been, and where they are now. */
+/** Where something looks different: meshes have moved there, or changed their colours. */
 export class Moves {
 	/** Notes of a change that came from them. */
 	changes = 0;
@@ -17,16 +17,20 @@ export class Moves {
 		}
 	}
 
-	/** To be called before a mesh moves and after it. */
+	/** To be called before a mesh moves and after it, or once. */
 	add({ x, y, z, radius, look, parts }: MeshCopy): void {
-		if (this.balls.length <= most) {
+		if (!this.areMany) {
 			const staysInside = !look.hasCopies && parts.every(({ surface }) => surface.staysInside);
 			this.balls.push({ x, y, z, radius: staysInside ? radius : Number.POSITIVE_INFINITY });
 		}
 	}
 
+	get areMany(): boolean {
+		return this.balls.length > most;
+	}
+
 	/** Null when they were many. */
 	get places(): readonly Ball[] | null {
-		return this.balls.length <= most ? this.balls : null;
+		return this.areMany ? null : this.balls;
 	}
 }
