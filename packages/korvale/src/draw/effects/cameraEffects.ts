@@ -73,8 +73,12 @@ export class CameraEffects implements PictureStep {
 	}
 
 	isGathering(picture: Picture): boolean {
-		const wanted = this.getEffects(picture).map(({ effect, drawing }) => drawing.countGathered?.(effect) ?? 0);
-		return wanted.length > 0 && this.open(picture).still < Math.max(...wanted);
+		const effects = this.getEffects(picture);
+		if (effects.length === 0) {
+			return false;
+		}
+		const { still } = this.open(picture);
+		return effects.some(({ effect, drawing }) => still < (drawing.countGathered?.(effect) ?? 0));
 	}
 
 	isNeeded(picture: Picture): boolean {
