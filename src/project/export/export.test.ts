@@ -305,7 +305,8 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 	expect(lines.join()).toContain('Failed to extract texture from url "ftp://pictures/glass.png"');
 	const exported: PlainRecord[] = (await readExported()).particleSystems;
 	expect(exported.find(({ name }) => name === "Smoke")!.texture.name).toBe(extracted);
-	expect(names.filter((name) => name.startsWith("editor-generated") && name.endsWith(".png"))).toHaveLength(1);
+	// Once for both of them; the other one is the dot of the scene's effect.
+	expect(names.filter((name) => name.startsWith("editor-generated") && name.endsWith(".png"))).toHaveLength(2);
 	expect(existsSync(stale)).toBe(false);
 
 	// What an exported file still names stays, though nothing is copied or made again.
