@@ -102,7 +102,17 @@ end
 	await editor.sees("Stopped 2");
 	await editor.click("Save");
 	await editor.sees("Project preferences saved");
-	expect(JSON.parse(readFileSync(join(project, "project.kvleditor"), "utf8")).plugins).toEqual([{ nameOrPath: local }]);
+	const readPlugins = () => JSON.parse(readFileSync(join(project, "project.kvleditor"), "utf8")).plugins;
+	expect(readPlugins()).toEqual([{ nameOrPath: local }]);
+
+	// Who leaves without a save is asked.
+	await editor.click("Edit", "Project...", "Plugins");
+	await page.getByRole("article", { name: local }).getByRole("button", { name: "Remove" }).click();
+	await editor.click("Continue", "Cancel", "Close");
+	await editor.sees('Without saving, the changes to "Project settings" are lost.');
+	await editor.click(page.getByRole("alertdialog").getByRole("button", { name: "Save", exact: true }));
+	await expect.poll(() => application.pages("editor").length).toBe(0);
+	expect(readPlugins()).toEqual([]);
 });
 
 test("whoever trusts a project only for a plug-in gets its packages first, and can play it then", async () => {
