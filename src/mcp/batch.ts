@@ -6,6 +6,9 @@ import { checkIsOpen, refreshPanels } from "./show.ts";
 /** A tool that runs others, one after another. */
 export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHandler>>): MCPToolHandler {
 	return async (scene, { actions = [], continueOnError = false }, options) => {
+		if (!Array.isArray(actions)) {
+			throw new Error(`"actions" must be a list of { "endpoint": name of a tool, "data": its arguments }.`);
+		}
 		const results: PlainRecord[] = [];
 		for (const { endpoint, data = {} } of actions) {
 			try {

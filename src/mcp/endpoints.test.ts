@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { PlainRecord, Scene } from "korvale";
 import { expect, test, vi } from "vitest";
 import { tools } from "./descriptions/index.ts";
-import { MCPEndpoints } from "./endpoints.ts";
+import { handlers, MCPEndpoints } from "./endpoints.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
@@ -32,7 +32,10 @@ async function listRead(name: string): Promise<{ names: string[]; takesRest: boo
 		},
 	);
 	try {
-		await Promise.race([MCPEndpoints[name]!(nothing as Scene, data, nothing as never), new Promise((resolve) => setTimeout(resolve, 20))]);
+		await Promise.race([
+			{ ...MCPEndpoints, ...handlers }[name]!(nothing as Scene, data, nothing as never),
+			new Promise((resolve) => setTimeout(resolve, 20)),
+		]);
 	} catch {
 		// as meant
 	}
@@ -55,4 +58,15 @@ test.each(Object.entries(tools))("%s reads what its description names", async (n
 test("each tool that agents see is there, and no other", () => {
 	expect(Object.keys(MCPEndpoints).sort()).toEqual(Object.keys(tools).sort());
 	expect(Object.keys(tools)).toHaveLength(78);
+});
+
+test("a text in place of a number or a switch reaches no scene", () => {
+	const wrong: [tool: string, data: PlainRecord, error: string][] = [
+		["create_light", { type: "point", intensity: "bright" }, '"intensity" must be a number.'],
+		["set_sound_properties", { nodeName: "Bell", volume: "loud" }, '"volume" must be a number.'],
+		["import_asset", { sourcePath: "/a.png", overwrite: "false" }, '"overwrite" must be true or false.'],
+	];
+	for (const [name, data, error] of wrong) {
+		expect(() => MCPEndpoints[name]!(nothing as Scene, data, nothing as never)).toThrow(new Error(error));
+	}
 });

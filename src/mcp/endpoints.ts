@@ -1,4 +1,5 @@
 import { createBatchHandler } from "./batch.ts";
+import { withCheckedArguments } from "./check-arguments.ts";
 import type { MCPToolHandler } from "./handler.ts";
 import { agentScriptsHandlers } from "./tools/agent-scripts.ts";
 import { animationsHandlers } from "./tools/animations.ts";
@@ -14,7 +15,8 @@ import { sceneHandlers } from "./tools/scene.ts";
 import { scriptValuesHandlers } from "./tools/script-values.ts";
 import { scriptsHandlers } from "./tools/scripts.ts";
 
-const endpoints: Record<string, MCPToolHandler> = {
+/** Name → what it does, whatever stands in its arguments. */
+export const handlers: Readonly<Record<string, MCPToolHandler>> = {
 	...sceneHandlers,
 	...lightsAndCamerasHandlers,
 	...meshesHandlers,
@@ -24,10 +26,15 @@ const endpoints: Record<string, MCPToolHandler> = {
 	...particlesAndSoundsHandlers,
 	...animationsHandlers,
 	...marketplaceHandlers,
-	...playHandlers,
 	...scriptsHandlers,
 	...scriptValuesHandlers,
 	...agentScriptsHandlers,
+};
+
+const endpoints: Record<string, MCPToolHandler> = {
+	...Object.fromEntries(Object.entries(handlers).map(([name, handler]) => [name, withCheckedArguments(name, handler)])),
+	// What they can't use counts as absent.
+	...playHandlers,
 };
 endpoints["execute_batch"] = createBatchHandler(endpoints);
 

@@ -181,7 +181,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 		const mesh = requireMesh(resolveOwnNode(scene, nodeId, nodeName));
 		mesh.isVisible = isVisible ?? mesh.isVisible;
 		mesh.setEnabled(isEnabled ?? mesh.isEnabled(false));
-		if (visibility !== undefined) {
+		if (typeof visibility === "number") {
 			lookThrough(mesh, false); // it would get its former look back when the pointer leaves it
 			mesh.visibility = visibility;
 		}

@@ -30,7 +30,7 @@ const settings = {
 
 function applySoundProperties(node: SoundNode, values: PlainRecord): void {
 	for (const [name, property] of Object.entries(settings)) {
-		if (values[name] !== undefined) {
+		if ((values[name] ?? null) !== null) {
 			(node as PlainRecord)[property] = values[name];
 		}
 	}
