@@ -1,10 +1,12 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { MeshBuilder, type PBRMaterial, type PlainRecord } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor, type SceneEditor } from "../../../tests/support/scene-editor.ts";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import type { Editor } from "../../editor/main.tsx";
+import { moveAssets } from "../../project/moves/move-assets.ts";
+import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { materialTypesCatalog } from "../material-types.ts";
 import { animationsHandlers } from "./animations.ts";
@@ -13,6 +15,16 @@ import { materialsHandlers } from "./materials.ts";
 import { particlesAndSoundsHandlers } from "./particles-and-sounds.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+
+/** The worker's own work, in this thread. */
+vi.mock("../../tools/assets/files-replace.ts", () => ({
+	async replacePathsInFiles({ allFiles, entries }: { allFiles: string[]; entries: Parameters<typeof replaceMovedPaths>[1] }) {
+		for (const path of allFiles) {
+			writeFileSync(path, replaceMovedPaths(readFileSync(path, "utf8"), entries));
+		}
+		return [];
+	},
+}));
 
 startWithSceneFolder();
 
@@ -23,6 +35,8 @@ beforeEach(() => {
 	projectConfiguration.path = join(project(), "project.kvleditor");
 	window = createSceneEditor();
 	Object.assign(window.editor.layout, { assets: { refresh: async () => {} } });
+	Object.assign(window.editor.state, { projectPath: projectConfiguration.path });
+	Object.assign(window.editor.layout.inspector, { state: {} });
 });
 
 const call = async (name: keyof typeof handlers, data: PlainRecord = {}) =>
@@ -89,6 +103,18 @@ test("assets are listed by kind, and imported with what lies beside them", async
 	for (const [data, message] of refused) {
 		await expect(call("import_asset", data)).rejects.toThrow(message);
 	}
+});
+
+test("a file that takes the name of one that the user has moved is not mistaken for it, and two at once get two names", async () => {
+	write("assets/wood.png");
+	write("assets/level.cinematic", '"assets/wood.png"');
+	write("elsewhere/wood.png");
+	const [from, to] = ["wood.png", "oak.png"].map((name) => join(project(), "assets", name)) as [string, string];
+	expect(await moveAssets(window.editor, [{ from, to }])).toEqual([]);
+	const sourcePath = join(project(), "elsewhere/wood.png");
+	const imported = await Promise.all([1, 2].map(() => call("import_asset", { sourcePath })));
+	expect(imported.map(({ path }) => path)).toEqual(["assets/wood.png", "assets/wood 1.png"]);
+	expect(readFileSync(join(project(), "assets/level.cinematic"), "utf8")).toBe('"assets/oak.png"');
 });
 
 test("an animation of a node plays in a group of its own, whatever order its keys have", async () => {

@@ -6,6 +6,7 @@ import { replaceOthers } from "../../project/replace-others.ts";
 import { findAvailableFilename } from "../../tools/fs.ts";
 import { type assetsTools, assetTypes } from "../descriptions/assets.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
+import { freePath } from "../new-file.ts";
 import { checkIsThere, resolveOptionalParent, toNodeSummary, toVector3 } from "../objects.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
 import { checkIsOpen, showChanged } from "../show.ts";
@@ -162,6 +163,7 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 	const beside = extension.toLowerCase() === ".gltf" ? await getGltfResources(source) : [];
 	const own = beside.length === 0 ? target : paths.join(target, overwrite ? base : await findAvailableFilename(target, base, ""));
 	const copy = paths.join(own, overwrite ? `${base}${extension}` : await findAvailableFilename(own, base, extension));
+	await freePath(editor, own === target ? copy : own);
 	await copyTo(source, copy);
 	const resources: string[] = [];
 	for (const path of beside) {
@@ -177,11 +179,20 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 	return { path: paths.relative(project, copy), absolutePath: copy, resources, reloaded };
 };
 
+let running: Promise<unknown> = Promise.resolve();
+
+/** One after the other: two at once would find the same name free. */
+const importNext: MCPToolHandler = (...call) => {
+	const done = running.then(() => importFile(...call));
+	running = done.catch(() => {});
+	return done;
+};
+
 export const assetsHandlers: HandlersOf<typeof assetsTools> = {
 	list_assets: list,
 	get_asset_preview: preview,
 	instantiate_mesh_asset: instantiate,
-	import_asset: importFile,
+	import_asset: importNext,
 	async reload_asset(_scene, { path }, { editor }) {
 		getProjectFolder();
 		if (typeof path !== "string" || !path) {

@@ -1,5 +1,6 @@
-import { paths } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import type { BaseTexture, Material, Scene } from "korvale";
+import { isAsset } from "../../assets/index.ts";
 import { tellFollowers } from "../../editor/edits/edit.ts";
 import { loadDroppedTexture } from "../../editor/fields/texture/drop.ts";
 import { libraryMaterialCommands, materialCommands } from "../../project/add/material.ts";
@@ -18,6 +19,15 @@ import { checkIsOpen, showInInspector } from "../show.ts";
 const makers = [...materialCommands, ...libraryMaterialCommands];
 
 const describe = (material: Material) => ({ id: material.id, name: material.name, className: material.getClassName() });
+
+/** The absolute path of a picture that an agent names by its path in the project. */
+async function findPicture(path: unknown): Promise<string> {
+	const absolute = await resolveProjectPath(path);
+	if (!(await files.stat(absolute))?.isFile) {
+		throw new Error(`No picture found at ${path}.`);
+	}
+	return absolute;
+}
 
 /** As if it had been dropped on a field. */
 function loadTexture(scene: Scene, path: string): BaseTexture {
@@ -40,7 +50,7 @@ const create: MCPToolHandler = async (scene, { type, name, folder }, { editor })
 		material.name = String(name);
 	}
 	const text = toMaterialText(material);
-	const path = await writeNewFile(target, toFileName(material.name), ".material", text);
+	const path = await writeNewFile(editor, target, toFileName(material.name), ".material", text);
 	rememberMaterial(material, JSON.parse(text));
 	tellFollowers();
 	void editor.layout.assets.refresh();
@@ -65,7 +75,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 	async assign_texture_to_material(scene, { materialId, texturePath, channel }, { editor }) {
 		const material = resolveOwnMaterial(scene, materialId);
 		checkTextureSlot(material, channel);
-		const path = await resolveProjectPath(texturePath);
+		const path = await findPicture(texturePath);
 		checkIsThere(material);
 		(material as unknown as Record<string, unknown>)[channel] = loadTexture(scene, path); // any slot of its class
 		showInInspector(editor, material);
@@ -74,7 +84,10 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 	},
 
 	async set_environment_texture(scene, { texturePath, createSkybox = false }, { editor }) {
-		const path = await resolveProjectPath(texturePath);
+		const path = await findPicture(texturePath);
+		if (!isAsset(path, "environment", "panorama", "exr")) {
+			throw new Error(`"${texturePath}" is no panorama: surroundings are .env and .hdr files.`);
+		}
 		checkIsOpen(editor, scene);
 		const texture = loadTexture(scene, path);
 		scene.environmentTexture = texture;

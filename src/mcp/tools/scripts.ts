@@ -1,9 +1,11 @@
 import { application, files, paths } from "desktop-shell/page";
 import { Tools } from "korvale";
 import { getScripts, putIn, takeOut } from "../../editor/layout/inspector/script/attach.ts";
+import type { Editor } from "../../editor/main.tsx";
 import { replaceOthers } from "../../project/replace-others.ts";
 import type { scriptsTools } from "../descriptions/scripts.ts";
 import type { HandlersOf } from "../handler.ts";
+import { freePath } from "../new-file.ts";
 import { checkIsThere, resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { findInProject, getProjectFolder } from "../project.ts";
 import { findAttachment, getAttachedScriptDescription, getScriptKey, resolveScriptPath, sourceFolder } from "../scripts.ts";
@@ -19,6 +21,11 @@ async function requireScript(path: unknown): Promise<string> {
 	return absolute;
 }
 
+async function makeWay(editor: Editor, absolutePath: string): Promise<void> {
+	await files.createFolder(paths.dirname(absolutePath));
+	await freePath(editor, absolutePath);
+}
+
 export const scriptsHandlers: HandlersOf<typeof scriptsTools> = {
 	async list_scripts() {
 		const folder = paths.join(getProjectFolder(), sourceFolder);
@@ -26,14 +33,14 @@ export const scriptsHandlers: HandlersOf<typeof scriptsTools> = {
 		return { scripts: found.map((path) => ({ name: paths.basename(path), path: `${sourceFolder}/${path}` })) };
 	},
 
-	async create_script(_scene, { path, className }) {
+	async create_script(_scene, { path, className }, { editor }) {
 		const absolute = await resolveScriptPath(path);
 		if ((await files.stat(absolute))?.isFolder) {
 			throw new Error(`"${path}" is a folder.`);
 		}
 		const template = await files.readText(paths.join(application.folder, "assets/class-based-script.ts"));
 		const text = className ? template.replace("MyScriptComponent", () => String(className)) : template;
-		await files.createFolder(paths.dirname(absolute));
+		await makeWay(editor, absolute);
 		if (!(await files.claim(absolute, text))) {
 			await replaceOthers(absolute, text, "the script exists already");
 		}
@@ -42,12 +49,12 @@ export const scriptsHandlers: HandlersOf<typeof scriptsTools> = {
 
 	read_script: async (_scene, { path }) => ({ content: await files.readText(await requireScript(path)) }),
 
-	async write_script(_scene, { path, content = "" }) {
+	async write_script(_scene, { path, content = "" }, { editor }) {
 		const absolute = await resolveScriptPath(path);
 		if (typeof content !== "string") {
 			throw new Error('"content" must be a text.');
 		}
-		await files.createFolder(paths.dirname(absolute));
+		await makeWay(editor, absolute);
 		await files.write(absolute, content);
 		return nameInProject(absolute);
 	},
