@@ -64,10 +64,9 @@ test("every call and script that a skill shows works, from an empty scene to the
 	const agent = await TestAgent.connect(assistant.facts().findLast(({ server }) => server)!.server!);
 	const viewport = await Viewport.of(editor);
 
-	const scripts = skills.find(({ name }) => name === "write-game-scripts")!.readBlocks("ts");
-	const files = scripts.map((script) => [`src/${/class (\w+)/.exec(script)![1]!.toLowerCase()}.ts`, script] as const);
-	for (const [path, content] of files) {
-		await agent.call("write_script", { path, content });
+	const scripts = skills.flatMap(({ readBlocks }) => readBlocks("ts"));
+	for (const content of scripts) {
+		await agent.call("write_script", { path: `src/${/class (\w+)/.exec(content)![1]!.toLowerCase()}.ts`, content });
 	}
 
 	const ids = new Map<string, string>();
@@ -98,9 +97,9 @@ test("every call and script that a skill shows works, from an empty scene to the
 
 	// Both scripts in one game, the second steered by keys.
 	await viewport.reset();
-	for (const [name, [path]] of [
-		["Mill", files[0]!],
-		["Ball", files[1]!],
+	for (const [name, path] of [
+		["Mill", "src/turn.ts"],
+		["Ball", "src/drive.ts"],
 	] as const) {
 		await agent.call("create_primitive_mesh", { type: "sphere", name, position: [0, 50, 0] });
 		const { script } = await agent.call("attach_script", { nodeName: name, path });

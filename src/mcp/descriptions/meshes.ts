@@ -12,7 +12,7 @@ const sourceArguments = {
 export const meshesTools = {
 	create_primitive_mesh: {
 		description:
-			"Adds a mesh of a simple form, about 100 centimetres large; a ground measures 1024 × 1024. Scale it with set_node_transform.",
+			"Adds a mesh of a simple form with its origin in its middle, 100 centimetres wide and high. A cylinder is 25 wide, a capsule as round as a ball, a ground 1024 × 1024. Scale it with set_node_transform.",
 		arguments: {
 			type: choice(primitiveTypes, "skybox: a box of 100 metres, seen from inside. empty: without geometry."),
 			name: text('Default: "New Box" and the like.'),

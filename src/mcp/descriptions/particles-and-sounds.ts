@@ -12,7 +12,8 @@ const soundSettings = {
 export const particlesAndSoundsTools = {
 	list_particle_assets: { description: "Lists the particle effects of the project.", arguments: {} },
 	instantiate_particle_system: {
-		description: "Places a particle effect of the project, or a plain particle system when no file is named.",
+		description:
+			'Places a particle effect of the project. When no file is named, a plain particle system, which is out until a script of the game starts it: scene.particleSystems.find(({ name }) => name === "New Particle System").start().',
 		arguments: {
 			path: text("Path of a .npss file in the project."),
 			emitterNodeId: text("Id of the mesh that it comes from."),
@@ -23,7 +24,8 @@ export const particlesAndSoundsTools = {
 	},
 	list_sound_assets: { description: "Lists the sound files of the project.", arguments: {} },
 	create_sound: {
-		description: "Places a sound of the project in the scene. Games start it by a script.",
+		description:
+			'Places a sound of the project in the scene. It is silent until a script of the game starts it: getPlacedSound(node)?.play(), with getPlacedSound from "korvale-editor-tools".',
 		arguments: {
 			path: text("Path of a .mp3, .ogg or .wav file in the project."),
 			name: text("Default: New Sound Node."),
