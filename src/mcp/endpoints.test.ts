@@ -43,7 +43,12 @@ async function listRead(name: string): Promise<{ names: string[]; takesRest: boo
 }
 
 /** The sources of all tools, where what is passed on is read. */
-const sources = ["places", "objects", ...["lights-and-cameras", "meshes", "decals", "particles-and-sounds"].map((name) => `tools/${name}`)]
+const sources = [
+	"places",
+	"objects",
+	"properties",
+	...["lights-and-cameras", "meshes", "decals", "particles-and-sounds"].map((name) => `tools/${name}`),
+]
 	.map((name) => readFileSync(join(import.meta.dirname, `${name}.ts`), "utf8"))
 	.join("\n");
 

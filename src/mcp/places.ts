@@ -1,5 +1,5 @@
 import type { Node, PlainRecord } from "korvale";
-import { toVector3 } from "./objects.ts";
+import { toVector3 } from "./properties.ts";
 
 /** Name of an argument → whether the node takes it, and how. */
 const places: Record<string, (node: PlainRecord, value: unknown) => boolean> = {

@@ -4,7 +4,8 @@ import { removeGroups } from "../../editor/layout/inspector/scene/animation-grou
 import { stopAnimations, tryAnimations } from "../../tools/scene/tried-animations.ts";
 import type { animationsTools } from "../descriptions/animations.ts";
 import type { HandlersOf } from "../handler.ts";
-import { checkCanDelete, coerceValueForExistingProperty, isListed, readPath, refuseLinked, resolveOwnNode, toVector3 } from "../objects.ts";
+import { checkCanDelete, refuseLinked, resolveOwnNode } from "../objects.ts";
+import { coerceValueForExistingProperty, isListed, readPath, toVector3 } from "../properties.ts";
 import { showInInspector } from "../show.ts";
 
 function findGroup(scene: Scene, name: unknown): AnimationGroup {

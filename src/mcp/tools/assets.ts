@@ -7,8 +7,9 @@ import { findAvailableFilename } from "../../tools/fs.ts";
 import { type assetsTools, assetTypes } from "../descriptions/assets.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
 import { freePath } from "../new-file.ts";
-import { checkIsThere, resolveOptionalParent, toNodeSummary, toVector3 } from "../objects.ts";
+import { checkIsThere, resolveOptionalParent, toNodeSummary } from "../objects.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
+import { toVector3 } from "../properties.ts";
 import { checkIsOpen, showChanged } from "../show.ts";
 
 const importable =

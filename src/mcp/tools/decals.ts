@@ -7,8 +7,9 @@ import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { createDecalMesh, type DecalRecord, defaultDecalSize, getDecalPosition, isDecal, projectDecal } from "../../tools/mesh/decal.ts";
 import type { decalsTools } from "../descriptions/decals.ts";
 import type { HandlersOf } from "../handler.ts";
-import { checkIsThere, resolveMaterial, resolveOwnNode, toNodeSummary, toVector3 } from "../objects.ts";
+import { checkIsThere, resolveMaterial, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
+import { toVector3 } from "../properties.ts";
 import { showChanged } from "../show.ts";
 
 type Spot = Pick<DecalPlace, "position" | "normal">;

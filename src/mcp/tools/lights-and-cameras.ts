@@ -26,10 +26,10 @@ import {
 	resolveNode,
 	resolveOptionalParent,
 	resolveOwnNode,
-	toColor3,
 	toNodeSummary,
 } from "../objects.ts";
 import { placeNode } from "../places.ts";
+import { toColor3 } from "../properties.ts";
 import { showChanged, showObject } from "../show.ts";
 
 type Add<T> = (editor: Editor, parent?: Node) => T;

@@ -11,8 +11,9 @@ import type { materialsTools } from "../descriptions/materials.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
 import { materialTypesCatalog } from "../material-types.ts";
 import { writeNewFile } from "../new-file.ts";
-import { checkIsThere, checkTextureSlot, deepSetAll, resolveOwnMaterial } from "../objects.ts";
+import { checkIsThere, resolveOwnMaterial } from "../objects.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
+import { checkTextureSlot, deepSetAll } from "../properties.ts";
 import { checkIsOpen, showInInspector } from "../show.ts";
 
 /** In the order of the catalogue. */

@@ -9,17 +9,9 @@ import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { lookThrough } from "../../tools/mesh/passing-look.ts";
 import type { meshesTools, motionTypes, shapeTypes } from "../descriptions/meshes.ts";
 import type { HandlersOf } from "../handler.ts";
-import {
-	complete,
-	findNamed,
-	resolveMaterial,
-	resolveNode,
-	resolveOptionalParent,
-	resolveOwnNode,
-	toNodeSummary,
-	toVector3,
-} from "../objects.ts";
+import { complete, findNamed, resolveMaterial, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { placeNode } from "../places.ts";
+import { toVector3 } from "../properties.ts";
 import { showChanged } from "../show.ts";
 
 /** "add-torus-knot-mesh" makes what agents call "torusknot". */

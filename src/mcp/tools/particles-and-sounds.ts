@@ -9,8 +9,9 @@ import { isSoundNode } from "../../tools/guards/sound.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import type { particlesAndSoundsTools } from "../descriptions/particles-and-sounds.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
-import { checkIsThere, resolveOptionalParent, resolveOwnNode, toNodeSummary, toVector3 } from "../objects.ts";
+import { checkIsThere, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
+import { toVector3 } from "../properties.ts";
 import { checkIsOpen, showChanged } from "../show.ts";
 
 const list = async (endings: string[], getName: (path: string) => string) => {

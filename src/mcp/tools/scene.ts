@@ -16,9 +16,10 @@ import { applyTransformNodeParentingConfiguration } from "../../tools/node/paren
 import { showConfirm } from "../../ui/show-dialog.tsx";
 import type { sceneTools } from "../descriptions/scene.ts";
 import type { HandlersOf } from "../handler.ts";
-import { checkCanDelete, deepSetAll, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { checkCanDelete, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { placeNames, placeNode } from "../places.ts";
 import { findInProject, getProjectFolder } from "../project.ts";
+import { deepSetAll } from "../properties.ts";
 import { showChanged, showNow, showObject } from "../show.ts";
 
 const describeTree = (node: Node): PlainRecord => ({

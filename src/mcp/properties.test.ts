@@ -2,7 +2,7 @@ import { type Mesh, MeshBuilder, type Node, PBRMaterial, PointLight, type Scene,
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { markAsLinked } from "../tools/node/linked.ts";
-import { checkTextureSlot, deepSet, readPath } from "./objects.ts";
+import { checkTextureSlot, deepSet, readPath } from "./properties.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 

@@ -1,0 +1,166 @@
+import { BaseTexture, Color3, Color4, Material, type PlainRecord, Quaternion, Vector2, Vector3, Vector4 } from "korvale";
+import { isRecord } from "../kinds/files/unread-values.ts";
+import { isLinked } from "../tools/node/linked.ts";
+
+// Plain values of agents become what the engine keeps in a property, which they name by a dotted path.
+
+export function toColor3(value: unknown): Color3 {
+	if (value instanceof Color3) {
+		return value;
+	}
+	const [r, g, b] = toNumbers(value, "Color3");
+	return new Color3(r ?? 0, g ?? 0, b ?? 0);
+}
+
+export function toVector3(value: unknown): Vector3 {
+	if (value instanceof Vector3) {
+		return value;
+	}
+	const [x, y, z] = toNumbers(value, "Vector3");
+	return new Vector3(x ?? 0, y ?? 0, z ?? 0);
+}
+
+function toNumbers(value: unknown, type: string): (number | null | undefined)[] {
+	if (!Array.isArray(value) || value.some((item) => item !== null && !Number.isFinite(item))) {
+		throw new Error(`Cannot coerce value to ${type}: ${JSON.stringify(value)}`);
+	}
+	return value;
+}
+
+/** Engine type → what makes it of a list, missing elements included. */
+const listTypes: [type: abstract new (...values: never[]) => object, make: (...values: number[]) => object][] = [
+	[Color3, (r = 0, g = 0, b = 0) => new Color3(r, g, b)],
+	[Color4, (r = 0, g = 0, b = 0, a = 1) => new Color4(r, g, b, a)],
+	[Vector2, (x = 0, y = 0) => new Vector2(x, y)],
+	[Vector3, (x = 0, y = 0, z = 0) => new Vector3(x, y, z)],
+	[Vector4, (x = 0, y = 0, z = 0, w = 0) => new Vector4(x, y, z, w)],
+	[Quaternion, (x = 0, y = 0, z = 0, w = 1) => new Quaternion(x, y, z, w)],
+];
+
+/** Lists become what the engine keeps in this property. */
+export function coerceValueForExistingProperty(current: unknown, value: unknown, name = ""): unknown {
+	if (!Array.isArray(value)) {
+		return value;
+	}
+	const make = name === "rotationQuaternion" ? listTypes.at(-1)![1] : listTypes.find(([type]) => current instanceof type)?.[1];
+	if (make) {
+		return make(...toNumbers(value, current?.constructor.name ?? "Quaternion").map((item) => item ?? (undefined as never)));
+	}
+	const isVector = value.length === 3 && value.every((item) => Number.isFinite(item)) && !Array.isArray(current);
+	return isVector ? new Vector3(...(value as [number, number, number])) : value;
+}
+
+/** A vector, a colour or a quaternion. */
+export const isListed = (value: unknown) => listTypes.some(([type]) => value instanceof type);
+
+/** Of the engine or the editor, with a class of its own. */
+const isObject = (value: unknown) =>
+	typeof value === "object" && value !== null && !Array.isArray(value) && Object.getPrototypeOf(value) !== Object.prototype;
+
+/** What leads to other objects, also while it is empty. */
+const links = /^(parent|material|skeleton|morphTargetManager|animations|clipPlane\d?)$|texture/i;
+
+/** Why a value can't stand in a property: every later frame, or the next save, would fail. Whatever else it is, the engine bears it. */
+function findFault(owner: object, name: string, value: unknown): string | null {
+	const current = (owner as PlainRecord)[name];
+	if (name === "metadata") {
+		const hasScripts = Object.hasOwn(Object(current), "scripts");
+		return hasScripts
+			? 'with it the scripts would go. Set single values, such as "metadata.price".'
+			: isRecord(value ?? {})
+				? null
+				: "it takes a record.";
+	}
+	if (name === "rotationQuaternion" || isListed(current)) {
+		const isTaken = Array.isArray(value) || (value === null && name === "rotationQuaternion");
+		return isTaken ? null : `it takes a list of numbers (${current?.constructor.name ?? "Quaternion"}).`;
+	}
+	if (isListed(owner)) {
+		return Number.isFinite(value) ? null : "it takes a number.";
+	}
+	// "useAlphaFromAlbedoTexture" is a switch.
+	if (current instanceof Material || (links.test(name) && !["boolean", "number", "string"].includes(typeof current))) {
+		return value === null ? null : "it leads to another object. Only null can be set here; tools of their own set the rest.";
+	}
+	return isObject(current) ? "it is an object of its own. Set what is in it, by a longer path." : null;
+}
+
+const machinery = ["__proto__", "prototype", "constructor"];
+
+/** The parts of a path such as "material.albedoColor". `value`: what is to stand there. */
+function readSegments(path: unknown, value?: unknown): string[] {
+	const segments = String(path).split(".");
+	const fail = (reason: string): never => {
+		throw new Error(`Cannot set property "${path}": ${reason}`);
+	};
+	if (typeof path !== "string" || segments.some((segment) => machinery.includes(segment))) {
+		fail("it is no value of the object.");
+	}
+	// Attaching a script asks the user. A value that is set here doesn't.
+	const isOfScripts = (segment: string, place: number) =>
+		segment === "metadata" &&
+		(segments[place + 1] === "scripts" || (place === segments.length - 1 && Object.hasOwn(Object(value), "scripts")));
+	if (segments.some(isOfScripts)) {
+		fail('scripts are attached with "attach_script".');
+	}
+	return segments;
+}
+
+/** The value at a path; undefined where it leads nowhere. */
+export const readPath = (target: object, path: unknown): unknown =>
+	readSegments(path).reduce<unknown>((value, segment) => (value as PlainRecord | null | undefined)?.[segment], target);
+
+/** Fails for properties that can't take a texture. Those of a material may have any name. */
+export function checkTextureSlot(material: Material, name: unknown): asserts name is string {
+	const current = typeof name === "string" && name && !machinery.includes(name) ? (material as unknown as PlainRecord)[name] : "";
+	const isFree = current === undefined || (current === null && /texture/i.test(String(name)));
+	if (!isFree && !(current instanceof BaseTexture)) {
+		throw new Error(`"${name}" is no property that takes a texture.`);
+	}
+}
+
+/** Sets a property by a path such as "material.albedoColor". */
+export function deepSet(target: object, path: string, value: unknown): void {
+	const segments = readSegments(path, value);
+	const fail = (reason: string): never => {
+		throw new Error(`Cannot set property "${path}": ${reason}`);
+	};
+	const last = segments.pop()!; // a split text has one part at least
+	let holder: PlainRecord | null | undefined = target;
+	for (const [index, segment] of segments.entries()) {
+		if (holder === null || holder === undefined) {
+			fail(`"${segments[index - 1]}" is null or undefined.`);
+		}
+		holder = holder![segment];
+		if (isLinked(Object(holder))) {
+			fail(`"${segment}" belongs to a linked scene and cannot be edited here.`);
+		}
+	}
+	if (holder === null || holder === undefined) {
+		fail("parent object is null or undefined.");
+	}
+	const owner = holder!;
+	if (typeof owner !== "object") {
+		fail(`"${segments.at(-1)}" has no properties.`);
+	}
+	if (typeof owner[last] === "function") {
+		const setter = last.replace(/^is(?=[A-Z])/, "set");
+		if (setter === last || typeof owner[setter] !== "function") {
+			fail(`"${last}" is a method, not a property.`);
+		}
+		owner[setter](value);
+		return;
+	}
+	const isBelowMetadata = segments.includes("metadata");
+	const fault = isBelowMetadata ? null : findFault(owner, last, value);
+	if (fault) {
+		fail(fault);
+	}
+	owner[last] = isBelowMetadata || last === "metadata" ? value : coerceValueForExistingProperty(owner[last], value, last);
+}
+
+export function deepSetAll(target: object, properties: unknown): void {
+	for (const [path, value] of Object.entries(properties ?? {})) {
+		deepSet(target, path, value);
+	}
+}
