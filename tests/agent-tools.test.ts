@@ -10,10 +10,12 @@ import { StdioClientTransport as OlderTransport } from "@modelcontextprotocol/sd
 import { NodeParticleSystemSet, type PlainRecord } from "korvale";
 import sharp from "sharp";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { postProcessTypes } from "../src/mcp/descriptions/lights-and-cameras.ts";
 import { editorReference } from "../src/mcp/editor-reference.ts";
 import { materialTypesCatalog } from "../src/mcp/material-types.ts";
 import { type BridgeStart, installAgent, startAgent, TestAgent } from "./support/agents.ts";
 import { TestApplication } from "./support/application.ts";
+import { listen, makeTone } from "./support/ears.ts";
 import { Marketplaces } from "./support/marketplaces.ts";
 import { calls, id, keys, models, turn } from "./support/tool-calls.ts";
 import { Viewport } from "./support/viewport.ts";
@@ -509,9 +511,33 @@ test("values of every type are live in the game, and in the inspector", async ()
 	}
 	await expect.poll(() => viewport.field("number")).toBe("2.5");
 	await slot.locator("img").waitFor();
-	const { errors, logs } = await agent.call("play_scene", { durationMs: 300 });
+	await batch(...postProcessTypes.map((type): [string, PlainRecord] => ["set_camera_post_process", { nodeName: "Second", type }]));
+	const { errors, logs, activeCamera } = await agent.call("play_scene", { durationMs: 300 });
 	const expected = [2.5, true, "12", [1, 2], [1, 2, 3], [1, 0, 0], [0, 1, 0, 1], 87, "Floor", {}, "assets/wood.png"];
 	expect([errors, JSON.parse(logs.at(-1).replace("[LOG] ", ""))]).toEqual([[], expected]);
+	const effects = await viewport.editor.evaluate(({ layout }) => layout.preview.play!.scene!.activeCamera!.postProcesses.length);
+	expect([activeCamera.name, effects]).toEqual(["Second", postProcessTypes.length]);
+	await agent.call("set_active_camera", { nodeName: "Eye" });
+});
+
+test("a sound fades with the distance, unless it is to be heard everywhere", async () => {
+	const hear = await listen(editor.page);
+	const change = async (name: string, data: PlainRecord) => {
+		await agent.call(name, { nodeName: "Bell", ...data });
+		await pause(200);
+		return (await hear())[0];
+	};
+	const [near, far] = [{ position: [0, 200, -400] }, { position: [0, 200, 200] }];
+	write("assets/tone.wav", makeTone({ to: 20 }));
+	await agent.call("create_sound", { path: "assets/tone.wav", name: "Bell", ...near });
+	await editor.click(editor.page.getByTestId("inspector").getByRole("button", { name: "Play" }));
+	await expect.poll(async () => (await hear())[0]).toBeGreaterThan(0.1);
+	const [close] = await hear();
+	expect(await change("set_node_transform", far)).toBeLessThan(close / 2);
+	const everywhere = await change("set_sound_properties", { spatial: false });
+	expect(everywhere).toBeGreaterThan(close);
+	expect(await change("set_node_transform", near)).toBeCloseTo(everywhere, 1);
+	await agent.call("delete_node", { nodeName: "Bell" });
 });
 
 test("automation scripts run on the editor's own engine, and the user's files stay", async () => {
@@ -621,6 +647,9 @@ test("by hand or by tool, the files say the same", async () => {
 		await editor.drop(row("Floor").getByText("Floor"), "assets", pathOf(path));
 		await row(path === dropped[0] ? "fire" : path).waitFor();
 	}
+	await editor.select("New Box");
+	await editor.drop(editor.page.getByText("Drag'n'drop a script here"), "assets", pathOf("src/turn.ts"));
+	await expect.poll(() => viewport.field("Speed")).toBe("1");
 	await editor.save();
 	const byHand = list().filter((file) => !former.includes(file));
 	const made = await batch(
@@ -630,12 +659,13 @@ test("by hand or by tool, the files say the same", async () => {
 		["instantiate_particle_system", { path: dropped[0], emitterNodeName: "Floor" }],
 		["create_sound", { path: dropped[1], name: dropped[1], parentName: "Floor" }],
 	);
+	await agent.call("attach_script", { nodeId: made[0]!["id"], path: "src/turn.ts" });
 	await editor.save();
 	const byTool = list().filter((file) => !former.includes(file) && !byHand.includes(file));
 	expect(read(byTool)).toEqual(read(byHand));
 	expect(Object.keys(read(byTool))).toHaveLength(meshes.length + others.length + dropped.length);
 	// Deletions are steps, too: the user's own go with those that are undone.
-	await editor.keys(...byHand.map(() => "Control+Z"));
+	await editor.keys("Control+Z", ...byHand.map(() => "Control+Z"));
 	await batch(...made.map(({ id }): [string, PlainRecord] => ["delete_node", { nodeId: id }]));
 });
 
@@ -652,6 +682,7 @@ test("all kinds of materials are seen", async () => {
 		);
 	}
 	const picture = await agent.call<Buffer>("get_screenshot", { width: 400, height: 300 });
+	mkdirSync("tests/results", { recursive: true });
 	writeFileSync("tests/results/agent-materials.png", picture);
 	for (const [index, { type }] of materialTypesCatalog.entries()) {
 		const at = [0.5 + ((index % 4) - 1.5) * 0.19, 0.76 - Math.floor(index / 4) * 0.26] as const;
@@ -712,9 +743,6 @@ test("saved, all is there again, and calls that the user interrupts get an answe
 	expect((await endless)["scripts"][0]).toMatchObject({
 		compileError: expect.stringContaining("did not come to an end within 30 seconds"),
 	});
-	for (const type of ["default", "ssao", "ssr", "motionBlur", "vls", "taa"]) {
-		await agent.call("set_camera_post_process", { nodeName: "Second", type });
-	}
 	await agent.call("create_animation", {
 		nodeName: "Throne",
 		name: "Door",
