@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { LongFirst } from "./tests/support/long-first.ts";
 
 /**
  * Pages are drawn by the processor. Where others use it too, a picture can come later than a test waits for it. `npm test`
@@ -11,6 +12,7 @@ const retry = process.env.CI ? 1 : 0;
 // "app" starts the whole application (tests/). They run in this order, as each needs more of the machine.
 export default defineConfig({
 	test: {
+		sequence: { sequencer: LongFirst },
 		projects: [
 			{
 				extends: true,
@@ -33,7 +35,7 @@ export default defineConfig({
 					globalSetup: ["tests/support/page-server.ts"],
 					testTimeout: 60_000,
 					hookTimeout: 60_000,
-					maxWorkers: 5,
+					maxWorkers: 7,
 					retry,
 				},
 			},

@@ -33,7 +33,8 @@ let browser: Promise<Browser> | undefined;
 export async function openTestPage<M>(modulePath: string, options: TestPageOptions = {}): Promise<TestPage<M>> {
 	const own = options.flags && (await chromium.launch({ executablePath: findChromium(), args: [...testBrowserFlags, ...options.flags] }));
 	if (!own) {
-		browser ??= chromium.connect(inject("browserEndpoint"));
+		const endpoints = inject("browserEndpoints");
+		browser ??= chromium.connect(endpoints[(Number(process.env.VITEST_POOL_ID) - 1) % endpoints.length]!);
 	}
 	const context = await (own ?? (await browser!)).newContext({
 		viewport: { width: options.width ?? 640, height: options.height ?? 480 },
@@ -42,9 +43,9 @@ export async function openTestPage<M>(modulePath: string, options: TestPageOptio
 	const page = await context.newPage();
 	const errors: string[] = [];
 	page.on("pageerror", (error) => errors.push(String(error.stack ?? error)));
-	await page.goto(`${inject("pageServer")}@test-page`);
+	await page.goto(inject("pageServer"));
 	// As text, since the test runner rewrites dynamic imports in functions.
-	await page.evaluate(`import("/${modulePath}").then((module) => { window.testModule = module; })`);
+	await page.evaluate(`import("/pages.js").then(async ({ pages }) => { window.testModule = await pages["../../${modulePath}"](); })`);
 	return {
 		page,
 		async call(name, ...args) {
