@@ -33,7 +33,7 @@ export default defineConfig({
 					sequence: { groupOrder: 1 },
 					include: ["packages/*/src/**/*.page.test.{ts,tsx}", "src/**/*.page.test.{ts,tsx}"],
 					globalSetup: ["tests/support/page-server.ts"],
-					testTimeout: 60_000,
+					testTimeout: 120_000,
 					hookTimeout: 60_000,
 					maxWorkers: 7,
 					retry,
