@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { chromium } from "playwright-core";
+import { type BrowserServer, chromium } from "playwright-core";
 import { build } from "vite";
 import type { TestProject } from "vitest/node";
 import { serveFile } from "../../packages/desktop-shell/src/main/http/serve-file.ts";
@@ -18,7 +18,6 @@ const top = fileURLToPath(new URL("../..", import.meta.url)).replace(/\/$/, "");
 declare module "vitest" {
 	export interface ProvidedContext {
 		pageServer: string;
-		browserEndpoints: string[];
 	}
 }
 
@@ -49,41 +48,40 @@ function buildPages(folder: string) {
 	});
 }
 
-/** Answers built files as the application does, and fixtures by their paths in this repository. */
-async function servePages(folder: string) {
-	const server = createServer((request, response) => {
-		const { url = "/" } = request;
-		if (url === "/") {
-			response.setHeader("content-type", "text/html");
-			response.end('<!doctype html><html><body style="margin:0"><div id="root"></div></body></html>');
-			return;
-		}
-		request.url = `${existsSync(join(folder, url)) ? folder : top}${url}`;
-		void serveFile(request, response, { applicationFolder: folder, checkFile: async () => {} });
-	});
-	await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-	return server;
-}
+const page = '<!doctype html><html><body style="margin:0"><div id="root"></div></body></html>';
 
 /**
- * All page modules are built once for a run; see `openTestPage`. Each worker has a browser of its own: a browser makes the
- * shaders of all its pages one after the other.
+ * All page modules are built once for a run; see `openTestPage`. Files are served as the application does it, and fixtures by
+ * their paths in this repository. Each worker asks for a browser of its own: a browser makes the shaders of all its pages one
+ * after the other.
  */
 export default async function startPageServer(project: TestProject) {
 	const folder = await mkdtemp(join(tmpdir(), "korvale-pages-"));
 	await buildPages(folder);
-	const server = await servePages(folder);
-	const launches = Array.from({ length: project.config.maxWorkers }, () =>
-		chromium.launchServer({ executablePath: findChromium(), headless: true, args: testBrowserFlags }),
-	);
-	const browsers = await Promise.all(launches);
+	const browsers = new Map<string, Promise<BrowserServer>>();
+	const findBrowser = (worker: string) => {
+		const browser =
+			browsers.get(worker) ?? chromium.launchServer({ executablePath: findChromium(), headless: true, args: testBrowserFlags });
+		browsers.set(worker, browser);
+		return browser;
+	};
+	const server = createServer(async (request, response) => {
+		const { url = "/" } = request;
+		const [, worker] = /^\/browser\/(\d+)$/.exec(url) ?? [];
+		if (worker) {
+			response.end((await findBrowser(worker)).wsEndpoint());
+		} else if (url === "/") {
+			response.setHeader("content-type", "text/html");
+			response.end(page);
+		} else {
+			request.url = `${existsSync(join(folder, url)) ? folder : top}${url}`;
+			await serveFile(request, response, { applicationFolder: folder, checkFile: async () => {} });
+		}
+	});
+	await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
 	project.provide("pageServer", `http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-	project.provide(
-		"browserEndpoints",
-		browsers.map((browser) => browser.wsEndpoint()),
-	);
 	return async () => {
-		await Promise.all(browsers.map((browser) => browser.close()));
+		await Promise.all([...browsers.values()].map(async (browser) => (await browser).close()));
 		server.closeAllConnections();
 		server.close();
 		await rm(folder, { recursive: true, force: true });

@@ -24,6 +24,11 @@ export interface TestPageOptions {
 
 let browser: Promise<Browser> | undefined;
 
+async function connectBrowser(): Promise<Browser> {
+	const answer = await fetch(`${inject("pageServer")}browser/${process.env.VITEST_POOL_ID}`);
+	return chromium.connect(await answer.text());
+}
+
 /**
  * Opens an empty page and loads one module of this repository into it, compiled as in the application.
  *
@@ -33,8 +38,7 @@ let browser: Promise<Browser> | undefined;
 export async function openTestPage<M>(modulePath: string, options: TestPageOptions = {}): Promise<TestPage<M>> {
 	const own = options.flags && (await chromium.launch({ executablePath: findChromium(), args: [...testBrowserFlags, ...options.flags] }));
 	if (!own) {
-		const endpoints = inject("browserEndpoints");
-		browser ??= chromium.connect(endpoints[(Number(process.env.VITEST_POOL_ID) - 1) % endpoints.length]!);
+		browser ??= connectBrowser();
 	}
 	const context = await (own ?? (await browser!)).newContext({
 		viewport: { width: options.width ?? 640, height: options.height ?? 480 },
