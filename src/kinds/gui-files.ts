@@ -22,8 +22,6 @@ export function createGui({ guiType, name, content, uniqueId }: PlainRecord, sce
 		gui.dispose();
 		throw error;
 	}
-	// Scenes that are edited are no games.
-	gui.answersPointer = false;
 	// By this number the layout's file is found, wherever it is moved.
 	gui.uniqueId = uniqueId;
 	return gui;

@@ -3,7 +3,6 @@ import { Button } from "./controls/button.ts";
 import { Container } from "./controls/container.ts";
 import { Control, type Size } from "./controls/control.ts";
 import { Image } from "./controls/image.ts";
-import { Slider } from "./controls/slider.ts";
 
 const inner = Symbol("inner");
 
@@ -28,8 +27,6 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 	root = createRoot();
 	/** The size for which the interface was laid out. Only kept: the view decides about the real one. */
 	designSize: Size = { width: 1920, height: 1080 };
-	/** Whoever only looks at the interface wants to reach what lies below it. */
-	answersPointer = true;
 
 	[inner]: Inner;
 
@@ -39,7 +36,6 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		layer.texture = this;
 		layer.isBackground = !foreground;
 		const beforeRender = scene.onBeforeRenderObservable.add(() => this._paint());
-		const press = scene.onPointerPressObservable.add(({ event }) => this._press(event));
 		const tap = scene.onPointerTapObservable.add(() => this._click());
 		this[inner] = {
 			layer,
@@ -47,7 +43,6 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 			painted: "",
 			stop() {
 				scene.onBeforeRenderObservable.remove(beforeRender);
-				scene.onPointerPressObservable.remove(press);
 				scene.onPointerTapObservable.remove(tap);
 			},
 		};
@@ -95,41 +90,13 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		this.update();
 	}
 
-	private _findPointed(): Control | null {
-		const scene = this.getScene();
-		return scene && this.answersPointer && this.layer.isEnabled ? this.root.findAt(scene.pointerX, scene.pointerY) : null;
-	}
-
 	/** A tap on a button tells the button. */
 	private _click(): void {
-		const control = this._findPointed();
+		const scene = this.getScene();
+		const control = scene && this.layer.isEnabled ? this.root.findAt(scene.pointerX, scene.pointerY) : null;
 		if (control instanceof Button) {
 			control.onClickObservable.notify(control);
 		}
-	}
-
-	/** Sliders follow the pointer until it is released, also beyond the edge of the view. */
-	private _press(event: PointerEvent): void {
-		const control = this._findPointed();
-		const scene = this.getScene();
-		if (!(control instanceof Slider) || !scene || event.button !== 0) {
-			return;
-		}
-		const element = event.currentTarget as HTMLElement; // that of the engine, which tells of the press
-		// The camera doesn't turn meanwhile.
-		event.stopImmediatePropagation();
-		try {
-			element.setPointerCapture(event.pointerId);
-		} catch {
-			// Made-up events have a pointer that can't be captured.
-		}
-		const follow = () => control.slideTo(scene.pointerX);
-		const dragging = new AbortController();
-		element.addEventListener("pointermove", follow, dragging);
-		for (const end of ["pointerup", "pointercancel", "lostpointercapture"]) {
-			element.addEventListener(end, () => dragging.abort(), dragging);
-		}
-		follow();
 	}
 
 	// ── Files ──

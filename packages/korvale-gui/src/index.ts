@@ -6,5 +6,4 @@ export { Button } from "./controls/button.ts";
 export { Column, Container, Row } from "./controls/container.ts";
 export { type Box, Control, type FieldMeaning, type Length } from "./controls/control.ts";
 export { Image } from "./controls/image.ts";
-export { Slider } from "./controls/slider.ts";
 export { Text } from "./controls/text.ts";

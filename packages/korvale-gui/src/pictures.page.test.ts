@@ -27,10 +27,6 @@ describePictures<Pictures>("packages/korvale-gui/src/pictures.page.ts", ({ call,
 		expect(hidden[1]).not.toEqual(red);
 	});
 
-	picture("a slider follows the pointer, and the camera doesn't", async () => {
-		expect(await call("trySlider")).toEqual({ values: [0, 0.5, 1], others: 1 });
-	});
-
 	picture("a file gives the same interface again, and its buttons tell their clicks", async () => {
 		const { difference, clicked, refused, controls, left } = await call("tryFile");
 		expect(difference).toBeLessThan(0.01);

@@ -2,7 +2,7 @@
 
 import { FreeCamera, Layer, MeshBuilder, RawTexture, Scene, StandardMaterial, Vector3 } from "korvale";
 import { comparePictures, openTestStage, type TestStage } from "../../korvale/src/draw/testStage.page.ts";
-import { AdvancedDynamicTexture, Button, Column, type Container, type Control, Image, Row, Slider, Text } from "./index.ts";
+import { AdvancedDynamicTexture, Button, Column, type Container, type Control, Image, Row, Text } from "./index.ts";
 
 const [width, height] = [160, 96];
 /** Left half red, right half blue. */
@@ -65,7 +65,6 @@ const cases: Record<string, [make: () => Control, change: (control: never) => vo
 	cornerRadius: [() => filled(new Row()), (control: Row) => (control.cornerRadius = 20)],
 	padding: [() => filled(new Row()), (control: Row) => (control.padding = 12)],
 	gap: [() => filled(new Row()), (control: Row) => (control.gap = 20)],
-	value: [() => new Slider("slider"), (control: Slider) => (control.value = 1)],
 	source: [() => new Image("image"), (control: Image) => (control.source = picture)],
 	stretch: [
 		() => Object.assign(new Image("image", picture), { width: "100%", height: "100%" }),
@@ -152,28 +151,4 @@ export async function tryFile() {
 	const controls = [...gui.root.walk()].length;
 	gui.dispose();
 	return { difference, clicked, refused, controls, left: scene.layers.length + scene.textures.length };
-}
-
-/** A knob is dragged, over its end too, and then pressed where nobody plays: its values, and how many presses others heard of. */
-export async function trySlider() {
-	const scene = makeScene();
-	const gui = AdvancedDynamicTexture.CreateFullscreenUI("gui", true, scene);
-	const slider = gui.root.add(Object.assign(new Slider("volume"), { width: 120, height: 20 }));
-	await read(scene);
-	const values: number[] = [];
-	slider.onValueChangedObservable.add(({ value }) => values.push(value));
-	const element = document.createElement("div");
-	stage.engine.inputElement = element;
-	let others = 0;
-	element.addEventListener("pointerdown", () => others++);
-	const send = (type: string, clientX: number) => element.dispatchEvent(new PointerEvent(type, { clientX, clientY: height / 2 }));
-	send("pointerdown", 30);
-	send("pointermove", 80);
-	send("pointermove", 500);
-	send("pointerup", 500);
-	send("pointermove", 80);
-	gui.answersPointer = false;
-	send("pointerdown", 80);
-	scene.dispose();
-	return { values, others };
 }

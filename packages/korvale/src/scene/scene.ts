@@ -103,7 +103,6 @@ export class Scene extends SceneLists {
 	readonly onBeforeRenderObservable = new Observable<Scene>();
 	readonly onAfterRenderObservable = new Observable<Scene>();
 	readonly onDisposeObservable = new Observable<Scene>();
-	readonly onPointerPressObservable = new Observable<{ event: PointerEvent }>();
 	readonly onPointerTapObservable = new Observable<{ event: PointerEvent; pickInfo: PickingInfo | null }>();
 
 	[inner]: SceneInner;
@@ -488,7 +487,6 @@ export class Scene extends SceneLists {
 			this.onBeforeRenderObservable,
 			this.onAfterRenderObservable,
 			this.onDisposeObservable,
-			this.onPointerPressObservable,
 			this.onPointerTapObservable,
 		]) {
 			event.clear();

@@ -24,7 +24,7 @@ export function readPointerPosition(
 	return { x: (x - (box.width - width * scale) / 2) / scale, y: (y - (box.height - height * scale) / 2) / scale };
 }
 
-/** Keeps the scene's pointer position current and reports presses and taps. */
+/** Keeps the scene's pointer position current and reports taps. */
 export class ScenePointer {
 	private _element: HTMLElement | null = null;
 	private _listening = new AbortController();
@@ -64,7 +64,6 @@ export class ScenePointer {
 	private readonly _down = (event: PointerEvent): void => {
 		this._move(event);
 		this._press = { id: event.pointerId, x: event.clientX, y: event.clientY };
-		this._scene.onPointerPressObservable.notify({ event });
 	};
 
 	private readonly _up = (event: PointerEvent): void => {

@@ -1,6 +1,6 @@
 import type { PlainRecord } from "korvale";
 import type { Control } from "korvale-gui";
-import { Columns3, Image, type LucideIcon, Rows3, SlidersHorizontal, Square, SquareMousePointer, Type } from "lucide-react";
+import { Columns3, Image, type LucideIcon, Rows3, Square, SquareMousePointer, Type } from "lucide-react";
 
 /** The controls that a menu is made of, as new ones begin: visible, and large enough to be caught. Lines grow with their content. */
 export const newControls: { icon: LucideIcon; record: PlainRecord }[] = [
@@ -15,7 +15,6 @@ export const newControls: { icon: LucideIcon; record: PlainRecord }[] = [
 			children: [{ className: "Text", name: "Label", text: "Button", fontSize: 28 }],
 		},
 	},
-	{ icon: SlidersHorizontal, record: { className: "Slider", width: 320, height: 32 } },
 	{ icon: Square, record: { className: "Container", width: 640, height: 480, background: "#1d1f26", cornerRadius: 12, padding: 24 } },
 	{ icon: Columns3, record: { className: "Row", gap: 16, padding: 24 } },
 	{ icon: Rows3, record: { className: "Column", gap: 16, padding: 24 } },
