@@ -54,6 +54,12 @@ export class PhysicsViewer {
 		}
 	}
 
+	hideBodies(): void {
+		for (const { outline } of this.shown.splice(0)) {
+			outline.dispose();
+		}
+	}
+
 	dispose(): void {
 		this.scene.onBeforeRenderObservable.remove(this.following);
 		this.shown.splice(0);

@@ -1,4 +1,4 @@
-import { Store } from "lucide-react";
+import { ImageOff, Store } from "lucide-react";
 import type { MarketplaceAsset } from "../../../marketplace/records.ts";
 import { WebPicture } from "../../../marketplace/web-picture.tsx";
 import { Button } from "../../../ui/button.tsx";
@@ -60,7 +60,11 @@ const MarketplaceItem = ({ asset, isSelected, onSelect }: ItemProps) => (
 			onSelect(asset);
 		}}
 	>
-		{asset.thumbnailUrl ? <WebPicture url={asset.thumbnailUrl} className="w-full flex-1" /> : <span className="flex-1" />}
+		{asset.thumbnailUrl ? (
+			<WebPicture url={asset.thumbnailUrl} className="w-full flex-1" />
+		) : (
+			<ImageOff aria-hidden className="size-8 flex-1 text-muted-foreground opacity-40" />
+		)}
 		<span className="w-full truncate text-center">{asset.name}</span>
 	</button>
 );

@@ -40,7 +40,7 @@ export class RagdollPreview {
 	container: AssetContainer | null = null;
 	ragdoll: Ragdoll | null = null;
 
-	private viewer: PhysicsViewer | null = null;
+	private readonly viewer: PhysicsViewer;
 	/** While a character falls: where he began, and where he was in the last picture. */
 	private fall: { start: Vector3; last: Vector3 } | null = null;
 	private readonly shadows: CascadedShadowGenerator;
@@ -70,6 +70,7 @@ export class RagdollPreview {
 		Object.assign(material, { roughness: 1, metallic: 0, albedoColor: new Color3(0.35, 0.35, 0.35) });
 		this.ground.material = material;
 		this.scalingNode = new TransformNode("scalingNode", scene);
+		this.viewer = new PhysicsViewer(scene);
 
 		const resize = new ResizeObserver(() => {
 			engine.resize();
@@ -206,7 +207,6 @@ export class RagdollPreview {
 		const ragdoll = new Ragdoll(skeleton, rootNode, entries);
 		applyRagdollJointLimits(ragdoll, entries);
 		this.ragdoll = ragdoll;
-		this.viewer = new PhysicsViewer(this.scene);
 		for (const { aggregate } of ragdoll.parts) {
 			this.viewer.showBody(aggregate.transformNode);
 		}
@@ -215,9 +215,8 @@ export class RagdollPreview {
 	}
 
 	removeRagdoll(): void {
-		this.viewer?.dispose();
+		this.viewer.hideBodies();
 		this.ragdoll?.dispose();
-		this.viewer = null;
 		this.ragdoll = null;
 		if (this.fall) {
 			this.moveCamera(this.fall.start.subtract(this.fall.last));
