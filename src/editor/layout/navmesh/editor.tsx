@@ -197,11 +197,12 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	/** A crate is moved after it was listed. Games find its place in the file. */
 	private _followObstacles(): void {
 		const { scene } = this.props.editor.layout.preview;
-		if (!scene || !this.plugin?.tileCache || !this._isOwnScene()) {
+		const { obstacleMeshes } = this.configuration;
+		if (!scene || !this.plugin?.tileCache || obstacleMeshes.length === 0 || !this._isOwnScene()) {
 			return;
 		}
 		const meshes = indexMeshes(scene);
-		const hasMoved = this.configuration.obstacleMeshes.some((entry) => {
+		const hasMoved = obstacleMeshes.some((entry) => {
 			const mesh = meshes.get(entry.id);
 			const place = mesh ? measureObstacle(mesh, entry.type) : { position: undefined };
 			return entry.enabled && JSON.stringify({ ...entry, ...place }) !== JSON.stringify(entry);

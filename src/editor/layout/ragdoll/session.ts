@@ -180,8 +180,10 @@ export class RagdollSession {
 		for (const entry of record.runtimeConfiguration) {
 			for (const name of lengthNames) {
 				const length = entry[name];
-				// While "150" is typed the factor is 1 and 15, and nothing must be left of that.
-				entry[name] = length && Number(((length * factor) / record.scalingFactor).toPrecision(12));
+				if (length) {
+					// While "150" is typed the factor is 1 and 15, and nothing must be left of that.
+					entry[name] = Number(((length * factor) / record.scalingFactor).toPrecision(12));
+				}
 			}
 		}
 		record.scalingFactor = factor;
