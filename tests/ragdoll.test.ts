@@ -59,7 +59,14 @@ const save = async () => {
 	await editor.sees("Ragdoll saved successfully.");
 };
 
+/** The light character and the orange lines of his bodies: until their shaders are made neither shows. */
+async function isDrawn(): Promise<boolean> {
+	const { channels } = await sharp(await editor.page.locator("canvas").last().screenshot()).stats();
+	return channels[0]!.max > 230 && channels[2]!.max > 190;
+}
+
 async function whenStill(): Promise<string> {
+	await expect.poll(isDrawn, { timeout: 60_000 }).toBe(true);
 	let last = "";
 	await expect.poll(async () => last === (last = await picture()), { interval: 1000 }).toBe(true);
 	return last;
