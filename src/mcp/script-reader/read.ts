@@ -39,16 +39,26 @@ function runInFrame(frame: HTMLIFrameElement, message: { reader: Blob; script: C
 	});
 }
 
+/** What each compiled file has held and shown: an agent sets many values of one script in a row. */
+const known = new Map<string, { code: string; shown: ShownProperties }>();
+
 /**
  * Learns which properties a compiled script shows. The script runs for that, but reaches neither files nor network nor programs:
  * agents may ask without the user's consent.
  */
 export async function readConfined(path: string): Promise<ShownProperties> {
+	const code = await files.readText(path);
+	const last = known.get(path);
+	if (last?.code === code) {
+		return last.shown;
+	}
 	reader ??= fetchReader();
-	const message = { reader: await reader, script: { code: await files.readText(path), path } };
+	const message = { reader: await reader, script: { code, path } };
 	const frame = document.createElement("iframe");
 	frame.hidden = true;
 	frame.setAttribute("sandbox", "allow-scripts");
 	frame.srcdoc = `<meta http-equiv="Content-Security-Policy" content="${policy}"><script>${relay}</script>`;
-	return waitForScript(runInFrame(frame, message), () => frame.remove());
+	const shown = await waitForScript(runInFrame(frame, message), () => frame.remove());
+	known.set(path, { code, shown });
+	return shown;
 }
