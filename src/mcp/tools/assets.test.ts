@@ -48,9 +48,13 @@ function write(name: string, content = "x") {
 }
 
 test("each kind of material gets a file of its own, two at once get two names", async () => {
-	for (const { type, className } of materialTypesCatalog) {
+	for (const { type, className, keyProperties } of materialTypesCatalog) {
 		const { id } = await call("create_material", { type });
-		expect(window.scene.getMaterialById(id)?.getClassName()).toBe(className);
+		const material = window.scene.getMaterialById(id)!;
+		expect(material.getClassName()).toBe(className);
+		// "tileSize", "metallic (0..1)", "normalTextureX/Y/Z"
+		const missing = keyProperties.filter((text) => !(/^\w+/.exec(text)![0] in material));
+		expect(missing, type).toEqual([]);
 	}
 	const made = await Promise.all([1, 2].map(() => call("create_material", { type: "pbr", name: "a/../b", folder: "new/deep" })));
 	expect(made.map(({ path }) => path).sort()).toEqual(["new/deep/a_.._b 1.material", "new/deep/a_.._b.material"]);
