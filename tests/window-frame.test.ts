@@ -59,7 +59,8 @@ test("panels take the size and the place that the user gives them, and keep both
 
 	// The viewport alone, and back.
 	const beside = await width(editor, "preview");
-	await editor.click(editor.page.getByRole("button", { name: "Maximize tabset" }).nth(1));
+	const maximize = editor.page.getByRole("button", { name: "Maximize tabset" }).nth(1);
+	await maximize.click();
 	const isAlone = async () => (await width(editor, "preview")) === (await editor.page.evaluate(() => innerWidth));
 	await expect.poll(isAlone).toBe(true);
 	await editor.page.reload();
@@ -70,6 +71,11 @@ test("panels take the size and the place that the user gives them, and keep both
 	await editor.click("Add", "Box Mesh");
 	await editor.click("Restore tabset");
 	await editor.sees("New Box");
+	await expect.poll(() => width(editor, "preview")).toBe(beside);
+	// A panel that is asked for doesn't stay behind it.
+	await maximize.click();
+	await expect.poll(isAlone).toBe(true);
+	await editor.click("Preview", "Edit Camera");
 	await expect.poll(() => width(editor, "preview")).toBe(beside);
 
 	// Moved to the console, the tree stands in front of it.

@@ -156,9 +156,15 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 
 	selectTab(id: string): void {
 		const tab = this._getTab(id);
-		if (tab && !tab.isVisible()) {
-			this._model.doAction(Actions.selectTab(id));
+		if (!tab || tab.isVisible()) {
+			return;
 		}
+		// Behind a maximized panel nobody would see it.
+		const maximized = this._model.getMaximizedTabset();
+		if (maximized && maximized !== tab.getParent()) {
+			this._model.doAction(Actions.maximizeToggle(maximized.getId()));
+		}
+		this._model.doAction(Actions.selectTab(id));
 	}
 
 	isTabMaximized(id: string): boolean {

@@ -13,11 +13,19 @@ export const commands: Record<string, Command> = {
 	"gizmo-scaling": { run: ({ layout }) => layout.preview.setActiveGizmo("scaling") },
 	"focus-selection": { run: ({ layout }) => layout.preview.focusObject() },
 	"edit-camera": {
-		run: ({ layout: { inspector, preview } }) => {
+		run: ({ layout }) => {
+			const { inspector, preview } = layout;
 			inspector.setEditedObject(preview.scene?.activeCamera ?? null);
 			inspector.showTab("entity");
+			layout.selectTab("inspector");
 		},
 	},
 	...Object.fromEntries(screenshots),
-	"play-scene": { run: ({ layout }) => layout.preview.play?.triggerPlayScene() },
+	"play-scene": {
+		run: ({ layout }) => {
+			// By the keys, from a panel that hides it.
+			layout.selectTab("preview");
+			return layout.preview.play?.triggerPlayScene();
+		},
+	},
 };
