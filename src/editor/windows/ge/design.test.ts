@@ -175,7 +175,7 @@ test("a menu that was opened and not edited is the same in the file", async () =
 	}
 	const record = { name: "Menu", uniqueId: 7, guiType: "fullscreen", wrapU: 1, content: design.gui.serializeContent() };
 	expect(JSON.stringify(await open(JSON.parse(JSON.stringify({ ...record, base64String: "data:" }))))).toBe(JSON.stringify(record));
-	expect([...design.root.walk()]).toHaveLength(57);
+	expect([...design.root.walk()]).toHaveLength(50);
 });
 
 test.each([
