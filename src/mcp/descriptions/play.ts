@@ -45,7 +45,8 @@ export const playTools = {
 		},
 	},
 	focus_node: {
-		description: "Moves the editor's camera so that a node is in view, for the user and for `get_screenshot`.",
+		description:
+			"Moves the editor's own camera so that a node is in view. The user and `get_screenshot` see that while this camera is active, which is the node of the type EditorCamera: see `set_active_camera`.",
 		arguments: nodeArguments,
 	},
 	run_project: {
