@@ -71,6 +71,8 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	private _others: PackageContent = {};
 	private _debugNavMesh: Mesh | null = null;
 	private _debugObstacles: DebugObstacle[] = [];
+	/** Of the meshes for which the obstacles stand, when they were placed. */
+	private _places = "";
 	private _generating = false;
 	private _generationRequested = false;
 	private _isClosed = false;
@@ -178,6 +180,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	async createDebugObstacles(): Promise<void> {
 		const { scene } = this.props.editor.layout.preview;
 		this._disposeDebugObstacles();
+		this._places = this._describePlaces();
 		if (scene && this.plugin?.tileCache && this.configuration.obstacleMeshes.length > 0) {
 			const refused: string[] = [];
 			this._debugObstacles = placeObstacles(scene, this.plugin, this.configuration.obstacleMeshes, this._isOwnScene(), (id) =>
@@ -196,20 +199,20 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 
 	/** A crate is moved after it was listed. Games find its place in the file. */
 	private _followObstacles(): void {
-		const { scene } = this.props.editor.layout.preview;
-		const { obstacleMeshes } = this.configuration;
-		if (!scene || !this.plugin?.tileCache || obstacleMeshes.length === 0 || !this._isOwnScene()) {
-			return;
-		}
-		const meshes = indexMeshes(scene);
-		const hasMoved = obstacleMeshes.some((entry) => {
-			const mesh = meshes.get(entry.id);
-			const place = mesh ? measureObstacle(mesh, entry.type) : { position: undefined };
-			return entry.enabled && JSON.stringify({ ...entry, ...place }) !== JSON.stringify(entry);
-		});
-		if (hasMoved) {
+		if (this.plugin?.tileCache && this._describePlaces() !== this._places && this._isOwnScene()) {
 			void this.createDebugObstacles();
 		}
+	}
+
+	private _describePlaces(): string {
+		const { scene } = this.props.editor.layout.preview;
+		const { obstacleMeshes } = this.configuration;
+		const meshes = scene && obstacleMeshes.length > 0 ? indexMeshes(scene) : null;
+		const places = obstacleMeshes.map(({ id, type }) => {
+			const mesh = meshes?.get(id);
+			return mesh && measureObstacle(mesh, type);
+		});
+		return JSON.stringify(places);
 	}
 
 	save(): Promise<boolean> {
