@@ -22,19 +22,29 @@ interface Reading {
 	known: KnownTexture | null;
 }
 
+/** Numbers that the program reads. */
+interface Numbers {
+	readonly binding: Binding;
+	/** Where the program reads them, and what the library calls that. */
+	readonly place: number;
+	readonly name: string;
+	/** On the graphics card. */
+	buffer: WebGLBuffer | null;
+}
+
 export class RepeatedDraw {
 	readonly prepared: Prepared;
 	private readonly nodes: ChangingNode[];
 	/** Those of them that let the program read the tables of what is drawn. */
 	private readonly events: ChangingNode[];
-	private readonly numbers: { binding: Binding; place: number; name: string }[] = [];
+	private readonly numbers: Numbers[] = [];
 	private readonly readings: Reading[] = [];
 	private readonly program: WebGLProgram;
 	private readonly vertices: WebGLVertexArrayObject;
 	private readonly buffers: Buffers;
 	private readonly isMirrored: boolean;
 	private readonly losses: Losses;
-	/** Their count when the pictures were looked up. */
+	/** Their count when numbers and pictures were looked up. */
 	private lost = -1;
 
 	/** To be made as soon as the library has drawn. `places`: where the program reads, if not at the common ones. */
@@ -48,7 +58,7 @@ export class RepeatedDraw {
 			for (const binding of bindings) {
 				if (binding.isUniformBuffer) {
 					const place = places?.numbers[this.numbers.length] ?? this.numbers.length;
-					this.numbers.push({ binding, place, name: `${gl!.UNIFORM_BUFFER}-${place}` });
+					this.numbers.push({ binding, place, name: `${gl!.UNIFORM_BUFFER}-${place}`, buffer: null });
 				} else if (binding.isSampledTexture) {
 					const place = places?.pictures[this.readings.length] ?? this.readings.length;
 					this.readings.push({ place, node: binding.textureNode, texture: null, version: -1, known: null });
@@ -121,21 +131,24 @@ export class RepeatedDraw {
 				node.update(frame);
 			}
 		}
+		const isAllThere = this.lost === this.losses.count;
 		for (let index = 0; index < numbers.length; index++) {
-			const { binding, place, name } = numbers[index]!;
+			const entry = numbers[index]!;
+			const { binding, place, name } = entry;
 			if (!isSteady && binding.update()) {
 				side.updateBinding(binding);
 				binding.clearUpdateRanges();
 			}
-			const { bufferGPU } = side.get(binding);
+			if (!isAllThere) {
+				entry.buffer = side.get(binding).bufferGPU;
+			}
 			// The library would put the name together for each call.
-			if (state.currentBoundBufferBases[name] !== bufferGPU) {
-				state.currentBoundBufferBases[name] = bufferGPU;
-				gl.bindBufferBase(gl.UNIFORM_BUFFER, place, bufferGPU);
+			if (state.currentBoundBufferBases[name] !== entry.buffer) {
+				state.currentBoundBufferBases[name] = entry.buffer!; // found above, or earlier
+				gl.bindBufferBase(gl.UNIFORM_BUFFER, place, entry.buffer);
 			}
 		}
 		// New ones come to the graphics card first: on its way, each takes the place of another one there.
-		const isAllThere = this.lost === this.losses.count;
 		for (let index = 0; index < readings.length; index++) {
 			const reading = readings[index]!;
 			const { value } = reading.node;

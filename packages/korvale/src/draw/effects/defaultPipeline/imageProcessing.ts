@@ -7,6 +7,7 @@ import { tsl, type Value } from "../../shaderWords.ts";
 import { toScreen } from "../../surface/finishColor.ts";
 import { ditherNoise, mapTones, withContrast } from "../../surface/imageProcessing.ts";
 import { brightness } from "../../surface/surfaceColor.ts";
+import { toLight } from "../../surface/surfaceReader.ts";
 import type { EffectView } from "../effectView.ts";
 import { inputPicture, Pass, place } from "../pass.ts";
 import { ChromaticAberration } from "./chromaticAberration.ts";
@@ -102,8 +103,7 @@ export class ImageProcessingStage {
 		const vignette = processing.vignetteEnabled ? processing.vignetteWeight : 0;
 		this.weights.set(vignette, colorGradingTexture?.level ?? 0, result === "light" ? 0 : 1, 0);
 		const { r, g, b, a } = processing.vignetteColor;
-		const light = new Color().setRGB(r, g, b).convertSRGBToLinear();
-		this.vignetteColor.set(light.r, light.g, light.b, a);
+		this.vignetteColor.set(toLight(r), toLight(g), toLight(b), a);
 		const table = processing.colorGradingEnabled ? this.readTable(colorGradingTexture) : null;
 		this.table.value = table ?? noTable;
 		const curves = processing.colorCurvesEnabled ? processing.colorCurves : null;
