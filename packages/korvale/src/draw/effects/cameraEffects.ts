@@ -115,7 +115,8 @@ export class CameraEffects implements PictureStep {
 		const { autoClear } = renderer;
 		renderer.autoClear = false;
 		const effects = this.getEffects(picture);
-		if (!effects[0]!.drawing.takesShades) {
+		const [first] = effects;
+		if (!first!.drawing.takesShades?.(first!.effect)) {
 			this.input.value = view.color;
 			view.paint(this.toLight);
 		}

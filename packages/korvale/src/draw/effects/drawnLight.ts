@@ -8,3 +8,12 @@ export const drawnLight = (shades: Value): Value => tsl.sRGBTransferEOTF(shades.
 
 /** The same for a colour of the scene, whose alpha tells in its part above 1 what glows. */
 export const drawnColor = (shades: Value): Value => tsl.vec4(drawnLight(shades.rgb), shades.a.min(1));
+
+/** For effects that take both: `isDrawn` is 1 for a colour of the scene, 0 for one that other effects gave. */
+export function lightOf(color: Value, isDrawn: Value): Value {
+	const light = tsl.vec4(color).toVar();
+	tsl.If(isDrawn.greaterThan(0.5), () => {
+		light.assign(drawnColor(light));
+	});
+	return light;
+}

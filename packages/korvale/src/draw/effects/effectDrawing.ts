@@ -10,7 +10,7 @@ export interface EffectDrawing<E extends CameraEffect = CameraEffect> {
 	/** It reads more of the scene than colour and depth; see facts/sceneFacts.ts. */
 	readonly readsFacts?: boolean;
 	/** As the first effect it can do without amounts of light: it takes the scene's own colours where `view.isDrawn`. */
-	readonly takesShades?: true;
+	takesShades?(effect: E): boolean;
 	/** Points in each pixel at which it wants the scene to be drawn, unless others read facts. */
 	countPoints?(effect: E): number;
 	/**

@@ -7,6 +7,21 @@ import { Finish } from "./finish.ts";
 import { ImageProcessingStage } from "./imageProcessing.ts";
 import { SmoothEdges } from "./smoothEdges.ts";
 
+/** Most stages need the image processing, which brings their light together and gives shades. */
+function isProcessed(pipeline: DefaultRenderingPipeline): boolean {
+	const { imageProcessingEnabled, bloomEnabled, glowLayerEnabled, chromaticAberrationEnabled } = pipeline;
+	const { fxaaEnabled, sharpenEnabled, grainEnabled } = pipeline;
+	return (
+		imageProcessingEnabled ||
+		bloomEnabled ||
+		glowLayerEnabled ||
+		chromaticAberrationEnabled ||
+		fxaaEnabled ||
+		sharpenEnabled ||
+		grainEnabled
+	);
+}
+
 /** The stages in their order: each changes the colour of the view. */
 export class DefaultPipelineDrawing implements EffectDrawing<DefaultRenderingPipeline> {
 	private readonly depthOfField = new DepthOfFieldStage();
@@ -29,6 +44,12 @@ export class DefaultPipelineDrawing implements EffectDrawing<DefaultRenderingPip
 		return grainEnabled && grain.animated && grain.intensity !== 0;
 	}
 
+	/** Only when each point is read once, by the image processing: means of shades are others than means of light. */
+	takesShades(pipeline: DefaultRenderingPipeline): boolean {
+		const { depthOfFieldEnabled, bloomEnabled, chromaticAberrationEnabled } = pipeline;
+		return isProcessed(pipeline) && !depthOfFieldEnabled && !bloomEnabled && !chromaticAberrationEnabled;
+	}
+
 	draw(pipeline: DefaultRenderingPipeline, view: EffectView): void {
 		if (pipeline.depthOfFieldEnabled) {
 			this.depthOfField.draw(pipeline, view);
@@ -36,8 +57,7 @@ export class DefaultPipelineDrawing implements EffectDrawing<DefaultRenderingPip
 		const isFinished = pipeline.sharpenEnabled || pipeline.grainEnabled;
 		const needsShades = pipeline.fxaaEnabled || isFinished;
 		const end = view.mayShow ? "screen" : "light";
-		const { imageProcessingEnabled, bloomEnabled, glowLayerEnabled, chromaticAberrationEnabled } = pipeline;
-		if (imageProcessingEnabled || bloomEnabled || glowLayerEnabled || chromaticAberrationEnabled || needsShades) {
+		if (isProcessed(pipeline)) {
 			this.imageProcessing.draw(pipeline, view, needsShades ? "shades" : end);
 		}
 		if (pipeline.fxaaEnabled) {

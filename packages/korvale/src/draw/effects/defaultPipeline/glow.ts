@@ -38,9 +38,9 @@ export class Glow {
 		return tsl.vec4(drawnLight(color.rgb).mul(color.a.sub(1).clamp(0, 1)), 1);
 	});
 
-	/** The picture with all glows, as later stages read it. */
-	lightAt(picture: Value, at: Value): Value {
-		const color = tsl.vec4(picture.sample(at)).toVar();
+	/** The light of a place with all glows. */
+	addTo(light: Value, at: Value): Value {
+		const color = tsl.vec4(light).toVar();
 		for (const { strength, blurred } of Object.values(this.glows)) {
 			tsl.If(strength.notEqual(0), () => {
 				color.assign(tsl.vec4(color.rgb.add(blurred.sample(at).rgb.mul(strength)).max(0), color.a));

@@ -8,6 +8,7 @@ import { toScreen } from "../../surface/finishColor.ts";
 import { ditherNoise, mapTones, withContrast } from "../../surface/imageProcessing.ts";
 import { brightness } from "../../surface/surfaceColor.ts";
 import { toLight } from "../../surface/surfaceReader.ts";
+import { lightOf } from "../drawnLight.ts";
 import type { EffectView } from "../effectView.ts";
 import { inputPicture, Pass, place } from "../pass.ts";
 import { ChromaticAberration } from "./chromaticAberration.ts";
@@ -24,6 +25,7 @@ const bands = ["global", "shadows", "midtones", "highlights"] as const;
 /** What comes to the film through the lens, and its exposure, tones, contrast, colours, vignette and dithering. */
 export class ImageProcessingStage {
 	private readonly input = inputPicture();
+	private readonly isDrawn = tsl.uniform(0, "float");
 	private readonly glow = new Glow();
 	private readonly lens = new ChromaticAberration();
 	/** Exposure, contrast, tone mapping, strength of dithering. */
@@ -48,7 +50,7 @@ export class ImageProcessingStage {
 	private develop(): Value {
 		const tones = tsl.uniform(this.tones, "vec4");
 		const switches = tsl.uniform(this.switches, "vec4");
-		const source = this.lens.bend((at) => this.glow.lightAt(this.input, at));
+		const source = this.lens.bend((at) => this.glow.addTo(lightOf(this.input.sample(at), this.isDrawn), at));
 		const color = source.rgb.mul(tones.x).toVar();
 
 		const weights = tsl.uniform(this.weights, "vec4");
@@ -115,6 +117,7 @@ export class ImageProcessingStage {
 		}
 		this.switches.set(curves ? 1 : 0, table ? 1 : 0, processing.colorGradingWithGreenDepth ? 1 : 0, table?.image.width ?? 2);
 		this.input.value = view.color;
+		this.isDrawn.value = view.isDrawn ? 1 : 0;
 		paintResult(view, this.pass, result);
 		this.glow.giveBack(view);
 	}

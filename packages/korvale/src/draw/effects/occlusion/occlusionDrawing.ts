@@ -3,7 +3,7 @@ import type { SSAO2RenderingPipeline } from "../../../postProcesses/index.ts";
 import { isSky, readNormal } from "../../facts/sceneFacts.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
 import { clipOfView, distanceAt, onScreen, placeInView } from "../depth.ts";
-import { drawnColor } from "../drawnLight.ts";
+import { lightOf } from "../drawnLight.ts";
 import type { EffectDrawing } from "../effectDrawing.ts";
 import type { EffectView } from "../effectView.ts";
 import { grain } from "../grain.ts";
@@ -18,7 +18,6 @@ const mostNeighbours = 32;
 /** Looks round each place for things that take its light, blurs what it finds, and darkens the picture by it. */
 export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
 	readonly readsFacts = true;
-	readonly takesShades = true;
 	/** Radius, strength, least rise, least step. */
 	private readonly reach = new Vector4();
 	/** Samples, farthest distance. */
@@ -42,12 +41,13 @@ export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
 		this.find = new Pass("occlusion", () => vec4(this.findShade(reach, look), 0, 0, 1));
 		this.blur = new Pass("blurOcclusion", () => vec4(this.blurShade(blurring, direction), 0, 0, 1));
 		this.darken = new Pass("darken", () => {
-			const color = vec4(this.color).toVar();
-			tsl.If(this.isDrawn.greaterThan(0.5), () => {
-				color.assign(drawnColor(color));
-			});
+			const color = lightOf(this.color, this.isDrawn).toVar();
 			return vec4(color.rgb.mul(this.blurShade(blurring, direction)), color.a);
 		});
+	}
+
+	takesShades(): boolean {
+		return true;
 	}
 
 	draw(effect: SSAO2RenderingPipeline, view: EffectView): void {
