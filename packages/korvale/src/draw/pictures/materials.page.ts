@@ -169,8 +169,10 @@ const blended = (alphaMode: number) =>
 		Object.assign(material, { alpha: 0.3, alphaMode, disableLighting: true });
 	});
 
+/** They take as long as all others, and are drawn beside them. */
+export const physicalMaterials: Case[] = pbrValues.map(([path, to, build = pbr()]) => ({ name: `PBR ${path}`, build, path, to }));
+
 export const materials: Case[] = [
-	...pbrValues.map(([path, to, build = pbr()]) => ({ name: `PBR ${path}`, build, path, to })),
 	...pbrPictures.map(([path, build = pbr()]) => ({
 		name: `PBR ${path}`,
 		build,

@@ -4,7 +4,7 @@ import { MeshBuilder, PBRMaterial, PointLight, Scene, SetPropertyByPath, Vector3
 import { openTestStage, resetGraphicsCard, type TestStage } from "../testStage.page.ts";
 import { pictureSize, type Region } from "./case.page.ts";
 import { lights } from "./lights.page.ts";
-import { materials } from "./materials.page.ts";
+import { materials, physicalMaterials } from "./materials.page.ts";
 import { meshes } from "./meshes.page.ts";
 import { scenes } from "./scenes.page.ts";
 import { shadows } from "./shadows.page.ts";
@@ -12,7 +12,7 @@ import { ball, look, red, shine } from "./things.page.ts";
 
 const { width, height } = pictureSize;
 
-const tables = { materials, lights, shadows, meshes, scenes };
+const tables = { physicalMaterials, materials, lights, shadows, meshes, scenes };
 
 export type Subject = keyof typeof tables;
 

@@ -1,0 +1,3 @@
+import { testPictureCases } from "../../../../../tests/support/picture-cases.ts";
+
+testPictureCases("physicalMaterials");
