@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { FreeCamera, PlainRecord } from "korvale";
+import type { CinematicTrack } from "korvale-editor-tools";
 import type { Locator } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { CinematicSession } from "../src/editor/layout/cinematic/session.ts";
@@ -133,6 +134,9 @@ test("keys of all kinds are added, dragged and edited, and the scene stays the u
 	// Neither a save of the project nor the end of the tab makes the film's picture part of the scene.
 	await editor.save();
 	expect(readScene()).toEqual(before);
+	// The film in front is saved with it.
+	const readGroups = () => editor.readJson<{ tracks: CinematicTrack[] }>("assets/Harbour.cinematic").tracks[1]!.animationGroups;
+	await expect.poll(readGroups).toMatchObject([{ frame: 40, repeatCount: 1 }]);
 	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(60, 3);
 	await editor.press(await at(0, 60));
 	await editor.type(fields.getByLabel("x").first(), "90");
@@ -294,6 +298,8 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 		}
 		await tab.getByText(`${index + 2} tracks`).waitFor();
 	}
+	// Only rows in view are drawn.
+	expect(await tab.getByRole("row").last().getAttribute("data-track")).toBe(String(entries.length));
 	await editor.screenshot("cinematic-tracks");
 	await editor.click(tab.getByRole("menuitem", { name: "File" }), "Save");
 	await editor.sees("Cinematic file saved.");

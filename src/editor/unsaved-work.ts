@@ -67,6 +67,15 @@ async function ask(tab?: string): Promise<boolean | null> {
 	return true;
 }
 
+/** Whoever saves the project means the film or navigation mesh before him, too. */
+export async function saveShownTabs({ layout }: EditorWindow): Promise<void> {
+	for (const work of works) {
+		if (work.tab !== undefined && layout.isTabShown(work.tab) && (await work.isUnsaved())) {
+			await work.save();
+		}
+	}
+}
+
 /** What is edited there belongs to the project that this window is leaving. The user was asked before. */
 export function closeTabsWithWork({ layout }: EditorWindow): void {
 	for (const { tab } of [...works]) {

@@ -10,6 +10,7 @@ import { openInCodeEditor } from "../code-editor.ts";
 import type { Command } from "../commands.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { openProjectFile } from "../open-project.ts";
+import { saveShownTabs } from "../unsaved-work.ts";
 
 const isForOneScene = ({ props }: EditorWindow) => props.editedScenePath !== undefined;
 
@@ -20,13 +21,18 @@ export const commands: Record<string, Command> = {
 		isEnabled: (editor) => !isForOneScene(editor),
 		run: openProject,
 	},
-	"save-project": { palette: "Commands", run: saveProject },
+	"save-project": { palette: "Commands", run: save },
 	"generate-project": { run: (editor) => editor.setState({ generateProject: true }) },
 	"generate-scene": { run: generateScene },
 	// What is missing stands on the console.
 	"run-project": { run: (editor) => startProjectDevProcess(editor).catch((error) => console.error(error)) },
 	"open-in-code-editor": { isEnabled: ({ state }) => state.visualStudioCodeAvailable, run: openFolderInCodeEditor },
 };
+
+async function save(editor: EditorWindow) {
+	await saveProject(editor);
+	await saveShownTabs(editor);
+}
 
 function generateScene(editor: EditorWindow) {
 	commitTypedText();

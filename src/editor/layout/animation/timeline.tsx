@@ -10,6 +10,7 @@ import { type AnimatedObject, addKeys, removeKey } from "../../edits/animation-t
 import { tellFailure } from "../../tell-failure.ts";
 import { getTickStep, toWholeFrame } from "../../timeline/frames.ts";
 import { Ruler } from "../../timeline/ruler.tsx";
+import { useNewcomer } from "../../timeline/use-newcomer.ts";
 import { useView } from "../../timeline/use-view.ts";
 import { askForTrack } from "./add-track.tsx";
 import type { EditorAnimation, TrackKey } from "./animation.tsx";
@@ -84,6 +85,8 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 		paddingStart: rowHeight,
 		overscan: 1,
 	});
+
+	useNewcomer(scroller, tracks, rowHeight);
 
 	const getX = (event: { clientX: number }) => event.clientX - content.current!.getBoundingClientRect().left;
 

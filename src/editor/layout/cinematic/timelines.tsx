@@ -11,6 +11,7 @@ import { tellFailure } from "../../tell-failure.ts";
 import { followDrag } from "../../timeline/drag.ts";
 import { describeTime, toWholeFrame } from "../../timeline/frames.ts";
 import { Ruler } from "../../timeline/ruler.tsx";
+import { useNewcomer } from "../../timeline/use-newcomer.ts";
 import { useView } from "../../timeline/use-view.ts";
 import { KeysMove } from "./edits/drags.ts";
 import { addAnimationGroupKey, addAnimationKey, addEventKey, addSoundKey, removeKey, transformKey } from "./edits/keys.ts";
@@ -58,6 +59,8 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 		paddingStart: rowHeight,
 		overscan: 4,
 	});
+
+	useNewcomer(scroller, tracks, rowHeight);
 
 	const getFrame = ({ clientX }: { clientX: number }) => Math.max(0, clientX - content.current!.getBoundingClientRect().left) / scale;
 

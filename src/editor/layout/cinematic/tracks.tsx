@@ -1,10 +1,11 @@
 import type { CinematicTrack } from "korvale-editor-tools";
 import { Plus } from "lucide-react";
-import { memo } from "react";
+import { memo, useRef } from "react";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { SearchField } from "../../../ui/search-field.tsx";
+import { useNewcomer } from "../../timeline/use-newcomer.ts";
 import { CinematicEditorTrackAdd } from "./add-track.tsx";
 import { isTrackInFilter } from "./filter.ts";
 import type { CinematicSession } from "./session.ts";
@@ -26,9 +27,11 @@ interface TracksProps {
 
 /** The tracks by themselves, beside the curves of one of them. */
 export const CinematicEditorTracks = memo(({ session, tracksFilter, selectedTrack }: TracksProps) => {
+	const scroller = useRef<HTMLDivElement>(null);
 	const tracks = session.cinematic.tracks.filter((track) => isTrackInFilter(track, tracksFilter));
+	useNewcomer(scroller, tracks, rowHeight);
 	return (
-		<div className="shrink-0 overflow-y-auto border-r" style={{ width: namesWidth }} data-testid="tracks">
+		<div ref={scroller} className="shrink-0 overflow-y-auto border-r" style={{ width: namesWidth }} data-testid="tracks">
 			<div className="sticky top-0 z-10 border-b bg-muted" style={{ height: rowHeight }}>
 				<TracksHeader session={session} />
 			</div>
