@@ -317,7 +317,8 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 	);
 
 	const rows = tab.getByRole("row");
-	const [property, sound] = [rows.nth(1), rows.nth(3)];
+	await tab.getByRole("grid").evaluate((element) => element.scrollTo(0, 0));
+	const [property, sound] = [tab.locator("[data-track='1']"), tab.locator("[data-track='3']")];
 	await editor.drop(property.getByRole("img"), "assets", join(editor.projectFolder, "assets/wood.png"));
 	await editor.drop(property.getByRole("img"), "graph/node", "nobody");
 	await editor.drop(sound.getByRole("img"), "graph/node", await film.idOf("Sphere"));

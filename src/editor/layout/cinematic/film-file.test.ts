@@ -60,7 +60,8 @@ test("what comes into the scene after the film was opened takes its place in it"
 	const scene = new Scene(new NullEngine());
 	const turn = { ...record.tracks[1]!, propertyPath: "rotation.y" };
 	const fade = { ...record.tracks[1]!, node: "wall", propertyPath: "material.alpha" };
-	const whole = { ...record, tracks: [turn, ...record.tracks, fade] };
+	const foreign = { ...turn, keyFrameAnimations: [{ type: "wave", frame: 0 }] };
+	const whole = { ...record, tracks: [turn, ...record.tracks, fade, foreign] };
 	const wall = Object.assign(MeshBuilder.CreateBox("wall", {}, scene), { id: "wall" });
 	const film = read(scene, whole);
 	const { tracks } = film.cinematic;

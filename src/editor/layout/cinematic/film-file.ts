@@ -75,7 +75,7 @@ export function findMissing({ cinematic: { tracks }, unread }: Film, scene: Scen
 	const hasObjects = tracks.flatMap(({ keyFrameEvents = [] }) => keyFrameEvents).filter((event) => findObject(event, scene)).length > 0;
 	const { length } = unread.tracks;
 	unread.tracks = unread.tracks.filter(({ record, after }, index, all) => {
-		const track = readTrack(record, scene, place, unread);
+		const track = tryToRead(() => readTrack(record, scene, place, unread));
 		if (track) {
 			tracks.splice(after ? tracks.indexOf(after) + 1 : 0, 0, track);
 			for (const next of all.slice(index + 1).filter((next) => next.after === after)) {
@@ -87,8 +87,17 @@ export function findMissing({ cinematic: { tracks }, unread }: Film, scene: Scen
 	return hasParts || hasObjects || unread.tracks.length < length;
 }
 
+/** Keys of another program come to light only with their target. The track then stays out, as the file has it. */
+function tryToRead(read: () => CinematicTrack | null): CinematicTrack | null {
+	try {
+		return read();
+	} catch {
+		return null;
+	}
+}
+
 function findParts(track: CinematicTrack, kept: StoredTrack, scene: Scene, place: CinematicPlace): boolean {
-	const found = kept.missing.length > 0 && parseCinematicTrack(structuredClone(kept.record), scene, place);
+	const found = kept.missing.length > 0 ? tryToRead(() => parseCinematicTrack(structuredClone(kept.record), scene, place)) : null;
 	const come = found ? kept.missing.filter((part) => found[part]) : [];
 	if (!found || come.length === 0) {
 		return false;
