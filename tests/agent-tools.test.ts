@@ -615,12 +615,12 @@ test("the user's history stays his", async () => {
 	await batch(["delete_node", { nodeName: "New Box" }], ["delete_node", { nodeName: "New Sphere" }]);
 });
 
-/** All but what differs between any two objects, and what the inspector notes in each camera that it shows. */
+/** All but what differs between any two objects. */
 function leaveOutNames(value: unknown): unknown {
 	if (Array.isArray(value)) {
 		return value.map(leaveOutNames);
 	}
-	const isName = (key: string) => /(^id|Id|Ids|_id|delayLoadingFile|focalLength|sensorSize)$/.test(key);
+	const isName = (key: string) => /(^id|Id|Ids|_id|delayLoadingFile)$/.test(key);
 	return typeof value === "object" && value !== null
 		? Object.fromEntries(Object.entries(value).flatMap(([key, inner]) => (isName(key) ? [] : [[key, leaveOutNames(inner)]])))
 		: value;
