@@ -43,7 +43,7 @@ export class RepeatedDraw {
 	private readonly vertices: WebGLVertexArrayObject;
 	private readonly buffers: Buffers;
 	private readonly isMirrored: boolean;
-	private readonly losses: Losses;
+	readonly losses: Losses;
 	/** Their count when numbers and pictures were looked up. */
 	private lost = -1;
 

@@ -25,8 +25,14 @@ export class RepeatedQuad {
 	private places: Places | null = null;
 	/** Something is worked out before each draw. */
 	private hasPreparation = false;
-	private materialVersion = -1;
+	/** Nothing of what was there before shows through. */
+	private isOpaque = false;
+	/** Where it was drawn last, and how much the graphics card had given up by then. */
+	private target: RenderTarget | null = null;
+	private framebuffer: WebGLFramebuffer | null | undefined = undefined;
+	private lost = -1;
 
+	/** The quad's material must stay as it is. */
 	constructor(private readonly quad: QuadMesh) {}
 
 	/** Without a target: on the canvas, all of it. Its shaders are others, so each quad is repeated for one of both. */
@@ -63,21 +69,29 @@ export class RepeatedQuad {
 		} finally {
 			side.draw = draw;
 		}
-		this.materialVersion = (this.quad.material as Material).version;
+		this.isOpaque = !(this.quad.material as Material).transparent; // a quad has one
 	}
 
 	/** False when the library must draw: something is new. */
 	private repeat(inside: Inside, target: RenderTarget | null): boolean {
 		const { drawn } = this;
-		const { backend: side, info, _nodes: nodes } = inside;
-		const material = this.quad.material as Material; // a quad has one
-		const framebuffer = target ? framebufferOf(target) : null;
-		if (!drawn || framebuffer === undefined || material.version !== this.materialVersion) {
+		if (!drawn) {
 			return false;
 		}
+		if (this.target !== target || this.lost !== drawn.losses.count) {
+			this.target = target;
+			this.lost = drawn.losses.count;
+			this.framebuffer = target ? framebufferOf(target) : null;
+		}
+		const { framebuffer, isOpaque } = this;
+		if (framebuffer === undefined) {
+			this.lost = -1; // the library will draw there
+			return false;
+		}
+		const { backend: side, info, _nodes: nodes } = inside;
 		const { state } = side;
 		const gl = side.gl!; // it was drawn with WebGL
-		const isLikeLast = !material.transparent && lastCovers.get(side) === info.calls;
+		const isLikeLast = isOpaque && lastCovers.get(side) === info.calls;
 		// Some numbers are worked out for each draw, such as the size of the target.
 		nodes.nodeFrame.renderId = ++info.calls;
 		if (this.hasPreparation) {
@@ -90,7 +104,7 @@ export class RepeatedQuad {
 		if (!isLikeLast) {
 			state.setScissorTest(false);
 		}
-		if (!material.transparent) {
+		if (isOpaque) {
 			lastCovers.set(side, info.calls);
 		}
 		gl.drawArrays(gl.TRIANGLES, 0, 3);
