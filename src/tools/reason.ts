@@ -10,6 +10,7 @@ const words: Record<string, (path: string) => string> = {
 	EPERM: (path) => `you have no permission for "${path}"`,
 	ENOENT: (path) => `there is no "${path}"`,
 	EISDIR: (path) => `"${path}" is a folder`,
+	ENOTDIR: (path) => `"${path}" is no folder`,
 	EEXIST: (path) => `there is a "${path}" already`,
 	EBUSY: (path) => `another program uses "${path}"`,
 	ENAMETOOLONG: () => "the name is too long",

@@ -1,0 +1,22 @@
+import { resolve } from "node:path";
+import { expect, test } from "vitest";
+import { readCommandLine } from "./command-line.ts";
+
+test("folder and options are read, and the current folder is the usual one", () => {
+	expect(readCommandLine(["pack", "--optimize", "games/first"])).toMatchObject({
+		work: "pack",
+		projectFolder: resolve("games/first"),
+		values: { optimize: true, "merge-decals": false },
+	});
+	expect(readCommandLine(["upload"])).toMatchObject({ work: "upload", projectFolder: resolve(".") });
+	expect(readCommandLine(["pack", "--help"]).work).toBe("help");
+});
+
+test.each([
+	[[], "Say what to do."],
+	[["pakc"], 'There is no command "pakc".'],
+	[["pack", "--optimise"], "Unknown option '--optimise'."],
+	[["pack", "one", "two"], 'One folder at a time: "two" is one too many.'],
+])("%j is refused with the reason and how the command is called", (args, reason) => {
+	expect(() => readCommandLine(args)).toThrow(`${reason}\n\nkorvale-editor-cli pack`);
+});

@@ -1,0 +1,46 @@
+import { resolve } from "node:path";
+import { parseArgs } from "node:util";
+import { reasonOf } from "../../../tools/reason.ts";
+
+export const usage = `korvale-editor-cli pack [folder]      Generates the game of the project in this folder.
+  --optimize                          Pictures also get smaller and compressed copies.
+  --merge-geometries                  All geometries of a scene lie in one file.
+  --merge-decals                      Decals with the same material become one mesh.
+  --pvrtextool <program>              Compresses pictures.
+korvale-editor-cli upload [folder]    Puts the generated game into the storage that the project's .env file names.`;
+
+function parse(args: string[]) {
+	const isOff = { type: "boolean", default: false } as const;
+	const { positionals, values } = parseArgs({
+		args,
+		allowPositionals: true,
+		options: {
+			optimize: isOff,
+			"merge-geometries": isOff,
+			"merge-decals": isOff,
+			pvrtextool: { type: "string" },
+			help: { ...isOff, short: "h" },
+		},
+	});
+	const [work, folder = ".", ...others] = positionals;
+	if (values.help) {
+		return { work: "help", projectFolder: "", values } as const;
+	}
+	if (work !== "pack" && work !== "upload") {
+		throw new Error(work === undefined ? "Say what to do." : `There is no command "${work}".`);
+	}
+	if (others.length > 0) {
+		throw new Error(`One folder at a time: "${others[0]}" is one too many.`);
+	}
+	return { work, projectFolder: resolve(folder), values } as const;
+}
+
+/** What the user wants. Whoever calls it wrongly reads how it is called. */
+export function readCommandLine(args: string[]) {
+	try {
+		return parse(args);
+	} catch (error) {
+		// Node.js goes on to explain what nobody wants to do here.
+		throw new Error(`${reasonOf(error).replace(/ To specify a positional .*/s, "")}\n\n${usage}`);
+	}
+}
