@@ -163,7 +163,7 @@ test("a local plug-in gets the editor and is loaded again once after a burst of 
 	const lines = await takeLines();
 	expect(lines.filter((line) => !line.startsWith("Changes detected"))).toEqual([
 		'Reloading plugin "../plugin"...',
-		`error: Failed to close plugin "${pathOf("../plugin")}": stuck`,
+		`error: Failed to close plugin "${pathOf("../plugin")}": stuck (${pathOf("../trees/index.js")}:5)`,
 		'Loaded plugin from local drive "Trees"',
 	]);
 

@@ -57,6 +57,19 @@ export function locatePlugin(nameOrPath: string, projectPath: string): { path: s
 	return name ? { path: paths.join(folder, "node_modules", name), isLocal: false } : undefined;
 }
 
+/** A line of a call stack that lies in a file: those of the editor itself lie on its server. */
+const stackPlace = /(?:at |\()((?:\/|[a-z]:[\\/])[^:()]+:\d+):\d+/i;
+
+/** Runs code of a plug-in. A failure says in which line it was: its author sees nothing but the console. */
+async function runPlugin<T>(run: () => T | Promise<T>): Promise<T> {
+	try {
+		return await run();
+	} catch (error) {
+		const place = error instanceof Error && stackPlace.exec(error.stack ?? "")?.[1];
+		throw place ? new Error(`${reasonOf(error)} (${place})`, { cause: error }) : error;
+	}
+}
+
 /**
  * Loads a plug-in and hands it the editor. Rejects when it can't be loaded or its `main` fails. A plug-in of a project
  * that is no longer open doesn't run.
@@ -70,11 +83,11 @@ export async function requirePlugin(editor: EditorWindow, options: RequirePlugin
 	if (!place) {
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" is neither a folder nor the name of a package.`);
 	}
-	const plugin = modules.require(place.path, projectPath) as EditorPlugin; // the contract of plug-ins
+	const plugin = await runPlugin(() => modules.require(place.path, projectPath) as EditorPlugin); // the contract of plug-ins
 	if (typeof plugin?.main !== "function") {
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" exports no function "main".`);
 	}
-	await plugin.main(editor as Editor); // plug-ins get the whole window
+	await runPlugin(() => plugin.main(editor as Editor)); // plug-ins get the whole window
 	if (projectConfiguration.path !== projectPath) {
 		await plugin.close?.(editor as Editor);
 		return;
@@ -144,7 +157,7 @@ export function watchPlugin(editor: EditorWindow, requireId: string, options: Re
 async function closeRunning(editor: EditorWindow, path: string): Promise<void> {
 	const plugin = runningPlugins.get(path);
 	runningPlugins.delete(path);
-	await plugin?.close?.(editor as Editor);
+	await runPlugin(() => plugin?.close?.(editor as Editor));
 }
 
 /** One that fails to close keeps nothing else from going on: neither its mended version nor another project. */

@@ -45,12 +45,28 @@ function load(path: string, source: string): Module {
 }
 
 /** Errors of the language's own parsers don't say which file they are about. */
-function parse<T>(path: string, read: () => T): T {
+function parse<T>(path: string, read: () => T, findPlace = () => ""): T {
 	try {
 		return read();
 	} catch (error) {
-		throw error instanceof SyntaxError ? new SyntaxError(`${path}: ${error.message}`) : error;
+		throw error instanceof SyntaxError ? new SyntaxError(`${path}${findPlace()}: ${error.message}`) : error;
 	}
+}
+
+/** Line and column, which browsers tell only of scripts in the page. Code that has such an error doesn't run there either. */
+function findSyntaxError(code: string): string {
+	let place = "";
+	const note = (event: ErrorEvent) => {
+		place = `:${event.lineno}:${event.colno}`;
+		event.preventDefault();
+		event.stopImmediatePropagation();
+	};
+	const script = Object.assign(document.createElement("script"), { text: code });
+	window.addEventListener("error", note, { capture: true });
+	document.head.append(script);
+	script.remove();
+	window.removeEventListener("error", note, { capture: true });
+	return place;
 }
 
 function run(module: Module, source: string): void {
@@ -68,7 +84,8 @@ function run(module: Module, source: string): void {
 	// Running code from outside is what this loader is for. Indirect: the code sees the page's globals, nothing of ours.
 	// biome-ignore lint/complexity/noCommaOperator: see above
 	// biome-ignore lint/security/noGlobalEval: see above
-	const wrapped = parse(path, () => (0, eval)(code))(process, Buffer, globalThis, setImmediate);
+	const evaluate = () => (0, eval)(code);
+	const wrapped = parse(path, evaluate, () => findSyntaxError(code))(process, Buffer, globalThis, setImmediate);
 	wrapped.call(module.exports, module.exports, module.require, module, path, dirname(path));
 }
 

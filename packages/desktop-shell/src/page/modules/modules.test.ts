@@ -98,7 +98,10 @@ test("a module that fails is not kept half loaded", async () => {
 	expect(await load()).toEqual({ whole: true });
 });
 
-test.each(["slip.js", "slip.json"])("the error for a slip of the pen in %s names the file", async (name) => {
-	const path = `${write({ [name]: "{ a b }" })}/${name}`;
-	await expect(page.run(({ modules }, path) => modules.require(path), path)).rejects.toThrow(`${path}: `);
+test.each([
+	["slip.js", ":2:5"],
+	["slip.json", ""],
+])("the error for a slip of the pen in %s names the file and, for code, the place", async (name, place) => {
+	const path = `${write({ [name]: "{\n  a b }" })}/${name}`;
+	await expect(page.run(({ modules }, path) => modules.require(path), path)).rejects.toThrow(`${path}${place}: `);
 });
