@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
-import { build } from "esbuild";
+import { readFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { build, type Plugin } from "esbuild";
 import enginePackages from "../engine-packages.json" with { type: "json" };
 
 export interface BundleRequest {
@@ -27,6 +28,42 @@ const externalModules = [
 const scopedNames = Object.fromEntries(Object.entries(enginePackages).map(([name, scoped]) => [scoped, name]));
 
 /**
+ * Games import files as the bundlers of their pages let them: "./sky.glsl?raw" is the file's text, "./wood.png" and "./hero.glb?url"
+ * are addresses. In the editor's page an absolute path is one.
+ */
+const importedFiles: Plugin = {
+	name: "imported-files",
+	setup({ onResolve, onLoad, resolve: find }) {
+		const isAsked = Symbol("the bundler's own answer is wanted");
+		const pictureOrSound = /\.(png|jpe?g|webp|avif|gif|svg|bmp|mp3|wav|ogg|flac|aac|mp4|webm)$/i;
+		// Hooks cost time for each import that they are asked about: these are few.
+		onResolve(
+			{ filter: new RegExp(`\\?(raw|url)$|${pictureOrSound.source}`, "i") },
+			async ({ path, kind, importer, resolveDir, pluginData }) => {
+				if (pluginData === isAsked || !["import-statement", "require-call", "dynamic-import"].includes(kind)) {
+					return undefined;
+				}
+				const [name, query] = path.split("?") as [string, string?];
+				const found = await find(name, { kind, importer, resolveDir, namespace: "file", pluginData: isAsked });
+				// The bundler itself says best what is missing.
+				return found.errors.length > 0 ? undefined : { path: found.path, namespace: query === "raw" ? "text" : "address" };
+			},
+		);
+		onLoad({ filter: /./, namespace: "text" }, async ({ path }) => ({ contents: await readFile(path), loader: "text" }));
+		onLoad({ filter: /./, namespace: "address" }, ({ path }) => ({ contents: path.replaceAll("\\", "/"), loader: "text" }));
+	},
+};
+
+/** What a game's own development server says of itself. */
+const environment = { BASE_URL: "/", MODE: "development", DEV: true, PROD: false, SSR: false };
+
+/** The bundler's text, with what its reader can do. */
+function explain(error: unknown): Error {
+	const text = error instanceof Error ? error.message : String(error);
+	return new Error(text.replace(/Could not resolve "(?![./]|[@~]\/)[^"]+"/g, "$&. Is this package installed in the project?"));
+}
+
+/**
  * Packs a project's scripts and all that they import into one CommonJS file for the editor's page. Resolves with the
  * absolute paths of all sources. Fails with a text that names file, line and column.
  */
@@ -48,12 +85,17 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		...(existsSync(settings) ? { tsconfig: settings } : { tsconfigRaw: { compilerOptions: { experimentalDecorators: true } } }),
 		alias: scopedNames,
 		external: forInspector ? [...externalModules, "korvale-editor-tools"] : externalModules,
-		define: { "import.meta.dirname": "__dirname" },
+		define: { "import.meta.dirname": "__dirname", "import.meta.env": JSON.stringify(environment) },
+		plugins: [importedFiles],
 		// The page loads modules at once, so an import that waits becomes a promise of what `require` gives.
 		supported: { "dynamic-import": false },
 		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.
 		metafile: true,
 		logLevel: "silent",
+	}).catch((error) => {
+		throw explain(error);
 	});
-	return Object.keys(metafile.inputs).map((path) => join(request.projectFolder, path));
+	// Among them stand values that were put in, and the files that `importedFiles` has read.
+	const sources = Object.keys(metafile.inputs).filter((name) => !name.startsWith("<"));
+	return sources.map((name) => resolve(request.projectFolder, name.replace(/^(text|address):/, "")));
 }

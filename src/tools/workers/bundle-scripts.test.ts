@@ -1,0 +1,40 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { bundleScripts } from "./bundle-scripts.ts";
+
+const projectFolder = realpathSync(mkdtempSync(join(tmpdir(), "bundle-test-")));
+afterAll(() => rmSync(projectFolder, { recursive: true, force: true }));
+
+function bundle(source: string): Promise<string[]> {
+	mkdirSync(join(projectFolder, "src"), { recursive: true });
+	writeFileSync(join(projectFolder, "src/game.ts"), source);
+	return bundleScripts({ projectFolder, entryPoints: [join(projectFolder, "src/game.ts")], outfile: join(projectFolder, "game.cjs") });
+}
+
+test("files and settings are imported as a game's own page imports them", async () => {
+	for (const name of ["sky.glsl", "hero.glb", "wood.png", "levels.json"]) {
+		writeFileSync(join(projectFolder, name), `"${name}"`);
+	}
+	const sources = await bundle(`
+		import sky from "../sky.glsl?raw";
+		import hero from "../hero.glb?url";
+		import wood from "../wood.png";
+		import levels from "../levels.json";
+		export const found = [sky, hero, wood, levels, import.meta.env.DEV, import.meta.env.VITE_KEY];`);
+	const { found } = createRequire(import.meta.url)(join(projectFolder, "game.cjs"));
+	expect(found).toEqual(['"sky.glsl"', join(projectFolder, "hero.glb"), join(projectFolder, "wood.png"), "levels.json", true, undefined]);
+	expect(sources.sort()).toEqual(
+		["hero.glb", "levels.json", "sky.glsl", "src/game.ts", "wood.png"].map((name) => join(projectFolder, name)),
+	);
+});
+
+test.each([
+	["./gone", /^src\/game\.ts:1:17: ERROR: Could not resolve "\.\/gone"$/m],
+	["./gone.png", /^src\/game\.ts:1:17: ERROR: Could not resolve "\.\/gone\.png"$/m],
+	["nowhere", /^src\/game\.ts:1:17: ERROR: Could not resolve "nowhere"\. Is this package installed in the project\?$/m],
+])("an import of %s that leads nowhere is named with its place", async (name, message) => {
+	await expect(bundle(`import gone from "${name}"; console.log(gone);`)).rejects.toThrow(message);
+});
