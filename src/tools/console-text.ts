@@ -24,7 +24,12 @@ export function formatConsoleArgument(argument: unknown): string {
 /** Nothing for cycles, and for objects that have no JSON. */
 function tryToJson(value: object): string | undefined {
 	try {
-		return JSON.stringify(value, (_, inner) => (typeof inner === "bigint" ? String(inner) : inner));
+		return JSON.stringify(value, (_, inner) => {
+			if (inner instanceof Map || inner instanceof Set) {
+				return [...inner];
+			}
+			return typeof inner === "bigint" ? String(inner) : inner;
+		});
 	} catch {
 		return undefined;
 	}

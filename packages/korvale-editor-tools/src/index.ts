@@ -17,6 +17,7 @@ export {
 	_applyScriptsForObject,
 	_preloadScriptsAssets,
 	_removeRegisteredScriptInstance,
+	describeScriptAtWork,
 	getScriptedObjects,
 	type RunningScript,
 	type ScriptAttachment,

@@ -60,13 +60,28 @@ function makeInstance(key: string, module: ScriptModule, object: object): Script
 	return { onStart: () => module.onStart?.(object), onUpdate: () => module.onUpdate?.(object) };
 }
 
+const describe = (key: string, object: object) => `The script "${key}" of "${(object as Scripted).name ?? "scene"}"`;
+
+/** The same for all copies of this package in a page: a game in the editor has one of its own. */
+const page = globalThis as { _korvaleScriptAtWork?: { key: string; object: object } | null };
+
+/** The script whose code runs now. It stays after a loop without end that the browser has cut off. */
+export function describeScriptAtWork(): string | undefined {
+	const { _korvaleScriptAtWork: script } = page;
+	return script ? describe(script.key, script.object) : undefined;
+}
+
 /** A failure ends the game: it names the script and keeps the reason. */
 function call<T>(key: string, object: object, run: () => T): T {
+	page._korvaleScriptAtWork = { key, object };
 	try {
 		return run();
 	} catch (error) {
 		const reason = error instanceof Error ? error.message : String(error);
-		throw new Error(`The script "${key}" of "${(object as Scripted).name ?? "scene"}" has failed: ${reason}`, { cause: error });
+		throw new Error(`${describe(key, object)} has failed: ${reason}`, { cause: error });
+	} finally {
+		// Not even this runs in a script that is cut off.
+		page._korvaleScriptAtWork = null;
 	}
 }
 

@@ -36,6 +36,15 @@ test.each([true, false])("a class lists its decorated properties, with experimen
 	expect(new module.exports.default().speed).toBe(2);
 });
 
+test.each([true, false])("a decorator without its brackets says so, with experimental decorators: %s", async (experimentalDecorators) => {
+	const { code } = await transform(`class Door { @visibleAsNumber speed = 2; } new Door();`, {
+		loader: "ts",
+		target: "node20",
+		tsconfigRaw: { compilerOptions: { experimentalDecorators } },
+	});
+	expect(() => new Function("visibleAsNumber", code)(tools.visibleAsNumber)).toThrow("written with brackets");
+});
+
 // The compiler of a game, too, must know which options each type takes.
 test.each([
 	["number", tools.visibleAsNumber("Size", { min: 0, max: 10, step: 1 })],

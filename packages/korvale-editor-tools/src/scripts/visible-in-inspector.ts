@@ -54,6 +54,13 @@ function getOwnList(holder: Record<string, VisibleInInspectorEntry[] | undefined
 	return holder[listName]!; // just made
 }
 
+/** "@visibleAsNumber speed" would hand over the property itself, and show nothing. */
+function checkCall(first: unknown, second: unknown): void {
+	if ((first !== undefined && typeof first !== "string") || (second as { kind?: unknown } | undefined)?.kind === "field") {
+		throw new TypeError('Decorators of properties are written with brackets: "@visibleAsNumber()" instead of "@visibleAsNumber".');
+	}
+}
+
 function makeDecorator(label: string | undefined, configuration: VisibleInInspectorConfiguration): PropertyDecorator {
 	return (target, context) => {
 		const isDescribed = typeof context === "object" && context !== null;
@@ -72,8 +79,10 @@ type Options<T extends VisibleInInspectorConfiguration["type"]> = OptionsAmong<V
 
 const decorate =
 	<T extends VisibleInInspectorConfiguration["type"]>(type: T) =>
-	(label?: string, options?: Options<T>): PropertyDecorator =>
-		makeDecorator(label, { type, ...options } as unknown as VisibleInInspectorConfiguration); // put together again
+	(label?: string, options?: Options<T>): PropertyDecorator => {
+		checkCall(label, options);
+		return makeDecorator(label, { type, ...options } as unknown as VisibleInInspectorConfiguration); // put together again
+	};
 
 export const visibleAsBoolean = decorate("boolean");
 export const visibleAsNumber = decorate("number");

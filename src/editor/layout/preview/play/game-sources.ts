@@ -45,6 +45,9 @@ function findSourceLine({ mappings }: SourceMap, line: number, column: number): 
 	return found;
 }
 
+/** Of a call stack. */
+const isEditorLine = (line: string) => line.startsWith("    at ") && line.includes(`${location.origin}/`);
+
 /** Tells the places of a compiled game as its maker knows them: "src/door.ts:12" for "…/script.cjs:1344:11". */
 export class GameSources {
 	private _map: SourceMap | undefined;
@@ -55,9 +58,10 @@ export class GameSources {
 		private readonly _bundlePath: string,
 	) {}
 
-	/** A call stack, or any other text, with the sources' own lines. */
+	/** A call stack, or any other text, with the sources' own lines and without those of the editor, which say nothing to its reader. */
 	name(text: string): string {
-		const [first, ...others] = text.split(`${this._bundlePath}:`);
+		const lines = text.split("\n").filter((line) => !isEditorLine(line));
+		const [first, ...others] = lines.join("\n").split(`${this._bundlePath}:`);
 		return first + others.map((rest) => rest.replace(/^\d+:\d+/, (place) => this._find(place))).join("");
 	}
 

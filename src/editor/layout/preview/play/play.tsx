@@ -246,7 +246,9 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			ForgetWarnings();
 			applyOverrides(this.props.editor, this._code.sources, sceneFile);
 			// One would take the editor with it, and whatever the user has not saved.
-			this._stopEndingLoops = currentWindow.endLoops(() => this.failToDraw(new Error("A script went on without an end.")));
+			this._stopEndingLoops = currentWindow.endLoops(() =>
+				this.failToDraw(new Error(`${runtime.describeScriptAtWork() ?? "A script"} went on without an end.`)),
+			);
 			await this._loadScene(run);
 		} catch (error) {
 			this._fail(run, "Failed to load scene", error);
