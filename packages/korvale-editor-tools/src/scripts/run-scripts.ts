@@ -12,8 +12,11 @@ export interface ScriptAttachment {
 	values?: Record<string, ScriptAttachmentValue>;
 }
 
+/** What a script's class may have. Its constructor gets the object that the script is attached to, and no values yet. */
 export interface ScriptInstance {
+	/** Once, when all scripts of the scene have been made and have their values. */
 	onStart?(): void;
+	/** Before each picture. */
 	onUpdate?(): void;
 }
 

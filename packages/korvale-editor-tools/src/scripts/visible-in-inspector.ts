@@ -14,6 +14,7 @@ interface Common {
 	group?: string;
 }
 
+/** Of a number. A vector only begins with them, when the script gives it no value. */
 interface Limits {
 	min?: number;
 	max?: number;
@@ -25,11 +26,29 @@ export type VisibleInInspectorConfiguration = Common &
 		| { type: "keymap" }
 		| ({ type: "number"; step?: number } & Limits)
 		| { type: "string"; multiline?: boolean }
-		| ({ type: "vector2" | "vector3"; asDegrees?: boolean } & Limits)
-		| { type: "color3" | "color4"; noClamp?: boolean; noColorPicker?: boolean }
+		| ({
+				type: "vector2" | "vector3";
+				/** The property holds radians, the inspector shows degrees. */
+				asDegrees?: boolean;
+		  } & Limits)
+		| {
+				type: "color3" | "color4";
+				/** Takes channels below 0 and above 1, too. */
+				noClamp?: boolean;
+				noColorPicker?: boolean;
+		  }
 		| { type: "entity"; entityType: EntityType }
-		| { type: "texture"; acceptCubes?: boolean }
-		| { type: "asset"; assetType: AssetType; typeRestriction?: string }
+		| {
+				type: "texture";
+				/** Takes panoramas and cube textures, too. */
+				acceptCubes?: boolean;
+		  }
+		| {
+				type: "asset";
+				assetType: AssetType;
+				/** The only class of materials that is taken, such as "PBRMaterial". */
+				typeRestriction?: string;
+		  }
 	);
 
 export type EntityType = "node" | "particleSystem" | "sound" | "animationGroup";
@@ -84,6 +103,8 @@ const decorate =
 		return makeDecorator(label, { type, ...options } as unknown as VisibleInInspectorConfiguration); // put together again
 	};
 
+// Without a label the property's own name is shown.
+
 export const visibleAsBoolean = decorate("boolean");
 export const visibleAsNumber = decorate("number");
 export const visibleAsString = decorate("string");
@@ -93,13 +114,17 @@ export const visibleAsColor3 = decorate("color3");
 export const visibleAsColor4 = decorate("color4");
 /** A key of the keyboard; the property holds its code. */
 export const visibleAsKeyMap = decorate("keymap");
+/** The property holds a `Texture` of its own, or null. */
 export const visibleAsTexture = decorate("texture");
 
 /** An object of the scene. A property for a "sound" holds the engine's `Sound`, ready to be played. */
 export const visibleAsEntity = (entityType: EntityType, label?: string, options?: Common): PropertyDecorator =>
 	makeDecorator(label, { type: "entity", entityType, ...options });
 
-/** A file of the project, loaded before the script starts. */
+/**
+ * A file of the project, loaded before the script starts; null while none is chosen. The property holds what the file says
+ * ("json", "ragdoll"), a ready object ("material", "gui", "navmesh", "cinematic"), or the name that `loadScene` takes ("scene").
+ */
 export const visibleAsAsset = (assetType: AssetType, label?: string, options?: Common & { typeRestriction?: string }): PropertyDecorator =>
 	makeDecorator(label, { type: "asset", assetType, ...options });
 

@@ -70,6 +70,10 @@ export class Color3 {
 		return [this.r, this.g, this.b];
 	}
 
+	toString(): string {
+		return `(${this.asArray().join(", ")})`;
+	}
+
 	add(other: Color3): Color3 {
 		return new Color3(this.r + other.r, this.g + other.g, this.b + other.b);
 	}
@@ -197,6 +201,10 @@ export class Color4 {
 
 	asArray(): number[] {
 		return [this.r, this.g, this.b, this.a];
+	}
+
+	toString(): string {
+		return `(${this.asArray().join(", ")})`;
 	}
 
 	add(other: Color4): Color4 {

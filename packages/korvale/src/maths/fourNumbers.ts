@@ -37,6 +37,10 @@ export abstract class FourNumbers {
 		return [this.x, this.y, this.z, this.w];
 	}
 
+	toString(): string {
+		return `(${this.asArray().join(", ")})`;
+	}
+
 	add(other: this): this {
 		return this.clone().addInPlace(other);
 	}

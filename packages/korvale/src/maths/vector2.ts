@@ -37,6 +37,10 @@ export class Vector2 {
 		return [this.x, this.y];
 	}
 
+	toString(): string {
+		return `(${this.asArray().join(", ")})`;
+	}
+
 	add(other: Vector2): Vector2 {
 		return new Vector2(this.x + other.x, this.y + other.y);
 	}

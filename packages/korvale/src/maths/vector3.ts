@@ -46,6 +46,10 @@ export class Vector3 {
 		return [this.x, this.y, this.z];
 	}
 
+	toString(): string {
+		return `(${this.asArray().join(", ")})`;
+	}
+
 	add(other: Vector3): Vector3 {
 		return new Vector3(this.x + other.x, this.y + other.y, this.z + other.z);
 	}
