@@ -176,7 +176,7 @@ test("a local plug-in gets the editor and is loaded again once after a burst of 
 test("a package plug-in comes from the project's installed packages; anything else is refused before it runs", async () => {
 	write({
 		"node_modules/@acme/grass/package.json": '{ "main": "lib/main.js" }',
-		"node_modules/@acme/grass/lib/main.js": "exports.main = (editor) => { editor.seen.push('grass'); };",
+		"node_modules/@acme/grass/lib/main.js": "exports.main = (editor) => { editor.seen.push('grass'); Promise.reject(new Error('late')); };",
 		"escape.js": "exports.main = (editor) => { editor.seen.push('escaped'); };",
 	});
 	await takeLines();
@@ -184,7 +184,12 @@ test("a package plug-in comes from the project's installed packages; anything el
 		editor.seen = [];
 		return requirePlugin("@acme/grass@1.2.0", project);
 	}, project);
-	expect(await takeLines()).toEqual(['Loaded plugin "@acme/grass@1.2.0"']);
+	await expect
+		.poll(() => run(({ lines }) => lines))
+		.toEqual([
+			'Loaded plugin "@acme/grass@1.2.0"',
+			`error: A plugin has failed: late (${pathOf("node_modules/@acme/grass/lib/main.js")}:1)`,
+		]);
 	for (const name of ["a/../../escape", "-g", "--eval", "", "..", "grass;ls"]) {
 		await expect(run(({ requirePlugin }, name, project) => requirePlugin(name, project), name, project)).rejects.toThrow("Invalid plugin.");
 	}

@@ -2,6 +2,7 @@ import { files, modules, paths, watchers } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import type { Editor } from "../editor/main.tsx";
 import { clearTimeout, setTimeout } from "./load-time-timers.ts";
+import { temporaryDirectoryName } from "./project.ts";
 import { projectConfiguration } from "./project-configuration.ts";
 import { reasonOf } from "./reason.ts";
 
@@ -60,13 +61,33 @@ export function locatePlugin(nameOrPath: string, projectPath: string): { path: s
 /** A line of a call stack that lies in a file: those of the editor itself lie on its server. */
 const stackPlace = /(?:at |\()((?:\/|[a-z]:[\\/])[^:()]+:\d+):\d+/i;
 
+const findPlace = (error: unknown) => (error instanceof Error ? stackPlace.exec(error.stack ?? "")?.[1] : undefined);
+
 /** Runs code of a plug-in. A failure says in which line it was: its author sees nothing but the console. */
 async function runPlugin<T>(run: () => T | Promise<T>): Promise<T> {
 	try {
 		return await run();
 	} catch (error) {
-		const place = error instanceof Error && stackPlace.exec(error.stack ?? "")?.[1];
+		const place = findPlace(error);
 		throw place ? new Error(`${reasonOf(error)} (${place})`, { cause: error }) : error;
+	}
+}
+
+let isListening = false;
+
+/** What fails later, in a click or a promise, reaches nobody else. */
+function tellLateFailures({ layout }: EditorWindow): void {
+	const tell = (error: unknown) => {
+		const place = findPlace(error);
+		// Games and scripts, which are compiled into the project's own folder, have others who listen.
+		if (place && !place.includes(`/${temporaryDirectoryName}/`)) {
+			layout.console.error(`A plugin has failed: ${reasonOf(error)} (${place})`);
+		}
+	};
+	if (!isListening) {
+		isListening = true;
+		window.addEventListener("error", ({ error }) => tell(error));
+		window.addEventListener("unhandledrejection", ({ reason }) => tell(reason));
 	}
 }
 
@@ -83,6 +104,7 @@ export async function requirePlugin(editor: EditorWindow, options: RequirePlugin
 	if (!place) {
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" is neither a folder nor the name of a package.`);
 	}
+	tellLateFailures(editor);
 	const plugin = await runPlugin(() => modules.require(place.path, projectPath) as EditorPlugin); // the contract of plug-ins
 	if (typeof plugin?.main !== "function") {
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" exports no function "main".`);
