@@ -4,7 +4,7 @@ import type { Editor } from "../editor/main.tsx";
 import { clearTimeout, setTimeout } from "./load-time-timers.ts";
 import { temporaryDirectoryName } from "./project.ts";
 import { projectConfiguration } from "./project-configuration.ts";
-import { reasonOf } from "./reason.ts";
+import { findOutsidePlace, reasonOf } from "./reason.ts";
 
 /** What a plug-in's module exports. */
 export interface EditorPlugin {
@@ -58,17 +58,12 @@ export function locatePlugin(nameOrPath: string, projectPath: string): { path: s
 	return name ? { path: paths.join(folder, "node_modules", name), isLocal: false } : undefined;
 }
 
-/** A line of a call stack that lies in a file: those of the editor itself lie on its server. */
-const stackPlace = /(?:at |\()((?:\/|[a-z]:[\\/])[^:()]+:\d+):\d+/i;
-
-const findPlace = (error: unknown) => (error instanceof Error ? stackPlace.exec(error.stack ?? "")?.[1] : undefined);
-
 /** Runs code of a plug-in. A failure says in which line it was: its author sees nothing but the console. */
 async function runPlugin<T>(run: () => T | Promise<T>): Promise<T> {
 	try {
 		return await run();
 	} catch (error) {
-		const place = findPlace(error);
+		const place = findOutsidePlace(error);
 		throw place ? new Error(`${reasonOf(error)} (${place})`, { cause: error }) : error;
 	}
 }
@@ -77,18 +72,19 @@ let isListening = false;
 
 /** What fails later, in a click or a promise, reaches nobody else. */
 function tellLateFailures({ layout }: EditorWindow): void {
+	if (isListening) {
+		return;
+	}
+	isListening = true;
 	const tell = (error: unknown) => {
-		const place = findPlace(error);
+		const place = findOutsidePlace(error);
 		// Games and scripts, which are compiled into the project's own folder, have others who listen.
 		if (place && !place.includes(`/${temporaryDirectoryName}/`)) {
 			layout.console.error(`A plugin has failed: ${reasonOf(error)} (${place})`);
 		}
 	};
-	if (!isListening) {
-		isListening = true;
-		window.addEventListener("error", ({ error }) => tell(error));
-		window.addEventListener("unhandledrejection", ({ reason }) => tell(reason));
-	}
+	window.addEventListener("error", ({ error }) => tell(error));
+	window.addEventListener("unhandledrejection", ({ reason }) => tell(reason));
 }
 
 /**

@@ -1,4 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
+import { findOutsidePlace } from "../../tools/reason.ts";
 import { Button } from "../../ui/button.tsx";
 
 interface PanelBoundaryProps {
@@ -18,7 +19,8 @@ export class PanelBoundary extends Component<PanelBoundaryProps, { error: Error 
 
 	override componentDidCatch(error: Error, info: ErrorInfo) {
 		console.error(error, info.componentStack);
-		this.props.onError(`The panel "${this.props.title}" failed: ${error.message}`);
+		const place = findOutsidePlace(error);
+		this.props.onError(`The panel "${this.props.title}" failed: ${error.message}${place ? ` (${place})` : ""}`);
 	}
 
 	override render() {
