@@ -11,10 +11,11 @@ const views = [
 
 describePictures<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts", ({ call, webgpu, picture }) => {
 	for (const { view, look } of views) {
-		picture(`the line where a box stands on the floor darkens, open floor and sky don't (${view})`, async () => {
+		picture(`the line where a box stands on the floor darkens, open floor and sky don't, nor what a pane shows (${view})`, async () => {
 			const loss = await call("darkenCorners", look);
 			expect(loss.foot).toBeGreaterThan(12);
 			expect(Math.abs(loss.floor)).toBeLessThan(4);
+			expect(Math.abs(loss.behindPane)).toBeLessThan(4);
 			expect(loss.sky).toBe(0);
 			expect(loss.beyond).toBe(0);
 		});

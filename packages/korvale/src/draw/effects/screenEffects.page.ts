@@ -138,13 +138,16 @@ function addSkybox(scene: Scene, hasEvenDepth = false) {
 }
 
 /**
- * How much darker the effect makes the foot of a box, the open floor and the darkest place of the sky, and the foot when it
- * is too far away.
+ * How much darker the effect makes the foot of a box, the open floor, the floor behind a clear pane and the darkest place of
+ * the sky, and the foot when it is too far away.
  */
 export async function darkenCorners(view: View) {
 	const { scene, camera } = openScene(view);
 	addSkybox(scene, view.hasEvenDepth);
 	box(scene, 80, [0, 40, 0], [0.6, 0.6, 0.6]);
+	const pane = box(scene, 40, [-100, 20, -130], [0.6, 0.6, 0.6]);
+	pane.scaling.z = 0.05;
+	pane.material!.alpha = 0.2;
 	const before = await draw(scene);
 	const effect = new SSAO2RenderingPipeline("occlusion", 1, scene, [camera]);
 	effect.samples = 16;
@@ -154,11 +157,13 @@ export async function darkenCorners(view: View) {
 	const parts = {
 		foot: around(camera, new Vector3(0, 0, -45)),
 		floor: around(camera, new Vector3(0, 0, -130)),
+		behindPane: around(camera, new Vector3(-100, 20, -130)),
 	};
 	const loss = (pixels: Pixels, part: Part) => gray(before, part) - gray(pixels, part);
 	const result = {
 		foot: loss(after, parts.foot),
 		floor: loss(after, parts.floor),
+		behindPane: loss(after, parts.behindPane),
 		sky: Math.max(...Array.from({ length: width }, (_, x) => loss(after, [x, 2, x + 1, 8]))),
 		beyond: loss(beyond, parts.foot),
 	};

@@ -3,10 +3,12 @@
 
 import { context, mrt } from "three/tsl";
 import {
+	BlendMode,
 	DepthTexture,
 	type Camera as DrawnCamera,
 	FloatType,
 	HalfFloatType,
+	MaterialBlending,
 	NearestFilter,
 	type Node,
 	type NodeBuilder,
@@ -33,6 +35,8 @@ const gloss = tsl.property("vec4", "factGloss", vec4(0, 0, 0, 0));
 const outputs = mrt({ output: asNode(tsl.output), way: asNode(way), gloss: asNode(gloss) });
 for (const name of ["way", "gloss"]) {
 	outputs.setClearColor(name, 0, 0);
+	// As colours blend: so the zeros of see-through things leave the facts of what is behind them.
+	outputs.setBlendMode(name, new BlendMode(MaterialBlending));
 }
 /** Shaders are kept by this: with facts they are others. */
 const factContext = context({});
@@ -128,13 +132,18 @@ export function readNormal(packed: Value): Value {
 	return tsl.vec3(flat, flat.x.abs().add(flat.y.abs()).oneMinus().max(0)).normalize();
 }
 
-/** A material whose whole shader is its own, and tells nothing but colours. */
+/** A material whose whole shader is its own, for things that take no part in light: nothing shades them, and they mirror nothing. */
 export class PlainMaterial extends NodeMaterial {
 	override setupOutput(builder: NodeBuilder, color: Node): Node {
 		if (!writesFacts(builder)) {
 			return color;
 		}
 		tsl.output.assign(asValue(color));
+		if (this.depthWrite) {
+			// Blended or not, this takes the place of what they hide.
+			way.assign(vec4(0, 0, skyMark, 1));
+			gloss.assign(vec4(0, 0, 0, 1));
+		}
 		return outputs as unknown as Node;
 	}
 }
