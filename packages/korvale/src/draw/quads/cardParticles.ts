@@ -10,7 +10,7 @@ import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { birthRows, getBirth, writeBirth } from "./cardBirth.ts";
 import { CardValues } from "./cardValues.ts";
 import { NumberedSquares, readCorner } from "./numberedSquares.ts";
-import { getLookRows, readLook, writeLook } from "./particleLook.ts";
+import { findMiddle, getLookRows, readLook, writeLook } from "./particleLook.ts";
 import { QuadPasses } from "./quadPasses.ts";
 import type { Quad, QuadLook } from "./quadShader.ts";
 
@@ -85,6 +85,7 @@ export class CardParticles {
 		writeLook(system, (row, ...numbers) => this.look.write(row, ...numbers));
 		const { used } = system._slots;
 		this.squares.count = used;
+		findMiddle([system], this.passes.middle);
 		this.passes.show(this.squares.geometry, isShown && used > 0, looks);
 	}
 

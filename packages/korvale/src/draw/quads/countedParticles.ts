@@ -5,7 +5,7 @@ import { putNumbers } from "../parameters.ts";
 import { tsl } from "../shaderWords.ts";
 import { GrowingTable } from "./growingTable.ts";
 import { NumberedSquares, readCorner } from "./numberedSquares.ts";
-import { getLookRows, readLook, writeLook } from "./particleLook.ts";
+import { findMiddle, getLookRows, readLook, writeLook } from "./particleLook.ts";
 import { QuadPasses } from "./quadPasses.ts";
 import type { Quad, QuadLook } from "./quadShader.ts";
 
@@ -67,6 +67,7 @@ export class CountedParticles {
 			noteChange();
 		}
 		this.squares.count = lineCount * particlesInLine;
+		findMiddle(systems, this.passes.middle);
 		this.passes.show(this.squares.geometry, lineCount > 0, looks);
 	}
 

@@ -41,6 +41,15 @@ export const getColorPoints = (system: BaseParticleSystem): readonly ColorGradie
 const theWorld = Matrix.Identity();
 const still = Vector3.Zero();
 
+/** Roughly where the particles of these systems are. */
+export function findMiddle(systems: readonly BaseParticleSystem[], middle: Vector3): void {
+	middle.set(0, 0, 0);
+	for (const system of systems) {
+		middle.addInPlace(system._getEmitterMatrix().getTranslation()).addInPlace(system.worldOffset);
+	}
+	middle.scaleInPlace(1 / systems.length);
+}
+
 export function writeLook(system: BaseParticleSystem, write: (row: string, x: number, y: number, z: number, w: number) => void): void {
 	const { worldOffset, color1, color2, colorDead } = system;
 	write("offset", worldOffset.x, worldOffset.y, worldOffset.z, 0);

@@ -21,6 +21,11 @@ describePictures<Particles>("packages/korvale/src/draw/quads/particles.page.ts",
 			expect(seen.map((red) => red > 150)).toEqual([false, true, false, true]);
 		});
 
+		picture(`a ${type} is seen through a pane only behind it`, async () => {
+			const seen = await call("tryPane", type);
+			expect(seen.map((red) => red > 150)).toEqual([false, true]);
+		});
+
 		picture(`a ${type} that adds light or multiplies vanishes in fog`, async () => {
 			expect(Object.entries(await call("tryDeepFog", type)).filter(([, change]) => change > 0)).toEqual([]);
 		});

@@ -226,6 +226,26 @@ export async function tryWall(type: TypeName): Promise<number[]> {
 	return seen;
 }
 
+/** The light of a particle behind a blue pane and before it; all of them stand before the middle of the scene. */
+export async function tryPane(type: TypeName): Promise<number[]> {
+	const { scene, system } = makeSpark(type);
+	const pane = MeshBuilder.CreateBox("pane", { width: 100, height: 100, depth: 1 }, scene);
+	pane.position.z = -100;
+	const material = new StandardMaterial("blue", scene);
+	material.disableLighting = true;
+	material.diffuseColor = new Color3(0, 0, 1);
+	material.alpha = 0.9;
+	pane.material = material;
+	const seen: number[] = [];
+	for (const z of [-80, -120]) {
+		system.emitter = new Vector3(0, 0, z);
+		again(system);
+		seen.push((await run(scene, 2))[(32 * width + 32) * 4]!);
+	}
+	scene.dispose();
+	return seen;
+}
+
 /** How far a particle deep in fog changes the picture, by its blend mode. */
 export async function tryDeepFog(type: TypeName): Promise<Record<string, number>> {
 	const seen: Record<string, number> = {};

@@ -67,6 +67,9 @@ export class QuadCloud {
 
 	/** Draws the first `count` squares from now on. */
 	show(count: number, look: QuadLook): void {
+		if (this.hasChanged || this.geometry.instanceCount !== count) {
+			this.findMiddle(count);
+		}
 		if (this.hasChanged && this.buffer) {
 			this.buffer.clearUpdateRanges();
 			this.buffer.addUpdateRange(0, count * numbersPerQuad);
@@ -75,6 +78,17 @@ export class QuadCloud {
 		}
 		this.geometry.instanceCount = count;
 		this.passes.show(this.geometry, count > 0, [look]);
+	}
+
+	private findMiddle(count: number): void {
+		const { numbers } = this;
+		let [x, y, z] = [0, 0, 0];
+		for (let at = 0; at < count * numbersPerQuad; at += numbersPerQuad) {
+			x += numbers[at]!;
+			y += numbers[at + 1]!;
+			z += numbers[at + 2]!;
+		}
+		this.passes.middle.set(x, y, z).scaleInPlace(1 / Math.max(count, 1));
 	}
 
 	dispose(): void {

@@ -1,4 +1,5 @@
 import { type BufferGeometry, Group, Mesh, type NodeMaterial } from "three/webgpu";
+import { Vector3 } from "../../maths/vector3.ts";
 import { noteChange } from "../changes.ts";
 import type { Value } from "../shaderWords.ts";
 import { isSameLook, makeQuadMaterial, type Quad, type QuadLook } from "./quadShader.ts";
@@ -12,6 +13,8 @@ interface Pass {
 /** The same squares, drawn over each other in as many ways as a blend mode takes. */
 export class QuadPasses {
 	readonly drawn = new Group();
+	/** Their middle, in the scene's world: by it they take their turn among see-through things, the farthest first. */
+	readonly middle = new Vector3();
 	private readonly passes: Pass[] = [];
 	private readonly readQuad: (look: QuadLook) => Quad;
 
@@ -37,6 +40,8 @@ export class QuadPasses {
 			}
 			pass.mesh.geometry = geometry;
 			pass.mesh.visible = isVisible;
+			// Their shader knows where they are without it.
+			pass.mesh.matrixWorld.setPosition(this.middle.x, this.middle.y, -this.middle.z);
 		}
 	}
 
