@@ -18,6 +18,7 @@ describePictures<Effects>("packages/korvale/src/draw/effects/screenEffects.page.
 			expect(Math.abs(loss.behindPane)).toBeLessThan(4);
 			expect(loss.sky).toBe(0);
 			expect(loss.beyond).toBe(0);
+			expect(await call("darkenWideFloor", look)).toEqual([]);
 		});
 	}
 

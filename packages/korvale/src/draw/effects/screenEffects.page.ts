@@ -171,6 +171,20 @@ export async function darkenCorners(view: View) {
 	return result;
 }
 
+/** What rows of the picture lose of an empty floor that runs to the horizon. */
+export async function darkenWideFloor(view: View): Promise<[row: number, loss: number][]> {
+	const { scene, camera, floor } = openScene(view);
+	floor.scaling.set(30, 1, 30);
+	const effect = new SSAO2RenderingPipeline("occlusion", 1, scene, [camera]);
+	effect.totalStrength = 0;
+	const before = await draw(scene);
+	effect.totalStrength = 1;
+	const after = await draw(scene);
+	scene.dispose();
+	const loss = (y: number) => gray(before, [0, y, width, y + 1]) - gray(after, [0, y, width, y + 1]);
+	return Array.from({ length: height }, (_, y): [number, number] => [y, loss(y)]).filter(([, loss]) => loss > 1);
+}
+
 const floors = {
 	polished: { metallic: 1, roughness: 0 },
 	rough: { metallic: 1, roughness: 0.8 },

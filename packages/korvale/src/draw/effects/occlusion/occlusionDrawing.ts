@@ -102,6 +102,7 @@ export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
 			const hidden = float(0).toVar();
 			// Depth is stored in steps that grow with the distance.
 			const step = radius.mul(leastStep).add(distance.mul(0.0005)).toVar();
+			const size = vec2(tsl.textureSize(this.way, int(0))).toVar();
 			tsl.Loop({ start: int(0), end: int(samples), type: "int" }, ({ i }) => {
 				const share = float(i).add(0.5).div(samples).toVar();
 				const angle = float(i).mul(2.399963).add(turn).toVar();
@@ -114,11 +115,15 @@ export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
 					.add(other.mul(angle.sin().mul(flat)), normal.mul(rise))
 					.mul(radius.mul(tsl.mix(0.05, 1, length.mul(length))));
 				const end = at.add(look).toVar();
-				const seen = distanceAt(onScreen(clipOfView(end))).toVar();
+				const spot = onScreen(clipOfView(end)).clamp(0, 0.9999).mul(size).floor().add(0.5).div(size).toVar();
+				const seen = distanceAt(spot).toVar();
 				const inFront = end.z.negate().sub(seen).toVar();
 				// What stands far in front of the place hides it from the camera only.
 				const isNear = tsl.smoothstep(0, 1, radius.div(distance.sub(seen).abs().max(1e-4)));
-				hidden.addAssign(inFront.greaterThan(step).select(isNear, 0));
+				// Of a floor that runs to the horizon, the next pixel is much nearer, and still the same floor.
+				const way = placeInView(spot, seen).sub(at).toVar();
+				const rises = way.dot(normal).greaterThan(way.length().mul(0.02).add(distance.mul(0.0001)));
+				hidden.addAssign(inFront.greaterThan(step).and(rises).select(isNear, 0));
 			});
 			// What hides a place also keeps off the light that others would throw back to it.
 			const taken = hidden.div(samples).mul(1.5);
