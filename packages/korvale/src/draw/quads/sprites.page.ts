@@ -80,12 +80,10 @@ export async function showCells() {
 type Made = Awaited<ReturnType<typeof makeScene>>;
 type Change = (made: Made) => void;
 
-/** A second sprite, or a box, that shares a place of the picture with the first one. */
-function addBehind({ scene, manager, sprite }: Made) {
+/** A second sprite that shares a place of the picture with the first one, and is drawn after it. */
+function addBehind({ manager, sprite }: Made) {
 	sprite.color.a = 0.5;
-	const later = new SpriteManager("later", null, 1, { width: 10, height: 10 }, scene);
-	later.texture = manager.texture;
-	const behind = new Sprite("behind", later);
+	const behind = new Sprite("behind", manager);
 	behind.size = 100;
 	behind.cellIndex = 1;
 	behind.position.z = 50;
