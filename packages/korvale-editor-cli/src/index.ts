@@ -6,6 +6,6 @@ export { CanceledError, CancellationToken } from "./cancellation.ts";
 export { type AssetExport, type ExportCache, exportAssets } from "./export/assets.ts";
 export * from "./export/extract-textures.ts";
 export type { ExportFiles } from "./export/host.ts";
-export { createScriptIndex, findScripts, type ScriptAttachment, selectScripts } from "./export/script-index.ts";
+export { createScriptIndex, findScripts, type ScriptAttachment, scriptIndexMark, selectScripts } from "./export/script-index.ts";
 export type * from "./operations.ts";
 export type { UploadOptions } from "./upload/s3.ts";

@@ -325,6 +325,22 @@ test("a game does without a script that is missing, and the console names it", a
 	expect(trouble(lines).join()).toContain("'gone.ts' doesn't exist");
 });
 
+test("a file of the user's own in the place of the list of all scripts goes to the trash, or stays", async () => {
+	const { run, lines } = await openEveryKind();
+	const path = join(project(), "src/scripts.ts");
+	await mkdir(join(project(), "src"), { recursive: true });
+	await writeFile(path, "export const mine = 1;");
+	const { trash } = shell;
+	shell.trash = null;
+	expect(await run()).toBe(false);
+	expect(await readFile(path, "utf8")).toBe("export const mine = 1;");
+	shell.trash = trash;
+	expect(await run()).toBe(true);
+	expect(await readFile(join(trash!, "scripts.ts"), "utf8")).toBe("export const mine = 1;");
+	expect(await readFile(path, "utf8")).toContain("scriptsMap");
+	expect(lines.join()).toContain("is in the trash now");
+});
+
 test("the first export of a window leaves the geometry files that hold the same already, and mends those that a power cut left empty", async () => {
 	const { run } = await openEveryKind();
 	expect(await run()).toBe(true);

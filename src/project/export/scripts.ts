@@ -1,10 +1,11 @@
 import { parseJson } from "desktop-shell/json";
 import { type FileFacts, files, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
-import { createScriptIndex, findScripts, type ScriptAttachment, selectScripts } from "korvale-editor-cli";
+import { createScriptIndex, findScripts, type ScriptAttachment, scriptIndexMark, selectScripts } from "korvale-editor-cli";
 import { getScriptedObjects } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { replaceOthers } from "../replace-others.ts";
 import { listFiles } from "./files.ts";
 
 /**
@@ -40,11 +41,19 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 	});
 	const path = paths.join(sources, "scripts.ts");
 	const text = createScriptIndex(keys);
+	const former = await files.readText(path).catch(() => "");
 	// Whoever watches the sources, a running game for one, starts anew with each change.
-	if ((await files.readText(path).catch(() => null)) !== text) {
-		await files.createFolder(sources);
-		await files.write(path, text);
+	if (former === text) {
+		return;
 	}
+	await files.createFolder(sources);
+	if (!former.trim() || former.includes(scriptIndexMark)) {
+		await files.write(path, text);
+		return;
+	}
+	const reason = `The list of all scripts takes the place of your own "src/scripts.ts"`;
+	await replaceOthers(path, text, reason);
+	console.warn(`${reason}, which is in the trash now. Put it back under another name.`);
 }
 
 function readLiveScripts(scene: Scene): ScriptAttachment[] {
