@@ -63,6 +63,7 @@ export class CardParticles {
 	private passes: QuadPasses;
 	private program: { node: ComputeNode; emitter: string; random: [Value, Value] } | null = null;
 	readonly drawn;
+	readonly middle;
 
 	constructor(system: GPUParticleSystem, studio: Studio) {
 		this.system = system;
@@ -70,6 +71,7 @@ export class CardParticles {
 		this.lists = makeLists(system._slots);
 		this.passes = new QuadPasses(() => this.readQuad());
 		this.drawn = this.passes.drawn;
+		this.middle = this.passes.middle;
 	}
 
 	/** `isShown` false: its texture is on the way, or its mesh is switched off. They fly as far as time goes on, but none is seen. */

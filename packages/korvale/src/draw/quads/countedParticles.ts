@@ -36,6 +36,7 @@ export class CountedParticles {
 	private readonly squares = new NumberedSquares();
 	private readonly passes = new QuadPasses((look) => this.readQuad(look));
 	readonly drawn = this.passes.drawn;
+	readonly middle = this.passes.middle;
 	private taken: Taken[] = [];
 	private hasNewValues = false;
 

@@ -45,8 +45,10 @@ export class ParticleCopies implements DrawnKind {
 	private readonly scene: Scene;
 	private readonly studio: Stage["studio"];
 	private readonly look: Stage["look"];
+	private readonly between: Stage["meshes"]["between"];
 
-	constructor({ scene, studio, look }: Stage) {
+	constructor({ scene, studio, look, meshes }: Stage) {
+		this.between = meshes.between;
 		this.scene = scene;
 		this.studio = studio;
 		this.look = look;
@@ -107,6 +109,7 @@ export class ParticleCopies implements DrawnKind {
 			card = new CardParticles(system, this.studio);
 			this.cards.set(system, card);
 			this.drawn.add(card.drawn);
+			this.between.add(card.middle);
 		}
 		return card;
 	}
@@ -117,6 +120,7 @@ export class ParticleCopies implements DrawnKind {
 			counted = new CountedParticles(pointCount);
 			this.counted.set(key, counted);
 			this.drawn.add(counted.drawn);
+			this.between.add(counted.middle);
 		}
 		return counted;
 	}
@@ -125,6 +129,7 @@ export class ParticleCopies implements DrawnKind {
 		for (const [key, copy] of copies) {
 			if (!kept.has(key)) {
 				this.drawn.remove(copy.drawn);
+				this.between.delete(copy.middle);
 				copy.dispose();
 				copies.delete(key);
 			}

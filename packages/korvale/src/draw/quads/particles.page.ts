@@ -226,7 +226,7 @@ export async function tryWall(type: TypeName): Promise<number[]> {
 	return seen;
 }
 
-/** The light of a particle behind a blue pane and before it; all of them stand before the middle of the scene. */
+/** The light of a particle behind a blue pane and before it; a pane like it stands behind both. */
 export async function tryPane(type: TypeName): Promise<number[]> {
 	const { scene, system } = makeSpark(type);
 	const pane = MeshBuilder.CreateBox("pane", { width: 100, height: 100, depth: 1 }, scene);
@@ -236,6 +236,8 @@ export async function tryPane(type: TypeName): Promise<number[]> {
 	material.diffuseColor = new Color3(0, 0, 1);
 	material.alpha = 0.9;
 	pane.material = material;
+	const other = pane.clone("other")!; // meshes can be cloned
+	other.position.z = -50;
 	const seen: number[] = [];
 	for (const z of [-80, -120]) {
 		system.emitter = new Vector3(0, 0, z);

@@ -37,6 +37,7 @@ export class QuadCloud {
 	private geometry = makeSquare();
 	private readonly passes = new QuadPasses(readQuad);
 	readonly drawn = this.passes.drawn;
+	readonly middle = this.passes.middle;
 
 	/** Makes room for so many squares. */
 	reserve(count: number): void {

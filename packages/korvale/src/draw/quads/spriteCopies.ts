@@ -12,8 +12,10 @@ export class SpriteCopies implements DrawnKind {
 	private readonly scene: Scene;
 	private readonly textures: Stage["studio"]["textures"];
 	private readonly look: Stage["look"];
+	private readonly between: Stage["meshes"]["between"];
 
-	constructor({ scene, studio, look }: Stage) {
+	constructor({ scene, studio, look, meshes }: Stage) {
+		this.between = meshes.between;
 		this.scene = scene;
 		this.textures = studio.textures;
 		this.look = look;
@@ -26,6 +28,7 @@ export class SpriteCopies implements DrawnKind {
 			for (const [manager, cloud] of this.clouds) {
 				if (!present.has(manager)) {
 					this.drawn.remove(cloud.drawn);
+					this.between.delete(cloud.middle);
 					cloud.dispose();
 					this.clouds.delete(manager);
 				}
@@ -47,6 +50,7 @@ export class SpriteCopies implements DrawnKind {
 			cloud = new QuadCloud();
 			this.clouds.set(manager, cloud);
 			this.drawn.add(cloud.drawn);
+			this.between.add(cloud.middle);
 		}
 		const { texture } = manager;
 		if (texture) {

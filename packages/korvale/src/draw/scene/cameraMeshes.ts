@@ -1,4 +1,5 @@
 import { type Camera as DrawnCamera, Group } from "three/webgpu";
+import type { Vector3 } from "../../maths/vector3.ts";
 import { disposeListedMesh, type ListedMesh } from "../library/listedMesh.ts";
 import { DrawList } from "./drawList.ts";
 import type { MeshCopy, MeshPart } from "./meshCopy.ts";
@@ -33,8 +34,10 @@ export class CameraMeshes {
 	private readonly seen = new Map<MeshGroup, SeenGroup>();
 	/** See-through parts, as sorted for the last picture: mostly the same order holds again, and is quickly confirmed. */
 	private readonly seeThrough: MeshPart[] = [];
+	private readonly between: Iterable<Vector3>;
 
-	constructor(groups: Iterable<MeshGroup>) {
+	constructor(groups: Iterable<MeshGroup>, between: Iterable<Vector3>) {
+		this.between = between;
 		this.drawn.matrixWorldAutoUpdate = false;
 		for (const group of groups) {
 			if (group.isSeeThrough) {
@@ -143,13 +146,19 @@ export class CameraMeshes {
 		parts.length = count;
 		parts.sort((a, b) => b.depth - a.depth);
 
+		const others = Array.from(this.between, ({ x, y, z }) => view.depthOf({ x, y, z: -z })).sort((a, b) => b - a);
+		let passed = 0;
 		let group: MeshGroup | null = null;
 		let drawn: ListedMesh | null = null;
 		for (const part of parts) {
 			if (!part.group!.isShown || !view.sees(part.copy)) {
 				continue;
 			}
-			if (part.group !== group) {
+			const former = passed;
+			while (passed < others.length && others[passed]! > part.depth) {
+				passed++;
+			}
+			if (part.group !== group || passed !== former) {
 				drawn?.userData.list.end();
 				group = part.group!;
 				drawn = this.next(group);

@@ -53,6 +53,8 @@ export class MeshCopies implements DrawnKind {
 	arrangement = 0;
 	/** Of the last update. */
 	readonly moves = new Moves();
+	/** Middles of see-through things of other kinds, in the scene's world: meshes behind and before them are drawn apart. */
+	readonly between = new Set<Vector3>();
 	/** Pictures may be drawn anew in parts only, so it counts where something looks different. */
 	private readonly countsPlaces: boolean;
 	/** Materials of which only numbers have changed. */
@@ -163,7 +165,7 @@ export class MeshCopies implements DrawnKind {
 	private showCamera(camera: Camera, drawnCamera: DrawnCamera): void {
 		let present = this.cameras.get(camera);
 		if (!present) {
-			present = new CameraMeshes(this.groups.values());
+			present = new CameraMeshes(this.groups.values(), this.between);
 			this.cameras.set(camera, present);
 			this.drawn.add(present.drawn);
 		}

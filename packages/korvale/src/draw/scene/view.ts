@@ -50,7 +50,7 @@ export class View {
 	}
 
 	/** Larger numbers are farther away. The library sorts what is see-through by the same measure. */
-	depthOf({ x, y, z }: Ball): number {
+	depthOf({ x, y, z }: Omit<Ball, "radius">): number {
 		const { depth } = this;
 		return depth[0]! * x + depth[1]! * y + depth[2]! * z + depth[3]!;
 	}
