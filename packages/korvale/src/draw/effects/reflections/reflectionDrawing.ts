@@ -17,6 +17,8 @@ const mostLooks = 2000;
 const neighbours = 6;
 /** Of the picture's height. */
 const widestBlur = 0.15;
+/** Brighter spots would fall apart into the points that the blur is made of. */
+const brightest = 4;
 
 function numbers() {
 	const values = new Vector4();
@@ -109,7 +111,7 @@ export class ReflectionDrawing implements EffectDrawing<SSRRenderingPipeline> {
 	/** The colour that the ray has hit, as far as it counts. */
 	private fetchColor(): Value {
 		const ray = this.rays.sample(place).toVar();
-		return vec4(this.color.sample(place.add(ray.xy)).rgb.max(0), 1).mul(ray.z);
+		return vec4(this.color.sample(place.add(ray.xy)).rgb.clamp(0, brightest), 1).mul(ray.z);
 	}
 
 	/** Along the present direction. */
