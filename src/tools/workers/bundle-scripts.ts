@@ -27,6 +27,9 @@ const externalModules = [
 /** Projects may import single files of the engine by these names; at run time each stands for the whole package. */
 const scopedNames = Object.fromEntries(Object.entries(enginePackages).map(([name, scoped]) => [scoped, name]));
 
+/** Few imports end like this, and each that the bundler asks about costs time. */
+const importedFile = /\?(raw|url)$|\.(png|jpe?g|webp|avif|gif|svg|bmp|mp3|wav|ogg|flac|aac|mp4|webm)$/i;
+
 /**
  * Games import files as the bundlers of their pages let them: "./sky.glsl?raw" is the file's text, "./wood.png" and "./hero.glb?url"
  * are addresses. In the editor's page an absolute path is one.
@@ -35,20 +38,15 @@ const importedFiles: Plugin = {
 	name: "imported-files",
 	setup({ onResolve, onLoad, resolve: find }) {
 		const isAsked = Symbol("the bundler's own answer is wanted");
-		const pictureOrSound = /\.(png|jpe?g|webp|avif|gif|svg|bmp|mp3|wav|ogg|flac|aac|mp4|webm)$/i;
-		// Hooks cost time for each import that they are asked about: these are few.
-		onResolve(
-			{ filter: new RegExp(`\\?(raw|url)$|${pictureOrSound.source}`, "i") },
-			async ({ path, kind, importer, resolveDir, pluginData }) => {
-				if (pluginData === isAsked || !["import-statement", "require-call", "dynamic-import"].includes(kind)) {
-					return undefined;
-				}
-				const [name, query] = path.split("?") as [string, string?];
-				const found = await find(name, { kind, importer, resolveDir, namespace: "file", pluginData: isAsked });
-				// The bundler itself says best what is missing.
-				return found.errors.length > 0 ? undefined : { path: found.path, namespace: query === "raw" ? "text" : "address" };
-			},
-		);
+		onResolve({ filter: importedFile }, async ({ path, kind, importer, resolveDir, pluginData }) => {
+			if (pluginData === isAsked || !["import-statement", "require-call", "dynamic-import"].includes(kind)) {
+				return undefined;
+			}
+			const [name, query] = path.split("?") as [string, string?];
+			const found = await find(name, { kind, importer, resolveDir, namespace: "file", pluginData: isAsked });
+			// The bundler itself says best what is missing.
+			return found.errors.length > 0 ? undefined : { path: found.path, namespace: query === "raw" ? "text" : "address" };
+		});
 		onLoad({ filter: /./, namespace: "text" }, async ({ path }) => ({ contents: await readFile(path), loader: "text" }));
 		onLoad({ filter: /./, namespace: "address" }, ({ path }) => ({ contents: path.replaceAll("\\", "/"), loader: "text" }));
 	},
