@@ -17,6 +17,7 @@ import type { NodeParticleSystemSetMesh } from "../kinds/particles/node-particle
 import type { SpriteManagerNode } from "../kinds/sprites/sprite-manager-node.ts";
 import type { SpriteMapNode } from "../kinds/sprites/sprite-map-node.ts";
 import { onAssetFailedObservable } from "../tools/failed-assets.ts";
+import { findUsers } from "./asset-users.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -118,4 +119,18 @@ test("an effect with a block that nobody knows is named and stays in the folder,
 	await expect.poll(() => campfire.particleSystemSet?.systems.length).toBeGreaterThan(0);
 	expect(await mended.save()).toBe(true);
 	expect(compare(saved, await readFolder())).toEqual([]);
+});
+
+test("whoever removes an asset learns what uses it", async () => {
+	await createScene();
+	const wood = { diffuseTexture: { name: "assets/wood.png" } };
+	await writeFile(join(project(), "assets/board.material"), JSON.stringify(wood));
+	const find = (...names: string[]) =>
+		findUsers(
+			project(),
+			names.map((name) => join(project(), name)),
+		);
+	expect(await find("assets/wood.png", "assets/sky.env")).toEqual(["assets/board.material", "assets/main.scene"]);
+	expect(await find("src/turn.ts")).toEqual(["assets/main.scene"]);
+	expect(await find("assets/wood", "assets/board.material")).toEqual([]);
 });

@@ -1,13 +1,33 @@
-import { system } from "desktop-shell/page";
+import { paths, system } from "desktop-shell/page";
 import { toast } from "sonner";
+import { findUsers } from "../../../../project/asset-users.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
 /** Moves to the system's trash what is selected, as far as the grid shows it: nobody means what he doesn't see. */
 export async function removeSelected(browser: EditorAssetsBrowser): Promise<void> {
 	const listed = new Set(browser.getShownFiles().map((file) => browser.getPath(file)));
 	const removed = browser.state.selectedKeys.filter((path) => listed.has(path));
-	if (removed.length > 0 && !system.trash(removed)) {
+	const isRemoved = removed.length > 0 && system.trash(removed);
+	if (removed.length > 0 && !isRemoved) {
 		toast.error("Failed to trash some assets");
 	}
 	await browser.refresh();
+	const { projectPath } = browser.props.editor.state;
+	if (isRemoved && projectPath) {
+		await tellUsers(paths.dirname(projectPath), removed);
+	}
+}
+
+/** Once they are back from the trash, whoever names them finds them again. */
+async function tellUsers(projectFolder: string, removed: readonly string[]) {
+	const users = await findUsers(projectFolder, removed);
+	if (users.length > 0) {
+		const shown = users.slice(0, 3).map((path) => `"${paths.basename(path)}"`);
+		const others = users.length > shown.length ? ` and ${users.length - shown.length} more` : "";
+		const title = removed.length === 1 ? `"${paths.basename(removed[0]!)}" is still in use` : "Some removed assets are still in use";
+		toast.warning(title, {
+			description: `By ${shown.join(", ")}${others}. What you put back from the trash is found there again.`,
+			duration: 10_000,
+		});
+	}
 }

@@ -1,0 +1,31 @@
+import { files, paths } from "desktop-shell/page";
+import { findPackage, listNamingPatterns } from "../assets/index.ts";
+import { type MovedPath, replaceMovedPaths } from "../tools/assets/replace-paths.ts";
+import { splitArrayIntoChunks } from "../tools/tools.ts";
+import { loadSavedAssetsCache } from "./assets-cache.ts";
+
+/** The assets of a project whose files name one of these files and folders, by their paths in the project. */
+export async function findUsers(projectFolder: string, named: readonly string[]): Promise<string[]> {
+	const present = named.map((path) => paths.relative(projectFolder, path));
+	const isNamed = (path: string) => present.some((name) => path === name || paths.isInside(name, path));
+	// Until the next save, files know what was moved by its former name.
+	const former = Object.entries(loadSavedAssetsCache()).flatMap(([oldPath, moved]) => (isNamed(moved.newRelativePath) ? [oldPath] : []));
+	// Whoever would have to follow a move of an asset uses it.
+	const moves = [...present, ...former].map((path): MovedPath => [path, { newRelativePath: `${path}.moved` }]);
+	const assetsFolder = paths.join(projectFolder, "assets");
+	const names = await files.glob(listNamingPatterns(), { cwd: assetsFolder, nodir: true });
+	const users = new Set<string>();
+	for (const chunk of splitArrayIntoChunks(names, 100)) {
+		await Promise.all(
+			chunk.map(async (name) => {
+				const user = `assets/${findPackage(name) ?? name}`;
+				// A file that can't be read tells nothing.
+				const text = users.has(user) ? "" : await files.readText(paths.join(assetsFolder, name)).catch(() => "");
+				if (replaceMovedPaths(text, moves) !== text) {
+					users.add(user);
+				}
+			}),
+		);
+	}
+	return [...users].sort();
+}
