@@ -1,14 +1,23 @@
 import type { Node, Vector3 } from "korvale";
 import type { EditorWindow } from "../../src/editor/editor-window.ts";
 import { addKeys, addTrack, KeysMove, removeKey, removeTrack } from "../../src/editor/edits/animation-tracks.ts";
+import { applyMaterialToObject } from "../../src/editor/edits/apply-material.ts";
+import { attachBody, createAggregate } from "../../src/editor/edits/body.ts";
+import { setCastsShadows } from "../../src/editor/edits/cast-shadows.ts";
 import { cloneObject, createInstance } from "../../src/editor/edits/clone.tsx";
+import { createObjects } from "../../src/editor/edits/create-objects.ts";
+import { addLevels, removeAllLevels } from "../../src/editor/edits/levels-of-detail.ts";
+import { generatorTypes, LightShadows } from "../../src/editor/edits/light-shadows.ts";
 import { pasteCopies, pasteCutNodes } from "../../src/editor/edits/paste.ts";
 import { pasteTransform } from "../../src/editor/edits/paste-transform.ts";
 import { removeNodes } from "../../src/editor/edits/remove.ts";
 import { renameObject } from "../../src/editor/edits/rename.ts";
 import { setNewParentForGraphSelectedNodes } from "../../src/editor/edits/reparent.ts";
-import { isMesh } from "../../src/tools/guards/nodes.ts";
-import { registerSimpleUndoRedo } from "../../src/tools/undoredo.ts";
+import { setClustered } from "../../src/editor/edits/set-clustered.ts";
+import type { GraphObject } from "../../src/editor/graph-object.ts";
+import { getKind, kinds } from "../../src/kinds/index.ts";
+import { isAbstractMesh, isLight, isMesh, isNode } from "../../src/tools/guards/nodes.ts";
+import { registerSimpleUndoRedo, registerUndoRedo } from "../../src/tools/undoredo.ts";
 import type { SelectingEditor } from "./selecting-editor.ts";
 
 // What a user does in the scene tree, for tests that do it at random.
@@ -78,4 +87,68 @@ export function editAtRandom(window: SelectingEditor, nodes: Node[], random: Ran
 	const name = random.pick(Object.keys(edits) as (keyof typeof edits)[]);
 	edits[name](window, node, target, random.chance());
 	return `${name} ${node.name}, ${second.name} → ${target?.name}`;
+}
+
+/** All that has a row in the scene tree, and can be removed: sprites, particle systems, menus and skeletons, too. */
+export function getSceneObjects(editor: EditorWindow): GraphObject[] {
+	const others = kinds.flatMap(({ icon, isOnly, isEquipment, list }) =>
+		icon && !isOnly && !isEquipment ? ((list?.(editor.layout.preview.scene!) ?? []) as GraphObject[]) : [],
+	);
+	const listed = [...new Set([...getSceneNodes(editor), ...others])];
+	return [...listed, ...listed.flatMap((object) => (getKind(object)?.getHeld?.(object) ?? []) as GraphObject[])];
+}
+
+type ObjectEdit = (window: SelectingEditor, object: GraphObject, other: GraphObject, flag: boolean, random: Random) => unknown;
+
+const objectEdits: Record<string, ObjectEdit> = {
+	renameAny: (_, object) => renameObject(object as { name: string }, `${(object as { name: string }).name}!`),
+	removeAny: ({ editor }) => removeNodes(editor),
+	cloneAny: ({ editor }, object, _, share) =>
+		cloneObject(editor, object, { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
+	copyAndPasteAny: ({ editor }, object, other, keepPlace) => pasteCopies(editor, [object], isNode(other) ? other : null, keepPlace),
+	add: ({ editor }, _, other, __, random) => {
+		const parent = isNode(other) ? other : undefined;
+		const commands = kinds.flatMap(({ add }) => add ?? []).filter(({ offeredBelow }) => offeredBelow?.(parent) ?? true);
+		const command = random.pick(commands);
+		createObjects(editor, () => [command.make(editor, parent) as GraphObject]);
+	},
+	applyMaterial: ({ editor, scene }, object, _, __, random) =>
+		scene.materials.length > 0 && applyMaterialToObject(editor, object, random.pick(scene.materials)),
+	cluster: ({ editor }, object, _, isClustered) => isLight(object) && setClustered(editor, object, isClustered),
+	castShadows: (_, object, __, isCaster) => isAbstractMesh(object) && setCastsShadows(object, isCaster),
+	lightShadows: (_, object, __, ___, random) => {
+		if (isLight(object)) {
+			const shadows = new LightShadows(object);
+			const { show, store } = generatorTypes(shadows);
+			const oldValue = shadows.generator;
+			const type = random.pick(["none", "classic", "cascaded"].filter((type) => type !== show(oldValue)));
+			registerSimpleUndoRedo({ object: shadows, property: "generator", oldValue, newValue: store(type), executeRedo: true });
+		}
+	},
+	body: (_, object) => {
+		if (isAbstractMesh(object)) {
+			const before = object.physicsAggregate;
+			const after = before ? null : createAggregate(object);
+			const write = (value: typeof before) => () => {
+				object.physicsAggregate = value;
+				attachBody(object);
+			};
+			registerUndoRedo({ objects: [object], executeRedo: true, undo: write(before), redo: write(after) });
+		}
+	},
+	addLevels: ({ editor }, object) => isMesh(object) && addLevels(editor, object),
+	removeLevels: (_, object) => isMesh(object) && removeAllLevels(object),
+};
+
+/** Like `editAtRandom`, for objects of all kinds. */
+export function editAnythingAtRandom(window: SelectingEditor, objects: GraphObject[], random: Random): string {
+	if (random.chance(0.4)) {
+		return editAtRandom(window, objects.filter(isNode), random);
+	}
+	const [object, other] = [random.pick(objects), random.pick(objects)];
+	window.select(object, other);
+	const name = random.pick(Object.keys(objectEdits));
+	objectEdits[name]!(window, object, other, random.chance(), random);
+	const describe = (object: GraphObject) => `${getKind(object)?.classNames[0]} "${(object as { name?: string }).name}"`;
+	return `${name} ${describe(object)}, ${describe(other)}`;
 }

@@ -6,9 +6,7 @@ export class ListPlaces {
 
 	constructor(lists: Iterable<unknown[]>, elements: ReadonlySet<unknown>) {
 		for (const list of lists) {
-			// The engine finds an element in a long list faster than any loop could.
-			const places = [...elements].map((element) => [element, list.indexOf(element)] as const).filter(([, index]) => index >= 0);
-			this._places.set(list, new Map(places.sort(([, a], [, b]) => a - b)));
+			this._places.set(list, findPlaces(list, elements));
 		}
 	}
 
@@ -28,6 +26,22 @@ export class ListPlaces {
 			}
 		}
 	}
+}
+
+/** In the order of the list. */
+function findPlaces(list: unknown[], elements: ReadonlySet<unknown>): Map<unknown, number> {
+	if (elements.size < 20) {
+		// The engine finds an element in a long list faster than any loop could.
+		const places = [...elements].map((element) => [element, list.indexOf(element)] as const).filter(([, index]) => index >= 0);
+		return new Map(places.sort(([, a], [, b]) => a - b));
+	}
+	const places = new Map<unknown, number>();
+	for (const [index, element] of list.entries()) {
+		if (elements.has(element) && !places.has(element)) {
+			places.set(element, index);
+		}
+	}
+	return places;
 }
 
 /** Takes elements out of a list. The result puts them back where they stood. */

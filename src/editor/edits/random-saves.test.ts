@@ -1,14 +1,30 @@
 import { mkdir } from "node:fs/promises";
-import { type Mesh, type Node, type Scene, VertexBuffer } from "korvale";
+import { type Mesh, type Node, type PlainRecord, type Scene, VertexBuffer } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { buildEveryKind } from "../../../tests/support/every-kind.ts";
 import { clean, shell } from "../../../tests/support/file-shell.ts";
-import { createRandom, editAtRandom, getSceneNodes, type Random } from "../../../tests/support/random-edits.ts";
-import { compare, openScene, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import {
+	createRandom,
+	editAnythingAtRandom,
+	editAtRandom,
+	getSceneNodes,
+	getSceneObjects,
+	type Random,
+} from "../../../tests/support/random-edits.ts";
+import {
+	compare,
+	type Folder,
+	openScene,
+	project,
+	readFolder,
+	scenePath,
+	startWithSceneFolder,
+	trouble,
+} from "../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { saveScene } from "../../project/save/scene.ts";
-import { isCollisionInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
-import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
+import { isCollisionInstancedMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../../project/progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -94,4 +110,58 @@ test.each([1, 2, 3, 4])(
 		}
 	},
 	150_000,
+);
+
+const seeds = process.env.KORVALE_SEEDS?.split(",").map(Number) ?? [1, 2];
+
+test.each(seeds)(
+	"undo and redo of random edits of all kinds of objects give the very same files (seed %i)",
+	async (seed) => {
+		const window = createSelectingEditor();
+		const { editor, scene, lines } = window;
+		await buildEveryKind(scene, editor.layout.preview.clusteredLightContainer!);
+		const random = createRandom(seed);
+		const readSaved = async (): Promise<Folder> => {
+			expect(await saveScene(editor, project(), scenePath())).toBe(true);
+			const folder = await readFolder();
+			const settings = JSON.parse(folder["config.json"]!);
+			// A camera that was away during a save has its effects behind those of the others.
+			settings.rendering.sort((one: PlainRecord, other: PlainRecord) => (one.cameraId < other.cameraId ? -1 : 1));
+			return { ...folder, "config.json": JSON.stringify(settings, null, 4) };
+		};
+		const done: string[] = [];
+		/** By the length of the history. Not for each: saves take most of the time. */
+		const states = new Map([[0, await readSaved()]]);
+		const check = async (step: string, length: number) => {
+			const state = states.get(length);
+			if (state) {
+				expect(compare(await readSaved(), state), `after ${step} to ${length} of\n${done.join("\n")}`).toEqual([]);
+			}
+		};
+		while (stack.length < 25) {
+			const before = stack.length;
+			const objects = getSceneObjects(editor).filter((object) => !isNode(object) || isSelectable(object));
+			const edit = editAnythingAtRandom(window, objects, random);
+			if (stack.length > before) {
+				done.push(`${stack.length}: ${edit}`);
+				if (stack.length % 5 === 0) {
+					states.set(stack.length, await readSaved());
+				}
+			}
+		}
+		for (let length = stack.length - 1; length >= 0; length--) {
+			undo();
+			await check("undo", length);
+		}
+		for (let length = 1; length <= stack.length; length++) {
+			redo();
+			await check("redo", length);
+		}
+		const other = await openScene();
+		const saved = await readFolder();
+		expect(await other.save()).toBe(true);
+		expect(compare(await readFolder(), saved), `opened and saved after\n${done.join("\n")}`).toEqual([]);
+		expect(trouble([...lines, ...other.lines])).toEqual([]);
+	},
+	60_000,
 );

@@ -23,6 +23,7 @@ export function takeOut(editor: EditorWindow, objects: readonly GraphObject[]): 
 	const putBack = [
 		takeOutAnimations(scene, [...nodes, ...others], new Set(skeletons)),
 		takeOutNodes(editor, nodes),
+		leaveSkeletons(scene, new Set(skeletons)),
 		takeOutOf(scene.skeletons, new Set(skeletons)),
 		...others.map((object) => takeOutOf(findHolder(scene, object), new Set([object]))),
 	];
@@ -81,6 +82,21 @@ function collectSkeletons(scene: Scene, nodes: readonly Node[], chosen: readonly
 		}
 	}
 	return [...own, ...chosen];
+}
+
+/** The meshes that remain stand as the saved scene will show them: no skeleton bends them any more. */
+function leaveSkeletons(scene: Scene, skeletons: ReadonlySet<unknown>): () => void {
+	const bent = (scene.meshes as AbstractMesh[]).flatMap((mesh) =>
+		mesh.skeleton && skeletons.has(mesh.skeleton) ? [{ mesh, skeleton: mesh.skeleton }] : [],
+	);
+	for (const { mesh } of bent) {
+		mesh.skeleton = null;
+	}
+	return () => {
+		for (const { mesh, skeleton } of bent) {
+			mesh.skeleton = skeleton;
+		}
+	};
 }
 
 /**
