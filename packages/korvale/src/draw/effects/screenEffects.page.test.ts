@@ -40,7 +40,6 @@ describePictures<Effects>("packages/korvale/src/draw/effects/screenEffects.page.
 		expect(rough.after.beside[0]).toBeGreaterThan(rough.before.beside[0] + 60);
 		const plaster = await call("mirrorBox", {}, "plaster");
 		expect(plaster.after).toEqual(plaster.before);
-		expect(await call("mirrorSky")).toBeLessThan(0.1);
 	});
 
 	for (const mover of ["plain", "equal", "skinned", "morphed"] as const) {

@@ -217,19 +217,6 @@ export async function mirrorBox(view: View, kind: keyof typeof floors) {
 	return { before: read(before), after: read(after) };
 }
 
-/** How much the reflections of an empty polished floor change the picture under a sky. */
-export async function mirrorSky(): Promise<number> {
-	const { scene, camera, floor } = openScene();
-	addSkybox(scene);
-	floor.scaling.set(4, 1, 4);
-	floor.material = Object.assign(new PBRMaterial("floor", scene), floors.polished);
-	const before = await draw(scene);
-	new SSRRenderingPipeline("reflections", scene, [camera]);
-	const after = await draw(scene);
-	scene.dispose();
-	return compare(before, after);
-}
-
 /** Numbers of pixels in a row at this height that are neither the colour of the box nor that of the floor. */
 function countMixed(pixels: Pixels, y: number): number {
 	let count = 0;

@@ -1,4 +1,4 @@
-import { isSky, readNormal } from "../../facts/sceneFacts.ts";
+import { readNormal } from "../../facts/sceneFacts.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
 import { clipOfView, distanceAt, farEnd, lookTo, nearEnd, onScreen, placeInView } from "../depth.ts";
 import { place } from "../pass.ts";
@@ -96,8 +96,7 @@ export function findReflection({ size, pace, reach, search, fades }: RayValues, 
 			// In the middle of a pixel: its neighbours may show something else.
 			const at = startAt.add(span.mul(hit)).mul(size).floor().add(0.5).div(size).toVar();
 			const travelled = placeInView(at, distanceOn(hit)).sub(from).length().toVar();
-			// A sky is farther away than the box on which it is painted.
-			const weight = float(isSky(way.sample(at).zw).select(0, 1)).toVar();
+			const weight = float(1).toVar();
 			const fade = (isOn: Value, amount: Value) => weight.mulAssign(isOn.greaterThan(0.5).select(amount.clamp(0, 1), 1));
 			fade(fades.x, tsl.smoothstep(0, 0.5, tsl.dot(ray, look.negate())).oneMinus());
 			const border = min(min(at.x, at.x.oneMinus()), min(at.y, at.y.oneMinus()));
