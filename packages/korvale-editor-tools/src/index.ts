@@ -5,6 +5,7 @@ export { type AtlasFrame, getAtlasImage, normalizeAtlasJson } from "./atlas.ts";
 export * from "./cinematic/index.ts";
 export * from "./effects/index.ts";
 export { findGuiPicture } from "./guis.ts";
+export { onFirstPicture } from "./loading/first-picture.ts";
 export { type LoadSceneOptions, loadScene } from "./loading/load-scene.ts";
 export type { PlacedNavigation } from "./navigation.ts";
 export { runInOwnTurn } from "./own-turn.ts";

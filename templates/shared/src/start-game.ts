@@ -1,4 +1,5 @@
 import { Engine, Scene } from "korvale";
+import { onFirstPicture } from "korvale-editor-tools";
 import { loadScene, scriptsMap } from "./scripts";
 
 /** Stands over the page until the scene is there. */
@@ -37,6 +38,7 @@ export function startGame(canvas: HTMLCanvasElement, sceneName = "example"): () 
 		scene.activeCamera?.attachControl();
 		engine.runRenderLoop(() => scene.render());
 		resizing.observe(canvas);
+		await new Promise<void>((resolve) => onFirstPicture(scene, resolve));
 	}
 	run()
 		.catch((error) => console.error(`The scene "${sceneName}" could not be started.`, error))

@@ -88,6 +88,33 @@ test("a box falls onto the ground, and the progress ends at 1", async () => {
 	expect(progress).toEqual(progress.toSorted((a, b) => a - b));
 });
 
+test("a game's time begins when its first picture is seen", async () => {
+	await exportScene((scene) => {
+		scene.getMeshByName("ground")!.metadata!.scripts = [{ key: "count.ts", enabled: true }];
+	});
+	const engine = new NullEngine();
+	const drawing = { pictures: 0, isBehind: true, isWhole: true, forgetScene() {}, render() {} };
+	engine.drawing = drawing as unknown as typeof engine.drawing;
+	const onUpdate = vi.fn();
+	const scene = new Scene(engine);
+	await loadScene("/game/", "level.korvale", scene, { "count.ts": { onUpdate } });
+	const run = (frames: number) => {
+		for (let frame = 0; frame < frames; frame++) {
+			engine.beginFrame();
+			scene.render();
+			engine.endFrame();
+		}
+		return [onUpdate.mock.calls.length, scene.getMeshByName("box")!.position.y];
+	};
+	// Its first moment.
+	expect(run(10)).toEqual([1, expect.closeTo(300, 0)]);
+	Object.assign(drawing, { pictures: 1, isBehind: false });
+	// The frame that follows would count the time that the picture took.
+	expect(run(2)[0]).toBe(1);
+	expect(run(3)[0]).toBe(4);
+	scene.dispose();
+});
+
 test("clustered lights, colliders and static groups come back as they were meant", async () => {
 	await exportScene((scene) => {
 		const lamp = new PointLight("lamp", Vector3.Zero(), scene);

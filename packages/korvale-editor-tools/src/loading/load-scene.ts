@@ -9,6 +9,7 @@ import {
 	type ScriptsMap,
 	startScripts,
 } from "../scripts/run-scripts.ts";
+import { beginWithFirstPicture } from "./first-picture.ts";
 import { recordReaders } from "./readers/index.ts";
 import { SmallerPictures } from "./smaller-pictures.ts";
 
@@ -68,6 +69,7 @@ export async function loadScene(
 			_applyScriptsForObject(scene, object, scriptsMap, rootUrl);
 		}
 		startScripts(scene, objects);
+		beginWithFirstPicture(scene);
 		onProgress?.(1);
 	});
 }

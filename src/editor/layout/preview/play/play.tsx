@@ -15,7 +15,6 @@ import { wait } from "../../../../tools/tools.ts";
 import { setUndoRedoEnabled } from "../../../../tools/undoredo.ts";
 import type { Editor } from "../../../main.tsx";
 import { PlayControls } from "./controls.tsx";
-import { onFirstPicture } from "./first-picture.ts";
 import { GameCode, type PlayBundle } from "./game-code.ts";
 import { Run } from "./run.ts";
 import type { EarlyFile } from "./sandbox/replace.ts";
@@ -287,7 +286,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		graph.setPlayScene(scene);
 		inspector.setEditedObject(scene);
 		this._setPhase("running");
-		onFirstPicture(preview.engine!, run, () => this.setState({ unseen: false }));
+		runtime.onFirstPicture(scene, () => this.setState({ unseen: false }));
 		preview.takeKeyboard();
 		this._badgeTimer = setInterval(() => this._measure(), 1000);
 		if (!scene.activeCamera) {

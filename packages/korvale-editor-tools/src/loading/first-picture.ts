@@ -1,0 +1,47 @@
+import type { Scene } from "korvale";
+
+/** Milliseconds from a scene's first picture on. Where new things come all the time, none is ever whole. */
+const longestCompletion = 5000;
+
+/** Calls `show` once the canvas shows a whole picture of a scene that is drawn from now on; never, when the scene ends before. */
+export function onFirstPicture(scene: Scene, show: () => void): void {
+	const engine = scene.getEngine();
+	let pictures = engine.drawing?.pictures;
+	// One of before may still have been under way. In a game that never stands still, another one always is.
+	let missing = 2;
+	let end = Number.POSITIVE_INFINITY;
+	const observer = engine.onEndFrameObservable.add(({ drawing }) => {
+		if (drawing?.pictures !== pictures) {
+			pictures = drawing?.pictures;
+			missing -= drawing?.isWhole ? 1 : 0;
+			end = Math.min(end, performance.now() + longestCompletion);
+		}
+		if (scene.isDisposed || missing <= 0 || !drawing?.isBehind || performance.now() > end) {
+			engine.onEndFrameObservable.remove(observer);
+			if (!scene.isDisposed) {
+				show();
+			}
+		}
+	});
+}
+
+/**
+ * A game's time begins when it is seen: its first picture can take seconds, and an opening film would be over by then. Until
+ * then the scene stands still in its first moment.
+ */
+export function beginWithFirstPicture(scene: Scene): void {
+	scene.onBeforeRenderObservable.addOnce(() => {
+		const engine = scene.getEngine();
+		// Whoever draws without the engine's loop has his picture at once.
+		if (!engine.drawing || !engine.isInFrame) {
+			return;
+		}
+		scene.isStill = true;
+		onFirstPicture(scene, () => {
+			// The next frame still counts the time that the picture took.
+			scene.onAfterRenderObservable.addOnce(() => {
+				scene.isStill = false;
+			});
+		});
+	});
+}
