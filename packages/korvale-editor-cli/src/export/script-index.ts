@@ -75,7 +75,8 @@ export async function selectScripts(
 	for (const script of wanted.filter(({ key }) => !present.has(key))) {
 		onMissing(script);
 	}
-	return [...present];
+	// Every scene of every colleague gives the same file.
+	return [...present].sort();
 }
 
 const withoutEnding = (key: string) => key.replace(/\.[^./\\]*$/, "");
