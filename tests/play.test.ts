@@ -128,7 +128,11 @@ test("a game looks as its scene does in the editor, from the same camera", async
 				system.reset();
 			}
 			camera.radius = isCompared ? 900 : 300;
-			preview.switchToCamera(isCompared ? camera : preview.camera!);
+			// Games begin with the last one of the scene.
+			preview.switchToCamera(isCompared ? camera : scene.getCameraByName("Camera")!);
+			if (!isCompared) {
+				preview.switchToCamera(preview.camera!);
+			}
 			isCompared ? preview.axis!.stop() : void preview.axis!.start();
 		}, isCompared);
 	await editor.select("Scene");

@@ -6,6 +6,7 @@ import { getKind } from "../../kinds/index.ts";
 import { isAdvancedDynamicTexture, isHDRCubeTexture } from "../../tools/guards/texture.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
+import { getGameCamera } from "../../tools/scene/game-camera.ts";
 import { writeBaseSizes } from "../../tools/texture/base-size.ts";
 import type { ExportedGeometries } from "./geometries.ts";
 import { findLeftOut } from "./left-out.ts";
@@ -44,9 +45,8 @@ export async function createSceneRecord(
 	for (const key of ["effectLayers", "postProcesses", "spriteManagers"]) {
 		delete record[key];
 	}
-	if (scene.activeCamera && isLeftOut(scene.activeCamera)) {
-		delete record.activeCameraId;
-	}
+	const camera = [scene.activeCamera, getGameCamera(scene)].find((camera) => camera && !isLeftOut(camera));
+	record.activeCameraId = camera?.id;
 	const { environmentTexture } = scene;
 	if (isHDRCubeTexture(environmentTexture)) {
 		Object.assign(record, {

@@ -6,6 +6,7 @@ import { isEditorCamera } from "../../tools/guards/nodes.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { loadCameraEffects } from "../../tools/rendering/index.ts";
 import { loadVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
+import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
 import { getMovedPath } from "../assets-cache.ts";
 import { serializeSceneSettings } from "../save/settings.ts";
 import type { SceneReader } from "./scene-reader.ts";
@@ -20,6 +21,11 @@ const sections: Record<string, ApplySection> = {
 		scene.metadata = metadata;
 	},
 	editorCamera: (record, scene, _, editor) => replaceEditorCamera(editor, scene, record),
+	gameCamera(id: unknown, scene) {
+		if (typeof id === "string") {
+			chooseGameCamera(scene, id);
+		}
+	},
 	environment(environment, scene, reader) {
 		scene.iblIntensity = environment.iblIntensity ?? 1;
 		scene.environmentIntensity = environment.environmentIntensity ?? scene.environmentIntensity;

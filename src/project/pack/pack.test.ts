@@ -1,13 +1,15 @@
 import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { FileReading, MeshBuilder, NullEngine, type PlainRecord, Scene, TransformNode, Vector3 } from "korvale";
+import { FileReading, FreeCamera, MeshBuilder, NullEngine, type PlainRecord, Scene, TransformNode, Vector3 } from "korvale";
 import { CancellationToken, type PackOptions, type S3Options } from "korvale-editor-cli";
 import { loadScene } from "korvale-editor-tools";
 import { afterEach, expect, test, vi } from "vitest";
+import { openProject as openEmptyProject, playBoth } from "../../../tests/support/node-game.ts";
 import { createScene, openScene, project, scenePath, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { account, startStorage } from "../../../tests/support/storage.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
 import { exportProject } from "../export/export.ts";
 import { packProject } from "./pack.ts";
 import { overrideWorkerMethods, s3 } from "./package/index.ts";
@@ -201,4 +203,11 @@ test("the game is uploaded with the credentials of the project, and a refusal sa
 	await upload({ accessKeyId: account.key });
 	const response = await fetch(`${address}/games/first/${picture.split("/").map(encodeURIComponent).join("/")}`);
 	expect([await response.text(), response.headers.get("content-type")]).toEqual(["picture", "image/png"]);
+});
+
+test("games begin with the camera that was chosen, whoever makes them", async () => {
+	const window = openEmptyProject();
+	const [, second] = ["first", "second"].map((name) => Object.assign(new FreeCamera(name, Vector3.Zero(), window.scene), { id: name }));
+	chooseGameCamera(window.scene, second!.id);
+	await playBoth(window, {}, (game, way) => expect([way, game.activeCamera?.name]).toEqual([way, "second"]));
 });

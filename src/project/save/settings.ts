@@ -5,6 +5,7 @@ import { keepUnread } from "../../kinds/files/unread-values.ts";
 import { isLinked } from "../../tools/node/linked.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
+import { getGameCamera } from "../../tools/scene/game-camera.ts";
 import { cloneJSObject } from "../../tools/tools.ts";
 import type { SceneFiles } from "../scene-files.ts";
 
@@ -38,6 +39,10 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 	if (preview.camera) {
 		const { uniqueId: _, ...editorCamera } = preview.camera.serialize();
 		settings.editorCamera = editorCamera;
+	}
+	const gameCamera = getGameCamera(scene);
+	if (gameCamera) {
+		settings.gameCamera = gameCamera.id;
 	}
 	settings.animations = scene.animations.map((animation) => animation.serialize());
 	const container = preview.clusteredLightContainer;

@@ -2,10 +2,11 @@ import { type Camera, listenFrom, type Scene, type TargetCamera } from "korvale"
 import { getKind } from "../../../kinds/index.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import type { Focus } from "../../../tools/camera/focus.ts";
-import { isNode } from "../../../tools/guards/nodes.ts";
+import { isEditorCamera, isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
 import { saveRenderingConfigurationForCamera } from "../../../tools/rendering/index.ts";
 import { keepVolumetricLighting } from "../../../tools/rendering/volumetric-lighting.ts";
+import { chooseGameCamera } from "../../../tools/scene/game-camera.ts";
 import type { Editor } from "../../main.tsx";
 
 /** Makes another camera of the scene the one that the viewport looks through. */
@@ -21,6 +22,9 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 	}
 	keepVolumetricLighting(scene.activeCamera, camera);
 	scene.activeCamera = camera;
+	if (!isEditorCamera(camera)) {
+		chooseGameCamera(scene, camera.id);
+	}
 	// While a game runs, pointer and keys are the game's.
 	if (!preview.play || preview.play.isStopped) {
 		listenFrom(scene.getEngine(), camera);
