@@ -1,5 +1,7 @@
-import { mkdir } from "node:fs/promises";
-import { type Mesh, type Node, type PlainRecord, type Scene, VertexBuffer } from "korvale";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { type Mesh, MeshBuilder, type Node, type PlainRecord, type Scene, VertexBuffer } from "korvale";
+import { AdvancedDynamicTexture } from "korvale-gui";
 import { beforeEach, expect, test, vi } from "vitest";
 import { buildEveryKind } from "../../../tests/support/every-kind.ts";
 import { clean, shell } from "../../../tests/support/file-shell.ts";
@@ -11,6 +13,7 @@ import {
 	getSceneObjects,
 	type Random,
 } from "../../../tests/support/random-edits.ts";
+import type { SceneEditor } from "../../../tests/support/scene-editor.ts";
 import {
 	compare,
 	type Folder,
@@ -22,21 +25,32 @@ import {
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
+import { createSceneLink } from "../../project/load/scene-link.ts";
 import { saveScene } from "../../project/save/scene.ts";
 import { isCollisionInstancedMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { isLinked } from "../../tools/node/linked.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../../project/progress.tsx", () => import("../../../tests/support/progress.ts"));
 
 startWithSceneFolder();
-beforeEach(clearUndoRedo);
+beforeEach(() => {
+	clearUndoRedo();
+	return () => {
+		projectConfiguration.path = null;
+	};
+});
 
 const tools = ["EditorCamera", "ClusteredLightContainer", "CollisionMesh"];
 
 /** What the tree lets the user select. */
 const isSelectable = (node: Node) =>
-	!tools.includes(node.getClassName()) && !isCollisionInstancedMesh(node) && !(isMesh(node) && (node as Mesh)._masterMesh);
+	!isLinked(node) &&
+	!tools.includes(node.getClassName()) &&
+	!isCollisionInstancedMesh(node) &&
+	!(isMesh(node) && (node as Mesh)._masterMesh);
 
 function moveVertices(mesh: Node) {
 	const positions = isMesh(mesh) && (mesh as Mesh).getVerticesData(VertexBuffer.PositionKind);
@@ -112,6 +126,21 @@ test.each([1, 2, 3, 4])(
 	150_000,
 );
 
+/** A menu, and a link to another scene. */
+async function addNamedAssets({ editor, scene }: SceneEditor) {
+	const menu = AdvancedDynamicTexture.CreateFullscreenUI("Menu", true, scene);
+	menu.uniqueId = 4711;
+	const layout = { name: "Menu", uniqueId: 4711, guiType: "fullscreen", content: menu.serializeContent() };
+	await writeFile(join(project(), "assets/menu.gui"), JSON.stringify(layout));
+	const linkedPath = join(project(), "assets/linked.scene");
+	await mkdir(linkedPath);
+	const linked = createSelectingEditor();
+	MeshBuilder.CreateBox("linked box", {}, linked.scene);
+	expect(await saveScene(linked.editor, project(), linkedPath)).toBe(true);
+	projectConfiguration.path = join(project(), "project.kvleditor");
+	await createSceneLink(editor, linkedPath);
+}
+
 const seeds = process.env.KORVALE_SEEDS?.split(",").map(Number) ?? [1, 2];
 
 test.each(seeds)(
@@ -120,6 +149,7 @@ test.each(seeds)(
 		const window = createSelectingEditor();
 		const { editor, scene, lines } = window;
 		await buildEveryKind(scene, editor.layout.preview.clusteredLightContainer!);
+		await addNamedAssets(window);
 		const random = createRandom(seed);
 		const readSaved = async (): Promise<Folder> => {
 			expect(await saveScene(editor, project(), scenePath())).toBe(true);
