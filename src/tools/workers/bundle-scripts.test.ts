@@ -2,10 +2,11 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "nod
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { afterAll, expect, test } from "vitest";
 import { bundleScripts } from "./bundle-scripts.ts";
 
-const projectFolder = realpathSync(mkdtempSync(join(tmpdir(), "bundle-test-")));
+const projectFolder = realpathSync(mkdtempSync(join(tmpdir(), "bundle test-")));
 afterAll(() => rmSync(projectFolder, { recursive: true, force: true }));
 
 function bundle(source: string): Promise<string[]> {
@@ -18,16 +19,24 @@ test("files and settings are imported as a game's own page imports them", async 
 	for (const name of ["sky.glsl", "hero.glb", "wood.png", "levels.json"]) {
 		writeFileSync(join(projectFolder, name), `"${name}"`);
 	}
+	mkdirSync(join(projectFolder, "node_modules/other"), { recursive: true });
+	writeFileSync(join(projectFolder, "node_modules/other/index.js"), "export const other = String(import.meta.url);");
 	const sources = await bundle(`
 		import sky from "../sky.glsl?raw";
 		import hero from "../hero.glb?url";
 		import wood from "../wood.png";
 		import levels from "../levels.json";
+		export { other } from "other";
+		export const address = new URL("../wood.png", import.meta.url).href;
 		export const found = [sky, hero, wood, levels, import.meta.env.DEV, import.meta.env.VITE_KEY];`);
-	const { found } = createRequire(import.meta.url)(join(projectFolder, "game.cjs"));
+	const { found, address, other } = createRequire(import.meta.url)(join(projectFolder, "game.cjs"));
+	expect(address).toBe(pathToFileURL(join(projectFolder, "wood.png")).href);
+	expect(other).toBe("undefined");
 	expect(found).toEqual(['"sky.glsl"', join(projectFolder, "hero.glb"), join(projectFolder, "wood.png"), "levels.json", true, undefined]);
 	expect(sources.sort()).toEqual(
-		["hero.glb", "levels.json", "sky.glsl", "src/game.ts", "wood.png"].map((name) => join(projectFolder, name)),
+		["hero.glb", "levels.json", "node_modules/other/index.js", "sky.glsl", "src/game.ts", "wood.png"].map((name) =>
+			join(projectFolder, name),
+		),
 	);
 });
 

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { build, type Plugin } from "esbuild";
+import { build, type Loader, type Plugin } from "esbuild";
 import enginePackages from "../engine-packages.json" with { type: "json" };
 
 export interface BundleRequest {
@@ -52,6 +52,29 @@ const importedFiles: Plugin = {
 	},
 };
 
+/**
+ * `new URL("./wood.png", import.meta.url)`: a script of the project knows its own address, which is lost in one file for all. Other
+ * modules have none.
+ */
+const ownAddresses = (projectFolder: string): Plugin => ({
+	name: "own-addresses",
+	setup({ onLoad }) {
+		const folder = join(projectFolder, "src").replace(/[^\w/]/g, "\\$&");
+		onLoad({ filter: new RegExp(`^${folder}.*\\.[jt]sx?$`) }, async ({ path }) => {
+			const text = await readFile(path, "utf8");
+			if (!text.includes("import.meta.url")) {
+				return undefined;
+			}
+			const address = JSON.stringify(encodeURI(path.replaceAll("\\", "/").replace(/^(?!\/)/, "/")));
+			// In front of the first line, so that all lines keep their numbers.
+			const code = `const ${ownAddress} = (globalThis.location?.origin ?? "file://") + ${address}; ${text}`;
+			return { contents: code, loader: path.split(".").at(-1) as Loader }; // one of the four above
+		});
+	},
+});
+
+const ownAddress = "__ownAddress";
+
 /** What a game's own development server says of itself. */
 const environment = { BASE_URL: "/", MODE: "development", DEV: true, PROD: false, SSR: false };
 
@@ -83,8 +106,9 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		...(existsSync(settings) ? { tsconfig: settings } : { tsconfigRaw: { compilerOptions: { experimentalDecorators: true } } }),
 		alias: scopedNames,
 		external: forInspector ? [...externalModules, "korvale-editor-tools"] : externalModules,
-		define: { "import.meta.dirname": "__dirname", "import.meta.env": JSON.stringify(environment) },
-		plugins: [importedFiles],
+		define: { "import.meta.dirname": "__dirname", "import.meta.env": JSON.stringify(environment), "import.meta.url": ownAddress },
+		banner: { js: `var ${ownAddress};` },
+		plugins: [importedFiles, ownAddresses(request.projectFolder)],
 		// The page loads modules at once, so an import that waits becomes a promise of what `require` gives.
 		supported: { "dynamic-import": false },
 		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.
