@@ -37,8 +37,10 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 		metadata: metadata ? cloneJSObject(metadata) : null,
 	};
 	if (preview.camera) {
-		const { uniqueId: _, ...editorCamera } = preview.camera.serialize();
-		settings.editorCamera = editorCamera;
+		const { uniqueId: _, metadata, ...editorCamera } = preview.camera.serialize();
+		// Whoever asks whether the camera is locked leaves an empty record on it.
+		const hasMetadata = metadata && Object.keys(metadata).length > 0;
+		settings.editorCamera = hasMetadata ? { ...editorCamera, metadata } : editorCamera;
 	}
 	const gameCamera = getGameCamera(scene);
 	if (gameCamera) {
