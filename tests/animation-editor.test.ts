@@ -537,6 +537,9 @@ export default class {
 	onStart() { this.box.getScene().beginAnimation(this.box, 0, 60, true); }
 	onUpdate() {
 		const now = { time: performance.now(), turn: this.box.rotation.y };
+		if (now.turn === 0) {
+			return; // the game waits for its first picture
+		}
 		this.start ??= now;
 		const seconds = (now.time - this.start.time) / 1000;
 		if (seconds > 2) {
