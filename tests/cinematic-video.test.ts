@@ -158,6 +158,10 @@ test("a video that ends early leaves the former file, the folder and the picture
 	await editor.sees(/no room in the encoder/);
 	await isUnchanged();
 
+	// Two folders below the root, an application takes the system's FFmpeg for the one that it came with.
+	await film.viewport.editor.evaluate((editor, path) => {
+		editor.path = path;
+	}, editor.projectFolder);
 	const program = join(editor.application.dialogs.programs, "ffmpeg");
 	const standIn = (script: string) => {
 		writeFileSync(program, `#!/bin/sh\n${script}\n`);
