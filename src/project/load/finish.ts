@@ -42,9 +42,10 @@ export function resolveParents(editor: EditorWindow, { lists, waitingParents }: 
 }
 
 /**
- * The order that the user knows. The light container and the editor's camera are made anew for each window, and stand before what
- * the user made. Pictures depend on it too: only the first lights reach a surface, and games begin with the first camera. Meshes stay as they were read: thousands of them are gone through
- * in half the time while they stand in memory one after the other.
+ * The order that the user knows. The light container and the editor's camera are made anew for each window, and stand before
+ * what the user made. Pictures depend on it too: only the first lights reach a surface, and games begin with the first camera
+ * while none is chosen. Meshes stay as they were read: thousands of them are gone through in half the time while they stand in
+ * memory one after the other.
  */
 export function sortNodes(editor: EditorWindow, scene: Scene): void {
 	const { clusteredLightContainer, camera } = editor.layout.preview;
