@@ -1,12 +1,6 @@
 import { defineConfig } from "vitest/config";
 import { LongFirst } from "./tests/support/long-first.ts";
 
-/**
- * Pages are drawn by the processor. Where others use it too, a picture can come later than a test waits for it. `npm test`
- * names whatever needed the second try.
- */
-const retry = process.env.CI ? 1 : 0;
-
 // Three kinds of test, told apart by where they stand and how they are named:
 // "unit" runs in Node beside the code, "page" needs a real browser page (*.page.test.ts),
 // "app" starts the whole application (tests/). They run in this order, as each needs more of the machine.
@@ -36,7 +30,6 @@ export default defineConfig({
 					testTimeout: 120_000,
 					hookTimeout: 60_000,
 					maxWorkers: 7,
-					retry,
 				},
 			},
 			{
@@ -50,7 +43,6 @@ export default defineConfig({
 					testTimeout: 240_000,
 					hookTimeout: 120_000,
 					maxWorkers: 4,
-					retry,
 				},
 			},
 		],

@@ -26,11 +26,47 @@ export function measureStages({ startTime, testResults }) {
 	return stages;
 }
 
-/** Tests that passed, but have a failure to tell of. */
+const hasFailed = ({ status }) => status === "failed";
+
+export const listFailedFiles = ({ testResults }) => testResults.filter(hasFailed).map(({ name }) => name);
+
+/** What passed in one of two runs has passed, and keeps what it failed for. `second` is null when that run broke off. */
+export function joinTries(first, second) {
+	const testResults = first.testResults.map((file) => {
+		const again = second?.testResults.find(({ name }) => name === file.name);
+		if (!again) {
+			return file;
+		}
+		const assertionResults = again.assertionResults.map((test, index) => {
+			const before = file.assertionResults[index];
+			if (before?.status === "passed") {
+				return before;
+			}
+			return test.status === "passed" ? { ...test, failureMessages: before?.failureMessages ?? [] } : test;
+		});
+		const status = isBroken(again) || assertionResults.some(hasFailed) ? "failed" : "passed";
+		return { ...file, assertionResults, status };
+	});
+	return { ...first, testResults, strayErrors: first.strayErrors + (second?.strayErrors ?? 0) };
+}
+
+/** Something failed that all its tests need, or that none of them waited for. */
+const isBroken = (file) => hasFailed(file) && !file.assertionResults.some(hasFailed);
+
+export function countTests({ testResults, strayErrors }) {
+	const tests = testResults.flatMap(({ assertionResults }) => assertionResults);
+	return {
+		passed: tests.filter(({ status }) => status === "passed").length,
+		failed: tests.filter(hasFailed).length + testResults.filter(isBroken).length + strayErrors,
+	};
+}
+
+/** Tests and files that passed, but have a failure to tell of. */
 export function listSecondTries({ testResults }) {
-	return testResults.flatMap(({ name, assertionResults }) =>
-		assertionResults
-			.filter(({ status, failureMessages }) => status === "passed" && failureMessages.length > 0)
+	return testResults.flatMap(({ name, status, message, assertionResults }) => [
+		...(status === "passed" && message ? [`${name}: ${message.split("\n")[0]}`] : []),
+		...assertionResults
+			.filter((test) => test.status === "passed" && test.failureMessages.length > 0)
 			.map(({ fullName, failureMessages }) => `${name} › ${fullName}: ${failureMessages[0].split("\n")[0]}`),
-	);
+	]);
 }

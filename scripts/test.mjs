@@ -5,7 +5,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative, sep } from "node:path";
 import { installMissing } from "./install.mjs";
-import { listSecondTries, measureStages } from "./test-report.mjs";
+import { countTests, joinTries, listFailedFiles, listSecondTries, measureStages } from "./test-report.mjs";
 
 await installMissing({ browser: true });
 
@@ -39,28 +39,48 @@ if (extra.length === 0) {
 }
 
 const results = mkdtempSync(join(tmpdir(), "korvale-tests-"));
-const report = join(results, "report.json");
-const ok = run(bin("vitest"), ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`, ...extra]);
-let failedTests = 0;
-let secondTries = [];
-try {
-	const result = JSON.parse(readFileSync(report, "utf8"));
-	const { numPassedTests, numFailedTests, testResults } = result;
-	const brokenFiles = testResults.filter(
-		(file) => file.status === "failed" && file.assertionResults.every((test) => test.status !== "failed"),
-	);
-	passed += numPassedTests;
-	failedTests = numFailedTests + brokenFiles.length;
-	for (const file of testResults) {
-		file.name = relative(process.cwd(), file.name).split(sep).join("/");
+
+/** @returns the runner's report, or null when it broke off. */
+function runTests(filters) {
+	const report = join(results, "report.json");
+	rmSync(report, { force: true });
+	run(bin("vitest"), ["run", "--reporter=default", "--reporter=./scripts/test-reporter.mjs", `--outputFile.json=${report}`, ...filters]);
+	try {
+		const result = JSON.parse(readFileSync(report, "utf8"));
+		for (const file of result.testResults) {
+			file.name = relative(process.cwd(), file.name).split(sep).join("/");
+		}
+		return result;
+	} catch (error) {
+		console.error(`The tests left no report: ${error.message}`);
+		return null;
 	}
-	Object.assign(stages, measureStages(result));
-	secondTries = listSecondTries(result);
-} catch (error) {
-	console.error(`The tests left no report: ${error.message}`);
 }
-// The runner also fails for errors outside of any test.
-failed += ok ? failedTests : Math.max(1, failedTests);
+
+/**
+ * Pages are drawn by the processor. Where others use it too, a picture can come later than a test waits for it. A second
+ * try needs a new application: the first one has stopped anywhere. Where much has failed, it wasn't bad luck.
+ */
+const mostSecondTries = 10;
+
+let result = runTests(extra);
+let secondTries = [];
+if (result) {
+	Object.assign(stages, measureStages(result));
+	const failedFiles = listFailedFiles(result);
+	if (process.env.CI && failedFiles.length > 0 && failedFiles.length <= mostSecondTries) {
+		console.log(`Once more: ${failedFiles.join(", ")}`);
+		const start = Date.now();
+		result = joinTries(result, runTests(failedFiles));
+		stages["second tries"] = Date.now() - start;
+	}
+	secondTries = listSecondTries(result);
+	const counts = countTests(result);
+	passed += counts.passed;
+	failed += counts.failed;
+} else {
+	failed++;
+}
 for (const folder of [results, built]) {
 	rmSync(folder, { recursive: true, force: true });
 }
