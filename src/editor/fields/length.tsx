@@ -3,7 +3,7 @@ import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
 import { EditorInspectorListField } from "./list.tsx";
 import { NumberInput } from "./number-input.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
-import { type EditedValue, readValue, writeValue } from "./value.ts";
+import { type EditedValue, readValue, recordEdit, writeValue } from "./value.ts";
 
 /** Pixels, a share of the room, or as much as the content needs. */
 export const lengthUnits = ["px", "%", "auto"] as const;
@@ -22,6 +22,13 @@ function getUnit(length: Length): LengthUnit {
 		return "px";
 	}
 	return length.trim().endsWith("%") ? "%" : "auto";
+}
+
+/** Of a typed text that says its unit, such as "50%", "300 px" or "auto". */
+function readTyped(text: string): Length | undefined {
+	const [, amount = "", unit] = /^\s*(\d+(?:[.,]\d+)?)?\s*(px|%|auto)\s*$/.exec(text) ?? [];
+	const number = Number(amount.replace(",", "."));
+	return unit === "auto" ? unit : amount && (unit === "%" ? `${number}%` : number);
 }
 
 /** The number of a length, whatever its unit. */
@@ -46,6 +53,17 @@ export function EditorInspectorLengthField({ label, tooltip, measure, ...binding
 	const number = useMemo(() => new LengthNumber(object, property), [object, property]);
 	const unit = getUnit(readLength(binding));
 	const name = nameOf(label, property);
+	const readMore = (text: string) => {
+		const length = readTyped(text);
+		if (length === undefined) {
+			return undefined;
+		}
+		return () => {
+			const before = readLength(binding);
+			writeValue(binding, length);
+			recordEdit(binding, before, length);
+		};
+	};
 	const convert = {
 		show: getUnit,
 		store(unit: LengthUnit): Length {
@@ -56,7 +74,9 @@ export function EditorInspectorLengthField({ label, tooltip, measure, ...binding
 	return (
 		<FieldRow label={label} tooltip={tooltip}>
 			<FieldControls>
-				{unit !== "auto" && <NumberInput name={name} object={number} property="amount" min={0} step={1} follow={follow} settle={settle} />}
+				{unit !== "auto" && (
+					<NumberInput name={name} object={number} property="amount" min={0} step={1} readMore={readMore} follow={follow} settle={settle} />
+				)}
 				<div className={unit === "auto" ? "min-w-0 flex-1" : "w-16 shrink-0"}>
 					<EditorInspectorListField {...binding} convert={convert} items={lengthUnits.map((unit) => ({ text: unit, value: unit }))} />
 				</div>

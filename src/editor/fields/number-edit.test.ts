@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
+import { clearUndoRedo, redo, registerSimpleUndoRedo, stack, undo } from "../../tools/undoredo.ts";
 import { NumberEdit, type NumberOptions } from "./number-edit.ts";
 
 vi.mock("desktop-shell/page", () => ({ system: { beep: vi.fn() } }));
@@ -39,6 +39,20 @@ test("an expression is written while it is typed and makes one undo entry", () =
 	redo();
 	expect(light.angle).toBe(6);
 	expect(onChange).toHaveBeenLastCalledWith(6);
+});
+
+test("a text that says more than a number is one edit of its own kind, without the number that stood in it", () => {
+	const { light, field, typeOut } = edit(1, {
+		readMore: (text) =>
+			text.endsWith("°")
+				? () => registerSimpleUndoRedo({ object: light, property: "angle", oldValue: light.angle, newValue: 0.5, executeRedo: true })
+				: undefined,
+	});
+	typeOut("30°");
+	field.commit();
+	expect([light.angle, field.text, stack.length]).toEqual([0.5, "0.5", 1]);
+	undo();
+	expect(light.angle).toBe(1);
 });
 
 test("a drag starts at the value that the object has, after an expression too", () => {

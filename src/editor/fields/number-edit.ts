@@ -13,6 +13,8 @@ export interface NumberOptions extends EditedValue {
 	convert?: ValueConversion;
 	/** What holds while the object has no value of its own; 0 when absent. */
 	fallback?: number;
+	/** For texts that say more than a number, such as one with a unit: what they do once they are committed. */
+	readMore?: (text: string) => (() => void) | undefined;
 	onChange?: (value: number) => void;
 	onFinishChange?: (value: number, oldValue: number) => void;
 }
@@ -103,6 +105,14 @@ export class NumberEdit {
 	/** The user leaves the input. A drag ends by itself. */
 	commit(): void {
 		if (!this.isEdited || this.drag) {
+			return;
+		}
+		const doMore = this.options.readMore?.(this.text);
+		if (doMore) {
+			// The number in it was written while it was typed.
+			this.restore(this.committed);
+			doMore();
+			this.read();
 			return;
 		}
 		const value = this.readText();
