@@ -238,6 +238,7 @@ export class AssetFile<C extends object> {
 		}
 		if (this.problem === null && (await this._isKnown())) {
 			this._facts = facts;
+			toast.dismiss(this._noticeId);
 			return;
 		}
 		if (this.isUnsaved()) {
