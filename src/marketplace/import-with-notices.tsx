@@ -27,7 +27,9 @@ export async function importWithNotices(
 	} catch (error) {
 		const reason = reasonOf(error);
 		if (reason === abortedMessage) {
-			toast.error(`Import of ${name} was cancelled and cleaned up.`, { ...notice, duration: 3000, dismissible: true });
+			// Its button has dismissed the notice of the import, and another text in that one would go with it.
+			toast.dismiss(id);
+			toast.error(`Import of ${name} was cancelled and cleaned up.`, { duration: 3000 });
 		} else {
 			toast.error(`Failed to import ${name}: ${reason}`, { ...notice, duration: 5000, dismissible: true });
 		}

@@ -1,4 +1,4 @@
-import { promises as fs, mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, promises as fs, mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
@@ -57,6 +57,13 @@ test("a first import arrives as a whole folder", async () => {
 	await bring(place);
 	await clear(place, anywhere);
 	expect(read(place.root)).toEqual(Object.fromEntries(Object.entries(next).map(([name, text]) => [`wall/${name}`, text])));
+});
+
+test("a first import that comes to nothing leaves no folder", async () => {
+	const place = stage();
+	await fs.rm(place.target, { recursive: true });
+	await clear(place, anywhere);
+	expect(existsSync(place.root)).toBe(false);
 });
 
 const steps = ["rename", "link", "mkdir", "unlink", "writeFile", "rm"] as const;

@@ -110,4 +110,6 @@ export async function clear(staging: Staging, findPlace: FindPlace): Promise<voi
 		await takeBack(staging, findPlace);
 	}
 	await fs.rm(folder, { recursive: true, force: true });
+	// The service's own folder, when this was its first import and nothing came of it.
+	await fs.rmdir(dirname(folder)).catch(() => {}); // only when nothing else is in it
 }
