@@ -4,6 +4,7 @@ import { NodeParticleSystemSetMesh } from "../../kinds/particles/node-particle-s
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
+import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
@@ -21,10 +22,14 @@ export async function loadImportedParticleSystemFile(scene: Scene, target: Abstr
 	}
 }
 
-/** Does nothing to what is no mesh. */
+/** Only meshes have effects. */
 export async function applyParticleSetAsset(editor: EditorWindow, object: unknown, path: string): Promise<void> {
 	const { scene } = editor.layout.preview;
-	if (!scene || !isAbstractMesh(object)) {
+	if (!scene) {
+		return;
+	}
+	if (!isAbstractMesh(object)) {
+		toast.info("Drop an effect on a mesh. It then plays there.");
 		return;
 	}
 	try {
