@@ -140,8 +140,8 @@ test("controls are added, nested, copied and removed; every step is undone with 
 	expect(paste(design, copySelected(design))).toBe(true);
 	expect(panel.children.map(({ name, left }) => [name, left])).toEqual([
 		["Button", 0],
-		["Button 2", 0],
 		["Button 2", 20],
+		["Button 3", 40],
 	]);
 	expect(paste(design, "some text")).toBe(false);
 
@@ -149,10 +149,10 @@ test("controls are added, nested, copied and removed; every step is undone with 
 	expect(canHold(design, panel)).toBe(false);
 	design.select([panel.children[2]!, panel.children[0]!]);
 	moveSelected(design, design.root, 0);
-	expect(design.root.children.map(({ name }) => name)).toEqual(["Button", "Button 2", "Container"]);
+	expect(design.root.children.map(({ name }) => name)).toEqual(["Button", "Button 3", "Container"]);
 	design.select([panel, panel.children[0]!]);
 	removeSelected(design);
-	expect([...design.root.walk()].map(({ name }) => name)).toEqual(["root", "Button", "Label", "Button 2"]);
+	expect([...design.root.walk()].map(({ name }) => name)).toEqual(["root", "Button", "Label", "Button 3"]);
 	undo();
 	expect(design.selected).toEqual([panel, panel.children[0]]);
 	redo();

@@ -108,5 +108,5 @@ export function Inspector({ design }: { design: Design }) {
 	);
 }
 
-/** Who double-clicks a text wants to write. */
-export const focusText = (): void => document.querySelector<HTMLElement>('[data-testid="inspector"] textarea')?.focus();
+/** Who double-clicks a text wants to write another. */
+export const selectText = (): void => document.querySelector<HTMLTextAreaElement>('[data-testid="inspector"] textarea')?.select();

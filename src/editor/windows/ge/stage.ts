@@ -160,10 +160,12 @@ export class Stage {
 		const { handles } = this.elements!; // while it paints
 		handles.hidden = movable.length === 0;
 		if (movable.length > 0) {
-			const place = toView(surround(movable.map(({ box }) => box)), this.look);
-			putAt(handles, place);
-			// Something must be left to take hold of.
-			handles.toggleAttribute("data-small", Math.min(place.width, place.height) < 32);
+			const { left, top, width, height } = toView(surround(movable.map(({ box }) => box)), this.look);
+			// Something must be left to take hold of: around what is small there are fewer handles, and they stand apart.
+			const isSmall = Math.min(width, height) < 32;
+			const gap = isSmall ? 6 : 0;
+			putAt(handles, { left: left - gap, top: top - gap, width: width + 2 * gap, height: height + 2 * gap });
+			handles.toggleAttribute("data-small", isSmall);
 		}
 	}
 

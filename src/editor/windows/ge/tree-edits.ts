@@ -14,6 +14,14 @@ function findPlace({ root, selected }: Design, isBeside = false): { parent: Cont
 
 function insert(design: Design, controls: readonly Control[], { parent, index } = findPlace(design)): void {
 	const edit = new TreeEdit(design);
+	nameFreely(design, controls);
+	for (const control of controls) {
+		// One that covers another of its kind exactly would look as if nothing had happened. In a line the others make room.
+		while (!isLine(parent) && parent.children.some((other) => isAt(other, control))) {
+			control.left += 20;
+			control.top += 20;
+		}
+	}
 	for (const [place, control] of controls.entries()) {
 		parent.add(control, index + place);
 	}
@@ -21,19 +29,25 @@ function insert(design: Design, controls: readonly Control[], { parent, index } 
 	edit.finish();
 }
 
+const isAt = (one: Control, other: Control) =>
+	one.getClassName() === other.getClassName() &&
+	(["left", "top", "horizontalAlignment", "verticalAlignment"] as const).every((name) => one[name] === other[name]);
+
 /** "Button", "Button 2": scripts find controls by their names. */
-function findFreeName({ root }: Design, name: string): string {
+function nameFreely({ root }: Design, controls: readonly Control[]): void {
 	const names = new Set([...root.walk()].map((control) => control.name));
-	let free = name;
-	for (let number = 2; names.has(free); number++) {
-		free = `${name} ${number}`;
+	for (const control of controls) {
+		const first = control.name.replace(/ \d+$/, "");
+		for (let number = 2; first && names.has(control.name); number++) {
+			control.name = `${first} ${number}`;
+		}
+		names.add(control.name);
 	}
-	return free;
 }
 
 /** Made through the registry, from what files would say. `place` moves it from the middle of the menu. */
 export function addControl(design: Design, record: PlainRecord, place?: { left: number; top: number }): void {
-	const control = Control.Parse({ ...record, ...place, name: findFreeName(design, record["name"] ?? record["className"]) });
+	const control = Control.Parse({ ...record, ...place, name: record["name"] ?? record["className"] });
 	insert(design, [control], place && { parent: design.root, index: design.root.children.length });
 }
 
@@ -118,17 +132,6 @@ export function paste(design: Design, text: string): boolean {
 		return false;
 	}
 	const controls = records.map((record) => Control.Parse(record));
-	const place = findPlace(design, design.selected === copied);
-	for (const control of controls) {
-		// A copy that covers its original exactly would look as if nothing had happened. In a line the others make room.
-		while (!isLine(place.parent) && place.parent.children.some((other) => isAt(other, control))) {
-			control.left += 20;
-			control.top += 20;
-		}
-	}
-	insert(design, controls, place);
+	insert(design, controls, findPlace(design, design.selected === copied));
 	return true;
 }
-
-const isAt = (one: Control, other: Control) =>
-	(["left", "top", "horizontalAlignment", "verticalAlignment"] as const).every((name) => one[name] === other[name]);

@@ -6,7 +6,7 @@ import { useRedraw } from "../../../ui/use-redraw.ts";
 import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Design } from "./design.ts";
 import type { Handle } from "./drags.ts";
-import { focusText } from "./inspector.tsx";
+import { selectText } from "./inspector.tsx";
 import type { Stage } from "./stage.ts";
 import { addControl } from "./tree-edits.ts";
 import { useDesign } from "./use-design.ts";
@@ -59,7 +59,7 @@ export function DesignView({ design, stage }: { design: Design; stage: Stage }) 
 				onDoubleClick={({ nativeEvent }) => {
 					stage.enter(nativeEvent);
 					// Its fields come with the next picture.
-					requestAnimationFrame(focusText);
+					requestAnimationFrame(selectText);
 				}}
 				onDragOver={(event) => event.preventDefault()}
 				onDrop={drop}
