@@ -14,7 +14,7 @@ import { followMoves } from "../../../project/moves/follow.ts";
 import { redo, undo } from "../../../tools/undoredo.ts";
 import { makeMaterialGraph } from "../nme/material-graph.ts";
 import { makeEffectGraph } from "../npe/effect-graph.ts";
-import { getBlockHeight } from "./arrange.ts";
+import { blockWidth, getBlockHeight } from "./arrange.ts";
 import { type Graph, getWireKey } from "./graph.ts";
 
 vi.mock("desktop-shell/page", () => ({ system: { beep() {} } }));
@@ -57,6 +57,24 @@ test("a graph without places is arranged, which is no edit: blocks run from left
 	for (const block of graph.blocks.slice(0, -1)) {
 		expect(fog.y).toBeGreaterThan(graph.getPlace(block).y + getBlockHeight(block));
 	}
+});
+
+test("a new block covers no other and stays in view, as long as there is room", () => {
+	const { x, y } = graph.getPlace(blocks.sum);
+	const view = [
+		{ x: x - 300, y: y - 300 },
+		{ x: x + 300, y: y + 300 },
+	] as const;
+	const height = getBlockHeight(blocks.sum);
+	for (const block of [blocks.color, blocks.light, blocks.pixel]) {
+		graph.move(new Map([[block, graph.findRoom(...view, getBlockHeight(block))!]]));
+	}
+	const places = graph.blocks.map((block) => graph.getPlace(block));
+	for (const place of places) {
+		expect(Math.hypot(place.x - x, place.y - y)).toBeLessThan(300);
+		expect(places.filter((other) => Math.abs(other.x - place.x) < blockWidth && Math.abs(other.y - place.y) < height)).toEqual([place]);
+	}
+	expect(graph.findRoom({ x, y }, { x: x + 250, y: y + 150 }, height)).toBeNull();
 });
 
 test("wires that would close a circle are refused, and a second one takes the place of the first", () => {
@@ -104,6 +122,13 @@ test("blocks are copied with the wires between them, and removed with theirs; th
 	graph.select([], [getWireKey({ to: pixel, input: "rgb" })]);
 	graph.removeSelected();
 	expect([graph.blocks.length, pixel.connections.size]).toEqual([6, 0]);
+
+	graph.select([color]);
+	const text = graph.copySelected();
+	graph.paste(text);
+	graph.paste(text);
+	const places = graph.blocks.map((block) => JSON.stringify(graph.getPlace(block)));
+	expect(new Set(places).size).toBe(8);
 });
 
 test("whoever tries to draw the graph has blocks of his own; what he finds shows at the one that is edited", () => {

@@ -103,7 +103,7 @@ export class Graph<B extends GraphBlock> {
 		for (const block of blocks.filter(isPlaced)) {
 			this._places.set(block, known.get(block.id)!); // just tested
 		}
-		const { x, y } = this._findPlaceBelow(blocks.filter(isPlaced));
+		const { x, y } = this.findPlaceBelow(blocks.filter(isPlaced));
 		const others = arrange(blocks.filter((block) => !isPlaced(block)));
 		for (const [block, place] of others) {
 			this._places.set(block, { x: x + place.x, y: y + place.y });
@@ -126,23 +126,24 @@ export class Graph<B extends GraphBlock> {
 		return this._places.get(block) ?? { x: 0, y: 0 };
 	}
 
-	/** The next one below a place where a new block covers no other. */
-	findRoom({ x, y }: Place): Place {
-		const [width, height] = [blockWidth + 15, 120];
-		const isTaken = (top: number) =>
-			this.blocks.some((block) => {
-				const other = this.getPlace(block);
-				return Math.abs(other.x - x) < width && other.y < top + height && top < other.y + getBlockHeight(block) + 15;
-			});
-		let top = y;
-		while (isTaken(top)) {
-			top += 20;
+	/** Where a block of this height covers no other: as near to the middle of this part of the graph as can be. Null: it is full. */
+	findRoom(from: Place, to: Place, height: number): Place | null {
+		const [gap, step] = [15, 40];
+		const taken = this.blocks.map((block) => ({ ...this.getPlace(block), height: getBlockHeight(block) }));
+		const isFree = ({ x, y }: Place) =>
+			taken.every((other) => Math.abs(other.x - x) >= blockWidth + gap || other.y >= y + height + gap || y >= other.y + other.height + gap);
+		const last = { x: to.x - blockWidth - gap, y: to.y - height - gap };
+		const places: (Place & { distance: number })[] = [];
+		for (let x = from.x + gap; x <= last.x; x += step) {
+			for (let y = from.y + gap; y <= last.y; y += step) {
+				places.push({ x, y, distance: Math.hypot(x - (from.x + last.x) / 2, y - (from.y + last.y) / 2) });
+			}
 		}
-		return { x, y: top };
+		return places.sort((one, other) => one.distance - other.distance).find(isFree) ?? null;
 	}
 
 	/** Below these. */
-	private _findPlaceBelow(blocks: readonly B[]): Place {
+	findPlaceBelow(blocks: readonly B[]): Place {
 		const places = blocks.map((block) => ({ block, ...this.getPlace(block) }));
 		return {
 			x: places.length > 0 ? Math.min(...places.map(({ x }) => x)) : 0,
@@ -372,6 +373,13 @@ export class Graph<B extends GraphBlock> {
 		} catch {
 			return false; // of the other kind of graph
 		}
+		/** Behind their originals, and behind copies that are there already. */
+		let offset = 30;
+		const isCovering = ({ place }: { place: Place }) =>
+			this.blocks.some((block) => this.getPlace(block).x === place.x + offset && this.getPlace(block).y === place.y + offset);
+		while (records.some(isCovering)) {
+			offset += 30;
+		}
 		this._edit(() => {
 			for (const { record, place } of records) {
 				const block = made.get(record.id)!; // just made
@@ -382,7 +390,7 @@ export class Graph<B extends GraphBlock> {
 					}
 				}
 				this.blocks.push(block);
-				this._place(block, { x: place.x + 30, y: place.y + 30 });
+				this._place(block, { x: place.x + offset, y: place.y + offset });
 			}
 		});
 		this.select([...made.values()]);

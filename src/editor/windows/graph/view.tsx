@@ -96,6 +96,9 @@ const settings: ReactFlowProps = {
 	// The window's own command removes blocks and wires.
 	deleteKeyCode: null,
 	selectionOnDrag: true,
+	// A click with one of them adds to the selection.
+	selectionKeyCode: null,
+	multiSelectionKeyCode: ["Shift", "Control", "Meta"],
 	selectionMode: SelectionMode.Partial,
 	panOnDrag: [1, 2],
 	panOnScroll: false,
@@ -239,6 +242,10 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 		[graph],
 	);
 	const closeSearch = useCallback(() => setSearch(null), []);
+	/** The library keeps the browser's own event to itself: a drag with the right button moves the view. */
+	const openMenu = useCallback(({ clientX, clientY }: Pick<MouseEvent, "clientX" | "clientY">) => {
+		surface.current?.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true, clientX, clientY }));
+	}, []);
 
 	const showBlock = useCallback(
 		(block: B) => {
@@ -257,9 +264,13 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 			showActualSize: () => flow?.zoomTo(1),
 			fit: () => flow?.fitView(fitViewOptions),
 			add(block) {
-				const { left, top, width, height } = surface.current!.getBoundingClientRect();
-				const middle = flow?.screenToFlowPosition({ x: left + width / 2, y: top + height / 2 });
-				graph.add(block, graph.findRoom(middle ?? { x: 0, y: 0 }));
+				const { left, top, right, bottom } = surface.current!.getBoundingClientRect();
+				const [from, to] = [flow!.screenToFlowPosition({ x: left, y: top }), flow!.screenToFlowPosition({ x: right, y: bottom })];
+				const room = graph.findRoom(from, to, getBlockHeight(block.make()));
+				graph.add(block, room ?? graph.findPlaceBelow(graph.blocks));
+				if (!room) {
+					showBlock(graph.selected[0]!); // just added
+				}
 			},
 			search(isFinding) {
 				const { left, top, width } = surface.current!.getBoundingClientRect(); // commands run while it is there
@@ -306,7 +317,7 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 				pointer.current = { x: clientX, y: clientY };
 			}}
 		>
-			<ReactFlow {...settings} {...gestures} nodes={nodes} edges={edges} onInit={setFlow}>
+			<ReactFlow {...settings} {...gestures} nodes={nodes} edges={edges} onInit={setFlow} onPaneContextMenu={openMenu}>
 				<Distance surface={surface} />
 				<Background />
 				<MiniMap pannable zoomable className="bg-card!" nodeColor="var(--muted-foreground)" style={miniMapSize} />
