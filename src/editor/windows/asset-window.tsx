@@ -99,7 +99,7 @@ export function AssetWindow<C extends object>({
 				<div className="ml-2">
 					<MenuBar menus={allMenus.map(([title, groups]) => [title, () => toMenuRows(groups)])} />
 				</div>
-				<h1 className="pointer-events-none absolute inset-x-0 text-center font-medium">
+				<h1 className="pointer-events-none absolute inset-x-0 text-center font-medium max-md:hidden">
 					{title} <small className="text-muted-foreground">{`(...${file.path.slice(-shownLength)})`}</small>
 				</h1>
 			</ToolbarComponent>
