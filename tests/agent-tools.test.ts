@@ -548,7 +548,7 @@ test("automation scripts run on the editor's own engine, and the user's files st
 	const run = async (name: string, content: string) => (await agent.call("run_agent_script", { name, content }))["result"];
 	expect(await run("forest", example)).toBe("Scattered 200 trees.");
 	const { instances } = await agent.call("create_instance", { sourceNodeName: "Tree", name: "Bush", count: 1000 });
-	expect([instances.length, instances.at(-1).name]).toEqual([1000, "Bush 999"]);
+	expect([instances[0], instances.at(-1)]).toEqual([{ id, name: "Bush 0" }, "and 500 more"]);
 	expect((await agent.call("get_active_scene"))["meshCount"]).toBe(before + 1200);
 	expect([await run("oak", "export const main = () => 1;"), await run("oak", "export const main = () => 2;")]).toEqual([1, 2]);
 	const failing = `import { Vector3 } from "@korvale/core/Maths/math.vector";
@@ -582,7 +582,7 @@ test("in a project that isn't trusted the user is asked before anything of it ru
 	await editor.page.evaluate(([key, trusted]) => localStorage.setItem(key!, trusted!), [key, trusted]);
 });
 
-test("the user's history stays his", async () => {
+test("the user's history stays his, and what he types", async () => {
 	const count = async () => (await agent.call("get_active_scene"))["meshCount"];
 	const before = await count();
 	await editor.click("Add", "Box Mesh");
@@ -612,7 +612,17 @@ test("the user's history stays his", async () => {
 	expect([await count(), (await agent.call("list_animation_groups"))["groups"].length]).toEqual([before + 102, 1]);
 	expect((await agent.call("get_node", { nodeName: "New Box" }))["metadata"].scripts).toHaveLength(1);
 	expect(await agent.call("get_node", { nodeName: "Bulb" })).toMatchObject({ parentId: id });
-	await batch(["delete_node", { nodeName: "New Box" }], ["delete_node", { nodeName: "New Sphere" }]);
+
+	await agent.call("select_node", { nodeName: "New Sphere" });
+	const name = editor.page.getByTestId("inspector").getByLabel("Name", { exact: true });
+	await expect.poll(() => name.inputValue()).toBe("New Sphere");
+	await name.fill("My ");
+	await agent.call("set_node_transform", { nodeName: "New Box", position: [0, 0, 0] });
+	await viewport.drawn(2);
+	await editor.page.keyboard.type("ball");
+	await editor.keys("Enter");
+	await expect.poll(async () => (await agent.call("get_selected_nodes"))["nodes"][0].name).toBe("New Box");
+	await batch(["delete_node", { nodeName: "New Box" }], ["delete_node", { nodeName: "My ball" }]);
 });
 
 /** All but what differs between any two objects. */

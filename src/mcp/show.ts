@@ -1,5 +1,4 @@
 import type { Scene } from "korvale";
-import { tellFollowers } from "../editor/edits/edit.ts";
 import { isPresent } from "../editor/edits/scene-places.ts";
 import { selectObject } from "../editor/edits/select-object.ts";
 import type { GraphObject } from "../editor/graph-object.ts";
@@ -7,14 +6,27 @@ import type { Editor } from "../editor/main.tsx";
 import { isDisposed } from "../tools/disposed.ts";
 import { isNode } from "../tools/guards/nodes.ts";
 import { wait } from "../tools/tools.ts";
+import { noteOtherEdit } from "../tools/undoredo.ts";
 
 let next: (() => void) | null = null;
 
-/** Shows now what the user is to see with the next frame. For tools that ask what is selected. */
-export function showNow(): void {
-	const show = next;
-	next = null;
-	show?.();
+/**
+ * Shows now what the user is to see with the next frame. For tools that ask what is selected. While he types a value, the object
+ * that he types it for stays: his next key, such as Delete, would else hit what the agent shows.
+ */
+export function showNow({ layout }: Editor): void {
+	if (!layout.inspector.isTypedIn) {
+		const show = next;
+		next = null;
+		show?.();
+	}
+}
+
+function showWhenFree(editor: Editor): void {
+	showNow(editor);
+	if (next) {
+		requestAnimationFrame(() => showWhenFree(editor));
+	}
 }
 
 /**
@@ -23,7 +35,7 @@ export function showNow(): void {
  */
 function showNext(editor: Editor, object: object, show: () => void): void {
 	if (!next) {
-		requestAnimationFrame(showNow);
+		requestAnimationFrame(() => showWhenFree(editor));
 	}
 	next = () => {
 		const isThere = isNode(object) ? isPresent(editor, object) : !isDisposed(object);
@@ -38,10 +50,15 @@ export function showObject(editor: Editor, object: GraphObject): void {
 	showNext(editor, object, () => selectObject(editor, object));
 }
 
-/** The same for what a tool has made or changed. All that follows edits hears of it. */
+/** All that follows edits hears of what a tool has changed. Only a field in which the user types isn't drawn anew. */
+export function tellChanged({ layout }: Editor): void {
+	noteOtherEdit({ isShown: layout.inspector.isTypedIn });
+}
+
+/** Shows what a tool has made or changed. */
 export function showChanged(editor: Editor, object: GraphObject): void {
 	showObject(editor, object);
-	tellFollowers();
+	tellChanged(editor);
 }
 
 /** For what is no row of the tree, and for the scene, whose row says little. */

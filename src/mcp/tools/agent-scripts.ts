@@ -1,5 +1,4 @@
 import { currentWindow, files, modules, paths } from "desktop-shell/page";
-import { tellFollowers } from "../../editor/edits/edit.ts";
 import { GameSources } from "../../editor/layout/preview/play/game-sources.ts";
 import type { Editor } from "../../editor/main.tsx";
 import {
@@ -16,7 +15,7 @@ import type { agentScriptsTools } from "../descriptions/agent-scripts.ts";
 import { editorReference } from "../editor-reference.ts";
 import type { HandlersOf } from "../handler.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
-import { checkIsOpen, refreshPanels } from "../show.ts";
+import { checkIsOpen, refreshPanels, tellChanged } from "../show.ts";
 import { requireTrust } from "../trust.ts";
 
 /** Seconds for which a script may hold the whole window up. */
@@ -114,7 +113,7 @@ export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 		const compiled = await compile(path);
 		checkIsOpen(editor, scene);
 		const result = await run(compiled, editor);
-		tellFollowers();
+		tellChanged(editor);
 		await refreshPanels(editor);
 		return { ran: true, script: path, result: ["string", "number", "boolean"].includes(typeof result) ? result : null };
 	},

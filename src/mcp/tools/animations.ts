@@ -1,12 +1,11 @@
 import { Animation, AnimationGroup, Color3, type PlainRecord, Quaternion, type Scene, Vector2, Vector3 } from "korvale";
-import { tellFollowers } from "../../editor/edits/edit.ts";
 import { removeGroups } from "../../editor/layout/inspector/scene/animation-groups/edits.ts";
 import { stopAnimations, tryAnimations } from "../../tools/scene/tried-animations.ts";
 import type { animationsTools } from "../descriptions/animations.ts";
 import type { HandlersOf } from "../handler.ts";
 import { checkCanDelete, refuseLinked, resolveOwnNode } from "../objects.ts";
 import { coerceValueForExistingProperty, isListed, readPath, toVector3 } from "../properties.ts";
-import { showInInspector } from "../show.ts";
+import { showInInspector, tellChanged } from "../show.ts";
 
 function findGroup(scene: Scene, name: unknown): AnimationGroup {
 	const group = scene.animationGroups.find((group) => group.name === name);
@@ -97,7 +96,7 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 		}
 		const group = new AnimationGroup(name, scene);
 		group.addTargetedAnimation(animation, node);
-		tellFollowers();
+		tellChanged(editor);
 		showInInspector(editor, scene);
 		return { name, from: group.from, to: group.to, targetedAnimationCount: group.targetedAnimations.length };
 	},

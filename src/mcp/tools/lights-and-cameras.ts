@@ -1,5 +1,4 @@
 import type { Camera, CameraEffect, Light, Node, PlainRecord, Scene } from "korvale";
-import { tellFollowers } from "../../editor/edits/edit.ts";
 import { createShadows, LightShadows } from "../../editor/edits/light-shadows.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { addArcRotateCamera, addFreeCamera, addUniversalCamera } from "../../kinds/camera.ts";
@@ -30,7 +29,7 @@ import {
 } from "../objects.ts";
 import { placeNode } from "../places.ts";
 import { toColor3 } from "../properties.ts";
-import { showChanged, showObject } from "../show.ts";
+import { showChanged, showObject, tellChanged } from "../show.ts";
 
 type Add<T> = (editor: Editor, parent?: Node) => T;
 
@@ -228,7 +227,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 	set_active_camera(scene, { nodeId, nodeName }, { editor }) {
 		const camera = requireCamera(resolveOwnNode(scene, nodeId, nodeName));
 		editor.layout.preview.switchToCamera(camera);
-		tellFollowers();
+		tellChanged(editor);
 		return { activeCamera: camera.name };
 	},
 
@@ -261,7 +260,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 			effect.slotOf(camera).effect = null;
 		}
 		saveRenderingConfigurationForCamera(camera);
-		tellFollowers();
+		tellChanged(editor);
 		return { camera: camera.name, type, enabled: Boolean(enabled), config: effect.configurations.get(camera) ?? null };
 	},
 };

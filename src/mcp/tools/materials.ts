@@ -1,7 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { BaseTexture, Material, Scene } from "korvale";
 import { isAsset } from "../../assets/index.ts";
-import { tellFollowers } from "../../editor/edits/edit.ts";
 import { loadDroppedTexture } from "../../editor/fields/texture/drop.ts";
 import { libraryMaterialCommands, materialCommands } from "../../project/add/material.ts";
 import { rememberMaterial, toMaterialText } from "../../project/material-files.ts";
@@ -14,7 +13,7 @@ import { writeNewFile } from "../new-file.ts";
 import { checkIsThere, resolveOwnMaterial } from "../objects.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
 import { checkTextureSlot, deepSetAll } from "../properties.ts";
-import { checkIsOpen, showInInspector } from "../show.ts";
+import { checkIsOpen, showInInspector, tellChanged } from "../show.ts";
 
 /** In the order of the catalogue. */
 const makers = [...materialCommands, ...libraryMaterialCommands];
@@ -53,7 +52,7 @@ const create: MCPToolHandler = async (scene, { type, name, folder }, { editor })
 	const text = toMaterialText(material);
 	const path = await writeNewFile(editor, target, toFileName(material.name), ".material", text);
 	rememberMaterial(material, JSON.parse(text));
-	tellFollowers();
+	tellChanged(editor);
 	void editor.layout.assets.refresh();
 	return { id: material.id, name: material.name, path: paths.relative(getProjectFolder(), path) };
 };
@@ -69,7 +68,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 		const material = resolveOwnMaterial(scene, materialId);
 		deepSetAll(material, properties);
 		showInInspector(editor, material);
-		tellFollowers();
+		tellChanged(editor);
 		return describe(material);
 	},
 
@@ -80,7 +79,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 		checkIsThere(material);
 		(material as unknown as Record<string, unknown>)[channel] = loadTexture(scene, path); // any slot of its class
 		showInInspector(editor, material);
-		tellFollowers();
+		tellChanged(editor);
 		return { ...describe(material), channel, texture: paths.basename(path) };
 	},
 
@@ -97,7 +96,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 			giveNewIds(skybox);
 			giveNewIds(skybox.material!); // it comes with one
 		}
-		tellFollowers();
+		tellChanged(editor);
 		return { ok: true };
 	},
 };

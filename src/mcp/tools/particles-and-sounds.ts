@@ -1,7 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { Mesh, type Node, type PlainRecord, type Scene } from "korvale";
 import { loadImportedParticleSystemFile } from "../../editor/edits/apply-particle-set.ts";
-import { tellFollowers } from "../../editor/edits/edit.ts";
 import { addParticleSystem } from "../../kinds/particle-system.ts";
 import { SoundNode } from "../../kinds/sound/sound-node.ts";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
@@ -12,7 +11,7 @@ import type { HandlersOf, MCPToolHandler } from "../handler.ts";
 import { checkIsThere, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
 import { toVector3 } from "../properties.ts";
-import { checkIsOpen, showChanged } from "../show.ts";
+import { checkIsOpen, showChanged, tellChanged } from "../show.ts";
 
 const list = async (endings: string[], getName: (path: string) => string) => {
 	const found = await findInProject(getProjectFolder(), endings);
@@ -100,13 +99,13 @@ export const particlesAndSoundsHandlers: HandlersOf<typeof particlesAndSoundsToo
 	instantiate_particle_system: instantiate,
 	list_sound_assets: () => list([".mp3", ".ogg", ".wav"], (path) => paths.basename(path)),
 	create_sound: createSound,
-	set_sound_properties(scene, { nodeId, nodeName, ...data }) {
+	set_sound_properties(scene, { nodeId, nodeName, ...data }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
 		if (!isSoundNode(node)) {
 			throw new Error(`Node "${node.name}" is not a SoundNode.`);
 		}
 		applySoundProperties(node, data);
-		tellFollowers();
+		tellChanged(editor);
 		return toNodeSummary(node);
 	},
 };

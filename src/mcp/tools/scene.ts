@@ -1,6 +1,5 @@
 import { paths } from "desktop-shell/page";
 import type { Node, PlainRecord, Scene } from "korvale";
-import { tellFollowers } from "../../editor/edits/edit.ts";
 import { isAround, runMove } from "../../editor/edits/move-nodes.ts";
 import { removeObjects } from "../../editor/edits/remove.ts";
 import { saveProject, waitForRunningSave } from "../../project/save/save.ts";
@@ -20,7 +19,7 @@ import { checkCanDelete, resolveNode, resolveOptionalParent, resolveOwnNode, toN
 import { placeNames, placeNode } from "../places.ts";
 import { findInProject, getProjectFolder } from "../project.ts";
 import { deepSetAll } from "../properties.ts";
-import { showChanged, showNow, showObject } from "../show.ts";
+import { showChanged, showNow, showObject, tellChanged } from "../show.ts";
 
 const describeTree = (node: Node): PlainRecord => ({
 	id: node.id,
@@ -108,9 +107,9 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	get_scene_settings: (scene) => describeSettings(scene),
 
-	set_scene_settings(scene, { properties }) {
+	set_scene_settings(scene, { properties }, { editor }) {
 		deepSetAll(scene, properties);
-		tellFollowers();
+		tellChanged(editor);
 		return describeSettings(scene);
 	},
 
@@ -186,7 +185,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	},
 
 	get_selected_nodes(_scene, _data, { editor }) {
-		showNow();
+		showNow(editor);
 		const nodes = editor.layout.graph.getSelectedNodes().map(({ nodeData }) => {
 			const { id = null, name = null, getClassName } = nodeData as PlainRecord; // whatever the tree shows
 			return isNode(nodeData) ? toNodeSummary(nodeData) : { id, name, className: getClassName?.call(nodeData) ?? null };

@@ -1,5 +1,6 @@
 import { Box, SearchX, SprayCan } from "lucide-react";
 import { Component, createRef, type DragEvent } from "react";
+import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { setTimeout } from "../../../tools/load-time-timers.ts";
 import { onGizmoNodeChangedObservable } from "../../../tools/observables.ts";
 import { EmptyState } from "../../../ui/empty-state.tsx";
@@ -58,6 +59,11 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 
 	refresh(): void {
 		this.forceUpdate();
+	}
+
+	/** The user types a value, so what is shown here has to stay. */
+	get isTypedIn(): boolean {
+		return isDomTextInputFocused() && this._fields.current?.contains(document.activeElement) === true;
 	}
 
 	/** The drag of a row selected it. Once it lies in a field, Delete must not remove it in place of the object that is shown. */
