@@ -2,7 +2,7 @@ import { type Mesh, MeshBuilder, type Node, PBRMaterial, PointLight, type Scene,
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { markAsLinked } from "../tools/node/linked.ts";
-import { checkTextureSlot, deepSet, readPath } from "./properties.ts";
+import { checkTextureSlot, deepSet, deepSetAll, readPath } from "./properties.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
@@ -54,6 +54,10 @@ test.each<[target: string, path: string, value: unknown, reason: string]>([
 	["box", "position", "left", "it takes a list of numbers (Vector3)."],
 	["box", "position", { x: 1 }, "it takes a list of numbers (Vector3)."],
 	["box", "position.x", "1", "it takes a number."],
+	["scene", "fogMode", "linear", "it takes a number."],
+	["lamp", "intensity", [1, 2, 3], "it takes a number."],
+	["box", "isVisible", "false", "it takes true or false."],
+	["box", "name", 5, "it takes a text."],
 	["box", "rotationQuaternion", 1, "it takes a list of numbers (Quaternion)."],
 	["box", "scaling", null, "it takes a list of numbers (Vector3)."],
 	["box", "parent", "lamp", "it leads to another object."],
@@ -81,6 +85,13 @@ test.each<[target: string, path: string, value: unknown, reason: string]>([
 	expect(() => deepSet(targets()[target]!, path, value)).toThrow(`Cannot set property "${path}": ${reason}`);
 	expect(read()).toEqual(before);
 	scene.render();
+});
+
+test("names that an object doesn't know are told", () => {
+	const properties = { roughnes: 1, roughness: 1, albedoTexture: null, "clearCoat.thicknes": 1, "metadata.price": 5 };
+	paint.metadata = {};
+	expect(deepSetAll(paint, properties)).toEqual({ newProperties: ["roughnes", "clearCoat.thicknes"] });
+	expect(deepSetAll(paint, { alpha: 1 })).toEqual({});
 });
 
 test("what belongs to a linked scene is not reached from elsewhere", () => {

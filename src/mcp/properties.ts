@@ -60,7 +60,12 @@ const isObject = (value: unknown) =>
 /** What leads to other objects, also while it is empty. */
 const links = /^(parent|material|skeleton|morphTargetManager|animations|clipPlane\d?)$|texture/i;
 
-/** Why a value can't stand in a property: every later frame, or the next save, would fail. Whatever else it is, the engine bears it. */
+const plainKinds: Readonly<Record<string, string>> = { number: "a number", boolean: "true or false", string: "a text" };
+
+/**
+ * Why a value can't stand in a property: every later frame or the next save would fail, or the next opening would find it wrong
+ * in the file. Whatever else it is, the engine bears it.
+ */
 function findFault(owner: object, name: string, value: unknown): string | null {
 	const current = (owner as PlainRecord)[name];
 	if (name === "metadata") {
@@ -82,7 +87,11 @@ function findFault(owner: object, name: string, value: unknown): string | null {
 	if (current instanceof Material || (links.test(name) && !["boolean", "number", "string"].includes(typeof current))) {
 		return value === null ? null : "it leads to another object. Only null can be set here; tools of their own set the rest.";
 	}
-	return isObject(current) ? "it is an object of its own. Set what is in it, by a longer path." : null;
+	if (isObject(current)) {
+		return "it is an object of its own. Set what is in it, by a longer path.";
+	}
+	const kind = plainKinds[typeof current];
+	return kind && value !== null && typeof value !== typeof current ? `it takes ${kind}.` : null;
 }
 
 const machinery = ["__proto__", "prototype", "constructor"];
@@ -119,8 +128,8 @@ export function checkTextureSlot(material: Material, name: unknown): asserts nam
 	}
 }
 
-/** Sets a property by a path such as "material.albedoColor". */
-export function deepSet(target: object, path: string, value: unknown): void {
+/** Sets a property by a path such as "material.albedoColor". Answers whether the object had none of that name. */
+export function deepSet(target: object, path: string, value: unknown): boolean {
 	const segments = readSegments(path, value);
 	const fail = (reason: string): never => {
 		throw new Error(`Cannot set property "${path}": ${reason}`);
@@ -149,18 +158,21 @@ export function deepSet(target: object, path: string, value: unknown): void {
 			fail(`"${last}" is a method, not a property.`);
 		}
 		owner[setter](value);
-		return;
+		return false;
 	}
 	const isBelowMetadata = segments.includes("metadata");
 	const fault = isBelowMetadata ? null : findFault(owner, last, value);
 	if (fault) {
 		fail(fault);
 	}
+	const isNew = !isBelowMetadata && last !== "metadata" && !(last in owner);
 	owner[last] = isBelowMetadata || last === "metadata" ? value : coerceValueForExistingProperty(owner[last], value, last);
+	return isNew;
 }
 
-export function deepSetAll(target: object, properties: unknown): void {
-	for (const [path, value] of Object.entries(properties ?? {})) {
-		deepSet(target, path, value);
-	}
+/** Answers what agents are to hear beside the tool's own answer: names that the object didn't know are mostly misspelt. */
+export function deepSetAll(target: object, properties: unknown): { newProperties?: string[] } {
+	const entries = Object.entries(properties ?? {});
+	const newProperties = entries.filter(([path, value]) => deepSet(target, path, value)).map(([path]) => path);
+	return newProperties.length > 0 ? { newProperties } : {};
 }

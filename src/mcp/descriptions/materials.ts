@@ -23,7 +23,12 @@ export const materialsTools = {
 	},
 	set_material_properties: {
 		description: "Sets properties of a material. Textures are set with assign_texture_to_material.",
-		arguments: { materialId, properties: record('Dotted path → value, such as { "albedoColor": [1, 0, 0], "metallic": 0 }.') },
+		arguments: {
+			materialId,
+			properties: record(
+				'Dotted path → value, such as { "albedoColor": [1, 0, 0], "metallic": 0 }. Names that are new to the material change nothing, and are answered as `newProperties`.',
+			),
+		},
 		required: ["materialId"],
 	},
 	assign_texture_to_material: {

@@ -1,11 +1,12 @@
 import { flag, nodeArguments, parentArguments, record, type ToolTable, text, vector } from "./tool-table.ts";
 
-const paths = 'Dotted path of a property → its new value, such as { "position.x": 100 }. Colours and vectors are lists.';
+const paths =
+	'Dotted path of a property → its new value, such as { "position.x": 100 }. Colours and vectors are lists. Names that are new to the object mean nothing to the engine, and are answered as `newProperties`.';
 
 export const sceneTools = {
 	get_scene_hierarchy: {
 		description: "Lists all nodes of the open scene as a tree: id, name, type, children. Begin with it.",
-		arguments: { rootNodeName: text("Lists this node and what is below it. Default: the whole scene.") },
+		arguments: { rootNodeName: text("Lists this node and what is below it. Default: the whole scene, also when no node has that name.") },
 	},
 	list_scenes: { description: "Lists the scenes of the project and says which one is open.", arguments: {} },
 	get_active_scene: {

@@ -66,10 +66,10 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 
 	set_material_properties(scene, { materialId, properties }, { editor }) {
 		const material = resolveOwnMaterial(scene, materialId);
-		deepSetAll(material, properties);
+		const news = deepSetAll(material, properties);
 		showInInspector(editor, material);
 		tellChanged(editor);
-		return describe(material);
+		return { ...describe(material), ...news };
 	},
 
 	async assign_texture_to_material(scene, { materialId, texturePath, channel }, { editor }) {

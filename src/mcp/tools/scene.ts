@@ -108,9 +108,9 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	get_scene_settings: (scene) => describeSettings(scene),
 
 	set_scene_settings(scene, { properties }, { editor }) {
-		deepSetAll(scene, properties);
+		const news = deepSetAll(scene, properties);
 		tellChanged(editor);
-		return describeSettings(scene);
+		return { ...describeSettings(scene), ...news };
 	},
 
 	get_node(scene, { nodeId, nodeName }) {
@@ -138,9 +138,9 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	set_node_properties(scene, { nodeId, nodeName, properties }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
-		deepSetAll(node, properties);
+		const news = deepSetAll(node, properties);
 		showChanged(editor, node);
-		return toNodeSummary(node);
+		return { ...toNodeSummary(node), ...news };
 	},
 
 	set_node_parent(scene, { nodeId, nodeName, preserveWorldTransform = true, ...named }, { editor }) {
