@@ -79,6 +79,42 @@ test("calls reach the window, and its answers and errors the agent", async () =>
 	expect(await call("get_node")).toMatchObject({ isError: true, content: [{ text: expect.stringContaining("window has gone") }] });
 });
 
+test("what is too long for agents is shortened, and what a tool ignores is told", async () => {
+	const summary = { className: "Mesh", parentId: null, position: [0, 0, 0] };
+	const boxes = Array.from({ length: 2000 }, (_, index) => ({ id: crypto.randomUUID(), name: `Box ${index}`, ...summary }));
+	const results = boxes.map((data, index) => (index === 1999 ? { ok: false, error: "No room." } : { ok: true, data }));
+	const { env } = await openWindow(({ endpoint }, response) => {
+		response.writeHead(endpoint === "get_node" ? 500 : 200);
+		response.end(JSON.stringify({ get_node: { error: "Node not found." }, execute_batch: { results } }[String(endpoint)] ?? boxes[0]));
+	});
+	const client = await connect(env);
+	const call = async (name: string, data = {}) => {
+		const { content } = await client.callTool({ name, arguments: data });
+		return (content as { text: string }[]).map(({ text }) => text);
+	};
+	const wrong = { endpoint: "create_light", type: "point", data: { typ: "spot" } };
+	const [long, ...notes] = await call("execute_batch", { actions: [wrong, wrong] });
+	expect(long!.length).toBeLessThan(40_000);
+	const told = JSON.parse(long!).results;
+	expect([told[0].data, ...told.slice(-2)]).toEqual([
+		{ id: boxes[0]!.id, name: "Box 0" },
+		results[1999],
+		expect.stringMatching(/^and \d+ more$/),
+	]);
+	expect(notes).toEqual([
+		expect.stringContaining("too long"),
+		expect.stringMatching(/^An entry of "actions" takes no "type", but "endpoint", "data".\ncreate_light takes no "typ", but "type", .*$/),
+	]);
+	const given = { nodeName: "Sun", generatorType: "soft", size: 5 };
+	expect(await call("set_light_shadows", given)).toEqual([
+		JSON.stringify(boxes[0]),
+		expect.stringMatching(
+			/^set_light_shadows takes no "size", but .*\n"generatorType" of set_light_shadows is one of "classic", "cascaded".$/,
+		),
+	]);
+	expect(await call("get_node", { name: "Sun" })).toEqual(['Node not found.\nget_node takes no "name", but "nodeId", "nodeName".']);
+});
+
 test("outside the editor it offers nothing", async () => {
 	const client = await connect();
 	expect((await client.listTools()).tools).toEqual([]);

@@ -3,7 +3,9 @@ import { StdioServerTransport, serveStdio } from "@modelcontextprotocol/server/s
 import { tools } from "../descriptions/index.ts";
 import type { ToolArgument } from "../descriptions/tool-table.ts";
 import { callEditor, type EditorAddress } from "./call.ts";
+import { findUnknown, findWrongChoices } from "./ignored.ts";
 import { instructions } from "./instructions.ts";
+import { toText } from "./shorten.ts";
 
 /*
  * Agents start this program and speak to it over standard input and output. It hands their calls on to the editor window that
@@ -37,10 +39,14 @@ const offered = editor
 
 type Content = { type: "text"; text: string } | { type: "image"; data: string; mimeType: string };
 
+const shortened =
+	"This answer was too long for you: it tells objects by id and name, and lists by their beginning. Tools that read take arguments that narrow it down.";
+
 function toContent(answer: unknown): Content[] {
 	const { imageBase64, mimeType, ...rest } = Object(answer);
 	if (typeof imageBase64 !== "string") {
-		return [{ type: "text", text: JSON.stringify(answer) }];
+		const { text, isShortened } = toText(answer);
+		return [{ type: "text", text }, ...(isShortened ? [{ type: "text", text: shortened } as const] : [])];
 	}
 	const image: Content = { type: "image", data: imageBase64, mimeType };
 	return Object.keys(rest).length > 0 ? [image, { type: "text", text: JSON.stringify(rest) }] : [image];
@@ -64,7 +70,13 @@ const signOfLife = 5000;
 
 serveStdio(
 	() => {
-		const server = new Server({ name: "korvale-editor", version: "1.0.0" }, { capabilities: { tools: {} } });
+		const server = new Server(
+			{ name: "korvale-editor", version: "1.0.0" },
+			{
+				capabilities: { tools: {} },
+				...(editor && { instructions: "Call get_instructions before your first action on the scene, and follow what it returns." }),
+			},
+		);
 		server.setRequestHandler("tools/list", () => ({ tools: offered }));
 		server.setRequestHandler("tools/call", async ({ params }, { mcpReq }) => {
 			const { name, arguments: data = {} } = params;
@@ -83,9 +95,13 @@ serveStdio(
 				if (!editor) {
 					throw new Error("This agent was not started by the editor, so no scene is open for it.");
 				}
-				return { content: checkSize(toContent(await callEditor(editor, name, data, mcpReq.signal))) };
+				const answer = await callEditor(editor, name, data, mcpReq.signal);
+				const ignored = [...findUnknown(name, data), ...findWrongChoices(name, data)];
+				const notes = ignored.length > 0 ? [{ type: "text", text: [...new Set(ignored)].join("\n") } as const] : [];
+				return { content: checkSize([...toContent(answer), ...notes]) };
 			} catch (error) {
-				return { content: [{ type: "text", text: (error as Error).message }], isError: true };
+				// Of a failed call some agents read the first text only.
+				return { content: [{ type: "text", text: [(error as Error).message, ...findUnknown(name, data)].join("\n") }], isError: true };
 			} finally {
 				clearInterval(timer || undefined);
 			}

@@ -21,7 +21,7 @@ What tools can't do, an automation script can: get_editor_api says how.
 - set_environment_texture lights everything softly, and shiny things mirror it.
 
 # Scripts
-Scripts of the game lie in "src" and are attached to nodes: create_script, write_script, attach_script. They import the engine from "korvale", and hear keys and the mouse with addEventListener, as in any page. Properties marked with a decorator such as @visibleAsNumber show in the editor; set_script_exported_value sets them. list_attached_scripts tells why a script doesn't compile.
+Scripts of the game lie in "src" and are attached to nodes: create_script, write_script, attach_script. They import the engine from "korvale" and menus from "korvale-gui", whose names differ from those of other engines: look them up in the types of these packages, and let \`npx tsc --noEmit\` find mistakes before you play. They hear keys and the mouse with addEventListener, as in any page. Properties marked with a decorator such as @visibleAsNumber show in the editor; set_script_exported_value sets them. list_attached_scripts tells why a script doesn't compile.
 
 # What belongs to the user
 - Saving is his decision. save_scene only asks him; do so when he wants it saved, and never again after a no.

@@ -1,0 +1,38 @@
+import { tools } from "../descriptions/index.ts";
+
+// What the editor passes over in silence, and agents take for done.
+
+type Call = Readonly<Record<string, unknown>>;
+
+const quote = (names: readonly string[]) => names.map((name) => `"${name}"`).join(", ");
+
+function tellUnknown(owner: string, given: unknown, known: readonly string[]): string[] {
+	const unknown = Object.keys(given ?? {}).filter((name) => !known.includes(name));
+	return unknown.length > 0 ? [`${owner} takes no ${quote(unknown)}, but ${quote(known) || "nothing"}.`] : [];
+}
+
+const getArguments = (name: unknown) => (Object.hasOwn(tools, String(name)) ? tools[String(name)]!.arguments : null);
+
+/** Of a batch: what it runs. */
+const getActions = (name: string, { actions }: Call): Call[] => (name === "execute_batch" && Array.isArray(actions) ? actions : []);
+
+/** Arguments that a tool doesn't have. */
+export function findUnknown(name: string, data: Call): string[] {
+	const known = getArguments(name);
+	return [
+		...(known ? tellUnknown(name, data, Object.keys(known)) : []),
+		...getActions(name, data).flatMap((action) => tellUnknown('An entry of "actions"', action, ["endpoint", "data"])),
+		...getActions(name, data).flatMap((action) => findUnknown(String(action?.["endpoint"]), (action?.["data"] ?? {}) as Call)),
+	];
+}
+
+/** Values beside those from which an argument is chosen. Tools then go on with the usual one. */
+export function findWrongChoices(name: string, data: Call): string[] {
+	const wrong = Object.entries(getArguments(name) ?? {}).filter(
+		([argument, { enum: choices }]) => choices && (data[argument] ?? null) !== null && !choices.includes(data[argument] as string),
+	);
+	return [
+		...wrong.map(([argument, { enum: choices = [] }]) => `"${argument}" of ${name} is one of ${quote(choices)}.`),
+		...getActions(name, data).flatMap((action) => findWrongChoices(String(action?.["endpoint"]), (action?.["data"] ?? {}) as Call)),
+	];
+}
