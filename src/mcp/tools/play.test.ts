@@ -79,6 +79,14 @@ test("starts the game anew, and reports what it has written since", async () => 
 	expect(await call("play_scene", { durationMs: -5 })).toMatchObject({ playing: true, compiled: true, activeCamera: null, ...report });
 	expect(await call("play_scene", { durationMs: 0 })).toMatchObject({ playing: true, ...report });
 	expect(play.starts).toBe(2);
+	play.start = () => {
+		play.scene!.isStill = true;
+		setTimeout(() => {
+			write("log", "[LOG] seen");
+			play.scene!.isStill = false;
+		}, 300);
+	};
+	expect(await call("play_scene", { durationMs: 100 })).toMatchObject({ playing: true, logs: ["[LOG] seen"] });
 	expect(await call("stop_scene")).toEqual({ playing: false, wasPlaying: true });
 	expect(await call("stop_scene")).toEqual({ playing: false, wasPlaying: false });
 });

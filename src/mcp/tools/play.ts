@@ -118,7 +118,7 @@ function createPointer(target: HTMLElement, button: 0 | 2) {
 	};
 }
 
-/** Milliseconds. A texture may never come. */
+/** Milliseconds. A texture may never come, nor the first picture of a game. */
 const longestPreparation = 10_000;
 
 function getSize(width: unknown, height: unknown): ScreenshotSize | undefined {
@@ -148,6 +148,20 @@ function getSurroundings(node: Node): { center: Vector3; radius: number } {
 	return { center: node.computeWorldMatrix(true).getTranslation(), radius: 100 };
 }
 
+/** Until its first picture a game stands still, and that can take longer than the whole watch. */
+async function letRun(editor: Editor, duration: number): Promise<void> {
+	let stood = 0;
+	for (let elapsed = 0; elapsed < duration && getPlayScene(editor); ) {
+		const step = Math.min(100, duration - elapsed);
+		await wait(step);
+		if (getPlayScene(editor)?.isStill && stood < longestPreparation) {
+			stood += step;
+		} else {
+			elapsed += step;
+		}
+	}
+}
+
 export const playHandlers: HandlersOf<typeof playTools> = {
 	async play_scene(_scene, { durationMs }, { editor }) {
 		getProjectFolder("No project is open.");
@@ -170,10 +184,7 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 			// A start that has failed has ended the game itself.
 			return { playing: false, compiled, ...getConsoleReport(editor, since) };
 		}
-		const duration = toDuration(durationMs, 2000);
-		for (let elapsed = 0; elapsed < duration && getPlayScene(editor); elapsed += 100) {
-			await wait(Math.min(100, duration - elapsed));
-		}
+		await letRun(editor, toDuration(durationMs, 2000));
 		const scene = getPlayScene(editor);
 		return {
 			playing: scene !== null,
