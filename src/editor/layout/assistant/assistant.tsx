@@ -232,6 +232,7 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 			onHook: (event, input) => this._work.noteHook(agent, event, input),
 			onOutput: (text) => this._work.noteOutput(agent, text),
 			onExit: (exitCode) => {
+				this._work.noteExit();
 				this._end();
 				this.setState({ status: "exited", exitCode });
 			},

@@ -51,6 +51,20 @@ test("a question stands there once, changes in place, and goes with the answer",
 	expect(states).toEqual(["working", "waiting", "working", "idle"]);
 });
 
+test("an agent that ends in the middle of its work is told where nobody sees it", () => {
+	const exit = (isOpen: boolean) => {
+		isShown = isOpen;
+		work.noteHook(claude, "UserPromptSubmit", {});
+		work.noteExit();
+		return shown();
+	};
+	expect(exit(true)).toEqual([]);
+	expect(exit(false)).toEqual([{ title: "AI Assistant stopped because of an error", description: "The agent has exited.", hasShow: true }]);
+	notices.clear();
+	work.noteExit();
+	expect([states, shown()]).toEqual([["working", "idle", "working", "idle"], []]);
+});
+
 test("titles that change ten times a second tell each change once", () => {
 	for (const title of ["Ready", "⠋ Working", "⠙ Working", "[ ! ] Action Required", "⠹ Working", "x", "Ready", ""]) {
 		work.noteTitle(codex, title);

@@ -41,6 +41,15 @@ export class AgentWork {
 		this._enter("idle");
 	}
 
+	/** The agent has ended by itself. Whoever sees the panel sees that; who hides it waits for the end of the work. */
+	noteExit(): void {
+		const wasBusy = this._state !== "idle";
+		this._enter("idle");
+		if (wasBusy && !this._panel.isShown()) {
+			this._tell({ tells: "error", text: "The agent has exited." });
+		}
+	}
+
 	/** It uses a tool, so the user has allowed it. */
 	noteTool(): void {
 		if (this._state === "waiting") {
