@@ -61,7 +61,7 @@ export function resolve<T>(
 ): T {
 	const found = (typeof id === "string" && id && findById(id)) || (typeof name === "string" && name && findByName(name));
 	if (!found) {
-		throw new Error(`${kind} not found: ${id || name}`);
+		throw new Error(`${kind} not found: ${id || name || "the call names none"}`);
 	}
 	return found;
 }

@@ -18,7 +18,7 @@ export const particlesAndSoundsTools = {
 			path: text("Path of a .npss file in the project."),
 			emitterNodeId: text("Id of the mesh that it comes from."),
 			emitterNodeName: text("Name of that mesh. Default: a new empty mesh."),
-			name: text("Default: the name of the file."),
+			name: text("Of the effect. Default: the name of the file. A plain system keeps its name, and only a new mesh is called after this."),
 			position: vector("Where the mesh goes, in centimetres."),
 		},
 	},

@@ -83,7 +83,8 @@ const instantiate: MCPToolHandler = async (scene, { path, name, position, ...nam
 	checkIsOpen(editor, scene);
 	const container = await editor.layout.preview.importSceneFile(absolute);
 	if (!container) {
-		throw new Error(`Failed to load mesh asset: ${path}`);
+		const reason = (await files.exists(absolute)) ? "" : ". There is no such file in the project.";
+		throw new Error(`Failed to load mesh asset: ${path}${reason}`);
 	}
 	checkIsOpen(editor, scene);
 	if (parent) {
