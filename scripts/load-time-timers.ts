@@ -5,7 +5,8 @@ import type { Plugin } from "vite";
 
 const timers = fileURLToPath(new URL("../src/tools/load-time-timers.ts", import.meta.url));
 const libraries = /\/node_modules\/(@radix-ui|@floating-ui|@tanstack|sonner|react-resizable-panels|flexlayout-react)\//;
-const names = /(?<![.\w$])(?:(?:window|globalThis)\.)?(setTimeout|clearTimeout|setInterval|clearInterval)\b(?=\s*[(,)])/g;
+const names =
+	/(?<![.\w$])(?:(?:window|globalThis)\.)?(setTimeout|clearTimeout|setInterval|clearInterval|requestAnimationFrame|cancelAnimationFrame)\b(?=\s*[(,)])/g;
 
 export const loadTimeTimers = (): Plugin => ({
 	name: "load-time-timers",

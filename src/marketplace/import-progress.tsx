@@ -9,7 +9,7 @@ import type { MarketplaceProvider } from "./provider.ts";
 import type { MarketplaceAsset, MarketplaceDownloadProgress } from "./records.ts";
 
 /** The body of the notice that stands while an asset is imported. */
-export function ImportProgress({ asset, provider }: { asset: MarketplaceAsset; provider: MarketplaceProvider }) {
+export function ImportProgress({ asset, provider, notice }: { asset: MarketplaceAsset; provider: MarketplaceProvider; notice: string }) {
 	const [{ progress = 0, speed = 0, loaded = 0, total = 0, extraStatus = "" }, setProgress] = useState<MarketplaceDownloadProgress>({});
 	useEffect(() => provider.registerDownloadListener((id, progress) => id === asset.id && setProgress(progress)), [asset, provider]);
 	return (
@@ -25,7 +25,7 @@ export function ImportProgress({ asset, provider }: { asset: MarketplaceAsset; p
 							title="Abort"
 							onClick={() => {
 								provider.abortDownload(asset.id);
-								toast.dismiss(asset.id);
+								toast.dismiss(notice);
 							}}
 						>
 							<X />

@@ -14,25 +14,29 @@ export async function importWithNotices(
 	choice: ImportChoice,
 ): Promise<void> {
 	const { id, name } = asset;
-	const isFirst = !provider.downloads.has(id);
-	if (isFirst) {
-		toast(<ImportProgress asset={asset} provider={provider} />, { id, duration: Number.POSITIVE_INFINITY, dismissible: false });
-	}
+	const notice = crypto.randomUUID();
 	// The notice of an import that runs already stays.
-	const notice = isFirst ? { id } : {};
+	if (!provider.downloads.has(id)) {
+		toast(<ImportProgress asset={asset} provider={provider} notice={notice} />, {
+			id: notice,
+			duration: Number.POSITIVE_INFINITY,
+			dismissible: false,
+		});
+	}
+	// Each outcome is a notice of its own: in the place of one that the user has just sent away it would leave with that, unread.
 	try {
 		await downloadAndImport(editor, provider, asset, choice);
-		toast.success(`Successfully imported ${name}`, { ...notice, duration: 3000, dismissible: true });
+		toast.success(`Successfully imported ${name}`, { duration: 3000 });
 		void editor.layout.assets.refresh();
 	} catch (error) {
 		const reason = reasonOf(error);
 		if (reason === abortedMessage) {
-			// Its button has dismissed the notice of the import, and another text in that one would go with it.
-			toast.dismiss(id);
 			toast.error(`Import of ${name} was cancelled and cleaned up.`, { duration: 3000 });
 		} else {
-			toast.error(`Failed to import ${name}: ${reason}`, { ...notice, duration: 5000, dismissible: true });
+			toast.error(`Failed to import ${name}: ${reason}`, { duration: 5000 });
 		}
 		throw error;
+	} finally {
+		toast.dismiss(notice);
 	}
 }

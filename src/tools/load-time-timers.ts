@@ -7,3 +7,6 @@ export const setTimeout = globalThis.setTimeout.bind(globalThis);
 export const clearTimeout = globalThis.clearTimeout.bind(globalThis);
 export const setInterval = globalThis.setInterval.bind(globalThis);
 export const clearInterval = globalThis.clearInterval.bind(globalThis);
+// Outside a page there are no frames.
+export const requestAnimationFrame = (globalThis.requestAnimationFrame ?? setTimeout).bind(globalThis);
+export const cancelAnimationFrame = (globalThis.cancelAnimationFrame ?? clearTimeout).bind(globalThis);

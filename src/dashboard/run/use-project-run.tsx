@@ -5,9 +5,7 @@ import { DashboardProgressComponent } from "./progress.tsx";
 import { ProjectRun, type RunProgress } from "./project-run.ts";
 
 /** A notice that stays until the run ends or its server has an address. */
-function showProgress(projectFile: string, name: string): RunProgress {
-	const failureNotice = `${projectFile} does not run`;
-	toast.dismiss(failureNotice);
+function showProgress(name: string, tellFailure: (failure: string) => void): RunProgress {
 	const view = createRef<DashboardProgressComponent>();
 	const waiting: ((view: DashboardProgressComponent) => void)[] = [];
 	// Notices are mounted a moment after they were asked for.
@@ -28,22 +26,36 @@ function showProgress(projectFile: string, name: string): RunProgress {
 		end(failure) {
 			toast.dismiss(notice);
 			if (failure) {
-				toast.error(`${name} does not run`, {
-					id: failureNotice,
-					description: <div className="max-h-72 overflow-y-auto whitespace-pre-wrap break-words">{failure}</div>,
-					// An installation takes minutes, and its user may be elsewhere when it fails.
-					duration: Number.POSITIVE_INFINITY,
-					closeButton: true,
-				});
+				tellFailure(failure);
 			}
 		},
+	};
+}
+
+/** What the user sees of the runs of a project: each takes the failure of the one before away. */
+function createNotices(name: string): () => RunProgress {
+	let failureNotice: string | number | null = null;
+	const tellFailure = (failure: string) => {
+		failureNotice = toast.error(`${name} does not run`, {
+			description: <div className="max-h-72 overflow-y-auto whitespace-pre-wrap break-words">{failure}</div>,
+			// An installation takes minutes, and its user may be elsewhere when it fails.
+			duration: Number.POSITIVE_INFINITY,
+			closeButton: true,
+		});
+	};
+	return () => {
+		if (failureNotice !== null) {
+			toast.dismiss(failureNotice);
+			failureNotice = null;
+		}
+		return showProgress(name, tellFailure);
 	};
 }
 
 /** The run of a project's card. It ends with the card. */
 export function useProjectRun(projectFile: string, name: string): ProjectRun {
 	const redraw = useRedraw();
-	const [run] = useState(() => new ProjectRun(projectFile, redraw, () => showProgress(projectFile, name)));
+	const [run] = useState(() => new ProjectRun(projectFile, redraw, createNotices(name)));
 	useEffect(() => () => run.dispose(), [run]);
 	return run;
 }

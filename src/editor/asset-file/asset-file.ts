@@ -68,6 +68,8 @@ export class AssetFile<C extends object> {
 	private _waitingSave: Promise<boolean> | null = null;
 	private _isClosed = false;
 	private readonly _endings: (() => void)[] = [];
+	/** The id of the notice that tells what others have done. */
+	private _warning: string | null = null;
 	private _stopWatching = () => {};
 
 	constructor(private readonly _options: AssetFileOptions<C>) {
@@ -110,6 +112,7 @@ export class AssetFile<C extends object> {
 	close(): void {
 		this._isClosed = true;
 		this._stopWatching();
+		this._takeWarningBack();
 		for (const end of this._endings.splice(0)) {
 			end();
 		}
@@ -194,7 +197,7 @@ export class AssetFile<C extends object> {
 			await format.write(this.path, content, isOthers);
 			this._isBehind = false;
 			this._remember(await format.look(this.path), structuredClone(content), print);
-			toast.dismiss(this._noticeId);
+			this._takeWarningBack();
 			toast.success(savedNotice, isOthers ? { description: "Others had changed the file. Their version is in the trash." } : undefined);
 			if (news) {
 				tellOtherWindows(news, this.path, content);
@@ -215,8 +218,17 @@ export class AssetFile<C extends object> {
 		return content !== null && this._stored !== null && print(content) === print(this._stored);
 	}
 
-	private get _noticeId(): string {
-		return `${this.path} was changed`;
+	private _warn(text: string, description: string): void {
+		this._warning ??= crypto.randomUUID();
+		toast.warning(text, { id: this._warning, description, duration: Number.POSITIVE_INFINITY, closeButton: true });
+	}
+
+	/** The next warning gets another id: a notice that takes that of one which is still leaving leaves with it, unread. */
+	private _takeWarningBack(): void {
+		if (this._warning !== null) {
+			toast.dismiss(this._warning);
+			this._warning = null;
+		}
 	}
 
 	private _watch(): void {
@@ -229,11 +241,9 @@ export class AssetFile<C extends object> {
 		if (this._isClosed || facts === this._facts) {
 			return;
 		}
-		const warn = (text: string, description: string) =>
-			toast.warning(text, { id: this._noticeId, description, duration: Number.POSITIVE_INFINITY, closeButton: true });
 		if (facts === null) {
 			this._facts = null;
-			warn(`"${this.name}" is gone`, "A save here writes it again.");
+			this._warn(`"${this.name}" is gone`, "A save here writes it again.");
 			return;
 		}
 		if (this.problem === null && (await this._isKnown())) {
@@ -242,15 +252,15 @@ export class AssetFile<C extends object> {
 			return;
 		}
 		if (this.isUnsaved()) {
-			warn(`Others have changed "${this.name}"`, "A save here still wins. Their version then goes to the trash.");
+			this._warn(`Others have changed "${this.name}"`, "A save here still wins. Their version then goes to the trash.");
 			return;
 		}
 		try {
 			await this._read();
-			toast.dismiss(this._noticeId);
+			this._takeWarningBack();
 		} catch (error) {
 			if (this.problem === null) {
-				warn(`Others have changed "${this.name}", and it can't be shown`, `${reasonOf(error)}. Here you see the version before.`);
+				this._warn(`Others have changed "${this.name}", and it can't be shown`, `${reasonOf(error)}. Here you see the version before.`);
 			} else {
 				this.problem = reasonOf(error);
 			}
@@ -271,7 +281,7 @@ export class AssetFile<C extends object> {
 		}
 		const path = followPath(this.path, news);
 		if (path !== this.path) {
-			toast.dismiss(this._noticeId);
+			this._takeWarningBack();
 			this.path = path;
 			this._watch();
 			this.onChanged.notify();
