@@ -82,7 +82,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	private _refreshes = 0;
 	/** How often a file of the browsed folder has changed since it is shown. */
 	private readonly _changes = new Map<string, number>();
-	private _watch: { close(): void } | undefined;
+	private _watch: ReturnType<typeof watchers.watch> | undefined;
 	private _isListingSoon = false;
 	private _listings = 0;
 	/** The folder that was pressed last. Its first files are there as soon as they are read. */
@@ -190,6 +190,8 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 			if (shown && listing === this._listings) {
 				this.setState({ files: this._getListed(folder, shown) });
 			}
+			// Whatever comes later is told.
+			await this._watch?.ready;
 			entries = await files.list(folder);
 		} catch (error) {
 			const reason = reasonOf(error);

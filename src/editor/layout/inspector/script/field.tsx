@@ -42,10 +42,13 @@ function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePat
 			return;
 		}
 		let isShown = true;
+		let looks = 0;
 		const look = async () => {
+			const number = ++looks;
 			const isThere = await files.exists(sourcePath);
 			const found = isThere ? await findScriptProperties(editor, script.key, sourcePath) : undefined;
-			if (isShown) {
+			// A half-written file can take longer to read than the whole one after it.
+			if (isShown && number === looks) {
 				setExists(isThere);
 				if (found) {
 					setProperties(adopt(found.output));
@@ -54,6 +57,8 @@ function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePat
 		};
 		const watcher = watchers.watch(sourcePath, { events: ["add", "change", "unlink"] }, look);
 		void look();
+		// What has changed until then was told to nobody.
+		void watcher.ready.then(look);
 		return () => {
 			isShown = false;
 			watcher.close();

@@ -107,9 +107,12 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		let sceneFile: EarlyFile;
 		this._setPhase("preparing");
 		this._leaveViewport = this._takeViewport();
+		// What is saved while the game starts is newer than the code that was compiled for it.
+		const watch = new SourceWatch(paths.join(this._projectFolder, "src"), (path) => this._restartWithChanges(path));
+		this._watch = watch;
 		try {
 			// The index of the scripts comes with the export.
-			await run.wait(exportProject(editor, { debugMode: true, noProgress: true }));
+			await run.wait(Promise.all([exportProject(editor, { debugMode: true, noProgress: true }), watch.ready]));
 			await run.wait(initializePhysics(editor));
 			if (run.isOver) {
 				return;
@@ -127,9 +130,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			return;
 		}
 		await this._load(run, sceneFile);
-		if (!run.isOver) {
-			this._watch ??= new SourceWatch(paths.join(this._projectFolder, "src"), (path) => this._restartWithChanges(path));
-		}
+		watch.begin();
 	}
 
 	/** Ends the game and shows the edited scene again, with the work that was at hand. */

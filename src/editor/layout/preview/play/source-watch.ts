@@ -4,11 +4,12 @@ import { wait } from "../../../../tools/tools.ts";
 /** Programs save several files in a row. */
 const burst = 30;
 
-/** Watches the sources of a running game. However many change at once or meanwhile, it answers them one after the other. */
+/** Watches the sources of a game. However many change at once or meanwhile, it answers them one after the other. */
 export class SourceWatch {
 	private _changed: string | null = null;
-	private _isAnswering = false;
-	private readonly _watcher: { close(): void };
+	/** Changes wait then. */
+	private _isBusy = true;
+	private readonly _watcher: { ready: Promise<unknown>; close(): void };
 
 	constructor(
 		folder: string,
@@ -19,6 +20,19 @@ export class SourceWatch {
 		this._watcher = watchers.watch(folder, { recursive: true, events: ["change"], ignore }, ({ path }) => void this._change(path));
 	}
 
+	/** Resolves once no change is missed any more. */
+	get ready(): Promise<unknown> {
+		return this._watcher.ready;
+	}
+
+	/** From now on it answers, at first what has changed since it was made. */
+	begin(): void {
+		this._isBusy = false;
+		if (this._changed !== null) {
+			void this._change(this._changed);
+		}
+	}
+
 	close(): void {
 		this._changed = null;
 		this._watcher.close();
@@ -26,10 +40,10 @@ export class SourceWatch {
 
 	private async _change(path: string) {
 		this._changed = path;
-		if (this._isAnswering) {
+		if (this._isBusy) {
 			return;
 		}
-		this._isAnswering = true;
+		this._isBusy = true;
 		try {
 			await wait(burst);
 			while (this._changed !== null) {
@@ -38,7 +52,7 @@ export class SourceWatch {
 				await this._answer(changed);
 			}
 		} finally {
-			this._isAnswering = false;
+			this._isBusy = false;
 		}
 	}
 }
