@@ -29,6 +29,21 @@ export interface OpenOptions {
 	trust?: boolean;
 }
 
+/** Milliseconds. Where others use the machine, too, a picture a second is all that it draws. */
+const patience = 60_000;
+
+/**
+ * Notices come and go by the clock, lie over whatever is at the window's edge, and stay while the pointer rests where one comes
+ * up. A test would wait for them, or for ever: in tests the pointer reaches only their buttons.
+ */
+function letPointerThroughNotices(): void {
+	const style = new CSSStyleSheet();
+	style.replaceSync(`
+		[data-sonner-toast] { pointer-events: none !important; }
+		[data-sonner-toast]:is([data-front=true], [data-expanded=true]) button { pointer-events: auto; }`);
+	document.adoptedStyleSheets.push(style);
+}
+
 const running = new Set<TestApplication>();
 // Registered for each test file that imports this: nothing outlives it.
 afterAll(async () => {
@@ -123,6 +138,12 @@ export class TestApplication {
 		for (const context of this.browser.contexts()) {
 			context.on("weberror", (error) => this.note(`Page error: ${error.error().stack}`));
 			context.on("console", (message) => message.type() === "error" && this.note(`Page console: ${message.text()}`));
+			context.setDefaultTimeout(patience);
+			await context.addInitScript(letPointerThroughNotices);
+			for (const page of context.pages()) {
+				// One that is just being replaced or closed needs it no more.
+				void page.evaluate(letPointerThroughNotices).catch(() => {});
+			}
 		}
 	}
 
@@ -137,7 +158,7 @@ export class TestApplication {
 	}
 
 	/** Asks until there is an answer. A failure shows what the main process printed. */
-	private async until<T>(failure: string, ask: () => T | Promise<T>, patience = 30_000): Promise<NonNullable<Exclude<T, false | "">>> {
+	private async until<T>(failure: string, ask: () => T | Promise<T>): Promise<NonNullable<Exclude<T, false | "">>> {
 		const end = Date.now() + patience;
 		while (Date.now() < end) {
 			const answer = await ask();

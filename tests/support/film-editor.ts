@@ -53,12 +53,24 @@ export class FilmEditor {
 	/** Edits that no file has are given up. */
 	async closeFilm(): Promise<void> {
 		const button = this.tabButtons("Cinematic Editor");
+		if ((await button.count()) === 0) {
+			return;
+		}
+		await button.click();
+		await button.getByTitle("Close").click();
 		const question = this.editor.page.getByRole("alertdialog").getByRole("button", { name: "Don't Save" });
+		let isAnswered = false;
 		while ((await button.count()) > 0) {
-			await question.or(button.getByTitle("Close")).last().click();
-			await setTimeout(100);
+			if (!isAnswered && (await question.isVisible())) {
+				await question.click();
+				isAnswered = true;
+			}
+			await setTimeout(50);
 		}
 	}
+
+	save = () =>
+		this.editor.tells("Cinematic file saved.", () => this.editor.click(this.tab.getByRole("menuitem", { name: "File" }), "Save"));
 
 	/** Pixels from frame 0, at scale 1 the frame itself. */
 	async scrubTo(frame: number): Promise<void> {

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { Locator, Page } from "playwright-core";
 import type { TestApplication } from "./application.ts";
@@ -171,17 +172,69 @@ export class TestWindow {
 		await shown.or(this.page.getByTestId("console").getByText(text)).first().waitFor({ state: "attached" });
 	}
 
+	/**
+	 * Does something, and waits for the notice that it brings. An earlier one of the same text may still be there, and on a busy
+	 * machine this one may have gone before anybody looks.
+	 */
+	async tells(text: string | RegExp, act: () => Promise<unknown>): Promise<void> {
+		const news = await this.page.evaluateHandle((text) => {
+			const isMeant = (told: string) => (typeof text === "string" ? told === text : text.test(told));
+			const known = new Map<Element, string>();
+			/** Whether a notice says it that did not when it was looked at last. */
+			const look = () => {
+				const notices = [...document.querySelectorAll("[data-sonner-toast]")];
+				const changed = notices.filter((notice) => known.get(notice) !== notice.textContent);
+				for (const notice of changed) {
+					known.set(notice, notice.textContent);
+				}
+				const parts = changed.flatMap((notice) => [...notice.querySelectorAll("[data-title], [data-description]")]);
+				return parts.some((part) => isMeant(part.textContent));
+			};
+			look();
+			const isTold = new Promise<boolean>((resolve) => {
+				const observer = new MutationObserver(() => {
+					if (look()) {
+						observer.disconnect();
+						resolve(true);
+					}
+				});
+				observer.observe(document.body, { childList: true, characterData: true, subtree: true });
+			});
+			return { isTold };
+		}, text);
+		await act();
+		const isTold = await Promise.race([news.evaluate(({ isTold }) => isTold), setTimeout(60_000, false, { ref: false })]);
+		if (!isTold) {
+			throw new Error(`No notice told: ${text}`);
+		}
+	}
+
+	/** Does something, and waits until as many elements have stood there at once, however soon that was over. */
+	async passes(selector: string, act: () => Promise<unknown>, count = 1): Promise<void> {
+		const moment = await this.page.evaluateHandle(
+			([selector, count]) => ({
+				hasCome: new Promise<boolean>((resolve) => {
+					const observer = new MutationObserver(() => {
+						if (document.querySelectorAll(selector).length >= count) {
+							observer.disconnect();
+							resolve(true);
+						}
+					});
+					observer.observe(document.body, { childList: true, attributes: true, subtree: true });
+				}),
+			}),
+			[selector, count] as const,
+		);
+		await act();
+		const hasCome = await Promise.race([moment.evaluate(({ hasCome }) => hasCome), setTimeout(60_000, false, { ref: false })]);
+		if (!hasCome) {
+			throw new Error(`There were never ${count} of ${selector}`);
+		}
+	}
+
 	/** Saves by the key what the window shows, and waits for the notice of success. */
-	async save(success = "Project saved"): Promise<void> {
-		const notice = this.page.getByText(success, { exact: true });
-		// That of an earlier save may still be there, and go at any moment.
-		await notice.evaluateAll((earlier) => {
-			for (const element of earlier) {
-				element.setAttribute("data-earlier", "");
-			}
-		});
-		await this.keys("Control+S");
-		await notice.and(this.page.locator(":not([data-earlier])")).waitFor({ timeout: 60_000 });
+	save(success = "Project saved"): Promise<void> {
+		return this.tells(success, () => this.keys("Control+S"));
 	}
 
 	/** Ends the application and opens the same project in a new one. Everything that was not saved is gone. */
