@@ -44,7 +44,10 @@ async function leaves(agent: string | null, project = projects[0]) {
 	}
 }
 
-const comesTo = (status: string) => expect.poll(() => assistant.panel.getAttribute("data-status")).toBe(status);
+const isRunning = () => expect.poll(() => assistant.panel.getAttribute("data-status")).toBe("running");
+/** While a program is looked for, which is soon over. */
+const searchesAfter = (act: () => Promise<unknown>) => editor.passes("[data-testid=assistant][data-status=searching]", act);
+const startAnew = () => assistant.panel.getByTitle("New conversation").click();
 
 async function openProject(file: string) {
 	const asked = application.dialogs.answerNext(file);
@@ -54,40 +57,35 @@ async function openProject(file: string) {
 }
 
 test("whatever the user does while an agent is looked for, prepared or started: his last wish counts", async () => {
-	await assistant.toggle();
-	await comesTo("searching");
-	await assistant.panel.getByTitle("New conversation").click();
-	await comesTo("running");
-	await assistant.panel.getByTitle("New conversation").click();
-	await assistant.panel.getByTitle("New conversation").click();
+	await searchesAfter(() => assistant.toggle());
+	await startAnew();
+	await isRunning();
+	await startAnew();
+	await startAnew();
 	await leaves("claude");
 
-	await assistant.choose("Antigravity CLI");
-	await comesTo("searching");
+	await searchesAfter(() => assistant.choose("Antigravity CLI"));
 	await assistant.toggle();
 	await leaves("agy");
 	await assistant.toggle();
 
 	// Before it has said anything.
 	await assistant.choose("Codex");
-	await comesTo("running");
-	await assistant.choose("Antigravity CLI");
-	await comesTo("searching");
+	await isRunning();
+	await searchesAfter(() => assistant.choose("Antigravity CLI"));
 	await openProject(projects[1]);
 	await editor.click("Trust project");
 	await leaves("agy", projects[1]);
 
 	const server = assistant.facts().findLast(({ started }) => started)!.server!.env;
-	await assistant.panel.getByTitle("New conversation").click();
-	await comesTo("searching");
+	await searchesAfter(startAnew);
 	await openProject(projects[0]);
 	await leaves("agy");
 	const next = assistant.facts().findLast(({ started }) => started)!.server!.env;
 	const same = ["URL", "TOKEN"].map((name) => next[`KORVALE_EDITOR_MCP_${name}`] === server[`KORVALE_EDITOR_MCP_${name}`]);
 	expect([...same, next["KORVALE_EDITOR_HOOKS_TOKEN"] === server["KORVALE_EDITOR_HOOKS_TOKEN"]]).toEqual([true, true, false]);
 
-	await assistant.panel.getByTitle("New conversation").click();
-	await comesTo("searching");
+	await searchesAfter(startAnew);
 	await AssistantPanel.allow(editor, false);
 	await leaves(null);
 	await AssistantPanel.allow(editor);
@@ -99,7 +97,7 @@ test("whatever the user does while an agent is looked for, prepared or started: 
 	await openProject(projects[0]);
 
 	await assistant.toggle();
-	await comesTo("running");
+	await isRunning();
 	await editor.page.reload();
 	await leaves(null);
 });
@@ -126,8 +124,7 @@ test("two windows share the plug-in of an agent, and the last one takes it along
 	// One of them always needs it.
 	for (let round = 0; round < 3; round++) {
 		await start(assistant);
-		await expect.poll(() => assistant.panel.getAttribute("data-status")).toBe("searching");
-		expect(readdirSync(join(plugin, ".sessions"))).toHaveLength(1);
+		await expect.poll(() => readdirSync(join(plugin, ".sessions")), { interval: 10 }).toHaveLength(1);
 		await isReady(assistant);
 	}
 	expect(readdirSync(join(plugin, ".sessions"))).toHaveLength(2);
@@ -161,8 +158,8 @@ test("two windows share the plug-in of an agent, and the last one takes it along
 });
 
 test("a killed application leaves no process, and the next start takes away the rest", async () => {
-	await assistant.panel.getByTitle("New conversation").click();
-	await comesTo("running");
+	await startAnew();
+	await isRunning();
 	application.process.kill("SIGKILL");
 	await expect.poll(() => listRunning(home)).toEqual([]);
 	await application.stop();

@@ -31,8 +31,7 @@ test("the graph of a material gets a block, a wire and a value, and is saved", a
 	const blocks = window.page.locator(".react-flow__node");
 	expect(await blocks.count()).toBe(3);
 	const before = editor.readJson<PlainRecord>("assets/wall.material");
-	await window.click("Save");
-	await window.sees("Material saved");
+	await window.tells("Material saved", () => window.click("Save"));
 	expect(editor.readJson("assets/wall.material")).toEqual(before);
 
 	await window.type("Search blocks", "fract");
@@ -43,6 +42,10 @@ test("the graph of a material gets a block, a wire and a value, and is saved", a
 	await window.keys("Control+l");
 	// The view then shows all of them.
 	await window.page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 100))));
+	let places = "";
+	const isStill = async () =>
+		places === (places = JSON.stringify(await blocks.evaluateAll((all) => all.map((block) => block.getBoundingClientRect()))));
+	await expect.poll(isStill, { interval: 200 }).toBe(true);
 	const plug = (block: string, name: string) => blocks.filter({ hasText: block }).locator(`[data-handleid="${name}"]`);
 	await window.drag(plug("Color", "output"), plug("Multiply", "left"));
 	await window.drag(plug("Multiply", "output"), plug("Light", "color"));
@@ -66,6 +69,5 @@ test("the graph of an effect plays", async () => {
 	const window = await open("New Node Particle System Set.npss");
 	await new Promise((resolve) => setTimeout(resolve, 3000));
 	await window.screenshot("graph-effect");
-	await window.click("Save");
-	await window.sees("Particle System saved");
+	await window.tells("Particle System saved", () => window.click("Save"));
 });

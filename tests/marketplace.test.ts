@@ -38,13 +38,8 @@ async function search(service: string, type: string | null, query: string): Prom
 	await editor.type("Search the marketplace", query);
 }
 
-const notice = (text: string | RegExp) => editor.page.locator("[data-sonner-toast]").getByText(text).last();
-
-async function importAsset(button = "Import Asset", name?: string): Promise<void> {
-	await editor.click(button);
-	await notice(name ? `Successfully imported ${name}` : /^Successfully imported/).waitFor();
-	await notice(/^Successfully imported/).waitFor({ state: "detached" });
-}
+const importAsset = (button = "Import Asset", name = "") =>
+	editor.tells(new RegExp(`^Successfully imported ${name}`), () => editor.click(button));
 
 const assetFolder = (id: string) => join(editor.projectFolder, "assets/polyhaven", id);
 
@@ -119,15 +114,12 @@ test("whatever fails, the user reads what and why, and an earlier import stays a
 	];
 	for (const [path, fault, message] of faults) {
 		services.spoil(path, fault);
-		await editor.click("Import Asset");
-		await notice(message).waitFor();
+		await editor.tells(message, () => editor.click("Import Asset"));
 		expect(readFolder(editor.projectFolder)).toEqual(before);
 		services.mend();
 	}
 	services.spoil("/files/rock_nor_1k.jpg", "silent in the middle");
-	await editor.click("Import Asset");
-	await editor.click("Abort");
-	await notice("Import of Rock Floor was cancelled and cleaned up.").waitFor();
+	await editor.tells("Import of Rock Floor was cancelled and cleaned up.", () => editor.click("Import Asset", "Abort"));
 	expect(readFolder(editor.projectFolder)).toEqual(before);
 });
 
@@ -187,8 +179,12 @@ test("a sky lights as its source does, and models stand dressed in the scene", a
 });
 
 test("several imports go on side by side, each asset once, and a save takes in nothing unfinished", async () => {
+	let release = () => {};
+	const isReleased = new Promise<void>((resolve) => {
+		release = resolve;
+	});
 	for (const file of ["rock_nor_1k.jpg", "evening_sky_1k.hdr"]) {
-		services.spoil(`/files/${file}`, (response, content) => void setTimeout(() => response.end(content), 10_000));
+		services.spoil(`/files/${file}`, (response, content) => void isReleased.then(() => response.end(content)));
 	}
 	const start = async (type: string, name: string) => {
 		await search("Poly Haven", type, "");
@@ -198,11 +194,9 @@ test("several imports go on side by side, each asset once, and a save takes in n
 	};
 	await start("Textures", "Rock Floor");
 	await start("HDRIs", "Evening Sky");
-	await start("Textures", "Rock Floor");
-	await notice("Failed to import Rock Floor: Download already in progress for this asset.").waitFor();
+	await editor.tells("Failed to import Rock Floor: Download already in progress for this asset.", () => start("Textures", "Rock Floor"));
 	await editor.save();
-	await notice("Successfully imported Rock Floor").waitFor();
-	await notice("Successfully imported Evening Sky").waitFor();
+	await editor.tells("Successfully imported Rock Floor", () => editor.tells("Successfully imported Evening Sky", async () => release()));
 	expect(readdirSync(assetFolder("")).sort()).toEqual(["armchair", "evening_sky", "rock_floor"]);
 });
 
@@ -309,9 +303,8 @@ test("downloads go where the user says, and outside the project only after he wa
 
 	await setRoot("linked");
 	const refused = application.dialogs.answerNext(false);
-	await editor.click("Import Asset");
+	await editor.tells(/you have not allowed downloads there/, () => editor.click("Import Asset"));
 	expect(await refused).toContain(outside);
-	await notice(/you have not allowed downloads there/).waitFor();
 	expect(readdirSync(outside)).toEqual([]);
 
 	expect(await setRoot(outside)).toContain(`${outside}/[Provider]/[AssetID]`);
@@ -358,8 +351,10 @@ test("after a kill in the middle of an import, the next opening finds the projec
 	services.spoil("/files/rock_nor_2k.jpg", "silent in the middle");
 	await editor.click("Import Asset");
 	await expect.poll(() => readdirSync(assetFolder("")).filter((name) => name.startsWith("."))).toHaveLength(1);
+	const readLayout = () => editor.page.evaluate(() => localStorage.getItem("korvale-editor-layout"));
+	const former = await readLayout();
 	await editor.click("Console");
-	await editor.page.waitForTimeout(500); // the arrangement is stored
+	await expect.poll(readLayout).not.toBe(former);
 	editor.application.process.kill("SIGKILL");
 	await editor.application.stop();
 	const asked = services.requests.length;

@@ -60,6 +60,22 @@ test("an edit changes the files of its object alone", async () => {
 	expect(Object.keys(after)).toEqual(Object.keys(renamed).filter((name) => !removed.includes(name)));
 });
 
+/** Whether the moment came before the save that gathers its files there was over. */
+async function seesInSave(gathered: string, hasCome: () => boolean): Promise<boolean> {
+	const end = Date.now() + 30_000;
+	while (!existsSync(gathered) && Date.now() < end) {
+		await setTimeout(1);
+	}
+	try {
+		while (!hasCome()) {
+			readdirSync(gathered);
+		}
+		return true;
+	} catch {
+		return false;
+	}
+}
+
 test("an application that is killed while it saves leaves the former scene or the new one, never a mixture", async () => {
 	let editor = await openFixture("every-kind");
 	const { application } = editor;
@@ -89,19 +105,22 @@ test("an application that is killed while it saves leaves the former scene or th
 
 	// New contents gather beside the files; from the moment on when a journal names them all, they hold.
 	const gathered = join(editor.projectFolder, "assets/main.scene/.save");
-	const moments: [hasCome: () => boolean, height: number][] = [
-		[() => readdirSync(gathered).length > 100, 0],
-		[() => existsSync(join(gathered, "journal.json")), 2],
+	const moments: [hasCome: () => boolean, isNew: boolean][] = [
+		[() => readdirSync(gathered).length > 100, false],
+		[() => existsSync(join(gathered, "journal.json")), true],
 	];
-	for (const [index, [hasCome, height]] of moments.entries()) {
-		await lift(index + 1);
-		await editor.keys("Control+S");
-		while (!existsSync(gathered) || !hasCome()) {
-			await setTimeout(1);
-		}
+	let saved = 0;
+	for (const [hasCome, isNew] of moments) {
+		// A save can be over before anybody has looked.
+		do {
+			saved++;
+			await lift(saved);
+			await editor.keys("Control+S");
+		} while (!(await seesInSave(gathered, hasCome)));
 		application.process.kill("SIGKILL");
 		editor = await editor.reopen();
-		expect(await heights()).toEqual([height]);
+		saved -= isNew ? 0 : 1;
+		expect(await heights()).toEqual([saved]);
 	}
 });
 
@@ -165,7 +184,8 @@ test("a trusted project gets its packages beside the scene, the engine's from th
 	try {
 		const editor = await openFixture("every-kind", { trust: true, env: { npm_config_registry: registry.address } });
 		await editor.sees("Scene loaded and editor is ready.");
-		await editor.sees("Dependencies successfully updated");
+		const play = editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
+		await expect.poll(() => play.isEnabled(), { timeout: 60_000 }).toBe(true);
 		expect(registry.requests.length).toBeGreaterThan(0);
 		expect(registry.requests.filter((path) => path.includes("korvale"))).toEqual([]);
 		expect(editor.readJson("node_modules/korvale-editor-tools/package.json").version).toBe(editor.readJson("project.kvleditor").version);

@@ -27,6 +27,12 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 		await expect.poll(() => existsSync(file)).toBe(true);
 		return readFileSync(file, "utf8").trim();
 	};
+	/** A program that goes on until a key ends it, and has the keys when this comes back. */
+	const sleep = async () => {
+		const mark = join(editor.projectFolder, `${crypto.randomUUID()}.txt`);
+		await page.keyboard.type(`sh -c 'touch ${mark}; exec sleep 500'\n`);
+		await expect.poll(() => existsSync(mark)).toBe(true);
+	};
 	const size = async () => (await answer("stty size")).split(" ").map(Number) as [number, number];
 
 	await editor.click("Terminal");
@@ -38,11 +44,13 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	expect(await answer("printf '\\U1F600\\e[6n' > /dev/tty; IFS=';' read -rsdR _ column; echo $column")).toBe("3");
 
 	// Keys that mean something to the scene elsewhere.
-	await page.keyboard.type("sleep 500\n");
+	await sleep();
 	await editor.keys("Control+C");
 	await page.keyboard.type("cat > typed\nfrom the user\n");
+	const typed = join(editor.projectFolder, "typed");
+	await expect.poll(() => existsSync(typed) && readFileSync(typed, "utf8")).toBe("from the user\n");
 	await editor.keys("Control+D", "Delete", "Control+R", "Control+C");
-	await page.keyboard.type("sleep 500\n");
+	await sleep();
 	await editor.keys("Control+Z");
 	expect(await answer("cat typed; jobs")).toContain("from the user");
 	await page.keyboard.type("kill %1\n");
