@@ -2,6 +2,8 @@ import type { Scene } from "korvale";
 
 /** Milliseconds from a scene's first picture on. Where new things come all the time, none is ever whole. */
 const longestCompletion = 5000;
+/** A slow machine makes fewer in that time, each with a few things more. It has longer, as long as others come. */
+const fewestPictures = 12;
 
 /** Calls `show` once the canvas shows a whole picture of a scene that is drawn from now on; never, when the scene ends before. */
 export function onFirstPicture(scene: Scene, show: () => void): void {
@@ -9,14 +11,19 @@ export function onFirstPicture(scene: Scene, show: () => void): void {
 	let pictures = engine.drawing?.pictures;
 	// One of before may still have been under way. In a game that never stands still, another one always is.
 	let missing = 2;
-	let end = Number.POSITIVE_INFINITY;
+	let count = 0;
+	let first = Number.POSITIVE_INFINITY;
+	let last = first;
 	const observer = engine.onEndFrameObservable.add(({ drawing }) => {
 		if (drawing?.pictures !== pictures) {
 			pictures = drawing?.pictures;
 			missing -= drawing?.isWhole ? 1 : 0;
-			end = Math.min(end, performance.now() + longestCompletion);
+			count++;
+			last = performance.now();
+			first = Math.min(first, last);
 		}
-		if (scene.isDisposed || missing <= 0 || !drawing?.isBehind || performance.now() > end) {
+		const isLate = performance.now() > (count < fewestPictures ? last : first) + longestCompletion;
+		if (scene.isDisposed || missing <= 0 || !drawing?.isBehind || isLate) {
 			engine.onEndFrameObservable.remove(observer);
 			if (!scene.isDisposed) {
 				show();
