@@ -127,9 +127,13 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 		if (!(target instanceof Element) || !scroller.current!.contains(target)) {
 			return null;
 		}
-		const indexOf = (name: string) => Number(target.closest(`[data-${name}]`)?.getAttribute(`data-${name}`) ?? -1);
-		const track = tracks[indexOf("track")];
-		return track ? { track, key: track.getKeys()[indexOf("key")] } : null;
+		// Not by places: what an undo brings or takes away shows with the next picture only.
+		const findShown = <T extends object>(name: string, list: readonly T[]) => {
+			const shown = Number(target.closest(`[data-${name}]`)?.getAttribute(`data-${name}`));
+			return shown ? list.find((one) => getObjectKey(one) === shown) : undefined;
+		};
+		const track = findShown("track", tracks);
+		return track ? { track, key: findShown("key", track.getKeys()) } : null;
 	};
 
 	const hint = (place: Place | null) => {
@@ -230,7 +234,6 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 								<EditorAnimationTimelineItem
 									key={getObjectKey(tracks[index]!)}
 									track={tracks[index]!}
-									index={index}
 									top={start}
 									height={rowHeight}
 									scale={scale}

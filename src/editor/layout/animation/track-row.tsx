@@ -8,8 +8,6 @@ import { fitsTrack } from "../../timeline/animated-value.ts";
 
 interface RowProps {
 	track: Animation;
-	/** Its place in the list, by which the timeline finds it. */
-	index: number;
 	top: number;
 	height: number;
 	scale: number;
@@ -27,12 +25,12 @@ interface RowProps {
 /** More keys than these would stand on each other anyway. */
 const mostKeys = 150;
 
-/** The keys in view, with their places in the list. Of a recording, whose keys form a strip, it takes as many as show that. */
+/** The keys in view. Of a recording, whose keys form a strip, it takes as many as show that. */
 function listKeys(track: Animation, scale: number, { from, to }: RowProps["view"]) {
-	const seen = track.getKeys().flatMap((key, place) => {
-		const x = key.frame * scale;
-		return x >= from && x <= to ? [{ key, place, x }] : [];
-	});
+	const seen = track
+		.getKeys()
+		.map((key) => ({ key, x: key.frame * scale }))
+		.filter(({ x }) => x >= from && x <= to);
 	if (seen.length <= mostKeys) {
 		return seen;
 	}
@@ -57,7 +55,7 @@ const chosenDiamond = drawDiamond("3f86f5");
 const placeKey = (x: number, height: number) => ({ left: x - keySize / 2, top: (height - keySize) / 2, width: keySize, height: keySize });
 
 export function EditorAnimationTimelineItem(props: RowProps) {
-	const { track, index, top, height, scale, view, animatable, canRemove, moved, editedKey, mark } = props;
+	const { track, top, height, scale, view, animatable, canRemove, moved, editedKey, mark } = props;
 	const { targetProperty } = track;
 	const fits = fitsTrack(animatable, track);
 	// Keys slide to where an undo brings them. They don't lag behind the ruler, nor behind the pointer: only those that follow it
@@ -72,7 +70,7 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 			role="row"
 			aria-label={targetProperty}
 			tabIndex={-1}
-			data-track={index}
+			data-track={getObjectKey(track)}
 			className="group absolute flex w-full border-b border-border/60 outline-none hover:bg-accent/50"
 			style={{ top, height }}
 		>
@@ -97,12 +95,12 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 				</Button>
 			</div>
 			<div className={`relative ml-3 ${fits ? "" : "opacity-40"}`}>
-				{listKeys(track, scale, view).map(({ key, place, x }) => (
+				{listKeys(track, scale, view).map(({ key, x }) => (
 					<div
 						key={getObjectKey(key)}
 						role="button"
 						aria-label={`${targetProperty}, frame ${key.frame}`}
-						data-key={place}
+						data-key={getObjectKey(key)}
 						className={`absolute cursor-pointer hover:scale-130 ${slides && !moved?.has(key) ? "transition-[left] duration-150" : ""}`}
 						style={{ ...placeKey(x, height), backgroundImage: key === editedKey ? chosenDiamond : diamond }}
 					/>
