@@ -528,7 +528,7 @@ test("tracks go into a file and onto another mesh; a bad file adds nothing", asy
 	}
 });
 
-/** The box turns by one radian a frame, and says again and again how far it has come in a second. */
+/** The box turns by one radian a frame, and says how far it has come in a second. */
 const script = `
 import type { Mesh } from "@korvale/core";
 export default class {
@@ -544,7 +544,7 @@ export default class {
 		const seconds = (now.time - this.start.time) / 1000;
 		if (seconds > 2) {
 			console.log("pace", Math.round((now.turn - this.start.turn) / seconds));
-			this.start = now;
+			this.start = { time: Number.POSITIVE_INFINITY, turn: 0 };
 		}
 	}
 }`;
@@ -552,10 +552,7 @@ export default class {
 test("a script plays the same in a game, where tracks are shown and played, and none can be added", async () => {
 	await addTrack("rotation.y");
 	await key("rotation.y", 60).click();
-	// Long enough for a machine that draws a picture now and then.
-	const fields = panel().getByRole("complementary", { name: "Key" });
-	await editor.type(fields.getByLabel("Value"), "600");
-	await editor.type(fields.getByLabel("Frame"), "600");
+	await editor.type(panel().getByRole("complementary", { name: "Key" }).getByLabel("Value"), "60");
 	await setTime(0);
 	const path = join(editor.projectFolder, "src/rise.ts");
 	mkdirSync(dirname(path), { recursive: true });
@@ -570,7 +567,7 @@ test("a script plays the same in a game, where tracks are shown and played, and 
 				const seen: { now: number; time: number }[] = [];
 				const observer = animations.onTimeChanged.add((time) => {
 					seen.push({ now: performance.now(), time });
-					if (time > 120) {
+					if (time > 50) {
 						animations.onTimeChanged.remove(observer);
 						const [first, last] = [seen[0]!, seen.at(-1)!];
 						resolve(((last.time - first.time) / (last.now - first.now)) * 1000);
@@ -586,10 +583,9 @@ test("a script plays the same in a game, where tracks are shown and played, and 
 	const readGame = () => viewport.editor.evaluate(({ layout }) => layout.preview.play!.scene!.getMeshByName("New Box")!.position.y);
 	await expect.poll(readGame).toBeGreaterThan(50);
 	await expect.poll(readGame).toBeLessThan(50);
-	// A picture that comes late spoils a measurement, never all of them.
-	const keepsPace = (lines: string) => [...lines.matchAll(/pace (\d+)/g)].some(([, pace]) => Math.abs(Number(pace) - 60) < 15);
+	const readPace = (lines: string) => Number(/pace (\d+)/.exec(lines)?.[1]);
 	const console = editor.page.getByTestId("console");
-	await expect.poll(async () => keepsPace((await console.textContent())!)).toBe(true);
+	await expect.poll(async () => Math.abs(readPace((await console.textContent())!) - 60)).toBeLessThan(15);
 
 	// The console has come to the front, and the tree is back at its first rows.
 	await editor.click("Animations");
@@ -611,7 +607,7 @@ test("a script plays the same in a game, where tracks are shown and played, and 
 
 	const game = await openExportedGame(editor, { width: 320, height: 200 });
 	try {
-		await expect.poll(() => keepsPace(game.said.join("\n"))).toBe(true);
+		await expect.poll(() => Math.abs(readPace(game.said.join("\n")) - 60)).toBeLessThan(15);
 	} finally {
 		await game.close();
 	}

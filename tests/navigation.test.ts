@@ -64,7 +64,10 @@ async function whenBuilt() {
 const choose = (menu: string, item: string) =>
 	editor.click(editor.page.getByRole("toolbar", { name: "Navigation mesh" }).getByRole("menuitem", { name: menu }), item);
 
-const saveNavMesh = () => editor.tells("NavMesh saved successfully.", () => choose("File", "Save"));
+async function saveNavMesh() {
+	await choose("File", "Save");
+	await editor.sees("NavMesh saved successfully.");
+}
 
 async function openFolder(name = "New NavMesh") {
 	await editor.click("Assets Browser");

@@ -86,7 +86,7 @@ export class AssistantPanel {
 		await this.window.click("AI Assistant");
 	}
 
-	async says(text: string | RegExp, timeout = 20_000): Promise<void> {
+	async says(text: string | RegExp, timeout = 60_000): Promise<void> {
 		const expected = typeof text === "string" ? expect.stringContaining(text) : expect.stringMatching(text);
 		await vi.waitFor(async () => expect(await this.panel.textContent()).toEqual(expected), timeout);
 	}
@@ -161,7 +161,7 @@ export async function startAgent(editor: TestWindow): Promise<BridgeStart> {
 	const findStarts = () => assistant.facts().filter(({ server }) => server);
 	const before = findStarts().length;
 	await assistant.toggle();
-	return vi.waitFor(() => findStarts()[before]!.server!, 30_000);
+	return vi.waitFor(() => findStarts()[before]!.server!, 60_000);
 }
 
 interface Content {

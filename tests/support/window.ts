@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -235,6 +235,19 @@ export class TestWindow {
 	/** Saves by the key what the window shows, and waits for the notice of success. */
 	save(success = "Project saved"): Promise<void> {
 		return this.tells(success, () => this.keys("Control+S"));
+	}
+
+	/** Saves, and waits until the game's copy of the scene has followed: that ends whatever is only being tried out. */
+	async saveWithGame(): Promise<void> {
+		const folder = join(this.projectFolder, "public/scene");
+		const listCopies = () => (existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(".korvale")) : []);
+		for (const name of listCopies()) {
+			rmSync(join(folder, name));
+		}
+		await this.save();
+		while (listCopies().length === 0) {
+			await setTimeout(50);
+		}
 	}
 
 	/** Ends the application and opens the same project in a new one. Everything that was not saved is gone. */
