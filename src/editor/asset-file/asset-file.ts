@@ -248,7 +248,7 @@ export class AssetFile<C extends object> {
 		}
 		if (this.problem === null && (await this._isKnown())) {
 			this._facts = facts;
-			toast.dismiss(this._noticeId);
+			this._takeWarningBack();
 			return;
 		}
 		if (this.isUnsaved()) {
