@@ -17,8 +17,12 @@ export interface FieldRowProps {
 const rowLook = "group flex min-h-6 w-full items-center gap-2 px-1 text-sm *:last:min-w-0 *:last:flex-1";
 /** Steps back behind the value. */
 export const labelColor = "text-foreground/80";
-const labelLook = `w-1/3 shrink-0 truncate ${labelColor}`;
-const grayLabelLook = "w-1/3 shrink-0 truncate text-muted-foreground transition-colors group-hover:text-foreground";
+/** Panels are narrow: what doesn't fit in a line goes on below. */
+export const labelWrap = "py-0.5 whitespace-normal wrap-break-word leading-tight";
+// A third, or more where a word needs it.
+const labelWidth = "w-min min-w-1/3 max-w-1/2 shrink-0";
+const labelLook = `${labelWidth} ${labelWrap} ${labelColor}`;
+const grayLabelLook = `${labelWidth} ${labelWrap} text-muted-foreground transition-colors group-hover:text-foreground`;
 
 /** A third for the label, two thirds for the control; without a label all of it. */
 export function FieldRow({ label, tooltip, grayLabel, children }: FieldRowProps) {
@@ -29,22 +33,16 @@ export function FieldRow({ label, tooltip, grayLabel, children }: FieldRowProps)
 	if (!label) {
 		return children;
 	}
-	// Panels are narrow: the whole of a cut label shows under the pointer.
-	const title = typeof label === "string" ? label : undefined;
 	const look = grayLabel ? grayLabelLook : labelLook;
 	return (
 		<div className={rowLook}>
 			{tooltip ? (
 				<span className={`${look} flex items-center gap-1`}>
-					<span className="truncate" title={title}>
-						{label}
-					</span>
+					<span className="min-w-0">{label}</span>
 					<FieldTooltip>{tooltip}</FieldTooltip>
 				</span>
 			) : (
-				<span className={look} title={title}>
-					{label}
-				</span>
+				<span className={look}>{label}</span>
 			)}
 			{children}
 		</div>

@@ -1,6 +1,6 @@
 import { Switch } from "../../ui/switch.tsx";
 import { useBoundValue } from "./bound-value.ts";
-import { FieldTooltip, labelColor, nameOf } from "./field-row.tsx";
+import { FieldTooltip, labelColor, labelWrap, nameOf } from "./field-row.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 import { useIsFound } from "./search.ts";
 import type { ValueConversion } from "./value.ts";
@@ -35,10 +35,8 @@ export function EditorInspectorSwitchField({ label, tooltip, disabled, onChange,
 				toggle();
 			}}
 		>
-			<span className={`flex min-w-0 grow items-center gap-1 ${labelColor} ${disabled ? "opacity-50" : ""}`}>
-				<span className="truncate" title={typeof label === "string" ? label : undefined}>
-					{label}
-				</span>
+			<span className={`flex min-w-0 grow items-center gap-1 ${labelWrap} ${labelColor} ${disabled ? "opacity-50" : ""}`}>
+				<span className="min-w-0">{label}</span>
 				{tooltip && (
 					<FieldTooltip>
 						<div className="whitespace-pre-line">{tooltip}</div>

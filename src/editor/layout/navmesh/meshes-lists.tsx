@@ -127,7 +127,7 @@ function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: Nav
 	return (
 		<section className="flex flex-col gap-1">
 			<div className="flex items-center justify-between gap-2">
-				<h3 className="truncate font-semibold">{title}</h3>
+				<h3 className="whitespace-normal font-semibold leading-tight">{title}</h3>
 				<SearchField label={`Search ${title.toLowerCase()}`} className="w-1/2" value={search} onChange={setSearch} />
 			</div>
 			<ContextMenu>
