@@ -1,6 +1,5 @@
 import {
 	type AnyCinematicKey,
-	type Cinematic,
 	type CinematicTrack,
 	type CinematicValueKey,
 	getCinematicKeyFrame,
@@ -21,19 +20,6 @@ const keyLists = ["keyFrameAnimations", "sounds", "keyFrameEvents", "animationGr
 /** The keys on a track's timeline. */
 export const getTimelineKeys = (track: CinematicTrack): AnyCinematicKey[] =>
 	keyLists.flatMap((name): AnyCinematicKey[] => track[name] ?? []);
-
-/** How many frames the timelines have. Groups count with one round at their own speed. */
-export function getTimelineLength({ tracks }: Cinematic): number {
-	let last = 0;
-	for (const track of tracks) {
-		for (const name of keyLists) {
-			for (const key of track[name] ?? []) {
-				last = Math.max(last, getKeyFrame(key) + ("endFrame" in key ? key.endFrame - key.startFrame : 0));
-			}
-		}
-	}
-	return last;
-}
 
 const allLists = [...keyLists, "animationGroupWeight", "soundVolume"] as const;
 

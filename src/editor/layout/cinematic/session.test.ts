@@ -112,6 +112,15 @@ test("a frame is a frame: sought from either side, played from anywhere, or rend
 	session.close();
 });
 
+test("a film plays until its slowest group is through, as in a game", async () => {
+	const { session } = await openHarbour();
+	const slow = { type: "group", frame: 30, speed: 0.5, startFrame: 0, endFrame: 60, repeatCount: 1 };
+	session.take({ ...harbour, tracks: [{ animationGroup: "Walk/run", animationGroups: [slow] }] });
+	session.play();
+	expect(session.playingUntil).toBe(270);
+	session.close();
+});
+
 test("ten films are played and scrubbed, and no file of the scene has changed", async () => {
 	const { editor, scene, session, saved, rest } = await openHarbour();
 	const wind = scene.getNodeById("wind") as SoundNode;

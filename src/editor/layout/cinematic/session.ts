@@ -1,5 +1,5 @@
 import { Observable, type PlainRecord, type Scene } from "korvale";
-import type { AnyCinematicKey, Cinematic, CinematicTrack } from "korvale-editor-tools";
+import { type AnyCinematicKey, type Cinematic, type CinematicTrack, getLastCinematicFrame } from "korvale-editor-tools";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { onAfterSceneIsRead, onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
@@ -9,7 +9,6 @@ import type { Editor } from "../../main.tsx";
 import { RunningTime } from "../../timeline/running-time.ts";
 import { shareEditedEffects } from "./edited-effects.ts";
 import { type Film, findMissing, readFilm, serializeCinematic } from "./film-file.ts";
-import { getTimelineLength } from "./keys.ts";
 import { FilmPicture } from "./picture.ts";
 
 /** A key that is edited, with its track. */
@@ -225,7 +224,7 @@ export class CinematicSession {
 			toast.warning("The scene is being written. Play the cinematic when that is over.");
 			return;
 		}
-		const last = getTimelineLength(this.cinematic);
+		const last = getLastCinematicFrame(this.cinematic);
 		const start = Math.min(this.currentTime, last);
 		this._timeBeforePlay = this.currentTime;
 		this.picture.play(scene, start);

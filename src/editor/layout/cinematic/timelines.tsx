@@ -1,5 +1,12 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { type AnyCinematicKey, type CinematicTrack, isCinematicGroup, isCinematicKeyCut, isCinematicSound } from "korvale-editor-tools";
+import {
+	type AnyCinematicKey,
+	type CinematicTrack,
+	getLastCinematicFrame,
+	isCinematicGroup,
+	isCinematicKeyCut,
+	isCinematicSound,
+} from "korvale-editor-tools";
 import { Diamond, Plus, Replace, X } from "lucide-react";
 import { memo, type PointerEvent, useRef, useState } from "react";
 import { cn } from "../../../ui/class-names.ts";
@@ -17,15 +24,15 @@ import { KeysMove } from "./edits/drags.ts";
 import { addAnimationGroupKey, addAnimationKey, addEventKey, addSoundKey, removeKey, transformKey } from "./edits/keys.ts";
 import { isTrackInFilter } from "./filter.ts";
 import { getKeyWidth, KeyMark } from "./key-mark.tsx";
-import { getKeyFrame, getTimelineKeys, getTimelineLength } from "./keys.ts";
+import { getKeyFrame, getTimelineKeys } from "./keys.ts";
 import type { CinematicSession, EditedKey } from "./session.ts";
 import { CinematicEditorTracker } from "./time-cursor.tsx";
 import { CinematicEditorTimelineOptions } from "./timeline-options.tsx";
 import { TrackControls } from "./track-controls.tsx";
 import { EmptyFilm, namesWidth, rowHeight, TracksHeader } from "./tracks.tsx";
 
-/** Pixels from the tracks to frame 0. */
-const margin = 8;
+/** Pixels from the tracks to frame 0: the keys there have room. */
+const margin = 12;
 
 interface Place {
 	track: CinematicTrack;
@@ -51,7 +58,7 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 	const isScrubbing = useRef(false);
 	const view = useView(scroller);
 	const tracks = session.cinematic.tracks.filter((track) => isTrackInFilter(track, tracksFilter));
-	const width = getTimelineLength(session.cinematic) * scale;
+	const width = getLastCinematicFrame(session.cinematic) * scale;
 	const virtualizer = useVirtualizer({
 		count: tracks.length,
 		getScrollElement: () => scroller.current,
