@@ -76,6 +76,17 @@ export async function saveShownTabs({ layout }: EditorWindow): Promise<void> {
 	}
 }
 
+/** Names what is edited in tabs of this window, and what its files don't have. */
+export async function listUnsavedTabs(): Promise<string[]> {
+	const names: string[] = [];
+	for (const work of works) {
+		if (work.tab !== undefined && (await work.isUnsaved())) {
+			names.push(work.getName());
+		}
+	}
+	return names;
+}
+
 /** What is edited there belongs to the project that this window is leaving. The user was asked before. */
 export function closeTabsWithWork({ layout }: EditorWindow): void {
 	for (const { tab } of [...works]) {

@@ -30,8 +30,12 @@ export const commands: Record<string, Command> = {
 };
 
 async function save(editor: EditorWindow) {
-	await saveProject(editor);
-	await saveShownTabs(editor);
+	// They are quick. Who then sees "Project saved" and plays has them in the game.
+	try {
+		await saveShownTabs(editor);
+	} finally {
+		await saveProject(editor);
+	}
 }
 
 function generateScene(editor: EditorWindow) {

@@ -14,6 +14,7 @@ import { enablePhysics, initializePhysics } from "../../../../tools/scene/physic
 import { wait } from "../../../../tools/tools.ts";
 import { setUndoRedoEnabled } from "../../../../tools/undoredo.ts";
 import type { Editor } from "../../../main.tsx";
+import { listUnsavedTabs } from "../../../unsaved-work.ts";
 import { PlayControls } from "./controls.tsx";
 import { GameCode, type PlayBundle } from "./game-code.ts";
 import { Run } from "./run.ts";
@@ -111,6 +112,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		const watch = new SourceWatch(paths.join(this._projectFolder, "src"), (path) => this._restartWithChanges(path));
 		this._watch = watch;
 		try {
+			await run.wait(tellUnsavedAssets());
 			// The index of the scripts comes with the export.
 			await run.wait(Promise.all([exportProject(editor, { debugMode: true, noProgress: true }), watch.ready]));
 			await run.wait(initializePhysics(editor));
@@ -362,6 +364,14 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 				onRestart={() => void this.restart()}
 			/>
 		);
+	}
+}
+
+/** The scene is played as the user sees it, but a film or navigation mesh as its file has it. */
+async function tellUnsavedAssets() {
+	const names = (await listUnsavedTabs()).map((name) => `"${name}"`).join(", ");
+	if (names) {
+		toast.warning("The game doesn't have all changes", { description: `It has ${names} as last saved. Save and play again.` });
 	}
 }
 
