@@ -5,6 +5,10 @@ export const getExportFolder = (projectFolder: string): string => paths.join(pro
 /** The name under which games load a scene. */
 export const getExportedName = (scenePath: string): string => paths.basename(scenePath).split(".")[0]!;
 
+/** The file from which games load a scene. */
+export const getGamePath = (projectFolder: string, scenePath: string): string =>
+	paths.join(getExportFolder(projectFolder), `${getExportedName(scenePath)}.korvale`);
+
 /** The assets of all scenes lie beside the exported ones. */
 export const isExportedName = (name: string): boolean => name !== "" && name.toLowerCase() !== "assets";
 

@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from "node:fs";
 import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { FileReading, FreeCamera, MeshBuilder, NullEngine, type PlainRecord, Scene, TransformNode, Vector3 } from "korvale";
@@ -11,9 +12,11 @@ import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
 import { exportProject } from "../export/export.ts";
+import { packOutdatedScenes } from "./outdated-scenes.ts";
 import { packProject } from "./pack.ts";
 import { overrideWorkerMethods, s3 } from "./package/index.ts";
 import { workers } from "./package/page.ts";
+import { refreshGame } from "./package/refresh.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -124,7 +127,41 @@ test("only scenes that have changed since are packed again, with those that link
 	await writeFile(join(project(), "assets/new.material"), "{}");
 	expect(await packAgain()).toEqual(["main", "second", "host"]);
 	expect(await packAgain({ mergeGeometries: true })).toEqual(["main", "second", "host"]);
+	// Whoever doesn't say how to merge, a build for one, leaves it so.
+	expect(await packAgain()).toEqual([]);
+	expect(await packAgain({ mergeGeometries: false })).toEqual(["main", "second", "host"]);
+	const rename = (from: string, to: string) => writeFileSync(lamp, readFileSync(lamp, "utf8").replace(`"${from}"`, `"${to}"`));
+	rename("Lantern", "Candle");
+	await pack({ onStepChanged: (step) => step === "assets" && rename("Candle", "Torch") });
+	expect(await packAgain()).toEqual(["second", "host"]);
 	expect(editor.layout.preview.scene?.isDisposed).toBe(false);
+});
+
+test("a played scene finds the others as they are saved", async () => {
+	const { editor } = await openProject();
+	await rm(join(project(), "assets/broken.scene"), { recursive: true });
+	const update = () => packOutdatedScenes(editor, project(), scenePath());
+	const listLights = async () => (await readExported("second")).lights.map(({ name }: PlainRecord) => name);
+	await update();
+	expect((await readdir(exported())).filter((name) => name.endsWith(".korvale"))).toEqual(["second.korvale"]);
+	const { mtimeMs } = await stat(join(exported(), "second.korvale"));
+	await update();
+	expect((await stat(join(exported(), "second.korvale"))).mtimeMs).toBe(mtimeMs);
+	expect(await listLights()).toContain("Lamp");
+	await rm(join(project(), "assets/second.scene/lights/lamp.json"));
+	await update();
+	expect(await listLights()).not.toContain("Lamp");
+});
+
+test("a game starts without what is missing in a scene, but not without a scene", async () => {
+	await openProject();
+	projectConfiguration.path = null;
+	await writeFile(join(project(), "project.kvleditor"), "{}");
+	await refreshGame(project());
+	expect(await readdir(exported())).toContain("broken.korvale");
+	await cp(scenePath(), join(project(), "assets/assets.scene"), { recursive: true });
+	await expect(refreshGame(project())).rejects.toThrow("assets.scene");
+	await expect(refreshGame(join(project(), "assets"))).rejects.toThrow("holds no project");
 });
 
 test("merged geometries lie in one file and draw the same meshes", async () => {

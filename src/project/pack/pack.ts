@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { CancellationToken, type PackOptions } from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { copyAssets, exportSceneForGame } from "../export/export.ts";
+import { copyAssets, type ExportedScene, exportSceneForGame } from "../export/export.ts";
 import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
 import { listFiles } from "../export/files.ts";
 import { handleExportScripts } from "../export/scripts.ts";
@@ -10,7 +10,7 @@ import { fillScene } from "../load/scene.ts";
 import { SceneReader } from "../load/scene-reader.ts";
 import { replaceDecals } from "../save/merged-decals.ts";
 import { createBackgroundWindow } from "./background-window.ts";
-import { findChangedScenes, rememberPackedScenes } from "./packed-scenes.ts";
+import { comparePackedScenes } from "./packed-scenes.ts";
 
 /*
  * Makes the files of the whole game: all scenes of the project as they were saved last, their assets and the index of their
@@ -28,12 +28,14 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 	const failures: string[] = [];
 	const { scenes, leftOut } = await findScenes(projectFolder);
 	const names = new Map<string, string>();
-	const changed = new Set(await findChangedScenes(projectFolder, scenes, options));
+	const { changed, remember } = await comparePackedScenes(projectFolder, scenes, options);
 	const complete: string[] = [];
 	for (const [index, scenePath] of scenes.entries()) {
 		token.check();
 		const title = paths.relative(projectFolder, scenePath);
-		onStepChanged("scenes", { message: `${title} (${index + 1} of ${scenes.length})` });
+		if (changed.has(scenePath)) {
+			onStepChanged("scenes", { message: `${title} (${index + 1} of ${scenes.length})` });
+		}
 		const name = getExportedName(scenePath);
 		const twin = names.get(name);
 		names.set(name, title);
@@ -72,7 +74,7 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 		failures.push("Some assets could not be copied. The console names them.");
 	}
 	if (changed.size > 0) {
-		await rememberPackedScenes(projectFolder, complete, options);
+		await remember(complete);
 	}
 	onProgress(100);
 	onStepChanged("assets", { message: "Assets copied", success: true });
@@ -80,7 +82,7 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 }
 
 /** Those that the user keeps out of the game are `leftOut`. */
-async function findScenes(projectFolder: string): Promise<{ scenes: string[]; leftOut: string[] }> {
+export async function findScenes(projectFolder: string): Promise<{ scenes: string[]; leftOut: string[] }> {
 	const assets = paths.join(projectFolder, "assets");
 	const found = [...(await listFiles(assets)).keys()].flatMap((name) => /^(.*\.scene)\/config\.json$/i.exec(name)?.[1] ?? []);
 	const all = found.sort().map((name) => paths.join(assets, name));
@@ -93,10 +95,11 @@ async function findScenes(projectFolder: string): Promise<{ scenes: string[]; le
 	return { scenes: all.filter((_, index) => !areLeftOut[index]), leftOut: all.filter((_, index) => areLeftOut[index]) };
 }
 
-async function packScene(
+/** Answers what its game lacks; the console names it, too. */
+export async function packScene(
 	editor: EditorWindow,
-	exported: { projectFolder: string; scenePath: string; name: string },
-	{ mergeDecals, mergeGeometries }: PackOptions,
+	exported: ExportedScene,
+	{ mergeDecals, mergeGeometries }: PackOptions = {},
 ): Promise<string[]> {
 	const failures: string[] = [];
 	const title = paths.relative(exported.projectFolder, exported.scenePath);

@@ -9,26 +9,57 @@ import { standingFiles } from "../scene-folder.ts";
 // A scene is packed again only when one of the files that it is made of, or that were made of it, no longer lies on the disk as
 // it did then. What is known of that stands with the copied assets in their cache.
 
-/** Those that must be packed, of scenes with these absolute paths. */
-export async function findChangedScenes(projectFolder: string, scenes: string[], options: PackOptions): Promise<string[]> {
-	const [cache, present] = await Promise.all([readCache(projectFolder), describeScenes(projectFolder, scenes, options)]);
-	return scenes.filter((scenePath) => cache[paths.relative(projectFolder, scenePath)] !== present.get(scenePath));
+/** Digests of the files. */
+interface SceneState {
+	sources: string;
+	results: string;
 }
 
-/** At the very end of a run: work on the assets changes what was taken out of scenes, too. */
-export async function rememberPackedScenes(projectFolder: string, scenes: string[], options: PackOptions): Promise<void> {
-	const [cache, present] = await Promise.all([readCache(projectFolder), describeScenes(projectFolder, scenes, options)]);
-	const news = Object.fromEntries([...present].map(([scenePath, state]) => [paths.relative(projectFolder, scenePath), state]));
-	await files.write(exportCachePath(projectFolder), JSON.stringify({ ...cache, ...news }, null, "\t"));
+interface PackedScenes {
+	/** Absolute paths of those that must be packed. */
+	changed: ReadonlySet<string>;
+	/** Of those that are complete. At the very end of a run: work on the assets changes what was taken out of scenes, too. */
+	remember(complete: readonly string[]): Promise<void>;
+}
+
+/** Compares scenes with their games. Options that don't say how to merge leave merged what is. */
+export async function comparePackedScenes(projectFolder: string, scenes: string[], options: PackOptions): Promise<PackedScenes> {
+	const [cache, before] = await Promise.all([readCache(projectFolder), describeScenes(projectFolder, scenes)]);
+	const keyOf = (scenePath: string) => paths.relative(projectFolder, scenePath);
+	const wantedMerging = describeMerging(options);
+	const mergingOf = (scenePath: string) => cache[keyOf(scenePath)]?.split(" ")[2] ?? "";
+	const describe = ({ sources, results }: SceneState, merging: string) => `${sources} ${results} ${merging}`;
+	const changed = new Set(
+		scenes.filter((scenePath) => {
+			const merging = wantedMerging ?? mergingOf(scenePath);
+			return cache[keyOf(scenePath)] !== describe(before.get(scenePath)!, merging);
+		}),
+	);
+	return {
+		changed,
+		async remember(complete) {
+			const [cache, present] = await Promise.all([readCache(projectFolder), describeScenes(projectFolder, scenes)]);
+			// One that was saved meanwhile is newer than its game.
+			const known = complete.filter((scenePath) => present.get(scenePath)!.sources === before.get(scenePath)!.sources);
+			for (const scenePath of known) {
+				const merging = changed.has(scenePath) ? (wantedMerging ?? "") : mergingOf(scenePath);
+				cache[keyOf(scenePath)] = describe(present.get(scenePath)!, merging);
+			}
+			await files.write(exportCachePath(projectFolder), JSON.stringify(cache, null, "\t"));
+		},
+	};
+}
+
+function describeMerging({ mergeDecals, mergeGeometries }: PackOptions): string | undefined {
+	if (mergeDecals === undefined && mergeGeometries === undefined) {
+		return undefined;
+	}
+	return `${mergeDecals ? "decals" : ""}${mergeGeometries ? "geometries" : ""}`;
 }
 
 const readCache = (projectFolder: string) => files.readJson<ExportCache>(exportCachePath(projectFolder)).catch((): ExportCache => ({}));
 
-async function describeScenes(
-	projectFolder: string,
-	scenes: string[],
-	{ mergeDecals, mergeGeometries }: PackOptions,
-): Promise<Map<string, string>> {
+async function describeScenes(projectFolder: string, scenes: string[]): Promise<Map<string, SceneState>> {
 	const [assets, exported, materials] = await Promise.all([
 		listFiles(paths.join(projectFolder, "assets")),
 		listFiles(getExportFolder(projectFolder)),
@@ -38,12 +69,16 @@ async function describeScenes(
 	const results = groupFiles(exported, (name) =>
 		name.startsWith(extractedTexturesFolder) ? extractedTexturesFolder : name.split("/")[0]!.replace(/\.korvale$/, ""),
 	);
-	const shared = [application.version, mergeDecals, mergeGeometries, materials, sources.get(""), results.get(extractedTexturesFolder)];
-	const states = scenes.map((scenePath): [string, string] => {
+	const digest = (...parts: unknown[]) => String(digestText(JSON.stringify(parts)));
+	const states = scenes.map((scenePath): [string, SceneState] => {
 		const own = sources.get(paths.relative(paths.join(projectFolder, "assets"), scenePath)) ?? [];
 		// What a scene links to may link on.
 		const linked = own.some((file) => file.includes("/sceneLinks/")) ? [...sources.values()] : [];
-		return [scenePath, String(digestText(JSON.stringify([shared, own, linked, results.get(getExportedName(scenePath))])))];
+		const state = {
+			sources: digest(application.version, materials, sources.get(""), own, linked),
+			results: digest(results.get(extractedTexturesFolder), results.get(getExportedName(scenePath))),
+		};
+		return [scenePath, state];
 	});
 	return new Map(states);
 }

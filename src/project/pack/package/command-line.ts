@@ -7,6 +7,7 @@ export const usage = `korvale-editor-cli pack [folder]      Generates the game o
   --merge-geometries                  All geometries of a scene lie in one file.
   --merge-decals                      Decals with the same material become one mesh.
   --pvrtextool <program>              Compresses pictures.
+korvale-editor-cli refresh [folder]   Generates what has changed since, before the game starts or is built.
 korvale-editor-cli upload [folder]    Puts the generated game into the storage that the project's .env file names.`;
 
 function parse(args: string[]) {
@@ -26,7 +27,7 @@ function parse(args: string[]) {
 	if (values.help) {
 		return { work: "help", projectFolder: "", values } as const;
 	}
-	if (work !== "pack" && work !== "upload") {
+	if (work !== "pack" && work !== "refresh" && work !== "upload") {
 		throw new Error(work === undefined ? "Say what to do." : `There is no command "${work}".`);
 	}
 	if (others.length > 0) {

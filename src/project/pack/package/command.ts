@@ -2,6 +2,7 @@
 import { reasonOf } from "../../../tools/reason.ts";
 import { readCommandLine, usage } from "./command-line.ts";
 import { pack, type StepDetails, s3 } from "./index.ts";
+import { refreshGame } from "./refresh.ts";
 
 const onStepChanged = (_: string, { message }: StepDetails) => console.log(message);
 
@@ -17,6 +18,8 @@ async function run(): Promise<void> {
 			pvrTexToolAbsolutePath: values.pvrtextool,
 			onStepChanged,
 		});
+	} else if (work === "refresh") {
+		await refreshGame(projectFolder);
 	} else {
 		await s3(projectFolder, { noPack: true, onStepChanged });
 	}

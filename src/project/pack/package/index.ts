@@ -18,6 +18,9 @@ const workerMethods: WorkerMethods = { loadWorker, executeSimpleWorker };
 
 export const overrideWorkerMethods: Operations["overrideWorkerMethods"] = (methods) => void Object.assign(workerMethods, methods);
 
+/** The game was made, but lacks something. */
+export class IncompleteGameError extends Error {}
+
 const toFolder = (path: string) => path.replaceAll("\\", "/").replace(/(?<=.)\/+$/, "");
 
 export const pack: Operations["pack"] = async (path, options = {}) => {
@@ -33,7 +36,7 @@ export const pack: Operations["pack"] = async (path, options = {}) => {
 		const window = createConsoleWindow(projectPath, await files.readJson<object>(projectPath));
 		const failures = await packProject(window, folder, options);
 		if (failures.length > 0) {
-			throw new Error(`Not everything could be generated:\n${failures.join("\n")}`);
+			throw new IncompleteGameError(`Not everything could be generated:\n${failures.join("\n")}`);
 		}
 	} finally {
 		if (!openPath) {

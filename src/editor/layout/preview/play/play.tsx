@@ -5,6 +5,7 @@ import { Component } from "react";
 import { toast } from "sonner";
 import { exportProject, waitForRunningExport } from "../../../../project/export/export.ts";
 import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
+import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
 import { commitTypedText } from "../../../../tools/dom.ts";
 import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
@@ -115,6 +116,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			await run.wait(tellUnsavedAssets());
 			// The index of the scripts comes with the export.
 			await run.wait(Promise.all([exportProject(editor, { debugMode: true, noProgress: true }), watch.ready]));
+			await run.wait(packOutdatedScenes(editor, this._projectFolder, editor.state.lastOpenedScenePath));
 			await run.wait(initializePhysics(editor));
 			if (run.isOver) {
 				return;
