@@ -20,16 +20,15 @@ export function packOutdatedScenes(editor: EditorWindow, projectFolder: string, 
 }
 
 async function packThem(editor: EditorWindow, projectFolder: string, openScene: string): Promise<void> {
-	const names = new Set([getExportedName(openScene)]);
-	for (const scenePath of (await findScenes(projectFolder)).scenes) {
-		const name = getExportedName(scenePath);
-		// Of several with one name, a game has one.
-		if (!names.has(name) && (await isOutdated(projectFolder, scenePath))) {
-			await packScene(editor, { projectFolder, scenePath, name }).catch((error) =>
-				editor.layout.console.error(`"${paths.relative(projectFolder, scenePath)}" was not exported: ${reasonOf(error)}`),
-			);
-		}
-		names.add(name);
+	const { scenes } = await findScenes(projectFolder);
+	// Of several with one name, a game has one.
+	const others = new Map(scenes.map((scenePath) => [getExportedName(scenePath), scenePath]));
+	others.delete(getExportedName(openScene));
+	const areOutdated = await Promise.all([...others.values()].map((scenePath) => isOutdated(projectFolder, scenePath)));
+	for (const [name, scenePath] of [...others].filter((_, index) => areOutdated[index])) {
+		await packScene(editor, { projectFolder, scenePath, name }).catch((error) =>
+			editor.layout.console.error(`"${paths.relative(projectFolder, scenePath)}" was not exported: ${reasonOf(error)}`),
+		);
 	}
 }
 
