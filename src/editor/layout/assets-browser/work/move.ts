@@ -1,8 +1,10 @@
 import { paths } from "desktop-shell/page";
 import { toast } from "sonner";
+import { findCodeThatNames } from "../../../../project/moves/code-that-names.ts";
 import { type AssetMove, moveAssets } from "../../../../project/moves/move-assets.ts";
 import { isPlainName } from "../../../../tools/assets/file-name.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { showProgress } from "./notices.ts";
 
@@ -60,5 +62,22 @@ async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFa
 		toast.success("Assets updated successfully");
 	}
 	await browser.refresh();
+	const stayed = new Set(failed.map(({ from }) => from));
+	await tellCodeThatNames(
+		editor,
+		moves.filter(({ from }) => !stayed.has(from)),
+	);
 	return failed.length === 0;
+}
+
+/** Scenes and assets follow a move by themselves; a game whose code asks for the former name stays black. */
+async function tellCodeThatNames(editor: EditorWindow, moves: readonly AssetMove[]) {
+	const findings = await findCodeThatNames(paths.dirname(editor.state.projectPath!), moves);
+	for (const finding of findings) {
+		editor.layout.console.warn(finding);
+	}
+	if (findings.length > 0) {
+		const description = findings.length === 1 ? findings[0] : `${findings[0]} The console names ${findings.length - 1} more.`;
+		toast.warning("Your code may still use the former name", { description, duration: 10_000 });
+	}
 }
