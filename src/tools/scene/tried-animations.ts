@@ -17,6 +17,24 @@ export const onBeforeSceneIsRead = new Observable<Scene>();
 /** Told when that is over, and the objects may move again. */
 export const onAfterSceneIsRead = new Observable<Scene>();
 
+/**
+ * Whoever moves objects without meaning an edit says here where they are at rest: the call brings them there, its answer brings
+ * them back. Nothing else changes by it.
+ */
+export const restingPlaces = new Set<() => () => void>();
+
+/** Reads the scene as the user has left it, whatever a film or another movement shows at this moment. */
+export function readAtRest<T>(read: () => T): T {
+	const returns = [...restingPlaces].map((rest) => rest());
+	try {
+		return read();
+	} finally {
+		for (const goBack of returns.reverse()) {
+			goBack();
+		}
+	}
+}
+
 /** Some movements have begun or come to their end. */
 export const onTriedAnimationsChanged = new Observable<void>();
 
@@ -140,6 +158,21 @@ onBeforeStepObservable.add(() => {
 	for (const trial of trials.values()) {
 		forEachResting(trial, (object, path, values) => writeMovedValue(object, path, values.get(path)));
 	}
+});
+restingPlaces.add(() => {
+	const returns: (() => void)[] = [];
+	for (const trial of isAtRest ? [] : trials.values()) {
+		forEachResting(trial, (object, path, values) => {
+			const shown = readMovedValue(object, path);
+			returns.push(() => writeMovedValue(object, path, shown));
+			writeMovedValue(object, path, values.get(path));
+		});
+	}
+	return () => {
+		for (const goBack of returns) {
+			goBack();
+		}
+	};
 });
 onEditedObservable.add(() => {
 	if (isAtRest) {

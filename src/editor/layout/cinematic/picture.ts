@@ -2,6 +2,7 @@ import type { Scene } from "korvale";
 import { type Cinematic, type CinematicAnimationGroup, type CinematicTrack, generateCinematicAnimationGroup } from "korvale-editor-tools";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { onSceneClosingObservable } from "../../../tools/observables.ts";
+import { restingPlaces } from "../../../tools/scene/tried-animations.ts";
 import { onBeforeStepObservable, onEditedObservable } from "../../../tools/undoredo.ts";
 import { shareEditedEffects } from "./edited-effects.ts";
 import { Stage } from "./stage.ts";
@@ -37,6 +38,7 @@ onEditedObservable.add(({ step, isAside }) => {
 		stage.endStep();
 	}
 });
+restingPlaces.add(() => stage.visitRest(onStage?.isPlaying ?? false));
 onSceneClosingObservable.add(() => {
 	onStage?.owner.leave();
 	stage.forget();

@@ -18,7 +18,7 @@ import { createBody } from "../../../kinds/mesh/body.ts";
 import { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { saveScene } from "../../../project/save/scene.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
-import { tellSceneIsRead } from "../../../tools/scene/tried-animations.ts";
+import { readAtRest, tellSceneIsRead } from "../../../tools/scene/tried-animations.ts";
 import {
 	clearUndoRedo,
 	onEditedObservable,
@@ -119,6 +119,24 @@ test("a film plays until its slowest group is through, as in a game", async () =
 	session.play();
 	expect(session.playingUntil).toBe(270);
 	session.close();
+});
+
+test("who reads the scene at rest finds it as the user has left it, and the film goes on", async () => {
+	const { scene, session, rest } = await openHarbour();
+	const readRest = () => readAtRest(() => readFilmed(scene));
+	session.setCurrentTime(120);
+	const picture = readFilmed(scene);
+	expect(readRest()).toEqual(rest);
+	expect(readFilmed(scene)).toEqual(picture);
+	session.play();
+	run(scene, 30);
+	const moment = readFilmed(scene);
+	expect(readRest()).toEqual(rest);
+	expect(readFilmed(scene)).toEqual(moment);
+	session.stop();
+	expect(readFilmed(scene)).toEqual(picture);
+	session.close();
+	expect(readFilmed(scene)).toEqual(rest);
 });
 
 test("ten films are played and scrubbed, and no file of the scene has changed", async () => {

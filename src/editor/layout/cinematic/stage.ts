@@ -213,6 +213,23 @@ export class Stage {
 		}
 	}
 
+	/** The same for a moment: what the answer brings back is the picture as it was. */
+	visitRest(isPlaying: boolean): () => void {
+		if (!this._isShown || this._isInStep) {
+			return () => {};
+		}
+		const returns = [...this._list()].map((moved) => {
+			const present = moved.read();
+			moved.write(isPlaying ? moved.resting : keepChanged(present, moved.shown, moved.resting));
+			return () => moved.write(present);
+		});
+		return () => {
+			for (const goBack of returns) {
+				goBack();
+			}
+		};
+	}
+
 	/** The scene goes, with everything in it. */
 	forget(): void {
 		this._moved.clear();

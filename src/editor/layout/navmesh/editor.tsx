@@ -16,6 +16,7 @@ import type { AssetEditorProps } from "../../../assets/kind.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { initializeRecast } from "../../../tools/scene/recast.ts";
+import { readAtRest } from "../../../tools/scene/tried-animations.ts";
 import { wait } from "../../../tools/tools.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
@@ -183,8 +184,9 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		this._places = this._describePlaces();
 		if (scene && this.plugin?.tileCache && this.configuration.obstacleMeshes.length > 0) {
 			const refused: string[] = [];
-			this._debugObstacles = placeObstacles(scene, this.plugin, this.configuration.obstacleMeshes, this._isOwnScene(), (id) =>
-				refused.push(id),
+			const { plugin } = this;
+			this._debugObstacles = readAtRest(() =>
+				placeObstacles(scene, plugin, this.configuration.obstacleMeshes, this._isOwnScene(), (id) => refused.push(id)),
 			);
 			if (refused.length > 0) {
 				const meshes = indexMeshes(scene);
@@ -208,11 +210,13 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		const { scene } = this.props.editor.layout.preview;
 		const { obstacleMeshes } = this.configuration;
 		const meshes = scene && obstacleMeshes.length > 0 ? indexMeshes(scene) : null;
-		const places = obstacleMeshes.map(({ id, type }) => {
-			const mesh = meshes?.get(id);
-			return mesh && measureObstacle(mesh, type);
-		});
-		return JSON.stringify(places);
+		const measure = () =>
+			obstacleMeshes.map(({ id, type }) => {
+				const mesh = meshes?.get(id);
+				return mesh && measureObstacle(mesh, type);
+			});
+		// A film may show a door open that stands in the way when the game begins.
+		return JSON.stringify(readAtRest(measure));
 	}
 
 	save(): Promise<boolean> {
@@ -272,7 +276,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	private async _generate(plugin: NavigationPlugin): Promise<void> {
 		const { staticMeshes, useLowestLods, navMeshParameters } = this.configuration;
 		const { scene } = this.props.editor.layout.preview;
-		const meshes = scene ? getStaticMeshes(scene, staticMeshes, useLowestLods) : [];
+		const meshes = scene ? readAtRest(() => getStaticMeshes(scene, staticMeshes, useLowestLods)) : [];
 		if (meshes.length === 0) {
 			throw new Error("none of the static meshes is in this scene and switched on");
 		}

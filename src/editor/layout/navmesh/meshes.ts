@@ -22,7 +22,7 @@ export const indexMeshes = ({ meshes }: Scene): ReadonlyMap<string, AbstractMesh
 
 export const getSource = (mesh: AbstractMesh): Mesh => (isInstancedMesh(mesh) ? mesh.sourceMesh : (mesh as Mesh)); // there are no other kinds
 
-/** What the navigation mesh is made from: each enabled mesh, or its lowest level of detail in its place. */
+/** What the navigation mesh is made from: each enabled mesh, or its lowest level of detail in its place. Where they stand now counts. */
 export function getStaticMeshes(scene: Scene, entries: readonly NavMeshStaticMeshEntry[], useLowestLods = false): PlacedMesh[] {
 	const meshes = indexMeshes(scene);
 	return entries.flatMap(({ id, enabled }) => {
@@ -32,6 +32,6 @@ export function getStaticMeshes(scene: Scene, entries: readonly NavMeshStaticMes
 		}
 		const source = getSource(mesh);
 		const lowest = useLowestLods ? source.getLODLevels().find((level) => level.mesh)?.mesh : null;
-		return [{ mesh: lowest ?? source, place: mesh.computeWorldMatrix(true) }];
+		return [{ mesh: lowest ?? source, place: mesh.computeWorldMatrix(true).clone() }];
 	});
 }
