@@ -206,7 +206,7 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 										to={view.to}
 										isSelected={track === selectedTrack}
 										editedKey={editedKey?.key}
-										version={`${session.version} ${moving && getMoveVersion(track, moving)}`}
+										version={`${session.version} ${moving && getMoveVersion(track)}`}
 									/>
 								);
 							})}
@@ -227,7 +227,7 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 }
 
 /** Rows whose keys stand still aren't drawn at each step of a drag. */
-const getMoveVersion = (track: CinematicTrack, _moving: EditedKey): string => getTimelineKeys(track).map(getKeyFrame).join();
+const getMoveVersion = (track: CinematicTrack): string => getTimelineKeys(track).map(getKeyFrame).join();
 
 interface RowProps {
 	session: CinematicSession;
