@@ -163,6 +163,15 @@ test("controls are added, nested, copied and removed; every step is undone with 
 	expect(stack).toHaveLength(6);
 });
 
+test("a control that moves into its neighbour comes out again by an undo", () => {
+	const [panel, text] = ["Container", "Text"].map((className) => add(design.root, { className, name: className })) as [Container, Text];
+	design.select([text]);
+	moveSelected(design, panel, 0);
+	expect(text.parent).toBe(panel);
+	undo();
+	expect(design.root.children).toEqual([panel, text]);
+});
+
 const open = async (record: object) => {
 	const { show, collect } = design.getFileOptions("/project/menu.gui");
 	await show(record);

@@ -7,6 +7,9 @@ interface Order {
 	selected: readonly Control[];
 }
 
+/** Each container followed by what lies in it: another parent is another place, even where the order stays. */
+const list = ({ children }: Order): Control[] => [...children].flatMap(([container, content]) => [container, ...content]);
+
 /**
  * A change of which controls there are, and in which order they lie in what:
  *
@@ -23,8 +26,8 @@ export class TreeEdit {
 
 	finish(): void {
 		const after = this.read();
-		const controls = [...after.children.values()].flat();
-		const former = [...this.before.children.values()].flat();
+		const controls = list(after);
+		const former = list(this.before);
 		if (controls.length !== former.length || controls.some((control, index) => control !== former[index])) {
 			registerUndoRedo({
 				objects: [...new Set([...former, ...controls])],

@@ -1,5 +1,6 @@
 import { Maximize, ZoomIn, ZoomOut } from "lucide-react";
 import { type DragEvent, useEffect, useRef } from "react";
+import { isAsset } from "../../../assets/index.ts";
 import { getAssetName } from "../../../tools/project-configuration.ts";
 import { Button } from "../../../ui/button.tsx";
 import { useRedraw } from "../../../ui/use-redraw.ts";
@@ -37,7 +38,7 @@ export function DesignView({ design, stage }: { design: Design; stage: Stage }) 
 		event.preventDefault();
 		const { x, y } = stage.toMenu(event.nativeEvent);
 		const { width, height } = design.gui.designSize;
-		for (const path of readDragged(event, assetsDragType).filter((path) => /\.(png|jpe?g|webp|bmp)$/i.test(path))) {
+		for (const path of readDragged(event, assetsDragType).filter((path) => isAsset(path, "image", "bitmap"))) {
 			addControl(
 				design,
 				{ className: "Image", source: getAssetName(path) },
