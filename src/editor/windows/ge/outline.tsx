@@ -1,11 +1,11 @@
 import { Container, type Control } from "korvale-gui";
-import { type DragEvent, useState } from "react";
+import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { registerSimpleUndoRedo } from "../../../tools/undoredo.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { RenameInput } from "../../../ui/rename-input.tsx";
-import { Tree } from "../../../ui/tree.tsx";
-import type { Design } from "./design.ts";
+import { Tree, type TreeHandle } from "../../../ui/tree.tsx";
+import { type Design, listParents } from "./design.ts";
 import { getControlIcon } from "./new-controls.ts";
 import { isShown } from "./paint.ts";
 import { canHold, moveSelected } from "./tree-edits.ts";
@@ -23,6 +23,16 @@ export function Outline({ design }: { design: Design }) {
 	useDesign(design);
 	const [collapsed, setCollapsed] = useState<ReadonlySet<Control>>(new Set());
 	const [renamed, setRenamed] = useState<Control | null>(null);
+	const tree = useRef<TreeHandle>(null);
+	const last = design.selected.at(-1);
+	// Whatever is selected on the picture shows here.
+	useEffect(() => {
+		if (last) {
+			const parents = listParents(last);
+			setCollapsed((collapsed) => new Set([...collapsed].filter((control) => !parents.includes(control as Container))));
+			requestAnimationFrame(() => tree.current?.scrollTo(getObjectKey(last)));
+		}
+	}, [last]);
 	const makeRow = (control: Control): Row => ({
 		control,
 		isSelected: design.selected.includes(control),
@@ -42,30 +52,39 @@ export function Outline({ design }: { design: Design }) {
 			registerSimpleUndoRedo({ object: control, property: "name", oldValue: control.name, newValue: name, executeRedo: true });
 		}
 	};
+	const pressKey = (event: KeyboardEvent) => {
+		if (event.key === "F2" && last?.parent) {
+			event.preventDefault();
+			setRenamed(last);
+		}
+	};
 	return (
-		<Tree<Row>
-			className="p-1"
-			rows={[makeRow(design.root)]}
-			getId={({ control }) => getObjectKey(control)}
-			onToggle={toggle}
-			onClick={({ control }, { ctrlKey, metaKey, shiftKey }) =>
-				ctrlKey || metaKey || shiftKey ? design.toggle(control) : design.select([control])
-			}
-			onSpan={(rows) => design.select(rows.map(({ control }) => control))}
-			onDoubleClick={({ control }) => control.parent && setRenamed(control)}
-			onContextMenu={({ control }) => !design.selected.includes(control) && design.select([control])}
-			renderIcon={({ control }) => {
-				const Icon = getControlIcon(control);
-				return <Icon className="size-3.5 shrink-0 text-muted-foreground" />;
-			}}
-			renderLabel={({ control }) =>
-				control === renamed ? (
-					<RenameInput name={control.name} isActive onEnd={(name) => rename(control, name)} />
-				) : (
-					<Label design={design} control={control} />
-				)
-			}
-		/>
+		<div className="h-full" onKeyDown={pressKey}>
+			<Tree<Row>
+				ref={tree}
+				className="p-1"
+				rows={[makeRow(design.root)]}
+				getId={({ control }) => getObjectKey(control)}
+				onToggle={toggle}
+				onClick={({ control }, { ctrlKey, metaKey, shiftKey }) =>
+					ctrlKey || metaKey || shiftKey ? design.toggle(control) : design.select([control])
+				}
+				onSpan={(rows) => design.select(rows.map(({ control }) => control))}
+				onDoubleClick={({ control }) => control.parent && setRenamed(control)}
+				onContextMenu={({ control }) => !design.selected.includes(control) && design.select([control])}
+				renderIcon={({ control }) => {
+					const Icon = getControlIcon(control);
+					return <Icon className="size-3.5 shrink-0 text-muted-foreground" />;
+				}}
+				renderLabel={({ control }) =>
+					control === renamed ? (
+						<RenameInput name={control.name} isActive onEnd={(name) => rename(control, name)} />
+					) : (
+						<Label design={design} control={control} />
+					)
+				}
+			/>
+		</div>
 	);
 }
 
