@@ -135,6 +135,8 @@ test("controls are added, nested, copied and removed; every step is undone with 
 	addControl(design, { className: "Container", width: 500, height: 500 });
 	const [panel] = design.root.children as [Container];
 	addControl(design, { className: "Button", children: [{ className: "Text", name: "Label" }] });
+	// As somebody does who has just written the text of a button.
+	design.select([(panel.children[0] as Button).children[0]!]);
 	addControl(design, { className: "Button" });
 	expect(panel.children.map(({ name }) => name)).toEqual(["Button", "Button 2"]);
 	expect(paste(design, copySelected(design))).toBe(true);

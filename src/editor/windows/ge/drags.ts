@@ -1,9 +1,9 @@
-import { Button, Container, type Control } from "korvale-gui";
+import { Container, type Control } from "korvale-gui";
 import type { TimelineGesture } from "../../timeline/drag.ts";
 import type { Design } from "./design.ts";
 import { isAlongWidth, isLine, Placing, type Rectangle } from "./place.ts";
 import { TreeEdit } from "./tree-edit.ts";
-import { inOrder, putTogether } from "./tree-edits.ts";
+import { findButton, inOrder, putTogether } from "./tree-edits.ts";
 
 // What a drag on the picture does. Distances count pixels of the menu.
 
@@ -107,16 +107,7 @@ const overlap = (a: Rectangle, b: Rectangle) =>
 export function pick(design: Design, { x, y }: Point, isDeep: boolean): Control | null {
 	const isSurface = (control: Control) => control instanceof Container && !control.background && !control.borderColor;
 	const deepest = design.root.findAt(x, y, (control) => !isSurface(control)) ?? design.root.findAt(x, y, () => true);
-	const button = isDeep ? null : findButton(deepest);
+	const button = isDeep || !deepest ? null : findButton(deepest);
 	const found = button && ![...button.walk()].some((part) => part !== button && design.selected.includes(part)) ? button : deepest;
 	return found === design.root ? null : found;
-}
-
-function findButton(control: Control | null): Button | null {
-	for (let parent = control?.parent; parent; parent = parent.parent) {
-		if (parent instanceof Button) {
-			return parent;
-		}
-	}
-	return null;
 }

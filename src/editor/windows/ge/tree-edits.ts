@@ -4,9 +4,16 @@ import { type Design, listParents } from "./design.ts";
 import { isLine } from "./place.ts";
 import { TreeEdit } from "./tree-edit.ts";
 
-/** Where something new belongs: into the selected container, else behind what is selected. A button is finished as it is. */
+/** In which a control lies, if it does. */
+export const findButton = (control: Control): Button | undefined => listParents(control).find((parent) => parent instanceof Button);
+
+/**
+ * Where something new belongs: into the selected container, else behind what is selected. A button is finished as it is, also
+ * when its text is selected.
+ */
 function findPlace({ root, selected }: Design, isBeside = false): { parent: Container; index: number } {
-	const control = selected.at(-1) ?? root;
+	const last = selected.at(-1) ?? root;
+	const control = isBeside ? last : (findButton(last) ?? last);
 	const isOpen = control === root || (control instanceof Container && !(control instanceof Button) && !isBeside);
 	const parent = isOpen ? (control as Container) : (control.parent ?? root); // just tested
 	return { parent, index: isOpen ? parent.children.length : parent.children.indexOf(control) + 1 };
