@@ -24,11 +24,15 @@ function getUnit(length: Length): LengthUnit {
 	return length.trim().endsWith("%") ? "%" : "auto";
 }
 
-/** Of a typed text that says its unit, such as "50%", "300 px" or "auto". */
-function readTyped(text: string): Length | undefined {
-	const [, amount = "", unit] = /^\s*(\d+(?:[.,]\d+)?)?\s*(px|%|auto)\s*$/.exec(text) ?? [];
+/** Of a typed text that says its unit, such as "50%", "300 px" or "auto". Undefined for a plain number. */
+export function readTypedLength(text: string): Length | undefined {
+	const typed = text.trim();
+	if (typed === "auto") {
+		return typed;
+	}
+	const [, amount = "", unit] = /^(\d+(?:[.,]\d+)?)\s*(px|%)$/.exec(typed) ?? [];
 	const number = Number(amount.replace(",", "."));
-	return unit === "auto" ? unit : amount && (unit === "%" ? `${number}%` : number);
+	return unit && (unit === "%" ? `${number}%` : number);
 }
 
 /** The number of a length, whatever its unit. */
@@ -54,7 +58,7 @@ export function EditorInspectorLengthField({ label, tooltip, measure, ...binding
 	const unit = getUnit(readLength(binding));
 	const name = nameOf(label, property);
 	const readMore = (text: string) => {
-		const length = readTyped(text);
+		const length = readTypedLength(text);
 		if (length === undefined) {
 			return undefined;
 		}
