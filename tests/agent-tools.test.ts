@@ -548,7 +548,7 @@ test("automation scripts run on the editor's own engine, and the user's files st
 	const run = async (name: string, content: string) => (await agent.call("run_agent_script", { name, content }))["result"];
 	expect(await run("forest", example)).toBe("Scattered 200 trees.");
 	const { instances } = await agent.call("create_instance", { sourceNodeName: "Tree", name: "Bush", count: 1000 });
-	expect([instances[0], instances.at(-1)]).toEqual([{ id, name: "Bush 0" }, "and 500 more"]);
+	expect([instances.length, instances[250], instances.at(-1)]).toEqual([501, "500 more", { id, name: "Bush 999" }]);
 	expect((await agent.call("get_active_scene"))["meshCount"]).toBe(before + 1200);
 	expect([await run("oak", "export const main = () => 1;"), await run("oak", "export const main = () => 2;")]).toEqual([1, 2]);
 	const failing = `import { Vector3 } from "@korvale/core/Maths/math.vector";

@@ -90,7 +90,7 @@ test.each<[target: string, path: string, value: unknown, reason: string]>([
 test("names that an object doesn't know are told", () => {
 	const properties = { roughnes: 1, roughness: 1, albedoTexture: null, "clearCoat.thicknes": 1, "metadata.price": 5 };
 	paint.metadata = {};
-	expect(deepSetAll(paint, properties)).toEqual({ newProperties: ["roughnes", "clearCoat.thicknes"] });
+	expect(deepSetAll(paint, properties)).toEqual({ unknownProperties: ["roughnes", "clearCoat.thicknes"] });
 	expect(deepSetAll(paint, { alpha: 1 })).toEqual({});
 });
 

@@ -170,9 +170,10 @@ export function deepSet(target: object, path: string, value: unknown): boolean {
 	return isNew;
 }
 
-/** Answers what agents are to hear beside the tool's own answer: names that the object didn't know are mostly misspelt. */
-export function deepSetAll(target: object, properties: unknown): { newProperties?: string[] } {
+/** What agents are to hear beside a tool's own answer: names that an object didn't know are mostly misspelt. */
+export const tellUnknown = (unknownProperties: string[]) => (unknownProperties.length > 0 ? { unknownProperties } : {});
+
+export function deepSetAll(target: object, properties: unknown): ReturnType<typeof tellUnknown> {
 	const entries = Object.entries(properties ?? {});
-	const newProperties = entries.filter(([path, value]) => deepSet(target, path, value)).map(([path]) => path);
-	return newProperties.length > 0 ? { newProperties } : {};
+	return tellUnknown(entries.filter(([path, value]) => deepSet(target, path, value)).map(([path]) => path));
 }

@@ -82,7 +82,7 @@ test("calls reach the window, and its answers and errors the agent", async () =>
 test("what is too long for agents is shortened, and what a tool ignores is told", async () => {
 	const summary = { className: "Mesh", parentId: null, position: [0, 0, 0] };
 	const boxes = Array.from({ length: 2000 }, (_, index) => ({ id: crypto.randomUUID(), name: `Box ${index}`, ...summary }));
-	const results = boxes.map((data, index) => (index === 1999 ? { ok: false, error: "No room." } : { ok: true, data }));
+	const results = boxes.map((data, index) => (index === 999 ? { ok: false, error: "No room." } : { ok: true, data }));
 	const { env } = await openWindow(({ endpoint }, response) => {
 		response.writeHead(endpoint === "get_node" ? 500 : 200);
 		response.end(JSON.stringify({ get_node: { error: "Node not found." }, execute_batch: { results } }[String(endpoint)] ?? boxes[0]));
@@ -96,11 +96,10 @@ test("what is too long for agents is shortened, and what a tool ignores is told"
 	const [long, ...notes] = await call("execute_batch", { actions: [wrong, wrong] });
 	expect(long!.length).toBeLessThan(40_000);
 	const told = JSON.parse(long!).results;
-	expect([told[0].data, ...told.slice(-2)]).toEqual([
-		{ id: boxes[0]!.id, name: "Box 0" },
-		results[1999],
-		expect.stringMatching(/^and \d+ more$/),
-	]);
+	expect([told[0], told.at(-1)].map(({ data }) => data)).toEqual(
+		[0, 1999].map((index) => ({ id: boxes[index]!.id, name: `Box ${index}` })),
+	);
+	expect(told).toEqual(expect.arrayContaining([results[999], `${2001 - told.length} more`]));
 	expect(notes).toEqual([
 		expect.stringContaining("too long"),
 		expect.stringMatching(/^An entry of "actions" takes no "type", but "endpoint", "data".\ncreate_light takes no "typ", but "type", .*$/),

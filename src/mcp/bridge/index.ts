@@ -40,7 +40,7 @@ const offered = editor
 type Content = { type: "text"; text: string } | { type: "image"; data: string; mimeType: string };
 
 const shortened =
-	"This answer was too long for you: it tells objects by id and name, and lists by their beginning. Tools that read take arguments that narrow it down.";
+	"This answer was too long for you: objects have only their ids and names, and lists lack their middle. Tools that read take arguments that narrow it down.";
 
 function toContent(answer: unknown): Content[] {
 	const { imageBase64, mimeType, ...rest } = Object(answer);

@@ -1,6 +1,6 @@
 /**
- * Characters. Agents refuse an answer of more than some 25,000 tokens: they would neither see the tree of a large scene nor hear
- * what a long batch has made, and make it once more.
+ * Characters. Agents refuse an answer of more than some 25,000 tokens. They would never see the tree of a large scene, and would
+ * make again what a long batch has made.
  */
 const longestText = 40_000;
 
@@ -13,9 +13,13 @@ const isSummary = (value: unknown): value is object =>
 
 const hasFailed = (entry: unknown) => (entry as { ok?: boolean } | null)?.ok === false;
 
+/** Both ends stay: the newest of a console, and what came last into a scene. So does what has failed in a batch. */
 function shortenList(list: readonly unknown[], most: number): readonly unknown[] {
-	const kept = list.filter((entry, index) => index < most || hasFailed(entry));
-	return kept.length < list.length ? [...kept, `and ${list.length - kept.length} more`] : list;
+	const half = most / 2;
+	const middle = list.slice(half, -half);
+	const failed = middle.filter(hasFailed);
+	const missing = middle.length - failed.length;
+	return missing > 0 ? [...list.slice(0, half), `${missing} more`, ...failed, ...list.slice(-half)] : list;
 }
 
 const write = (answer: unknown, most: number): string =>
@@ -27,7 +31,7 @@ const write = (answer: unknown, most: number): string =>
 	});
 
 /**
- * An answer as agents read it. A long one loses first what they know, then the ends of its lists. What is long in itself, such as
+ * An answer as agents read it. A long one loses first what they know, then the middle of its lists. What is long in itself, such as
  * the text of a script, was asked for.
  */
 export function toText(answer: unknown): { text: string; isShortened: boolean } {

@@ -72,7 +72,7 @@ export const lightsAndCamerasTools = {
 			),
 			enabled: flag("Default: true."),
 			properties: record(
-				'Values to change, such as { "bloomEnabled": true, "bloomWeight": 0.3 }. The names are those that get_camera_post_processes gives once the effect is on; others keep their values.',
+				'Values to change, such as { "bloomEnabled": true, "bloomWeight": 0.3 }. What is left out keeps its value. The names are those that get_camera_post_processes gives once the effect is on; others are answered as `unknownProperties`.',
 			),
 		},
 		required: ["type"],

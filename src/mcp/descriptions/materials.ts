@@ -26,7 +26,7 @@ export const materialsTools = {
 		arguments: {
 			materialId,
 			properties: record(
-				'Dotted path → value, such as { "albedoColor": [1, 0, 0], "metallic": 0 }. Names that are new to the material change nothing, and are answered as `newProperties`.',
+				'Dotted path → value, such as { "albedoColor": [1, 0, 0], "metallic": 0 }. Names that are new to the material change nothing, and are answered as `unknownProperties`.',
 			),
 		},
 		required: ["materialId"],

@@ -1,7 +1,7 @@
 import { flag, nodeArguments, parentArguments, record, type ToolTable, text, vector } from "./tool-table.ts";
 
 const paths =
-	'Dotted path of a property → its new value, such as { "position.x": 100 }. Colours and vectors are lists. Names that are new to the object mean nothing to the engine, and are answered as `newProperties`.';
+	'Dotted path of a property → its new value, such as { "position.x": 100 }. Colours and vectors are lists. Names that are new to the object mean nothing to the engine, and are answered as `unknownProperties`.';
 
 export const sceneTools = {
 	get_scene_hierarchy: {

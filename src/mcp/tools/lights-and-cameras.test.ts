@@ -136,7 +136,9 @@ test("effects stay with their camera, after the scene is opened again, too", asy
 		expect(call("set_camera_post_process", { nodeId: id, type })).toMatchObject({ camera: "Eye", type, enabled: true });
 	}
 	const before = read()["postProcesses"];
-	const { config } = call("set_camera_post_process", { nodeId: id, type: "default", properties: { bloomEnabled: true, bloomWeight: 0.7 } });
+	const properties = { bloomEnabled: true, bloomWeight: 0.7, bloomSize: 5 };
+	const { config, unknownProperties } = call("set_camera_post_process", { nodeId: id, type: "default", properties });
+	expect(unknownProperties).toEqual(["bloomSize"]);
 	expect(config).toEqual({ ...before.default, bloomEnabled: true, bloomWeight: 0.7 });
 	expect(() =>
 		call("set_camera_post_process", { nodeId: id, type: "default", properties: { bloomWeight: 0.1, bloomEnabled: "no" } }),

@@ -28,7 +28,7 @@ import {
 	toNodeSummary,
 } from "../objects.ts";
 import { placeNode } from "../places.ts";
-import { toColor3 } from "../properties.ts";
+import { tellUnknown, toColor3 } from "../properties.ts";
 import { showChanged, showObject, tellChanged } from "../show.ts";
 
 type Add<T> = (editor: Editor, parent?: Node) => T;
@@ -261,6 +261,8 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 		}
 		saveRenderingConfigurationForCamera(camera);
 		tellChanged(editor);
-		return { camera: camera.name, type, enabled: Boolean(enabled), config: effect.configurations.get(camera) ?? null };
+		const config = effect.configurations.get(camera) ?? null;
+		const unknown = config ? Object.keys(properties).filter((name) => !(name in config)) : [];
+		return { camera: camera.name, type, enabled: Boolean(enabled), config, ...tellUnknown(unknown) };
 	},
 };
