@@ -1,8 +1,10 @@
-import { system } from "desktop-shell/page";
+import { paths, system } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
+import { tellDropPlace } from "../editor/edits/tell-drop-place.ts";
 import type { Editor } from "../editor/main.tsx";
 import { isUndoRedoEnabled } from "../tools/undoredo.ts";
-import { type AssetPlace, getAssetKind } from "./kind.ts";
+import { isAsset } from "./index.ts";
+import { type AssetKind, type AssetPlace, getAssetKind } from "./kind.ts";
 
 /** While a game runs, nothing can be dropped. */
 function isRefused(files: readonly string[]): boolean {
@@ -13,12 +15,28 @@ function isRefused(files: readonly string[]): boolean {
 	return isRefused;
 }
 
-/** What files do to the object on which they are dropped, in the viewport and in the scene tree. Others do nothing. */
+/** Of a file that does nothing where it was dropped. */
+function tellWhereElse(path: string, kind: AssetKind | undefined): void {
+	const name = `"${paths.basename(path)}"`;
+	tellDropPlace(
+		kind?.drop
+			? `Drop ${name} on the preview: there it comes into the scene.`
+			: kind?.apply
+				? `Drop ${name} on an object.`
+				: isAsset(path, "typescript")
+					? 'Drop scripts on "Scripts" in the inspector of their object.'
+					: `${name} is nothing that a scene can hold.`,
+	);
+}
+
+/** What files do to the object on which they are dropped, in the viewport and in the scene tree. */
 export function applyAssets(editor: EditorWindow, object: unknown, files: readonly string[], { onEmptyArea = false } = {}): void {
 	for (const path of isRefused(files) ? [] : files) {
 		const kind = getAssetKind(path);
-		if (!onEmptyArea || kind?.isAppliedAnywhere) {
-			void kind?.apply?.(editor, object, path);
+		if (kind?.apply && (!onEmptyArea || kind.isAppliedAnywhere)) {
+			void kind.apply(editor, object, path);
+		} else {
+			tellWhereElse(path, kind);
 		}
 	}
 }
@@ -27,6 +45,12 @@ export function applyAssets(editor: EditorWindow, object: unknown, files: readon
 export function dropAssets(editor: Editor, files: readonly string[], object: unknown, place: AssetPlace): void {
 	for (const path of isRefused(files) ? [] : files) {
 		const kind = getAssetKind(path);
-		void (kind?.drop ? kind.drop(editor, path, place) : kind?.apply?.(editor, object ?? editor.layout.preview.scene, path));
+		if (kind?.drop) {
+			void kind.drop(editor, path, place);
+		} else if (kind?.apply) {
+			void kind.apply(editor, object ?? editor.layout.preview.scene, path);
+		} else {
+			tellWhereElse(path, kind);
+		}
 	}
 }

@@ -1,11 +1,12 @@
 import { system } from "desktop-shell/page";
 import type { Material, MultiMaterial, Scene } from "korvale";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
-import { isMesh } from "../../tools/guards/nodes.ts";
+import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { runEdit } from "./edit.ts";
+import { tellDropPlace } from "./tell-drop-place.ts";
 import { findCurrent, holdMaterial, keepWithScene, wearMaterial } from "./wear-material.ts";
 
 /** Gives a material to a mesh and to its levels of detail. Others than plain meshes keep what they have. */
@@ -46,6 +47,11 @@ async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: strin
 export async function applyMaterialAssetToObject(editor: EditorWindow, object: unknown, path: string): Promise<void> {
 	if (isMesh(object)) {
 		await withMaterialAsset(editor, object.getScene(), path, (material) => applyMaterialToObject(editor, object, material));
+	} else if (isInstancedMesh(object)) {
+		// Pasted copies are instances, which nobody sees by looking at them.
+		tellDropPlace(`"${object.name}" is an instance: it wears the material of "${object.sourceMesh.name}".`);
+	} else {
+		tellDropPlace("Drop materials on a mesh.");
 	}
 }
 

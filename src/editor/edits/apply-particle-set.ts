@@ -4,10 +4,10 @@ import { NodeParticleSystemSetMesh } from "../../kinds/particles/node-particle-s
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
-import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
+import { tellDropPlace } from "./tell-drop-place.ts";
 
 /** Places the effect of a ".npss" file below a mesh. Fails, and leaves nothing, for files that describe none. */
 export async function loadImportedParticleSystemFile(scene: Scene, target: AbstractMesh, path: string): Promise<NodeParticleSystemSetMesh> {
@@ -29,7 +29,7 @@ export async function applyParticleSetAsset(editor: EditorWindow, object: unknow
 		return;
 	}
 	if (!isAbstractMesh(object)) {
-		toast.info("Drop an effect on a mesh. It then plays there.");
+		tellDropPlace("Drop an effect on a mesh. It then plays there.");
 		return;
 	}
 	try {

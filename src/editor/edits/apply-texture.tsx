@@ -10,6 +10,7 @@ import { showDialog } from "../../ui/show-dialog.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { loadDroppedTexture } from "../fields/texture/drop.ts";
 import { runEdit } from "./edit.ts";
+import { tellDropPlace } from "./tell-drop-place.ts";
 
 function getSlots(material: Material): string[] {
 	if (isPBRMaterial(material)) {
@@ -79,7 +80,11 @@ export function applyTextureAssetToObject(editor: EditorWindow, object: unknown,
 		: isAbstractMesh(object) && object.material
 			? object.getScene()
 			: null;
-	const texture = scene && loadDroppedTexture(path, scene, { acceptCubeTexture: true });
+	if (!scene) {
+		tellDropPlace("Drop textures on a mesh that has a material.");
+		return;
+	}
+	const texture = loadDroppedTexture(path, scene, { acceptCubeTexture: true });
 	if (!texture) {
 		return;
 	}
