@@ -81,6 +81,15 @@ test("degrees are typed, dragged and bounded, radians stored", () => {
 	expect(field.text).toBe("179.0");
 });
 
+test.each([
+	[{ asDegrees: true, min: 0, max: Math.PI }, "0 to 180"],
+	[{ min: 1 }, "1 or more"],
+	[{ max: 1 }, "1 or less"],
+	[{}, "A number, such as 1.5 or 1/3"],
+])("whoever is refused learns what is allowed (%o)", (bounds, allowed) => {
+	expect(edit(0.5, bounds).field.allowed).toBe(allowed);
+});
+
 test("a stored value outside the bounds is brought to the bound before a drag", () => {
 	const { field, light, drag } = edit(4, { asDegrees: true, max: Math.PI, step: 1 });
 	drag(-1);

@@ -189,11 +189,10 @@ export class NumberEdit {
 	get allowed(): string {
 		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this.options;
 		const [least, most] = [min, max].map((bound) => String(withoutNoise(this.toShown(bound))));
-		return max === Number.POSITIVE_INFINITY
-			? `${least} or more`
-			: min === Number.NEGATIVE_INFINITY
-				? `${most} or less`
-				: `${least} to ${most}`;
+		if (min === Number.NEGATIVE_INFINITY) {
+			return max === Number.POSITIVE_INFINITY ? "A number, such as 1.5 or 1/3" : `${most} or less`;
+		}
+		return max === Number.POSITIVE_INFINITY ? `${least} or more` : `${least} to ${most}`;
 	}
 
 	/** The stored value that the text stands for, NaN for none. */
