@@ -49,8 +49,10 @@ export function MenuBar({ menus }: { menus: [title: string, rows: MenuRow[] | ((
 	const giveFocusBack = (event: Event) => {
 		const row = chosen.current;
 		chosen.current = null;
-		// Otherwise the user has already gone on elsewhere, to the next menu for example.
-		if (document.activeElement === document.body && focused.current?.isConnected) {
+		if (document.activeElement !== document.body) {
+			// The user has gone on already: to the next menu, or to a dialog that a key has opened.
+			event.preventDefault();
+		} else if (focused.current?.isConnected) {
 			event.preventDefault();
 			focused.current.focus({ preventScroll: true });
 		}
