@@ -32,7 +32,11 @@ export interface ButtonProps extends ComponentProps<"button">, VariantProps<type
 	asChild?: boolean;
 }
 
+/** What is only an icon tells its name under the pointer, too. With a `Tooltip` of its own it takes `title=""`. */
 export function Button({ variant, size, className, asChild, ...props }: ButtonProps) {
 	const Part = asChild ? Slot.Root : "button";
-	return <Part {...(asChild ? {} : { type: "button" })} {...props} className={cn(buttonVariants({ variant, size }), className)} />;
+	const name = size?.startsWith("icon") ? props["aria-label"] : undefined;
+	return (
+		<Part {...(asChild ? {} : { type: "button" })} title={name} {...props} className={cn(buttonVariants({ variant, size }), className)} />
+	);
 }

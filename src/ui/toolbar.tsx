@@ -19,6 +19,7 @@ export function WindowButtons() {
 			key={label}
 			type="button"
 			aria-label={label}
+			title={label}
 			onClick={() => action()}
 			className="grid size-9.5 place-content-center text-muted-foreground transition-colors last:hover:bg-destructive last:hover:text-destructive-foreground hover:bg-accent hover:text-foreground"
 		>

@@ -51,6 +51,7 @@ function Toggle({ isOn, onToggle, children }: { isOn: boolean; onToggle(): void;
 			type="button"
 			tabIndex={-1}
 			aria-label={isOn ? "Disable" : "Enable"}
+			title={isOn ? "Disable" : "Enable"}
 			className={`rounded-sm hover:bg-foreground/15 hover:opacity-100 ${isOn ? "" : "opacity-20"}`}
 			onClick={(event) => {
 				event.stopPropagation();

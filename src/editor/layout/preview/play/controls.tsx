@@ -34,7 +34,7 @@ export function PlayControls(props: PlayControlsProps) {
 				{playing && !preparingPlay && (
 					<Tooltip>
 						<TooltipTrigger asChild>
-							<Button variant="ghost" size="icon" aria-label="Restart" onClick={onRestart}>
+							<Button variant="ghost" size="icon" aria-label="Restart" title="" onClick={onRestart}>
 								<RotateCw />
 							</Button>
 						</TooltipTrigger>
