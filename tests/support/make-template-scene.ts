@@ -77,7 +77,7 @@ function furnish(editor: EditorWindow, scene: Scene) {
 /** The sun from the side, a sky that fills its shadows, and air in which the ground ends. */
 function light(editor: EditorWindow, scene: Scene) {
 	const sun = scene.getLightByName("sun") as DirectionalLight;
-	sun.direction = new Vector3(-0.55, -1, 0.45).normalize();
+	sun.direction = new Vector3(-0.45, -0.81, 0.37);
 	sun.intensity = 0.75;
 	const shadows = sun.getShadowGenerator()!;
 	shadows.usePercentageCloserFiltering = true;
@@ -86,11 +86,14 @@ function light(editor: EditorWindow, scene: Scene) {
 	sky.name = "sky";
 	sky.intensity = 0.22;
 	sky.groundColor = new Color3(0.5, 0.48, 0.45);
-	const air = Color3.FromHexString("#a9b5c2");
+	const air = new Color3(0.66, 0.71, 0.76);
 	scene.clearColor = new Color4(air.r, air.g, air.b, 1);
 	// The ground's paint brings down the air before it, too; both end in the same colour.
 	const { r, g, b } = air.toLinearSpace();
-	scene.fogColor = new Color3(-Math.log(1 - r), -Math.log(1 - g), -Math.log(1 - b)).scale(1 / exposure).toGammaSpace();
+	const fog = new Color3(-Math.log(1 - r), -Math.log(1 - g), -Math.log(1 - b)).scale(1 / exposure).toGammaSpace();
+	// The inspector shows them to everybody who opens his first project: short numbers read well.
+	const round = (value: number) => Math.round(value * 1000) / 1000;
+	scene.fogColor = new Color3(round(fog.r), round(fog.g), round(fog.b));
 	scene.fogMode = Scene.FOGMODE_LINEAR;
 	scene.fogStart = 900;
 	scene.fogEnd = 3500;
