@@ -10,13 +10,13 @@ import type { Editor } from "../../main.tsx";
 
 interface TerminalState {
 	projectPath: string | null;
-	/** Even the prompt of a shell may run what its folder names, so none starts before. */
-	isTrusted: boolean;
+	/** Even the prompt of a shell may run what its folder names, so none starts before. Null until it is known. */
+	isTrusted: boolean | null;
 }
 
 /** The user's shell, in the folder of the open project. */
 export class EditorTerminal extends Component<{ editor: Editor }, TerminalState> {
-	override state: TerminalState = { projectPath: null, isTrusted: false };
+	override state: TerminalState = { projectPath: null, isTrusted: null };
 
 	private _view: TerminalView | null = null;
 	private _shell: NodePtyInstance | null = null;
@@ -43,11 +43,9 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 	private async _openProject() {
 		const { path: projectPath } = projectConfiguration;
 		if (projectPath && projectPath !== this.state.projectPath) {
-			this.setState({ projectPath, isTrusted: false });
-			const folder = paths.dirname(projectPath);
-			if (await isProjectTrusted(folder)) {
-				this._trust(folder);
-			}
+			this.setState({ projectPath, isTrusted: null });
+			const isTrusted = await isProjectTrusted(paths.dirname(projectPath));
+			this.setState((state) => (state.projectPath === projectPath && state.isTrusted === null ? { isTrusted } : null));
 		}
 	}
 
@@ -61,12 +59,13 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 		return (
 			<div className="flex h-full flex-col">
 				<div className="border-b px-3 py-1.5 font-medium">Terminal</div>
-				{projectPath && isTrusted ? (
+				{projectPath && isTrusted && (
 					// Programs choose their colours for a dark ground, so it stays dark in the light theme.
 					<div className="dark min-h-0 flex-1 bg-card p-2">
 						<div key={projectPath} ref={this._setArea} data-testid="terminal" className="size-full overflow-hidden" />
 					</div>
-				) : (
+				)}
+				{(!projectPath || isTrusted === false) && (
 					<div className="flex flex-1 flex-col items-center justify-center gap-1 text-muted-foreground">
 						<div>{projectPath ? "Project Not Trusted" : "No Project Open"}</div>
 						<div className="text-xs">
