@@ -75,6 +75,12 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 			enabled={renamedPath === null}
 			onSelect={(keys) => browser.setState({ selectedKeys: keys })}
 		>
+			{entries.length === 0 && (
+				// Not at once: a folder that is being read has no entries for a moment.
+				<p className="pointer-events-none absolute inset-x-0 top-8 text-center text-muted-foreground animate-in fade-in fill-mode-both delay-300">
+					{browser.state.gridSearch ? "No file of this folder has such a name." : "This folder is empty."}
+				</p>
+			)}
 			<div className="relative w-full" style={{ height: virtualizer.getTotalSize() }}>
 				{virtualizer.getVirtualItems().map((row) => (
 					<div key={row.key} className="absolute flex" style={{ top: row.start, left: margin, gap }}>
