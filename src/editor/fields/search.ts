@@ -24,5 +24,5 @@ export function Searched({ label, children }: { label: string; children: ReactNo
 	return useIsFound(label) ? children : null;
 }
 
-/** For what holds fields, while somebody searches: it is there for those that were found. */
-export const hiddenWithoutFields = "not-has-[input,textarea,[data-fields]_button,[data-block]_button,output]:hidden";
+/** For what holds fields, while somebody searches: it is there for those that were found. Buttons of a heading are none. */
+export const hiddenWithoutFields = "not-has-[input,textarea,[data-fields]_button:not([data-heading]_*),output]:hidden";

@@ -10,6 +10,7 @@ import { openInCodeEditor } from "../../../code-editor.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { Rows } from "../../../fields/rows.tsx";
+import { hiddenWithoutFields, IsSearched, useIsFound, useIsSearching } from "../../../fields/search.ts";
 import { EditorInspectorSwitchField } from "../../../fields/switch.tsx";
 import { replaceScript, type Scripted } from "./attach.ts";
 import { cachedScripts, findScriptProperties } from "./find-properties.ts";
@@ -78,6 +79,8 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 		onlyOwn: true,
 	});
 	const isMissing = exists === false;
+	const isSearching = useIsSearching();
+	const isFound = useIsFound(script.key);
 
 	const copyName = async () => {
 		await navigator.clipboard.writeText(script.key);
@@ -91,10 +94,10 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 	return (
 		<fieldset
 			aria-label={script.key}
-			className={`flex w-full min-w-0 flex-col gap-1 rounded-md p-1.5 ${isOver ? "bg-selection outline-1 outline-ring" : "bg-muted/50"}`}
+			className={`flex w-full min-w-0 flex-col gap-1 rounded-md p-1.5 ${isOver ? "bg-selection outline-1 outline-ring" : "bg-muted/50"} ${isSearching && !isFound ? hiddenWithoutFields : ""}`}
 			{...handlers}
 		>
-			<div className="flex items-center gap-1">
+			<div className="flex items-center gap-1" data-heading={isFound ? undefined : ""}>
 				<FileCode2 className={`size-4 shrink-0 ${script.enabled ? "" : "opacity-40"}`} />
 				<button
 					type="button"
@@ -132,8 +135,13 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 					<Trash2 className="size-3.5" />
 				</Button>
 			</div>
-			<EditorInspectorSwitchField label="Enabled" object={script} property="enabled" settle={redraw} />
-			<Rows rows={rows} object={script} editor={editor} />
+			{/* A script that is found by its name shows all that is in it. */}
+			<div data-fields className="flex flex-col gap-1 empty:hidden">
+				<IsSearched value={isSearching && !isFound}>
+					<EditorInspectorSwitchField label="Enabled" object={script} property="enabled" settle={redraw} />
+					<Rows rows={rows} object={script} editor={editor} />
+				</IsSearched>
+			</div>
 		</fieldset>
 	);
 }
