@@ -16,17 +16,17 @@ function isRefused(files: readonly string[]): boolean {
 }
 
 /** Of a file that does nothing where it was dropped. */
-function tellWhereElse(path: string, kind: AssetKind | undefined): void {
+function tellBetterPlace(path: string, kind: AssetKind | undefined): void {
 	const name = `"${paths.basename(path)}"`;
-	tellDropPlace(
-		kind?.drop
-			? `Drop ${name} on the preview: there it comes into the scene.`
-			: kind?.apply
-				? `Drop ${name} on an object.`
-				: isAsset(path, "typescript")
-					? 'Drop scripts on "Scripts" in the inspector of their object.'
-					: `${name} is nothing that a scene can hold.`,
-	);
+	if (kind?.drop) {
+		tellDropPlace(`Drop ${name} on the preview: there it comes into the scene.`);
+	} else if (kind?.apply) {
+		tellDropPlace(`Drop ${name} on an object.`);
+	} else if (isAsset(path, "typescript")) {
+		tellDropPlace('Drop scripts on "Scripts" in the inspector of their object.');
+	} else {
+		tellDropPlace(`${name} can't be part of a scene.`);
+	}
 }
 
 /** What files do to the object on which they are dropped, in the viewport and in the scene tree. */
@@ -36,7 +36,7 @@ export function applyAssets(editor: EditorWindow, object: unknown, files: readon
 		if (kind?.apply && (!onEmptyArea || kind.isAppliedAnywhere)) {
 			void kind.apply(editor, object, path);
 		} else {
-			tellWhereElse(path, kind);
+			tellBetterPlace(path, kind);
 		}
 	}
 }
@@ -50,7 +50,7 @@ export function dropAssets(editor: Editor, files: readonly string[], object: unk
 		} else if (kind?.apply) {
 			void kind.apply(editor, object ?? editor.layout.preview.scene, path);
 		} else {
-			tellWhereElse(path, kind);
+			tellBetterPlace(path, kind);
 		}
 	}
 }
