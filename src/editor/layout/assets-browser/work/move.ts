@@ -63,7 +63,7 @@ async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFa
 	}
 	await browser.refresh();
 	const stayed = new Set(failed.map(({ from }) => from));
-	await tellCodeThatNames(
+	void tellCodeThatNames(
 		editor,
 		moves.filter(({ from }) => !stayed.has(from)),
 	);
