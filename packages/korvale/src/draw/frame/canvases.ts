@@ -184,8 +184,12 @@ export class Canvases {
 		} else {
 			this.fitCanvas();
 		}
-		run();
-		renderer.setRenderTarget(former);
+		try {
+			run();
+		} finally {
+			// Else all later pictures would land wherever this one has failed.
+			renderer.setRenderTarget(former);
+		}
 		if (keeps) {
 			this.kept = this.view;
 		}
