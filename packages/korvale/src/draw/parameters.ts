@@ -214,7 +214,7 @@ export const drawnSide = () => entries.y.sub(entries.y.add(0.5).floor());
 /** Values of a mesh that its material doesn't have. */
 export const meshRows = new Rows(
 	[
-		/** Visibility, receives shadows, strength of the overlay, is a sky. */
+		/** Visibility, receives shadows, strength of the overlay. */
 		"look",
 		/** Colour drawn over it. */
 		"overlay",

@@ -19,6 +19,7 @@ function isPickable(mesh: AbstractMesh): boolean {
 	return mesh.isPickable && mesh.isVisible && !mesh.isBlocked && mesh.isEnabled();
 }
 
+/** The nearest first. A sky is behind everything, whatever its size. */
 function findCandidates(scene: Scene, ray: Ray, predicate: MeshPredicate): Candidate[] {
 	const candidates: Candidate[] = [];
 	SceneBoxes.of(scene).visitAlong(ray, (mesh, enters) => {
@@ -26,7 +27,7 @@ function findCandidates(scene: Scene, ray: Ray, predicate: MeshPredicate): Candi
 			candidates.push({ mesh, enters });
 		}
 	});
-	return candidates.sort((a, b) => a.enters - b.enters);
+	return candidates.sort((a, b) => Number(a.mesh.infiniteDistance) - Number(b.mesh.infiniteDistance) || a.enters - b.enters);
 }
 
 export function pickWithRay(
@@ -38,7 +39,7 @@ export function pickWithRay(
 	let best: PickingInfo | null = null;
 	let limit = ray.length;
 	for (const { mesh, enters } of findCandidates(scene, ray, predicate)) {
-		if (enters > limit) {
+		if (enters > limit || (mesh.infiniteDistance && best?.pickedMesh?.infiniteDistance === false)) {
 			break;
 		}
 		const found = pickMesh(mesh, ray, trianglePredicate, limit);

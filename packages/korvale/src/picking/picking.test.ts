@@ -77,6 +77,18 @@ describe("picking", () => {
 		expect(scene.pickWithRay(new Ray(new Vector3(0, 0, -100), Vector3.Forward(), 50), () => true).hit).toBe(false);
 	});
 
+	test("finds a sky behind everything, whatever its size", () => {
+		new FreeCamera("camera", new Vector3(0, 0, -100), scene);
+		const sky = MeshBuilder.CreateBox("sky", { size: 20, sideOrientation: 1 }, scene);
+		sky.infiniteDistance = true;
+		const box = MeshBuilder.CreateBox("box", { size: 10 }, scene);
+		expect(scene.pickWithRay(towards(0, 0))?.pickedMesh).toBe(box);
+		expect(scene.pickWithRay(towards(50, 0))?.pickedMesh ?? null).toBeNull();
+		expect(scene.pickWithRay(towards(5, 5))?.pickedMesh).toBe(box);
+		box.dispose();
+		expect(scene.pickWithRay(towards(0, 0))?.pickedMesh).toBe(sky);
+	});
+
 	test("finds what a ray along an axis just touches", () => {
 		const box = MeshBuilder.CreateBox("box", { size: 2 }, scene);
 		for (const [x, y] of [

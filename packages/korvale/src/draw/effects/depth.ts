@@ -37,7 +37,8 @@ export function showLens(camera: DrawnCamera, hasEvenDepth: boolean, texture: Te
 export function distanceAt(place: Value): Value {
 	const stored = depth.sample(place).x.toVar();
 	const { x: near, y: far, z: isFlat, w: isEven } = range;
-	const widening = near.mul(far).div(far.sub(stored.mul(far.sub(near))));
+	// In this order, for the little that is left of 1 far away.
+	const widening = near.mul(far).div(near.add(stored.oneMinus().mul(far.sub(near))));
 	const even = tsl.mix(near, far, stored);
 	const grown = stored.mul(far.add(1).log2()).exp2().sub(1);
 	return isEven.greaterThan(0.5).select(grown, isFlat.greaterThan(0.5).select(even, widening));

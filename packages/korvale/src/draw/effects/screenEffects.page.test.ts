@@ -42,6 +42,14 @@ describePictures<Effects>("packages/korvale/src/draw/effects/screenEffects.page.
 		expect(plaster.after).toEqual(plaster.before);
 	});
 
+	picture("a polished floor mirrors the sky, however large its box is", async () => {
+		for (const size of [0.01, 1, 1000]) {
+			const [before, after] = await call("mirrorSky", size);
+			expect(Math.max(...before), `below a sky ${size} times as large`).toBeLessThan(20);
+			expect(Math.min(...after), `below a sky ${size} times as large`).toBeGreaterThan(200);
+		}
+	});
+
 	for (const mover of ["plain", "equal", "skinned", "morphed"] as const) {
 		picture(`a flying box smears, what stands doesn't (${mover})`, async () => {
 			const smeared = await call("smear", mover, true, {});

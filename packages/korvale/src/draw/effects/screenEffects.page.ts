@@ -126,7 +126,7 @@ function around(camera: Camera, place: Vector3, reach = 1): Part {
 }
 
 /** A box round everything, with one of its corners straight ahead. */
-function addSkybox(scene: Scene, hasEvenDepth = false) {
+function addSkybox(scene: Scene, hasEvenDepth = false): Mesh {
 	const skybox = MeshBuilder.CreateBox("skybox", { size: 3000, sideOrientation: 1 }, scene);
 	skybox.infiniteDistance = true;
 	skybox.rotation.y = Math.PI / 4;
@@ -135,6 +135,7 @@ function addSkybox(scene: Scene, hasEvenDepth = false) {
 	material.emissiveColor = new Color3(0.4, 0.6, 0.9);
 	material.useLogarithmicDepth = hasEvenDepth;
 	skybox.material = material;
+	return skybox;
 }
 
 /**
@@ -215,6 +216,21 @@ export async function mirrorBox(view: View, kind: keyof typeof floors) {
 	});
 	scene.dispose();
 	return { before: read(before), after: read(after) };
+}
+
+/** What a polished floor shows where it mirrors a sky of this size, without and with reflections. */
+export async function mirrorSky(size: number): Promise<[before: number[], after: number[]]> {
+	const { scene, camera, floor } = openScene();
+	addSkybox(scene).scaling.set(size, size, size);
+	floor.material = Object.assign(new PBRMaterial("floor", scene), floors.polished);
+	floor.scaling.set(20, 1, 20);
+	camera.setTarget(new Vector3(0, 120, 0));
+	const before = await draw(scene);
+	new SSRRenderingPipeline("reflections", scene, [camera]);
+	const after = await draw(scene);
+	const part = around(camera, new Vector3(0, 0, 2000));
+	scene.dispose();
+	return [colorOf(before, part), colorOf(after, part)];
 }
 
 /** Numbers of pixels in a row at this height that are neither the colour of the box nor that of the floor. */

@@ -18,7 +18,6 @@ import {
 	UnsignedByteType,
 	type WebGPURenderer,
 } from "three/webgpu";
-import { meshRows } from "../parameters.ts";
 import { asNode, asValue, tsl, type Value } from "../shaderWords.ts";
 import type { SurfaceShape } from "../surface/surfaceShape.ts";
 import { CameraMemory } from "./cameraMemory.ts";
@@ -106,9 +105,13 @@ export function tellFacts(shape: SurfaceShape): void {
 	if (shape.has("blended")) {
 		return;
 	}
+	if (shape.has("behindAll")) {
+		way.assign(vec4(0, 0, skyMark, 0));
+		return;
+	}
 	const hasNormal = !shape.has("lines") && !shape.has("points");
 	const normal = hasNormal ? packNormal(tsl.normalView) : vec2(0, 0);
-	way.assign(vec4(ownMovement(), normal.add(vec2(meshRows.row("look").w.mul(skyMark), 0))));
+	way.assign(vec4(ownMovement(), normal));
 	if (shape.has("physical")) {
 		gloss.assign(vec4(tsl.specularColorBlended.clamp(0, 1), tsl.roughness));
 	}

@@ -134,7 +134,7 @@ export class RepeatedScene {
 
 	private seeObject(object: Object3D, known: ReadonlySet<Object3D>): boolean {
 		const { seen } = this;
-		seen.see(object, "visible");
+		seen.see(object, "visible", "renderOrder");
 		if (!object.visible) {
 			return true;
 		}

@@ -101,6 +101,28 @@ export const meshes: Case[] = [
 		path,
 		to,
 	})),
+	...[0.02, 1e6].map((size) => ({
+		name: `a sky ${size} times as large is behind everything, too`,
+		build: (scene: Scene) => {
+			const moon = MeshBuilder.CreateSphere("moon", { diameter: 3 }, scene);
+			moon.bakeTransformIntoVertices(Matrix.Translation(-5, 3, 10));
+			const sky = MeshBuilder.CreateBox("sky", { size: 50, sideOrientation: 1 }, scene);
+			for (const [mesh, color] of [[moon, red] as const, [sky, new Color3(0, 0.3, 1)] as const]) {
+				mesh.infiniteDistance = true;
+				const material = new StandardMaterial("paint", scene);
+				Object.assign(material, { disableLighting: true, emissiveColor: color });
+				mesh.material = material;
+			}
+			const glass = new StandardMaterial("glass", scene);
+			glass.alpha = 0.5;
+			const pane = ball(scene).clone("pane")!;
+			pane.position.set(2, 0, 1);
+			pane.material = glass;
+			return sky;
+		},
+		change: (sky: Mesh) => sky.scaling.set(size, size, size),
+		most: 0.01,
+	})),
 	{
 		name: "a mirrored mesh keeps its front faces",
 		build: cube,

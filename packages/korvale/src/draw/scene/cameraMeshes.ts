@@ -72,7 +72,7 @@ export class CameraMeshes {
 	/** Tells whether a mesh that has moved needs no other place among those that this camera has seen last. */
 	keepsPlace(copy: MeshCopy): boolean {
 		for (const { group } of copy.parts) {
-			if (group!.isSeeThrough || copy.look.hasCopies || (group!.areAsked && this.view.sees(copy) !== copy.isInView)) {
+			if (group!.isSeeThrough || copy.look.hasCopies || copy.look.isSky || (group!.areAsked && this.view.sees(copy) !== copy.isInView)) {
 				return false;
 			}
 		}
@@ -139,7 +139,7 @@ export class CameraMeshes {
 		let count = 0;
 		for (const part of parts) {
 			if (part.group) {
-				part.depth = view.depthOf(part.copy);
+				part.depth = part.copy.look.isSky ? Number.MAX_VALUE : view.depthOf(part.copy);
 				parts[count++] = part;
 			}
 		}

@@ -43,7 +43,7 @@ export function groupKeyOf({ copy, geometry, surface }: MeshPart): string {
 		numberOf(surface),
 		look.layerMask,
 		look.isClockwise ? 1 : 0,
-		look.hasCopies ? numberOf(copy) : "",
+		look.hasCopies || look.isSky ? numberOf(copy) : "",
 		look.hasShapes ? numberOf(look.shown!) : "",
 	].join("|");
 }
@@ -134,7 +134,16 @@ export class MeshGroup {
 		if (parts.isClockwise) {
 			drawn.matrixWorld.copy(mirror);
 		}
+		if (parts.surface.shape.has("behindAll") && !this.isSeeThrough) {
+			Object.defineProperty(drawn, "renderOrder", { get: () => this.skyOrder });
+		}
 		return drawn;
+	}
+
+	/** Skies come after all that hides them, and the largest first: at the far end their depth can't tell which is in front. */
+	private get skyOrder(): number {
+		const radius = this.members[0]?.copy.mesh.boundingInfo.boundingSphere.radiusWorld ?? 0;
+		return 1 + 1 / (1 + radius);
 	}
 
 	/** Prepares a list of members; wires need another one than filled triangles. */

@@ -25,6 +25,7 @@ export class MeshLook {
 	isFlat = false;
 	isClockwise = false;
 	receivesShadows = false;
+	/** It is behind everything, whatever its size. */
 	isSky = false;
 	hasCopies = false;
 	isAlwaysSeen = false;
@@ -50,7 +51,7 @@ export class MeshLook {
 		this.receivesShadows = shown.receiveShadows;
 		this.isSky = mesh.infiniteDistance;
 		this.hasCopies = shown.hasThinInstances;
-		this.isAlwaysSeen = mesh.alwaysSelectAsActiveMesh || this.skeleton !== null || this.hasShapes;
+		this.isAlwaysSeen = mesh.alwaysSelectAsActiveMesh || this.skeleton !== null || this.hasShapes || this.isSky;
 		this.isSplit = "subMaterials" in material || !isWhole(shown.subMeshes, geometry);
 	}
 

@@ -14,12 +14,13 @@ const traits = [
 	"manyBones",
 	"morphed",
 	"edges",
+	"behindAll",
 ] as const satisfies SurfaceFlag[];
 
 const bit = (trait: (typeof traits)[number]): number => 1 << traits.indexOf(trait);
 
 export function traitsOf(
-	{ shown, isFlat, isFaint, hasOverlay, hasShapes, skeleton }: MeshLook,
+	{ shown, isFlat, isFaint, hasOverlay, hasShapes, isSky, skeleton }: MeshLook,
 	material: MaterialCopy,
 	geometry: GeometryCopy,
 ): number {
@@ -34,7 +35,8 @@ export function traitsOf(
 		(isSkinned ? bit("skinned") : 0) |
 		(isSkinned && geometry.has("bonesExtra") && geometry.has("boneWeightsExtra") ? bit("manyBones") : 0) |
 		(hasShapes ? bit("morphed") : 0) |
-		(material.hasEdges ? bit("edges") : 0)
+		(material.hasEdges ? bit("edges") : 0) |
+		(isSky ? bit("behindAll") : 0)
 	);
 }
 

@@ -29,7 +29,7 @@ export class MeshValues {
 
 	/** Gives the mesh the entry that it needs at present. */
 	assign(copy: MeshCopy): void {
-		const { shown, isFaint, hasOverlay, hasShapes, receivesShadows, isSky, hiddenLights, mostLights } = copy.look;
+		const { shown, isFaint, hasOverlay, hasShapes, receivesShadows, hiddenLights, mostLights } = copy.look;
 		const needsOwn = isFaint || hasOverlay || hasShapes || asLines(shown!) !== null;
 		if (needsOwn) {
 			if (copy.ownEntry === null) {
@@ -39,7 +39,7 @@ export class MeshValues {
 			copy.meshEntry = copy.ownEntry;
 			return;
 		}
-		const key = `${receivesShadows}|${isSky}|${hiddenLights}|${mostLights}`;
+		const key = `${receivesShadows}|${hiddenLights}|${mostLights}`;
 		const common = this.common.get(key) ?? this.addCommon(key, copy.look);
 		common.users++;
 		this.release(copy);
@@ -47,10 +47,10 @@ export class MeshValues {
 		copy.meshEntry = common.entry;
 	}
 
-	private addCommon(key: string, { receivesShadows, isSky, hiddenLights, mostLights }: MeshLook): CommonValues {
+	private addCommon(key: string, { receivesShadows, hiddenLights, mostLights }: MeshLook): CommonValues {
 		const common = { key, entry: this.table.take(), hiddenLights, mostLights, lightCount: -1, users: 0 };
 		this.common.set(key, common);
-		this.table.write(common.entry, "look", 1, receivesShadows ? 1 : 0, 0, isSky ? 1 : 0);
+		this.table.write(common.entry, "look", 1, receivesShadows ? 1 : 0, 0, 0);
 		return common;
 	}
 
@@ -72,7 +72,7 @@ export class MeshValues {
 		const { morphs } = look;
 		const shown = look.shown!; // drawn meshes have one
 		const { table } = this;
-		table.write(entry, "look", shown.visibility, look.receivesShadows ? 1 : 0, mesh.overlayAlpha, look.isSky ? 1 : 0);
+		table.write(entry, "look", shown.visibility, look.receivesShadows ? 1 : 0, mesh.overlayAlpha, 0);
 		const { r, g, b } = mesh.overlayColor;
 		table.write(entry, "overlay", toLight(r), toLight(g), toLight(b), 0);
 		const lines = asLines(shown);

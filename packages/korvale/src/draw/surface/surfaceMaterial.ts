@@ -104,7 +104,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		});
 		deform(this.shape, builder);
 		placeInstance(builder);
-		if (writesFacts(builder)) {
+		if (writesFacts(builder) && !this.shape.has("behindAll")) {
 			noteMovement(this.shape);
 		}
 		const moved = this._painting?.move?.(new Brush(this._painting, builder, this.shape, true));
@@ -114,7 +114,22 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return asNode(tsl.positionLocal);
 	}
 
+	/** What is behind everything lies on the camera's far end: neither its walls nor that end cut anything off. */
+	override setupModelViewProjection(): Node {
+		const clip = super.setupModelViewProjection();
+		if (!this.shape.has("behindAll")) {
+			return clip;
+		}
+		const place = tsl.vec4(asValue(clip)).toVar();
+		return asNode(tsl.vec4(place.xy, place.w, place.w));
+	}
+
 	override setupDepth(builder: NodeBuilder): void {
+		if (this.shape.has("behindAll")) {
+			// What the graphics card finds between the corners is a little less at times, and hides what is far away.
+			tsl.depth.assign(tsl.float(1)).toStack();
+			return;
+		}
 		if (!this.shape.has("evenDepth")) {
 			super.setupDepth(builder);
 			return;

@@ -71,6 +71,7 @@ const surfaceFlags = [
 	"surroundingsShadows",
 	"evenDepth",
 	"twofold",
+	"behindAll",
 ] as const;
 
 export type SurfaceFlag = (typeof surfaceFlags)[number];

@@ -1,4 +1,4 @@
-import { readNormal } from "../../facts/sceneFacts.ts";
+import { isSky, readNormal } from "../../facts/sceneFacts.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
 import { clipOfView, distanceAt, farEnd, lookTo, nearEnd, onScreen, placeInView } from "../depth.ts";
 import { place } from "../pass.ts";
@@ -7,8 +7,8 @@ const { vec2, vec4, float, int, mix, min, max } = tsl;
 
 /** What decides how a ray goes, for the whole picture. */
 export interface RayValues {
-	/** Width and height of the picture in pixels. */
-	size: Value;
+	/** Width and height of the picture in pixels, 1 when the sky is mirrored: without surroundings nothing else shows it. */
+	picture: Value;
 	/** Pixels from look to look, most looks, looks left out at the start. */
 	pace: Value;
 	/** Length of rays, thickness of things, least share of light that a mirror gives back. */
@@ -33,7 +33,8 @@ const nowhere = 0.5;
  * Follows the ray that leaves the surface at the present place. Gives how far to the right and down the picture shows what
  * it hits, how much that counts, and how far away it is: 0 at the surface itself, 1 at the horizon.
  */
-export function findReflection({ size, pace, reach, search, fades }: RayValues, { way, gloss, farSides }: RayPictures): Value {
+export function findReflection({ picture, pace, reach, search, fades }: RayValues, { way, gloss, farSides }: RayPictures): Value {
+	const { xy: size, z: mirrorsSky } = picture;
 	const result = vec4(0, 0, 0, nowhere).toVar();
 	const distance = distanceAt(place).toVar();
 	const shine = max(max(gloss.r, gloss.g), gloss.b);
@@ -104,6 +105,16 @@ export function findReflection({ size, pace, reach, search, fades }: RayValues, 
 			fade(fades.z, travelled.div(reach.x).oneMinus());
 			fade(fades.w, tsl.smoothstep(-0.1, 0.1, tsl.dot(readNormal(way.sample(at).zw), ray)).oneMinus());
 			result.assign(vec4(vec2(at.sub(place)), weight, travelled.div(travelled.add(distance))));
+		});
+		tsl.If(hit.lessThan(0).and(ray.z.lessThan(0), mirrorsSky.greaterThan(0.5)), () => {
+			// All parallel rays end at one place of the sky.
+			const at = onScreen(clipOfView(ray, 0)).toVar();
+			const isSeen = at.x.greaterThan(0).and(at.x.lessThan(1), at.y.greaterThan(0), at.y.lessThan(1));
+			tsl.If(isSeen.and(isSky(way.sample(at).zw)), () => {
+				// Slowly, since the sky goes on beyond the picture.
+				const share = tsl.smoothstep(0, 0.4, at.y).mul(tsl.smoothstep(0, 0.08, min(at.x, at.x.oneMinus())));
+				result.assign(vec4(vec2(at.sub(place)), fades.y.greaterThan(0.5).select(share, 1), 1));
+			});
 		});
 	});
 	return result;

@@ -33,6 +33,7 @@ const scaleOf = (downsample: number) => 1 / Math.min(Math.max(Math.round(downsam
 export class ReflectionDrawing implements EffectDrawing<SSRRenderingPipeline> {
 	readonly readsFacts = true;
 	private readonly farSides = new FarSides();
+	/** Width, height, 1 when the sky is mirrored. */
 	private readonly size = numbers();
 	private readonly pace = numbers();
 	private readonly reach = numbers();
@@ -57,7 +58,7 @@ export class ReflectionDrawing implements EffectDrawing<SSRRenderingPipeline> {
 		const { size, pace, reach, search, fades, way, gloss, far } = this;
 		this.find = new Pass("findReflections", () =>
 			findReflection(
-				{ size: size.node, pace: pace.node, reach: reach.node, search: search.node, fades: fades.node },
+				{ picture: size.node, pace: pace.node, reach: reach.node, search: search.node, fades: fades.node },
 				{ way, gloss, farSides: far },
 			),
 		);
@@ -88,8 +89,8 @@ export class ReflectionDrawing implements EffectDrawing<SSRRenderingPipeline> {
 		}
 	}
 
-	private takeValues(effect: SSRRenderingPipeline, { width, height }: EffectView): void {
-		this.size.values.set(width, height, 0, 0);
+	private takeValues(effect: SSRRenderingPipeline, { width, height, picture }: EffectView): void {
+		this.size.values.set(width, height, bit(picture.stage.look.environment === null), 0);
 		this.pace.values.set(Math.max(effect.step, 0.25), Math.min(effect.maxSteps, mostLooks), effect.selfCollisionNumSkip, 0);
 		this.reach.values.set(Math.max(effect.maxDistance, 1e-3), effect.thickness, effect.reflectivityThreshold, 0);
 		this.search.values.set(
