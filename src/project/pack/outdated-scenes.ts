@@ -21,8 +21,8 @@ export function packOutdatedScenes(editor: EditorWindow, projectFolder: string, 
 
 async function packThem(editor: EditorWindow, projectFolder: string, openScene: string): Promise<void> {
 	const { scenes } = await findScenes(projectFolder);
-	// Of several with one name, a game has one.
-	const others = new Map(scenes.map((scenePath) => [getExportedName(scenePath), scenePath]));
+	// Of several with one name, the game has the first.
+	const others = new Map(scenes.reverse().map((scenePath) => [getExportedName(scenePath), scenePath]));
 	others.delete(getExportedName(openScene));
 	const areOutdated = await Promise.all([...others.values()].map((scenePath) => isOutdated(projectFolder, scenePath)));
 	for (const [name, scenePath] of [...others].filter((_, index) => areOutdated[index])) {
