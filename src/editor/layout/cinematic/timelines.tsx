@@ -54,8 +54,6 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 	const content = useRef<HTMLDivElement>(null);
 	const [menu, setMenu] = useState<MenuPlace | null>(null);
 	const [moving, setMoving] = useState<EditedKey | null>(null);
-	/** The click that ends a scrub chooses no key. */
-	const isScrubbing = useRef(false);
 	const view = useView(scroller);
 	const tracks = session.cinematic.tracks.filter((track) => isTrackInFilter(track, tracksFilter));
 	const width = getLastCinematicFrame(session.cinematic) * scale;
@@ -100,15 +98,9 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 		const start = getFrame(event);
 		session.setCurrentTime(start);
 		followDrag(event.nativeEvent, {
-			move(pixels) {
-				isScrubbing.current = true;
-				session.setCurrentTime(toWholeFrame(start + pixels / scale));
-			},
-			finish: () => requestAnimationFrame(() => (isScrubbing.current = false)),
-			cancel() {
-				isScrubbing.current = false;
-				session.setCurrentTime(before);
-			},
+			move: (pixels) => session.setCurrentTime(toWholeFrame(start + pixels / scale)),
+			finish() {},
+			cancel: () => session.setCurrentTime(before),
 		});
 	};
 
@@ -125,14 +117,11 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 				setMoving({ ...pressed });
 			},
 			finish(hasMoved) {
-				// After the click that follows the release.
-				requestAnimationFrame(() => {
-					setMoving(null);
-					if (hasMoved) {
-						move.finish();
-					}
-					session.setView({ editedKey: pressed });
-				});
+				setMoving(null);
+				if (hasMoved) {
+					move.finish();
+				}
+				session.setView({ editedKey: pressed });
 			},
 			cancel() {
 				move.cancel();
@@ -163,7 +152,7 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 						onPointerDown={press}
 						onClick={(event) => {
 							const place = find(event);
-							if (place?.key && !isScrubbing.current) {
+							if (place?.key) {
 								session.setView({ editedKey: { track: place.track, key: place.key } });
 							}
 						}}
