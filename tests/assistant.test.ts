@@ -44,7 +44,7 @@ beforeAll(async () => {
 	editor = await application.editor(projectFile, { trust: true });
 }, 120_000);
 
-/** Each notice that comes from now on, with its last text. */
+/** Each notice of the assistant's that comes from now on, with its last text. */
 async function watchNotices(): Promise<() => Promise<string[]>> {
 	const notices: JSHandle<Set<Element>> = await editor.page.evaluateHandle(() => {
 		const isThere = new Set(document.querySelectorAll("[data-sonner-toast]"));
@@ -61,18 +61,23 @@ async function watchNotices(): Promise<() => Promise<string[]>> {
 	return () =>
 		notices.evaluate((seen) => {
 			const read = (notice: Element, part: string) => notice.querySelector(`[data-${part}]`)?.textContent;
-			return [...seen].map((notice) =>
+			const texts = [...seen].map((notice) =>
 				["title", "description", "button"]
 					.map((part) => read(notice, part))
 					.filter(Boolean)
 					.join(" | "),
 			);
+			// The project's packages are there at any moment.
+			return texts.filter((text) => text.startsWith("AI Assistant"));
 		});
 }
 
 /** Of the icons in the panel's head and in the title bar. */
 const icons = (label: string) => editor.page.getByLabel(label, { exact: true });
 const isWorking = () => expect.poll(() => icons("The AI assistant is working").count()).toBe(2);
+/** A busy machine may show for less than a look that the agent works. */
+const worksFor = (seconds: number) =>
+	editor.passes('[aria-label="The AI assistant is working"]', () => assistant.ask(`wait ${seconds}`), 2);
 const isWaiting = () => expect.poll(() => icons("The AI assistant needs your input").count()).toBe(2);
 const rests = () =>
 	expect
@@ -135,8 +140,7 @@ test("a first wish: the user's agent builds before his eyes, and goes on in a hi
 	await editor.screenshot("assistant-built");
 
 	const notices = await watchNotices();
-	await assistant.ask("wait 2");
-	await isWorking();
+	await worksFor(2);
 	await assistant.toggle();
 	await editor.page.locator("aside[inert]").waitFor({ state: "attached" });
 	await editor.screenshot("assistant-hidden");
@@ -245,10 +249,7 @@ test.each(behaviours)("$name, step by step", async ({ name, program, asksAlways,
 		await expect.poll(notices).toEqual(expected);
 	};
 
-	await step([end], async () => {
-		await assistant.ask("wait 1");
-		await isWorking();
-	});
+	await step([end], () => worksFor(1));
 	if (asksAlways) {
 		await step([question, end], async () => {
 			await assistant.ask('create_primitive_mesh {"type":"box","name":"first"}');
@@ -386,8 +387,7 @@ test("no token can be seen by anybody, and the listener for hooks answers nobody
 });
 
 test("a file dialog holds the agent for five seconds at most, and nothing is missed meanwhile", async () => {
-	await assistant.ask("wait 1.5");
-	await isWorking();
+	await worksFor(1.5);
 	const opened = editor.click("File", "Open Project");
 	await expect.poll(() => application.dialogs.open).toBe(1);
 	// The page stands still, and the agent goes on.

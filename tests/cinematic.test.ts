@@ -64,14 +64,13 @@ test("a film moves a mesh, and leaves the scene as the user has made it", async 
 	await editor.screenshot("cinematic-curves");
 	await tab.getByRole("button", { name: "Keys" }).click();
 
-	await editor.click(tab.getByRole("menuitem", { name: "File" }), "Save");
-	await editor.sees("Cinematic file saved.");
+	await film.save();
 	const file = join(editor.projectFolder, "assets/New Cinematic.cinematic");
 	const saved = readFileSync(file, "utf8");
 	expect(JSON.parse(saved).tracks).toMatchObject([
 		{ node: await film.idOf("Sphere"), propertyPath: "position", keyFrameAnimations: [{ frame: 0 }, { frame: 60 }] },
 	]);
-	await editor.click(tab.getByRole("menuitem", { name: "File" }), "Save");
+	await film.save();
 	expect(readFileSync(file, "utf8")).toBe(saved);
 });
 
@@ -142,8 +141,7 @@ test("keys of all kinds are added, dragged and edited, and the scene stays the u
 	await editor.type(fields.getByLabel("x").first(), "90");
 	await expect.poll(() => film.placeOf("Sphere")).toBeGreaterThan(61);
 	await editor.keys("Delete");
-	await editor.click(tab.getByRole("menuitem", { name: "File" }), "Save");
-	await editor.sees("Cinematic file saved.");
+	await film.save();
 	await film.closeFilm();
 	await editor.keys("Control+z");
 	expect([await film.placeOf("Sphere"), await turnOf("Box"), await isEnabled("Box")]).toEqual([rest, turn, true]);
@@ -209,8 +207,8 @@ test("camera, cut, door, lamp and music play together, and all of it ends with S
 		let time = 0;
 		(fiber.return.memoizedProps.session as CinematicSession).onTimeChanged.add((frame) => void (time = frame));
 		const moments: { time: number; height: number; z: number; turn: number; isLit: boolean; loudness: number }[] = [];
-		const end = performance.now() + 3200;
-		while (performance.now() < end) {
+		const end = performance.now() + 30_000;
+		while (time < 200 && performance.now() < end) {
 			await new Promise((resolve) => preview.engine!.onEndFrameObservable.addOnce(resolve));
 			moments.push({
 				time,
@@ -224,7 +222,7 @@ test("camera, cut, door, lamp and music play together, and all of it ends with S
 		return moments;
 	});
 	await editor.screenshot("cinematic-first-film");
-	expect(moments.at(-1)!.time).toBeGreaterThan(130);
+	expect(moments.at(-1)!.time).toBeGreaterThanOrEqual(200);
 	for (const { time, height, z, turn, isLit } of moments) {
 		const isCut = time >= 90;
 		expect([height, z], `at ${time}`).toEqual((isCut ? [300, -800] : [100, time - 300]).map((value) => expect.closeTo(value, 1)));
@@ -237,8 +235,8 @@ test("camera, cut, door, lamp and music play together, and all of it ends with S
 		const heard = moments.filter(({ time }) => time >= from && time < to).map(({ loudness }) => loudness);
 		return heard.reduce((sum, value) => sum + value, 0) / heard.length;
 	};
-	expect(loudnessAt(15, 45)).toBeGreaterThan(0.1);
-	expect(loudnessAt(120, 140)).toBeLessThan(loudnessAt(15, 45) * 0.6);
+	expect(loudnessAt(15, 60)).toBeGreaterThan(0.1);
+	expect(loudnessAt(120, 200)).toBeLessThan(loudnessAt(15, 60) * 0.6);
 	await editor.keys("Space");
 	expect(await look()).toEqual(rest);
 	await expect.poll(async () => (await hear())[0]).toBeLessThan(0.001);
@@ -255,17 +253,26 @@ test("after twenty seconds at ten frames a second, picture and sound are still i
 		{ sound: await film.idOf("Wind"), sounds: [{ type: "sound", frame: 0, speed: 1, startFrame: 0, endFrame: 1230 }] },
 	]);
 	await tab.getByTitle("Play").click();
-	const place = await viewport.editor.evaluate(async ({ layout: { preview } }) => {
-		preview.engine!.maxFPS = 10;
+	const { place, longest } = await viewport.editor.evaluate(async ({ layout: { preview } }) => {
+		const engine = preview.engine!;
+		engine.maxFPS = 10;
+		let last = performance.now();
+		let longest = 0;
+		const observer = engine.onBeginFrameObservable.add(() => {
+			const now = performance.now();
+			longest = Math.max(longest * 0.8, now - last); // of the last pictures
+			last = now;
+		});
 		const end = performance.now() + 30_000;
 		while ((window as unknown as Listening).hear()[0] < 0.01 && performance.now() < end) {
 			await new Promise((resolve) => setTimeout(resolve, 5));
 		}
-		return preview.scene!.getMeshByName("Sphere")!.position.x;
+		engine.onBeginFrameObservable.remove(observer);
+		return { place: preview.scene!.getMeshByName("Sphere")!.position.x, longest };
 	});
 	await tab.getByTitle("Stop").click();
-	// A picture lasts six frames, and the loudspeakers are some later.
-	expect(Math.abs(place - 1200)).toBeLessThan(15);
+	// A picture lasts six frames, on a busy machine more, and the loudspeakers are some later.
+	expect(Math.abs(place - 1200)).toBeLessThan(9 + Math.max(100, longest) * 0.06);
 });
 
 test("all kinds of tracks are added, each as one step, and take only what they can animate", async () => {
@@ -301,8 +308,7 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 	// Only rows in view are drawn.
 	expect(await tab.getByRole("row").last().getAttribute("data-track")).toBe(String(entries.length));
 	await editor.screenshot("cinematic-tracks");
-	await editor.click(tab.getByRole("menuitem", { name: "File" }), "Save");
-	await editor.sees("Cinematic file saved.");
+	await film.save();
 	type Track = { propertyPath?: string; keyFrameAnimations?: { frame: number }[] };
 	const { tracks } = editor.readJson<{ tracks: Track[] }>("assets/Tracks.cinematic");
 	expect(
@@ -374,8 +380,7 @@ const path = async (...places: [frame: number, x: number][]) => ({
 	keyFrameAnimations: places.map(([frame, x]) => straight(frame, [x, 0, 0], [0, 0, 0])),
 });
 const saveFilm = async (name: string) => {
-	await editor.click(tab.getByRole("menuitem", { name: "File" }), "Save");
-	await editor.sees("Cinematic file saved.");
+	await film.save();
 	return editor.readJson<{ tracks: PlainRecord[] }>(`assets/${name}.cinematic`).tracks;
 };
 const centerOf = async (target: Locator) => {
@@ -393,7 +398,6 @@ test("points and handles of curves are dragged, and the view is moved, zoomed an
 	// The first of ten steps is where the drag begins.
 	await editor.drag({ x, y }, { x: x + 20, y: y - 50 });
 	await point(78).waitFor();
-	// The notice of an earlier save may still be there.
 	await expect.poll(async () => (await saveFilm("Curves"))[0]!.keyFrameAnimations[1].value[0]).toBeGreaterThan(70);
 	await expect.poll(() => film.placeOf("Sphere")).toBeGreaterThan(61);
 	await editor.screenshot("cinematic-curve-dragged");

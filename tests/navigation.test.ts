@@ -64,10 +64,7 @@ async function whenBuilt() {
 const choose = (menu: string, item: string) =>
 	editor.click(editor.page.getByRole("toolbar", { name: "Navigation mesh" }).getByRole("menuitem", { name: menu }), item);
 
-async function saveNavMesh() {
-	await choose("File", "Save");
-	await editor.sees("NavMesh saved successfully.");
-}
+const saveNavMesh = () => editor.tells("NavMesh saved successfully.", () => choose("File", "Save"));
 
 async function openFolder(name = "New NavMesh") {
 	await editor.click("Assets Browser");

@@ -54,10 +54,10 @@ async function lookAtHead(): Promise<number> {
 	return brightness!;
 }
 const toggleFall = () => editor.click("Apply and preview Ragdoll");
-const save = async () => {
-	await editor.click(editor.page.getByRole("toolbar", { name: "Ragdoll" }).getByRole("menuitem", { name: "File" }), "Save");
-	await editor.sees("Ragdoll saved successfully.");
-};
+const save = () =>
+	editor.tells("Ragdoll saved successfully.", () =>
+		editor.click(editor.page.getByRole("toolbar", { name: "Ragdoll" }).getByRole("menuitem", { name: "File" }), "Save"),
+	);
 
 /** The light character and the orange lines of his bodies: until their shaders are made neither shows. */
 async function isDrawn(): Promise<boolean> {
@@ -157,16 +157,17 @@ test("in a game a script lets a character fall", async () => {
 			@visibleAsAsset("ragdoll", "Body") body: RagdollConfiguration = null!;
 			private ragdoll: Ragdoll = null!;
 			private frames = 0;
+			private restsFor = 0;
+			private height = 0;
 			constructor(private readonly node: TransformNode) {}
-			tell(what: string) {
-				const head = this.ragdoll.skeleton.bones.find(({ name }) => name.endsWith("Head"))!.getTransformNode()!;
-				console.log(what, Math.round(head.getAbsolutePosition().y));
-			}
 			onStart() { this.ragdoll = createRagdoll(this.body, this.node); }
 			onUpdate() {
-				this.frames++;
-				if (this.frames === 20) { this.tell("head stands at"); this.ragdoll.fall(); }
-				if (this.frames === 260) { this.tell("head lies at"); this.ragdoll.rise(); }
+				const head = this.ragdoll.skeleton.bones.find(({ name }) => name.endsWith("Head"))!.getTransformNode()!;
+				const { y } = head.getAbsolutePosition();
+				this.restsFor = Math.abs(y - this.height) < 0.5 ? this.restsFor + 1 : 0;
+				this.height = y;
+				if (++this.frames === 10) { console.log("head stands at", Math.round(y)); this.ragdoll.fall(); }
+				if (y < 100 && this.restsFor === 5) { console.log("head lies at", Math.round(y)); this.ragdoll.rise(); }
 			}
 		}`,
 	);

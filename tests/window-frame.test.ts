@@ -299,21 +299,26 @@ test("the console keeps the last thousand lines, and the place to which the user
 	const result = await root.evaluate(async ({ layout }) => {
 		const { console } = layout;
 		// The page's tree follows a change in a task of its own, which may come after the next frame.
-		const drawn = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+		const until = async (isDrawn: () => boolean) => {
+			for (const end = performance.now() + 10_000; !isDrawn() && performance.now() < end; ) {
+				await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+			}
+		};
 		for (let line = 0; line <= 1000; line++) {
 			console.log(`line ${line}`);
 		}
-		await drawn();
-		const first = document.evaluate("//div[text()='line 1']", document).iterateNext() as HTMLElement;
-		const view = first.closest(".overflow-auto")!;
+		const find = (line: string) => document.evaluate(`//div[text()='${line}']`, document).iterateNext() as HTMLElement | null;
+		await until(() => find("line 1000") !== null);
+		const view = find("line 1")!.closest(".overflow-auto")!;
 		const isAtEnd = () => view.scrollTop >= view.scrollHeight - view.clientHeight - 1;
+		await until(isAtEnd);
 		const followed = isAtEnd();
 		view.scrollTop = 50;
 		const progress = await console.progress("working");
-		await drawn();
+		await until(() => view.textContent.endsWith("working"));
 		const stayed = view.scrollTop;
 		progress.setState({ done: true, message: "worked" });
-		await drawn();
+		await until(() => view.textContent.endsWith("worked"));
 		const text = view.textContent.slice(-6);
 		const entries = console.getEntriesSince(0);
 		return { followed, stayed, text, count: entries.length, first: entries[0], last: entries.at(-1), next: console.nextEntryId };

@@ -44,6 +44,8 @@ export async function openTestPage<M>(modulePath: string, options: TestPageOptio
 		viewport: { width: options.width ?? 640, height: options.height ?? 480 },
 		deviceScaleFactor: options.deviceScaleFactor ?? 1,
 	});
+	// Seven of them share the machine.
+	context.setDefaultTimeout(60_000);
 	const page = await context.newPage();
 	const errors: string[] = [];
 	page.on("pageerror", (error) => errors.push(String(error.stack ?? error)));
