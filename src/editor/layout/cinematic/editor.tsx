@@ -5,6 +5,7 @@ import { useEffect, useRef, useState } from "react";
 import type { AssetEditorProps } from "../../../assets/kind.ts";
 import { isDomElementFocusable, isDomTextInputFocused } from "../../../tools/dom.ts";
 import { useRedraw } from "../../../ui/use-redraw.ts";
+import { AssetFileProblem } from "../../asset-file/asset-file-notes.tsx";
 import { jsonFile } from "../../asset-file/formats.ts";
 import { useAssetFile } from "../../asset-file/use-asset-file.ts";
 import { areKeysResting } from "../../resting-keys.ts";
@@ -37,11 +38,7 @@ export default function CinematicEditor({ editor, absolutePath, tab }: AssetEdit
 	const root = useKeys(session);
 
 	if (file.problem) {
-		return (
-			<p role="alert" className="whitespace-normal p-4 text-center">
-				This file can't be edited: {file.problem}
-			</p>
-		);
+		return <AssetFileProblem file={file} />;
 	}
 	return (
 		<div ref={root} data-testid="cinematic" className="flex h-full flex-col overflow-hidden">

@@ -4,6 +4,7 @@ import { Button } from "../../../ui/button.tsx";
 import { MenuBar } from "../../../ui/menu-bar.tsx";
 import { Slider } from "../../../ui/slider.tsx";
 import type { AssetFile } from "../../asset-file/asset-file.ts";
+import { AssetFileName } from "../../asset-file/asset-file-notes.tsx";
 import { openRenderDialog } from "./render/dialog.tsx";
 import { saveFilmAs } from "./save-as.ts";
 import type { CinematicSession } from "./session.ts";
@@ -40,10 +41,7 @@ export function CinematicEditorToolbar({ session, file }: { session: CinematicSe
 						],
 					]}
 				/>
-				{/* The tabs of all films have one title. */}
-				<span className="truncate text-muted-foreground" title={file.path}>
-					{file.name}
-				</span>
+				<AssetFileName file={file} />
 			</div>
 			<div className="flex gap-1">
 				{editTypes.map(([type, text, Icon]) => (

@@ -22,8 +22,9 @@ import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { toast } from "../../../ui/toaster.tsx";
 import { AssetFile } from "../../asset-file/asset-file.ts";
+import { AssetFileProblem } from "../../asset-file/asset-file-notes.tsx";
 import { type PackageContent, packageFolder } from "../../asset-file/formats.ts";
-import { type NavMeshConfiguration, readNavMeshConfiguration } from "./configuration.ts";
+import { createNavMeshConfiguration, readNavMeshConfiguration } from "./configuration.ts";
 import { showOverlay } from "./display.ts";
 import { type GenerationProgress, generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate/generate-nav-mesh.ts";
 import { navigationLibrary, onNavigationRestarted, restartNavigation } from "./library.ts";
@@ -51,7 +52,7 @@ interface NavMeshData {
 const fileNames = { configuration: "config.json", navMesh: "navmesh.bin", tileCache: "tilecache.bin" };
 
 export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEditorState> {
-	configuration!: NavMeshConfiguration;
+	configuration = readNavMeshConfiguration(createNavMeshConfiguration()).configuration;
 	plugin: NavigationPlugin | null = null;
 	result: NavigationMesh | null = null;
 
@@ -89,6 +90,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			this._stops.push(() => observable.remove(observer));
 		};
 		observe(onEditedObservable, () => this._followObstacles());
+		observe(this.file.onChanged, () => this.forceUpdate());
 		observe(onSceneClosingObservable, () => this._hide());
 		observe(onSceneOpenedObservable, () => {
 			// A run in another scene may have failed.
@@ -124,6 +126,9 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		const { initializing, generationProgress } = this.state;
 		if (initializing) {
 			return this._getLoadingScreen();
+		}
+		if (this.file.problem) {
+			return <AssetFileProblem file={this.file} />;
 		}
 		return (
 			<div className="flex h-full flex-col">

@@ -1,5 +1,6 @@
 import { MenuBar } from "../../../ui/menu-bar.tsx";
 import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
+import { AssetFileName } from "../../asset-file/asset-file-notes.tsx";
 import type NavMeshEditor from "./editor.tsx";
 
 export function NavMeshEditorToolbar({ navMeshEditor }: { navMeshEditor: NavMeshEditor }) {
@@ -11,6 +12,7 @@ export function NavMeshEditorToolbar({ navMeshEditor }: { navMeshEditor: NavMesh
 					["Edit", [{ text: "Update NavMesh", action: () => navMeshEditor.updateNavMesh() }]],
 				]}
 			/>
+			<AssetFileName file={navMeshEditor.file} />
 		</PanelToolbar>
 	);
 }

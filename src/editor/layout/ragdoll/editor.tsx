@@ -11,6 +11,7 @@ import { MenuBar } from "../../../ui/menu-bar.tsx";
 import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { useRedraw } from "../../../ui/use-redraw.ts";
+import { AssetFileName, AssetFileProblem } from "../../asset-file/asset-file-notes.tsx";
 import { jsonFile } from "../../asset-file/formats.ts";
 import { useAssetFile } from "../../asset-file/use-asset-file.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
@@ -57,12 +58,9 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 		<div className="relative flex h-full flex-col">
 			<PanelToolbar aria-label="Ragdoll">
 				<MenuBar menus={[["File", [{ text: "Save", action: () => file.save() }]]]} />
+				<AssetFileName file={file} />
 			</PanelToolbar>
-			{file.problem && (
-				<p role="alert" className="whitespace-normal p-4 text-center">
-					This file can't be edited: {file.problem}
-				</p>
-			)}
+			<AssetFileProblem file={file} />
 			{isEmpty && <RagdollEditorEmptyState session={session} />}
 			{/* It is there from the start: the engine needs its canvas before the first model. */}
 			<div
