@@ -47,7 +47,6 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	);
 	await application.start({ args: [projectFile] });
 	const window = await application.editor(projectFile);
-	window.page.setDefaultTimeout(20_000);
 	const browser = new AssetsBrowser(window);
 	await browser.cell("assets").waitFor();
 	await browser.browse("assets");

@@ -54,7 +54,6 @@ test("skies become environments, shared materials are taken over, menus find the
 	await application.start({ args: [projectFile], env: { MATERIAL_SNIPPETS: service.address, NODE_EXTRA_CA_CERTS: service.certificate } });
 	const window = await application.editor(projectFile);
 	const { page } = window;
-	page.setDefaultTimeout(20_000);
 	const browser = new AssetsBrowser(window);
 	await window.sees("Scene loaded and editor is ready.");
 	await browser.browse("assets");
@@ -100,7 +99,7 @@ test("skies become environments, shared materials are taken over, menus find the
 		await dialog.getByText("Continue").dispatchEvent("click");
 		await dialog.waitFor({ state: "detached" });
 	}
-	expect(await getMegabytes()).toBeLessThan(before + 5);
+	await expect.poll(getMegabytes).toBeLessThan(before + 5);
 
 	await viewport.dropAssets([0, 0, 0], join(assets, "a menu.gui"));
 	await page.getByTestId("graph").getByText("Menu", { exact: true }).waitFor();

@@ -25,7 +25,6 @@ async function open(fixture: string, files: Record<string, string> = {}, { trust
 	}
 	await application.start({ args: [projectFile] });
 	const window = await application.editor(projectFile, { trust });
-	window.page.setDefaultTimeout(20_000);
 	const browser = new AssetsBrowser(window);
 	await browser.cell("assets").waitFor();
 	return { application, window, browser, folder, trash: join(application.folder, "home/data/Trash/files") };

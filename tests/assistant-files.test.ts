@@ -185,17 +185,16 @@ test("what changes nothing takes no unsaved edit along, and a change right after
 test("a game meanwhile: the agent plays it, and terminal, notices, files and work state go on", async () => {
 	await expect.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.state.playHindrance), { timeout: 120_000 }).toBe("");
 	await assistant.panel.locator(".xterm").click();
-	await assistant.ask('play_scene {"durationMs":500}');
-	await editor.sees("AI Assistant needs your input");
+	await editor.tells("AI Assistant needs your input", () => assistant.ask('play_scene {"durationMs":500}'));
 	await assistant.ask("always");
 	const findPlay = () => assistant.facts().findLast(({ tool }) => tool === "play_scene");
 	await expect.poll(findPlay, { timeout: 60_000 }).toBeTruthy();
 	expect(JSON.parse(findPlay()!.answer!)).toMatchObject({ playing: true, compiled: true });
 	expect(await assistant.call("simulate_input", { keys: ["w"], durationMs: 200 })).toMatchObject({ playing: true });
-	await assistant.ask("wait 1");
-	await expect.poll(() => editor.page.getByLabel("The AI assistant is working").count()).toBe(2);
-	await expect.poll(() => editor.page.getByLabel("The AI assistant is working").count()).toBe(0);
-	await editor.sees("AI Assistant is done");
+	await editor.tells("AI Assistant is done", async () => {
+		await editor.passes('[aria-label="The AI assistant is working"]', () => assistant.ask("wait 1"), 2);
+		await expect.poll(() => editor.page.getByLabel("The AI assistant is working").count()).toBe(0);
+	});
 	const before = await reloads("Lacquer.material");
 	writeMaterial({ roughness: 0.9 });
 	await expect.poll(() => reloads("Lacquer.material")).toBe(before + 1);

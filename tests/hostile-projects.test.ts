@@ -21,8 +21,7 @@ test.each(hostileProjects)("a project with %s changes nothing of the user's", as
 	await editor.sees(told);
 	// Some of it is told before there is anything to save.
 	await editor.sees(/editor is ready|Failed to load scene/);
-	await editor.keys("Control+S");
-	await editor.sees(outcome);
+	await editor.tells(outcome, () => editor.keys("Control+S"));
 	await editor.screenshot("hostile");
 	expect(read()).toEqual(before);
 });
@@ -60,8 +59,7 @@ test("a project with pipes, files without an end, scripts and foreign addresses 
 	await editor.sees("Scene loaded and editor is ready.");
 	await editor.select("Ground");
 	await editor.page.getByRole("button", { name: "evil.ts", exact: true, disabled: false }).waitFor();
-	await editor.keys("Control+S");
-	await editor.sees(/Project saved/);
+	await editor.tells(/Project saved/, () => editor.keys("Control+S"));
 	await editor.screenshot("hostile-addresses");
 	expect(heard).toEqual([]);
 	expect(existsSync(mark) || existsSync(join(projectFile, "../.kvleditor/scripts"))).toBe(false);

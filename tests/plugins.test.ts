@@ -68,8 +68,9 @@ end
 
 	await application.start({ args: [projectFile] });
 	const editor = await application.editor(projectFile, { trust: true });
-	await editor.sees("Dependencies successfully updated");
 	const { page } = editor;
+	const play = page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
+	await expect.poll(() => play.isEnabled()).toBe(true); // all packages are there
 	const add = async (name: string) => {
 		await editor.click("Add Plugin", "From npm");
 		await page.getByPlaceholder("Value...").fill(name);

@@ -152,7 +152,7 @@ test("frames of an atlas become sprites with animations, which come back when an
 	await editor.type("From Frame", "1");
 	await expect.poll(isGreen).toBe(true);
 	// Trying out is no edit: a save finds the frame from before, and so does whoever stops it.
-	await editor.save();
+	await editor.saveWithGame();
 	await editor.click(inspector.getByRole("button", { name: "Play", exact: true }));
 	await expect.poll(isGreen).toBe(true);
 	await editor.click(inspector.getByRole("button", { name: "Stop", exact: true }));
