@@ -173,6 +173,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			await this.play();
 		} else {
 			this.stop();
+			// They stayed with the button, where the space bar would start the next game.
+			this.props.editor.layout.preview.takeKeyboard();
 		}
 	}
 
