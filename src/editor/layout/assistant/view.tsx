@@ -45,7 +45,7 @@ export function AssistantHeader({ editor, state, agent, chosenPath, actions }: P
 	return (
 		<PanelToolbar aria-label="AI Assistant" className="px-2">
 			<EditorAssistantIcon workState={editor.state.assistantWorkState} size={16} />
-			<h2 className="shrink-0 font-medium">AI Assistant</h2>
+			<h2 className="truncate font-medium">AI Assistant</h2>
 			<span className="flex min-w-0 flex-1 items-center gap-1.5 text-muted-foreground text-xs">
 				{activity && <span className="size-2 shrink-0 animate-pulse rounded-full bg-success" />}
 				<span className="truncate">{activity ?? (executable && `${agent.name} ${executable.version}`)}</span>
@@ -119,11 +119,17 @@ export function AssistantPlaceholder(props: Props) {
 		exited: () => null,
 	};
 	const shown = content[state.status]();
-	return shown && <div className="absolute inset-0 grid place-items-center overflow-auto p-6">{shown}</div>;
+	return (
+		shown && (
+			<div className="absolute inset-0 grid grid-cols-[minmax(0,1fr)] place-items-center overflow-x-hidden overflow-y-auto p-4">
+				{shown}
+			</div>
+		)
+	);
 }
 
 const Notice = ({ title, children }: { title: string; children: ReactNode }) => (
-	<div className="flex max-w-md flex-col items-center gap-3 text-center text-muted-foreground">
+	<div className="flex w-full max-w-md flex-col items-center gap-3 text-center text-muted-foreground">
 		<h3 className="font-semibold text-foreground text-lg">{title}</h3>
 		{children}
 	</div>
@@ -173,7 +179,7 @@ function NotFound({ agent, chosenPath, actions }: Props) {
 				{agents
 					.filter(({ id }) => id !== agent.id)
 					.map(({ id, name }) => (
-						<Button key={id} variant="link" onClick={() => actions.chooseAgent(id)}>
+						<Button key={id} variant="link" className="h-auto whitespace-normal" onClick={() => actions.chooseAgent(id)}>
 							Use {name} instead
 						</Button>
 					))}
