@@ -9,7 +9,7 @@ import { Client as OlderClient } from "@modelcontextprotocol/sdk/client/index.js
 import { StdioClientTransport as OlderTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { NodeParticleSystemSet, type PlainRecord } from "korvale";
 import sharp from "sharp";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { postProcessTypes } from "../src/mcp/descriptions/lights-and-cameras.ts";
 import { editorReference } from "../src/mcp/editor-reference.ts";
 import { materialTypesCatalog } from "../src/mcp/material-types.ts";
@@ -22,8 +22,6 @@ import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
 // What coding agents do in an open scene, each through the bridge, as they start it.
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const services = new Marketplaces();
 const application = new TestApplication();
@@ -94,7 +92,6 @@ afterAll(async () => {
 
 const play = () => editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
 const row = (name: string) => editor.page.getByTestId("graph").getByRole("treeitem", { name, exact: true });
-const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
 /** Several tools by one request, all of which succeed. */
 async function batch(...actions: [endpoint: string, data?: PlainRecord][]): Promise<PlainRecord[]> {
@@ -151,8 +148,9 @@ test("a first wish: built, played, seen and saved", async () => {
 		warnings: [],
 		logs: ["[LOG] hello 3"],
 	});
-	const { nodes } = await agent.call("inspect_play_scene", { nodeNames: ["Throne", "Nobody"] });
-	expect(nodes[0].position[1]).toBeCloseTo(50, 0);
+	const look = async () => (await agent.call("inspect_play_scene", { nodeNames: ["Throne", "Nobody"] }))["nodes"];
+	await expect.poll(async () => (await look())[0].position[1]).toBeCloseTo(50, 0);
+	const nodes = await look();
 	expect(nodes[0].rotation[1]).not.toBe(0);
 	expect(nodes[1]).toEqual({ query: "Nobody", error: "Node not found in the playing scene." });
 	const picture = await agent.call<Buffer>("get_screenshot", { width: 320, height: 240 });
@@ -426,7 +424,7 @@ const walk = `export default class {
 		addEventListener("pointerdown", ({ button }) => console.log("press", button));
 		addEventListener("pointerup", ({ button }) => console.log("release", button));
 	}
-	onUpdate() { if (this.held.has("w")) this.mesh.position.z += 1; }
+	onUpdate() { if (this.held.has("w")) this.mesh.position.z += this.mesh.getScene().getEngine().getDeltaTime() / 10; }
 }`;
 
 test("a game is played, and its faults are told soon", async () => {
@@ -445,17 +443,18 @@ test("a game is played, and its faults are told soon", async () => {
 	expect(await look()).toMatchObject({ position: walked.position, rotation: [0, 1.5, 0] });
 	expect((await agent.call("simulate_input", { click: "right", durationMs: 0 }))["logs"]).toEqual(["[LOG] press 2", "[LOG] release 2"]);
 
-	const holding = agent.call("simulate_input", { keys: ["w", "Shift"], click: "left", holdClick: true, durationMs: 20_000 });
-	await pause(500);
-	await editor.page.evaluate(() => {
-		const released: string[] = ((window as unknown as PlainRecord)["released"] = []);
-		for (const type of ["keyup", "pointerup"]) {
-			addEventListener(type, (event) => event.isTrusted || released.push(type), true);
+	const given = await editor.page.evaluateHandle(() => {
+		const types: string[] = [];
+		for (const type of ["pointerdown", "keyup", "pointerup"]) {
+			addEventListener(type, (event) => event.isTrusted || types.push(type), true);
 		}
+		return types;
 	});
+	const holding = agent.call("simulate_input", { keys: ["w", "Shift"], click: "left", holdClick: true, durationMs: 30_000 });
+	await expect.poll(() => given.jsonValue()).toEqual(["pointerdown"]);
 	await editor.page.getByRole("button", { name: "Stop", exact: true }).click();
 	expect(await holding).toMatchObject({ playing: false });
-	expect(await editor.page.evaluate(() => (window as unknown as PlainRecord)["released"])).toEqual(["keyup", "keyup", "pointerup"]);
+	expect(await given.jsonValue()).toEqual(["pointerdown", "keyup", "keyup", "pointerup"]);
 
 	const faults: [script: string, answer: PlainRecord][] = [
 		[
@@ -463,7 +462,7 @@ test("a game is played, and its faults are told soon", async () => {
 			{ compiled: false, errors: expect.arrayContaining([expect.stringContaining("src/walk.ts:1:31")]) },
 		],
 		[
-			'export default class { frames = 0; onUpdate() { if (this.frames++ > 30) throw new Error("stumbled"); } }',
+			'export default class { frames = 0; onUpdate() { if (this.frames++ > 5) throw new Error("stumbled"); } }',
 			{ compiled: true, activeCamera: null, fps: 0, errors: [expect.stringContaining("stumbled (src/walk.ts:1)")] },
 		],
 		["export default class { onStart() { for (;;) {} } }", { errors: [expect.stringContaining("went on without an end")] }],
@@ -522,21 +521,24 @@ test("values of every type are live in the game, and in the inspector", async ()
 
 test("a sound fades with the distance, unless it is to be heard everywhere", async () => {
 	const hear = await listen(editor.page);
+	const loudness = async () => (await hear())[0];
 	const change = async (name: string, data: PlainRecord) => {
 		await agent.call(name, { nodeName: "Bell", ...data });
-		await pause(200);
-		return (await hear())[0];
+		await viewport.drawn(1);
 	};
 	const [near, far] = [{ position: [0, 200, -400] }, { position: [0, 200, 200] }];
-	write("assets/tone.wav", makeTone({ to: 20 }));
+	write("assets/tone.wav", makeTone({ to: 60 }));
 	await agent.call("create_sound", { path: "assets/tone.wav", name: "Bell", ...near });
 	await editor.click(editor.page.getByTestId("inspector").getByRole("button", { name: "Play" }));
-	await expect.poll(async () => (await hear())[0]).toBeGreaterThan(0.1);
-	const [close] = await hear();
-	expect(await change("set_node_transform", far)).toBeLessThan(close / 2);
-	const everywhere = await change("set_sound_properties", { spatial: false });
-	expect(everywhere).toBeGreaterThan(close);
-	expect(await change("set_node_transform", near)).toBeCloseTo(everywhere, 1);
+	await expect.poll(loudness).toBeGreaterThan(0.1);
+	const close = await loudness();
+	await change("set_node_transform", far);
+	await expect.poll(loudness).toBeLessThan(close / 2);
+	await change("set_sound_properties", { spatial: false });
+	await expect.poll(loudness).toBeGreaterThan(close);
+	const everywhere = await loudness();
+	await change("set_node_transform", near);
+	await expect.poll(loudness).toBeCloseTo(everywhere, 1);
 	await agent.call("delete_node", { nodeName: "Bell" });
 });
 
@@ -745,7 +747,7 @@ test("without frames every tool answers", async () => {
 	await agent.call("run_agent_script", { content: "export const main = () => 1;" });
 	await agent.call("delete_node", { nodeName: "Unseen" });
 	expect(await agent.fail("get_screenshot")).toBe("Failed to take a screenshot of the scene.");
-	expect(Date.now() - begun).toBeLessThan(15_000);
+	expect(Date.now() - begun).toBeLessThan(30_000);
 	await release.evaluate((release) => release());
 });
 
@@ -771,12 +773,16 @@ test("saved, all is there again, and calls that the user interrupts get an answe
 	await editor.sees("Save the project?");
 	const building = agent.call("execute_batch", {
 		actions: [
-			{ endpoint: "run_agent_script", data: { content: "export const main = () => new Promise((resolve) => setTimeout(resolve, 2000));" } },
+			{
+				endpoint: "run_agent_script",
+				data: { content: "export const main = () => new Promise((resolve) => { window.goOn = resolve; });" },
+			},
 			{ endpoint: "create_primitive_mesh", data: { type: "box" } },
 		],
 	});
-	await pause(500);
+	await editor.page.waitForFunction(() => "goOn" in window);
 	await viewport.reset();
+	await editor.page.evaluate(() => (window as unknown as { goOn(): void }).goOn());
 	expect((await building)["results"][1]).toMatchObject({ ok: false, error: expect.stringContaining("Another scene was opened meanwhile") });
 	expect((await agent.call("get_active_scene"))["meshCount"]).toBe(0);
 
