@@ -112,11 +112,15 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		await waitUntil(() => this.layout?.preview?.scene && this.path);
 
 		const projectPath = absolutePath.replace(/\\/g, "/");
-		await announceTrust(paths.dirname(projectPath));
-		projectConfiguration.path = projectPath;
-		void removeAgentData(projectPath);
-		onProjectConfigurationChangedObservable.notify(projectConfiguration);
-		await loadProject(this, projectPath);
+		try {
+			await announceTrust(paths.dirname(projectPath));
+			projectConfiguration.path = projectPath;
+			void removeAgentData(projectPath);
+			onProjectConfigurationChangedObservable.notify(projectConfiguration);
+			await loadProject(this, projectPath);
+		} finally {
+			this.layout.preview.setRenderScene(true);
+		}
 		clearInterruptedImports(projectPath, getProviders()).catch((error) =>
 			this.layout.console.error(`What an interrupted import has left can't be removed: ${reasonOf(error)}`),
 		);

@@ -56,6 +56,7 @@ async function showScene(editor: EditorWindow, lastOpenedScenePath: string): Pro
 	await waitForRunningExport();
 	// What belongs to the old scene must not reach into the new one.
 	clearUndoRedo();
+	preview.setRenderScene(false); // until the other one is loaded
 	await preview.reset();
 	await new Promise<void>((resolve) => editor.setState({ lastOpenedScenePath }, resolve));
 	if (editor.props.editedScenePath !== undefined) {

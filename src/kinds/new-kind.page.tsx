@@ -32,6 +32,8 @@ export const isReady = (): boolean => layout.preview?.scene !== undefined;
 export function addBeacon(name: string, ...place: [x: number, y: number, z: number]): void {
 	const beacon = giveNewIds(new Beacon(name, layout.preview.scene!));
 	beacon.position.set(...place);
+	// As whoever opens a scene does.
+	layout.preview.setRenderScene(true);
 	void layout.graph.refresh();
 }
 

@@ -97,7 +97,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		gizmoSnap: { ...defaultGizmoSnapPreferences },
 	};
 
-	private _renderScene = true;
+	/** False until the window's project is open: the empty scene before it would flash up in a colour of its own. */
+	private _renderScene = false;
 	private _isStarting = false;
 	private _host: HTMLElement | null = null;
 	private _mainView: EngineView | null = null;
@@ -368,6 +369,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		try {
 			await waitUntil(() => editor.path);
 			if (previous?.scene) {
+				this._renderScene = true;
 				this.loadedScenePath = previous.loadedScenePath;
 				this.updateGizmoSnapPreferences(previous.state.gizmoSnap);
 				this._show(previous as EditScene); // with a scene it has all the rest
