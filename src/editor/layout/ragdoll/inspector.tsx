@@ -119,13 +119,12 @@ function Configurations({ session }: { session: RagdollSession }) {
 					variant="ghost"
 					size="icon-sm"
 					aria-label="Remove configuration"
-					title="Remove configuration"
 					disabled={!selected}
 					onClick={() => session.removeSelected()}
 				>
 					<Minus />
 				</Button>
-				<Button variant="ghost" size="icon-sm" aria-label="Add configuration" title="Add configuration" onClick={() => session.add()}>
+				<Button variant="ghost" size="icon-sm" aria-label="Add configuration" onClick={() => session.add()}>
 					<Plus />
 				</Button>
 			</div>

@@ -71,7 +71,6 @@ function NewControls({ design }: { design: Design }) {
 					variant="ghost"
 					size="icon"
 					className="min-w-0 flex-1"
-					title={`Add ${record["className"]}`}
 					aria-label={`Add ${record["className"]}`}
 					onClick={() => addControl(design, record)}
 				>

@@ -113,7 +113,7 @@ function ZoomBar({ stage }: { stage: Stage }) {
 				{Math.round(stage.look.zoom * 100)} %
 			</output>
 			{buttons.map(({ name, icon: Icon, run }) => (
-				<Button key={name} variant="ghost" size="icon" className="size-7" title={name} aria-label={name} onClick={run}>
+				<Button key={name} variant="ghost" size="icon" className="size-7" aria-label={name} onClick={run}>
 					<Icon className="size-4" />
 				</Button>
 			))}

@@ -15,7 +15,6 @@ export const describeType = (mesh: AbstractMesh, editor: EditorWindow) =>
 				size="icon"
 				className="size-5"
 				aria-label="Select source mesh"
-				title="Select source mesh"
 				onClick={() => selectObject(editor, mesh.sourceMesh)}
 			>
 				<SquareArrowOutUpRight className="size-3.5" />

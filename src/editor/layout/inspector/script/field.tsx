@@ -108,15 +108,7 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 				>
 					{script.key} {isMissing && "(Not found)"}
 				</button>
-				<Button
-					variant="ghost"
-					size="icon"
-					className="size-6"
-					title="Copy name"
-					aria-label="Copy name"
-					disabled={!exists}
-					onClick={copyName}
-				>
+				<Button variant="ghost" size="icon" className="size-6" aria-label="Copy name" disabled={!exists} onClick={copyName}>
 					<Copy className="size-3.5" />
 				</Button>
 				<Button

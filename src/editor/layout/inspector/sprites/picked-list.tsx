@@ -38,17 +38,10 @@ export function PickedList<T extends { name: string }>(props: PickedListProps<T>
 		<>
 			<div className="flex items-center gap-1 px-1">
 				<span className="grow truncate font-medium">{title}</span>
-				<Button
-					variant="ghost"
-					size="icon-sm"
-					aria-label="Remove"
-					title="Remove"
-					disabled={!selected}
-					onClick={() => selected && onRemove(selected)}
-				>
+				<Button variant="ghost" size="icon-sm" aria-label="Remove" disabled={!selected} onClick={() => selected && onRemove(selected)}>
 					<Minus />
 				</Button>
-				<Button variant="ghost" size="icon-sm" aria-label="Add" title="Add" onClick={() => setPicked(onAdd())}>
+				<Button variant="ghost" size="icon-sm" aria-label="Add" onClick={() => setPicked(onAdd())}>
 					<Plus />
 				</Button>
 			</div>

@@ -81,17 +81,10 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 			<SearchField label="Search animation groups" value={search} onChange={setSearch} />
 			<FieldRow label="Actions">
 				<FieldControls>
-					<Button
-						variant="ghost"
-						size="icon-sm"
-						aria-label="Remove selected groups"
-						title="Remove selected groups"
-						disabled={selected.length === 0}
-						onClick={remove}
-					>
+					<Button variant="ghost" size="icon-sm" aria-label="Remove selected groups" disabled={selected.length === 0} onClick={remove}>
 						<Minus />
 					</Button>
-					<Button variant="ghost" size="icon-sm" aria-label="Play selected groups" title="Play selected groups" onClick={playSelected}>
+					<Button variant="ghost" size="icon-sm" aria-label="Play selected groups" onClick={playSelected}>
 						<Play />
 					</Button>
 				</FieldControls>
