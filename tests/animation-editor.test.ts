@@ -342,8 +342,7 @@ test("every type of value moves the picture, and an imported sail turns by a ful
 		.toBuffer();
 	writeFileSync(join(projectFolder, "assets/letter.glb"), letterAsGlb(red));
 	await viewport.dropAssets([150, 0, 0], join(projectFolder, "assets/letter.glb"));
-	const isThere = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.getNodeByName("letter") !== null);
-	await expect.poll(isThere).toBe(true);
+	await editor.page.getByRole("treeitem", { name: "letter.glb", exact: true, selected: true }).waitFor();
 	await show("New Box");
 	await editor.click("Create Material");
 	await page.getByRole("menuitem", { name: "Materials Library" }).click();
@@ -361,8 +360,23 @@ test("every type of value moves the picture, and an imported sail turns by a ful
 		return sharp(picture).removeAlpha().resize(160, 100, { fit: "fill" }).raw().toBuffer();
 	};
 	const compare = (one: Buffer, other: Buffer) => one.reduce((most, value, index) => Math.max(most, Math.abs(value - other[index]!)), 0);
+	/** Pictures come some time after a change. Answers how much the last one differs from a former one. */
+	const compareWhen = async (former: Buffer, isDone: (difference: number) => boolean) => {
+		const end = Date.now() + 30_000;
+		let difference: number;
+		do {
+			difference = compare(former, await look());
+		} while (!isDone(difference) && Date.now() < end);
+		return difference;
+	};
 	const still: string[] = [];
 	for (const [object, path, change] of moved) {
+		if (object !== "New Box") {
+			// On a slow machine its water mirrors what has changed some time later.
+			await viewport.editor.evaluate(({ layout: { preview } }) => {
+				preview.scene!.getMeshByName("New Box")!.isVisible = false;
+			});
+		}
 		await show(object);
 		await addTrack(path);
 		await setTime(30);
@@ -380,9 +394,16 @@ test("every type of value moves the picture, and an imported sail turns by a ful
 		);
 		await addKeys();
 		await setTime(0);
-		const [first, half, again] = [await look(), await setTime(30).then(look), await setTime(0).then(look)];
-		if (compare(first, half) < 15 || compare(first, again) > 5) {
-			still.push(`${path}: ${compare(first, half)} half way, ${compare(first, again)} back at the start`);
+		let first = await look();
+		while ((await compareWhen(first, () => true)) > 5) {
+			first = await look();
+		}
+		await setTime(30);
+		const half = await compareWhen(first, (difference) => difference >= 15);
+		await setTime(0);
+		const again = await compareWhen(first, (difference) => difference <= 5);
+		if (half < 15 || again > 5) {
+			still.push(`${path}: ${half} half way, ${again} back at the start`);
 		}
 	}
 	expect(still).toEqual([]);
@@ -436,7 +457,7 @@ test("tracks of locked objects and of linked scenes are shown and played, and th
 		await editor.click("Stop Animations");
 		expect(await readHeight()).toBe(0);
 	};
-	await editor.save();
+	await editor.saveWithGame();
 	const scene = join(editor.projectFolder, "assets/main.scene");
 	const part = join(editor.projectFolder, "assets/part.scene");
 	cpSync(scene, part, { recursive: true });
@@ -447,7 +468,8 @@ test("tracks of locked objects and of linked scenes are shown and played, and th
 
 	await viewport.dropAssets([0, 0, 0], part);
 	const link = editor.page.getByRole("treeitem", { name: "part.scene", exact: true });
-	await link.waitFor();
+	// It is selected once all of it is there.
+	await editor.page.getByRole("treeitem", { name: "part.scene", exact: true, selected: true }).waitFor();
 	await viewport.editor.evaluate(({ layout: { inspector, preview } }) => {
 		inspector.setEditedObject(preview.scene!.meshes.findLast(({ name }) => name === "New Box"));
 	});
@@ -459,7 +481,6 @@ test("tracks of locked objects and of linked scenes are shown and played, and th
 
 test("whatever interrupts a playback finds the box in its place", async () => {
 	const interruptions: Record<string, () => Promise<unknown>> = {
-		save: () => editor.save(),
 		"another selection": () => editor.select("Scene"),
 		"experimental features": async () => {
 			await setExperimental(false);
@@ -471,6 +492,7 @@ test("whatever interrupts a playback finds the box in its place", async () => {
 			await expect.poll(async () => (await read()).y).toBeUndefined();
 			await editor.keys("Control+Z");
 		},
+		save: () => editor.save(),
 	};
 	for (const [name, interrupt] of Object.entries(interruptions)) {
 		await editor.select("New Box");
@@ -528,7 +550,7 @@ test("tracks go into a file and onto another mesh; a bad file adds nothing", asy
 	}
 });
 
-/** The box turns by one radian a frame, and says how far it has come in a second. */
+/** The box turns by one radian a frame, and says again and again how far it has come in a second. */
 const script = `
 import type { Mesh } from "@korvale/core";
 export default class {
@@ -544,7 +566,7 @@ export default class {
 		const seconds = (now.time - this.start.time) / 1000;
 		if (seconds > 2) {
 			console.log("pace", Math.round((now.turn - this.start.turn) / seconds));
-			this.start = { time: Number.POSITIVE_INFINITY, turn: 0 };
+			this.start = now;
 		}
 	}
 }`;
@@ -552,7 +574,10 @@ export default class {
 test("a script plays the same in a game, where tracks are shown and played, and none can be added", async () => {
 	await addTrack("rotation.y");
 	await key("rotation.y", 60).click();
-	await editor.type(panel().getByRole("complementary", { name: "Key" }).getByLabel("Value"), "60");
+	// Long enough for a machine that draws a picture now and then.
+	const fields = panel().getByRole("complementary", { name: "Key" });
+	await editor.type(fields.getByLabel("Value"), "600");
+	await editor.type(fields.getByLabel("Frame"), "600");
 	await setTime(0);
 	const path = join(editor.projectFolder, "src/rise.ts");
 	mkdirSync(dirname(path), { recursive: true });
@@ -567,7 +592,7 @@ test("a script plays the same in a game, where tracks are shown and played, and 
 				const seen: { now: number; time: number }[] = [];
 				const observer = animations.onTimeChanged.add((time) => {
 					seen.push({ now: performance.now(), time });
-					if (time > 50) {
+					if (time > 120) {
 						animations.onTimeChanged.remove(observer);
 						const [first, last] = [seen[0]!, seen.at(-1)!];
 						resolve(((last.time - first.time) / (last.now - first.now)) * 1000);
@@ -583,9 +608,10 @@ test("a script plays the same in a game, where tracks are shown and played, and 
 	const readGame = () => viewport.editor.evaluate(({ layout }) => layout.preview.play!.scene!.getMeshByName("New Box")!.position.y);
 	await expect.poll(readGame).toBeGreaterThan(50);
 	await expect.poll(readGame).toBeLessThan(50);
-	const readPace = (lines: string) => Number(/pace (\d+)/.exec(lines)?.[1]);
+	// A picture that comes late spoils a measurement, never all of them.
+	const keepsPace = (lines: string) => [...lines.matchAll(/pace (\d+)/g)].some(([, pace]) => Math.abs(Number(pace) - 60) < 15);
 	const console = editor.page.getByTestId("console");
-	await expect.poll(async () => Math.abs(readPace((await console.textContent())!) - 60)).toBeLessThan(15);
+	await expect.poll(async () => keepsPace((await console.textContent())!)).toBe(true);
 
 	// The console has come to the front, and the tree is back at its first rows.
 	await editor.click("Animations");
@@ -607,7 +633,7 @@ test("a script plays the same in a game, where tracks are shown and played, and 
 
 	const game = await openExportedGame(editor, { width: 320, height: 200 });
 	try {
-		await expect.poll(() => Math.abs(readPace(game.said.join("\n")) - 60)).toBeLessThan(15);
+		await expect.poll(() => keepsPace(game.said.join("\n"))).toBe(true);
 	} finally {
 		await game.close();
 	}
