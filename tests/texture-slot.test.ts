@@ -71,11 +71,13 @@ test("a dropped picture is worn, has a thumbnail, and its settings act", async (
 		await expect.poll(read).toMatchObject({ url: `assets/green.${format}`, isReady: true });
 		await expect.poll(() => thumbnail().evaluate((image) => (image as HTMLImageElement).naturalWidth)).toBe(256);
 	}
-	await editor.type(slot().getByLabel("Size", { exact: true }), "3");
+	const size = slot().getByLabel("Size", { exact: true });
+	await editor.type(size, "3");
 	expect(await read()).toMatchObject({ scales: [3, 3] });
 	await editor.keys("Control+Z");
 	expect(await read()).toMatchObject({ scales: [1, 1] });
 	// The panel is made anew, and the thumbnail is there at once.
+	await expect.poll(() => size.inputValue()).toBe("1");
 	expect(await thumbnail().count()).toBe(1);
 
 	await editor.click("Albedo Texture settings");
