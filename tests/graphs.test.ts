@@ -41,11 +41,15 @@ test("the graph of a material gets a block, a wire and a value, and is saved", a
 	await window.page.getByLabel("Name", { exact: true }).waitFor();
 	await window.keys("Control+l");
 	// The view then shows all of them.
-	await window.page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 100))));
+	const nextPicture = () => window.page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 100))));
+	await nextPicture();
 	let places = "";
-	const isStill = async () =>
-		places === (places = JSON.stringify(await blocks.evaluateAll((all) => all.map((block) => block.getBoundingClientRect()))));
-	await expect.poll(isStill, { interval: 200 }).toBe(true);
+	const isStill = async () => {
+		await nextPicture();
+		const now = JSON.stringify(await blocks.evaluateAll((all) => all.map((block) => block.getBoundingClientRect())));
+		return places === (places = now);
+	};
+	await expect.poll(isStill).toBe(true);
 	const plug = (block: string, name: string) => blocks.filter({ hasText: block }).locator(`[data-handleid="${name}"]`);
 	await window.drag(plug("Color", "output"), plug("Multiply", "left"));
 	await window.drag(plug("Multiply", "output"), plug("Light", "color"));

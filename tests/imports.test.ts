@@ -112,6 +112,7 @@ test("formats that go through the converter stand there too, several at once; a 
 test("a dropped picture asks what it is for, and the mesh shows it", async () => {
 	await viewport.reset();
 	await editor.click("Add", "Box Mesh");
+	await viewport.drawn(1); // the inspector is drawn once more, and would close the menu
 	await editor.click("Create Material", "Standard Material");
 	const green = sharp({ create: { width: 8, height: 8, channels: 3, background: "#00ff00" } });
 	writeFileSync(asset("green.png"), await green.png().toBuffer());
@@ -255,7 +256,7 @@ test("a capture shows its colours, can be selected, copied and taken back, and i
 	editor = await editor.reopen();
 	viewport = await Viewport.of(editor);
 	await expect.poll(colors).toEqual(["r", "g", "b", "b", "-"]);
-	expect((await viewport.color([-100, 0, 25]))[1]).toBeGreaterThan(150);
+	await expect.poll(async () => (await viewport.color([-100, 0, 25]))[1]).toBeGreaterThan(150);
 	const stamp = () => statSync(join(editor.projectFolder, list()[0]!)).mtimeMs;
 	const before = stamp();
 	await editor.save();

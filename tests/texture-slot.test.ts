@@ -55,6 +55,7 @@ const thumbnail = () => slot().locator("img");
 
 test("a dropped picture is worn, has a thumbnail, and its settings act", async () => {
 	await editor.click("Add", "Box Mesh");
+	await viewport.drawn(1); // the inspector is drawn once more, and would close the menu
 	await editor.click("Create Material", "PBR Material");
 	const read = () =>
 		viewport.editor.evaluate(({ layout: { preview } }) => {
