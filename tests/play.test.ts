@@ -89,6 +89,8 @@ async function startGame() {
 async function endGame() {
 	await stop().click();
 	await play().waitFor();
+	// A frame later the panels have back what was in them before.
+	await viewport.drawn(1);
 }
 
 /** A picture in a few colours, for a comparison that no single pixel decides. */
