@@ -42,6 +42,10 @@ test("the search box of the inspector leaves the properties that it finds", asyn
 	await inspector.getByLabel("Search properties").fill("meta");
 	await expect.poll(sections).toEqual(["Metadata"]);
 	await inspector.getByRole("button", { name: "Add" }).waitFor();
+	const nothing = inspector.getByText("No property has such a name.");
+	expect(await nothing.isVisible()).toBe(false);
+	await inspector.getByLabel("Search properties").fill("wings");
+	await nothing.waitFor();
 	await inspector.getByLabel("Search properties").fill("");
 	await scaling.waitFor();
 });

@@ -26,3 +26,6 @@ export function Searched({ label, children }: { label: string; children: ReactNo
 
 /** For what holds fields, while somebody searches: it is there for those that were found. Buttons of a heading are none. */
 export const hiddenWithoutFields = "not-has-[input,textarea,[data-fields]_button:not([data-heading]_*),output]:hidden";
+
+/** For what stands in the place of all fields of a `group/fields` when none was found. */
+export const hiddenWithFields = "group-has-[input,textarea,[data-fields]_button:not([data-heading]_*),output]/fields:hidden";

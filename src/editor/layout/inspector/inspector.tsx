@@ -10,7 +10,7 @@ import { graphNodeDragType } from "../../dragged.ts";
 import { keepSelectionTogether } from "../../edits/select-object.ts";
 import { on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
-import { IsSearched, inspectorSearch, setInspectorSearch } from "../../fields/search.ts";
+import { hiddenWithFields, IsSearched, inspectorSearch, setInspectorSearch } from "../../fields/search.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
@@ -106,7 +106,10 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 					/>
 					<TabsContent ref={this._fields} value="entity" className="min-h-0 flex-1 overflow-auto">
 						<div className={isLocked ? "cursor-not-allowed" : ""}>
-							<div inert={isLocked} className={`flex flex-col gap-1 ${isLocked ? "opacity-50" : ""}`}>
+							<div inert={isLocked} className={`group/fields flex flex-col gap-1 ${isLocked ? "opacity-50" : ""}`}>
+								{editedObject !== null && search.trim() !== "" && (
+									<p className={`pt-6 text-center text-muted-foreground ${hiddenWithFields}`}>No property has such a name.</p>
+								)}
 								{editedObject ? (
 									<IsSearched value>{this._renderInspectors(editedObject)}</IsSearched>
 								) : (
