@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { build, type Loader, type Plugin } from "esbuild";
+import { type BuildOptions, build, type Loader, type Plugin } from "esbuild";
 import enginePackages from "../engine-packages.json" with { type: "json" };
 
 export interface BundleRequest {
@@ -52,28 +52,36 @@ const importedFiles: Plugin = {
 	},
 };
 
+const ownAddress = "__ownAddress";
+
 /**
  * `new URL("./wood.png", import.meta.url)`: a script of the project knows its own address, which is lost in one file for all. Other
- * modules have none.
+ * modules have none. Few projects ask for it, and to look into each source takes as long as to compile them all.
  */
-const ownAddresses = (projectFolder: string): Plugin => ({
-	name: "own-addresses",
-	setup({ onLoad }) {
-		const folder = join(projectFolder, "src").replace(/[^\w/]/g, "\\$&");
-		onLoad({ filter: new RegExp(`^${folder}.*\\.[jt]sx?$`) }, async ({ path }) => {
-			const text = await readFile(path, "utf8");
-			if (!text.includes("import.meta.url")) {
-				return undefined;
-			}
-			const address = JSON.stringify(encodeURI(path.replaceAll("\\", "/").replace(/^(?!\/)/, "/")));
-			// In front of the first line, so that all lines keep their numbers.
-			const code = `const ${ownAddress} = (globalThis.location?.origin ?? "file://") + ${address}; ${text}`;
-			return { contents: code, loader: path.split(".").at(-1) as Loader }; // one of the four above
-		});
-	},
-});
-
-const ownAddress = "__ownAddress";
+function withOwnAddresses<T extends BuildOptions>(options: T, { projectFolder }: BundleRequest) {
+	const folder = join(projectFolder, "src").replace(/[^\w/]/g, "\\$&");
+	const plugin: Plugin = {
+		name: "own-addresses",
+		setup({ onLoad }) {
+			onLoad({ filter: new RegExp(`^${folder}.*\\.[jt]sx?$`) }, async ({ path }) => {
+				const text = await readFile(path, "utf8");
+				if (!text.includes("import.meta.url")) {
+					return undefined;
+				}
+				const address = JSON.stringify(encodeURI(path.replaceAll("\\", "/").replace(/^(?!\/)/, "/")));
+				// In front of the first line, so that all lines keep their numbers.
+				const code = `const ${ownAddress} = (globalThis.location?.origin ?? "file://") + ${address}; ${text}`;
+				return { contents: code, loader: path.split(".").at(-1) as Loader }; // one of the four above
+			});
+		},
+	};
+	return {
+		...options,
+		define: { ...options.define, "import.meta.url": ownAddress },
+		banner: { js: `var ${ownAddress};` },
+		plugins: [...(options.plugins ?? []), plugin],
+	};
+}
 
 /** What a game's own development server says of itself. */
 const environment = { BASE_URL: "/", MODE: "development", DEV: true, PROD: false, SSR: false };
@@ -91,7 +99,7 @@ function explain(error: unknown): Error {
 export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 	const { forInspector = false } = request;
 	const settings = join(request.projectFolder, "tsconfig.json");
-	const { metafile } = await build({
+	const options = {
 		absWorkingDir: request.projectFolder,
 		entryPoints: request.entryPoints,
 		outfile: request.outfile,
@@ -106,17 +114,19 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		...(existsSync(settings) ? { tsconfig: settings } : { tsconfigRaw: { compilerOptions: { experimentalDecorators: true } } }),
 		alias: scopedNames,
 		external: forInspector ? [...externalModules, "korvale-editor-tools"] : externalModules,
-		define: { "import.meta.dirname": "__dirname", "import.meta.env": JSON.stringify(environment), "import.meta.url": ownAddress },
-		banner: { js: `var ${ownAddress};` },
-		plugins: [importedFiles, ownAddresses(request.projectFolder)],
+		define: { "import.meta.dirname": "__dirname", "import.meta.env": JSON.stringify(environment) },
+		plugins: [importedFiles],
 		// The page loads modules at once, so an import that waits becomes a promise of what `require` gives.
 		supported: { "dynamic-import": false },
 		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.
 		metafile: true,
 		logLevel: "silent",
-	}).catch((error) => {
-		throw explain(error);
-	});
+	} satisfies BuildOptions;
+	const { metafile } = await build(options)
+		.then((result) => (result.warnings.some(({ id }) => id === "empty-import-meta") ? build(withOwnAddresses(options, request)) : result))
+		.catch((error) => {
+			throw explain(error);
+		});
 	// Among them stand values that were put in, and the files that `importedFiles` has read.
 	const sources = Object.keys(metafile.inputs).filter((name) => !name.startsWith("<"));
 	return sources.map((name) => resolve(request.projectFolder, name.replace(/^(text|address):/, "")));
