@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { MeshBuilder, type PBRMaterial, type PlainRecord } from "korvale";
+import { type AbstractMesh, MeshBuilder, type PBRMaterial, type PlainRecord, TransformNode } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor, type SceneEditor } from "../../../tests/support/scene-editor.ts";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
@@ -64,6 +64,13 @@ test("each kind of material gets a file of its own, two at once get two names", 
 	expect(window.scene.materials).toHaveLength(count);
 	await call("set_material_properties", { materialId: made[0]!["id"], properties: { albedoColor: [1, 0, 0], metallic: 1 } });
 	expect((window.scene.getMaterialById(made[0]!["id"]) as PBRMaterial).albedoColor.asArray()).toEqual([1, 0, 0]);
+	write("assets/bumps.exr");
+	write("assets/sky.env");
+	const wear = (texturePath: string) =>
+		call("assign_texture_to_material", { materialId: made[0]!["id"], texturePath, channel: "bumpTexture" });
+	await wear("assets/bumps.exr");
+	expect((window.scene.getMaterialById(made[0]!["id"]) as PBRMaterial).bumpTexture!.isCube).toBe(false);
+	await expect(wear("assets/sky.env")).rejects.toThrow("no picture that can lie on a surface");
 	for (const channel of ["constructor", "__proto__", "dispose"]) {
 		await expect(call("assign_texture_to_material", { materialId: made[0]!["id"], texturePath: "x.png", channel })).rejects.toThrow();
 	}
@@ -119,6 +126,31 @@ test("a file that takes the name of one that the user has moved is not mistaken 
 	const imported = await Promise.all([1, 2].map(() => call("import_asset", { sourcePath })));
 	expect(imported.map(({ path }) => path)).toEqual(["assets/wood.png", "assets/wood 1.png"]);
 	expect(readFileSync(join(project(), "assets/level.cinematic"), "utf8")).toBe('"assets/oak.png"');
+});
+
+test("a model of several parts, or on a node without a form, is placed whole", async () => {
+	const { scene } = window;
+	const loaded = { meshes: [] as AbstractMesh[], transformNodes: [] as TransformNode[], lights: [] };
+	Object.assign(window.editor.layout.preview, { importSceneFile: async () => loaded });
+	write("assets/house.obj");
+	loaded.meshes = ["walls", "roof"].map((name) => MeshBuilder.CreateBox(name, {}, scene));
+	loaded.meshes[1]!.position.y = 3;
+	await call("instantiate_mesh_asset", { path: "assets/house.obj", position: [100, 0, 0] });
+	expect(loaded.meshes.map(({ position }) => position.asArray())).toEqual([
+		[100, 0, 0],
+		[100, 3, 0],
+	]);
+	const [body] = (loaded.meshes = [MeshBuilder.CreateBox("body", {}, scene)]);
+	const [root] = (loaded.transformNodes = [new TransformNode("root", scene)]);
+	body!.parent = root!;
+	const { rootNodeId } = await call("instantiate_mesh_asset", { path: "assets/house.obj", name: "Hero", position: [0, 0, 5] });
+	expect([rootNodeId, root!.name, root!.position.z, root!.metadata]).toEqual([
+		root!.id,
+		"Hero",
+		5,
+		{ editorSourceAsset: "assets/house.obj" },
+	]);
+	expect([body!.name, body!.position.z, body!.parent]).toEqual(["body", 0, root]);
 });
 
 test("an animation of a node plays in a group of its own, whatever order its keys have", async () => {

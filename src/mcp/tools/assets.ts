@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import type { AbstractMesh, AssetContainer, Node } from "korvale";
+import { type AbstractMesh, type AssetContainer, type Node, type TransformNode, Vector3 } from "korvale";
 import { reloadAsset } from "../../assets/reload.ts";
 import { linkToSourceAsset } from "../../project/reload/meshes.ts";
 import { replaceOthers } from "../../project/replace-others.ts";
@@ -35,9 +35,10 @@ const list: MCPToolHandler = async (_scene, { type, folder }) => {
 		return known;
 	};
 	const endings = Object.values(assetTypes).flat();
+	const inAnyCase = (ending: string) => ending.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
 	const found = await findInProject(
 		base,
-		endings.flatMap((ending) => [`.${ending}`, `.${ending.toUpperCase()}`]),
+		endings.map((ending) => `.${inAnyCase(ending)}`),
 	);
 	// What lies in a scene or in an asset that is a folder is no asset of its own.
 	const assets = found.filter((path) => !/\.(scene|navmesh)\//.test(path) && (!type || getType(path) === type));
@@ -76,6 +77,16 @@ const preview: MCPToolHandler = async (_scene, { path }) => {
 
 const listImported = ({ meshes, transformNodes, lights }: AssetContainer): Node[] => [...meshes, ...transformNodes, ...lights];
 
+/** A model of several parts stays whole. */
+function moveTogether(roots: readonly Node[], parent: Node | null, way?: Vector3): void {
+	for (const root of roots) {
+		root.parent = parent;
+		if (way && "position" in root && root.position instanceof Vector3) {
+			root.position.addInPlace(way);
+		}
+	}
+}
+
 const instantiate: MCPToolHandler = async (scene, { path, name, position, ...named }, { editor }) => {
 	const absolute = await resolveProjectPath(path);
 	const parent = resolveOptionalParent(scene, named);
@@ -91,17 +102,15 @@ const instantiate: MCPToolHandler = async (scene, { path, name, position, ...nam
 		checkIsThere(parent);
 	}
 	const nodes = listImported(container);
-	const root: AbstractMesh | undefined = container.meshes.find((mesh) => !mesh.parent) ?? container.meshes[0];
 	const roots = nodes.filter((node) => !node.parent);
+	// Many models hang on a node without a form of its own.
+	const root: TransformNode | AbstractMesh | undefined = [...container.meshes, ...container.transformNodes].find((node) => !node.parent);
 	if (root) {
-		if (roots.length === 1 && roots[0] === root) {
+		if (roots.length === 1) {
 			linkToSourceAsset(root, paths.relative(getProjectFolder(), absolute));
 		}
-		root.parent = parent ?? root.parent;
 		root.name = name || root.name;
-		if (place) {
-			root.position.copyFrom(place);
-		}
+		moveTogether(roots, parent, place?.subtract(root.position));
 		showChanged(editor, root);
 	}
 	return { rootNodeId: root?.id ?? null, createdNodes: nodes.map(toNodeSummary) };

@@ -30,10 +30,10 @@ async function findPicture(path: unknown): Promise<string> {
 }
 
 /** As if it had been dropped on a field. */
-function loadTexture(scene: Scene, path: string): BaseTexture {
-	const texture = loadDroppedTexture(path, scene, { acceptCubeTexture: true });
+function loadTexture(scene: Scene, path: string, acceptCubeTexture: boolean): BaseTexture {
+	const texture = loadDroppedTexture(path, scene, { acceptCubeTexture });
 	if (!texture) {
-		throw new Error(`"${paths.basename(path)}" is no picture.`);
+		throw new Error(`"${paths.basename(path)}" is no picture${acceptCubeTexture ? "" : " that can lie on a surface"}.`);
 	}
 	return texture;
 }
@@ -77,7 +77,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 		checkTextureSlot(material, channel);
 		const path = await findPicture(texturePath);
 		checkIsThere(material);
-		(material as unknown as Record<string, unknown>)[channel] = loadTexture(scene, path); // any slot of its class
+		(material as unknown as Record<string, unknown>)[channel] = loadTexture(scene, path, channel === "reflectionTexture"); // any slot of its class
 		showInInspector(editor, material);
 		tellChanged(editor);
 		return { ...describe(material), channel, texture: paths.basename(path) };
@@ -89,7 +89,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 			throw new Error(`"${texturePath}" is no panorama: surroundings are .env and .hdr files.`);
 		}
 		checkIsOpen(editor, scene);
-		const texture = loadTexture(scene, path);
+		const texture = loadTexture(scene, path, true);
 		scene.environmentTexture = texture;
 		if (createSkybox) {
 			const skybox = scene.createDefaultSkybox(texture, { size: 10_000, blur: 0.3, setGlobalEnvironment: false });
