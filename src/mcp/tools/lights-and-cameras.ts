@@ -2,11 +2,10 @@ import type { Camera, CameraEffect, Light, Node, PlainRecord, Scene } from "korv
 import { createShadows, LightShadows } from "../../editor/edits/light-shadows.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { addArcRotateCamera, addFreeCamera, addUniversalCamera } from "../../kinds/camera.ts";
-import { isRecord } from "../../kinds/files/unread-values.ts";
 import { addDirectionalLight, addHemisphericLight, addPointLight, addSpotLight } from "../../kinds/light.ts";
 import { isCamera, isDirectionalLight, isHemisphericLight, isLight, isPointLight, isSpotLight } from "../../tools/guards/nodes.ts";
 import { isCascadedShadowGenerator } from "../../tools/guards/shadows.ts";
-import { canBeClustered, type LightCluster } from "../../tools/light/cluster.ts";
+import type { LightCluster } from "../../tools/light/cluster.ts";
 import type { EditedEffect } from "../../tools/rendering/camera-effects.ts";
 import { defaultPipeline } from "../../tools/rendering/default-pipeline.ts";
 import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
@@ -15,6 +14,7 @@ import { motionBlur } from "../../tools/rendering/motion-blur.ts";
 import { ssao } from "../../tools/rendering/ssao.ts";
 import { ssr } from "../../tools/rendering/ssr.ts";
 import { taa } from "../../tools/rendering/taa.ts";
+import { addToCluster } from "../cluster.ts";
 import type { cameraTypes, lightsAndCamerasTools, lightTypes, postProcessTypes } from "../descriptions/lights-and-cameras.ts";
 import type { HandlersOf } from "../handler.ts";
 import {
@@ -188,14 +188,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 
 	add_light_to_clustered_container(scene, { nodeId, nodeName }, { editor }) {
 		const light = requireLight(resolveOwnNode(scene, nodeId, nodeName));
-		if (light.getShadowGenerator()) {
-			throw new Error(`Light "${light.name}" casts shadows and cannot be added to the clustered light container.`);
-		}
-		if (!canBeClustered(light)) {
-			const kinds = "point and spot lights that throw no picture";
-			throw new Error(`Light "${light.name}" cannot be added to the clustered light container, which only holds ${kinds}.`);
-		}
-		getCluster(editor).addLight(light);
+		addToCluster(getCluster(editor), light);
 		showChanged(editor, light);
 		return toNodeSummary(light);
 	},
@@ -242,14 +235,11 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 		};
 	},
 
-	set_camera_post_process(scene, { nodeId, nodeName, type, enabled = true, properties = {} }, { editor }) {
+	set_camera_post_process(scene, { nodeId, nodeName, type, enabled = true, properties }, { editor }) {
 		const camera = requireCamera(resolveOwnNode(scene, nodeId, nodeName));
 		const effect = findNamed(effects, type);
 		if (!effect) {
 			throw new Error(`Unknown post-process type "${type}". Supported: ${Object.keys(effects).join(", ")}.`);
-		}
-		if (!isRecord(properties)) {
-			throw new Error('"properties" must be a record of values.');
 		}
 		if (scene.activeCamera !== camera) {
 			editor.layout.preview.switchToCamera(camera);
@@ -262,7 +252,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 		saveRenderingConfigurationForCamera(camera);
 		tellChanged(editor);
 		const config = effect.configurations.get(camera) ?? null;
-		const unknown = config ? Object.keys(properties).filter((name) => !(name in config)) : [];
+		const unknown = config ? Object.keys(properties ?? {}).filter((name) => !(name in config)) : [];
 		return { camera: camera.name, type, enabled: Boolean(enabled), config, ...tellUnknown(unknown) };
 	},
 };

@@ -13,6 +13,7 @@ import {
 } from "../../tools/guards/nodes.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import { showConfirm } from "../../ui/show-dialog.tsx";
+import { addToCluster } from "../cluster.ts";
 import type { sceneTools } from "../descriptions/scene.ts";
 import type { HandlersOf } from "../handler.ts";
 import { checkCanDelete, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
@@ -148,7 +149,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		const parent = resolveOptionalParent(scene, named);
 		if (!isAround(node, parent)) {
 			if (isClusteredLightContainer(parent) && isLight(node)) {
-				parent.addLight(node);
+				addToCluster(parent, node);
 			} else if (preserveWorldTransform && (isAbstractMesh(node) || isAnyTransformNode(node))) {
 				runMove(editor, true, (temporary) => applyTransformNodeParentingConfiguration(node, parent, temporary!)); // there is one when places are kept
 			} else {

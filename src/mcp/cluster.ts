@@ -1,0 +1,14 @@
+import type { Light } from "korvale";
+import { canBeClustered, type LightCluster } from "../tools/light/cluster.ts";
+
+/** Puts a light into the clustered container, which itself would leave out in silence what it can't hold. */
+export function addToCluster(container: LightCluster, light: Light): void {
+	if (light.getShadowGenerator()) {
+		throw new Error(`Light "${light.name}" casts shadows and cannot be added to the clustered light container.`);
+	}
+	if (!canBeClustered(light)) {
+		const kinds = "point and spot lights that throw no picture";
+		throw new Error(`Light "${light.name}" cannot be added to the clustered light container, which only holds ${kinds}.`);
+	}
+	container.addLight(light);
+}
