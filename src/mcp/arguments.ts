@@ -1,19 +1,62 @@
+import type { PlainRecord } from "korvale";
+import { isRecord } from "../kinds/files/unread-values.ts";
 import { tools } from "./descriptions/index.ts";
+import type { ToolArgument } from "./descriptions/tool-table.ts";
 import type { MCPToolHandler } from "./handler.ts";
 
-const kinds: Readonly<Record<string, string>> = { number: "a number", boolean: "true or false" };
+/** Some agents write lists and records into a text, and forget the quotes of a name. */
+export function readArgument(value: unknown, type: ToolArgument["type"]): unknown {
+	if (type === "string" && typeof value === "number") {
+		return String(value);
+	}
+	if ((type === "object" || type === "array") && typeof value === "string") {
+		try {
+			return JSON.parse(value);
+		} catch {
+			return value; // the tool says what it wants
+		}
+	}
+	return value;
+}
+
+export function withReadArguments(name: string, handler: MCPToolHandler): MCPToolHandler {
+	const described = Object.entries(tools[name]!.arguments);
+	return (scene, data, options) => {
+		const read: PlainRecord = { ...data };
+		for (const [argument, { type }] of described) {
+			if (Object.hasOwn(read, argument)) {
+				read[argument] = readArgument(read[argument], type);
+			}
+		}
+		return handler(scene, read, options);
+	};
+}
+
+interface CheckedKind {
+	words: string;
+	fits(value: unknown): boolean;
+}
+
+const checkedKinds: Partial<Record<NonNullable<ToolArgument["type"]>, CheckedKind>> = {
+	number: { words: "a number", fits: (value) => typeof value === "number" },
+	boolean: { words: "true or false", fits: (value) => typeof value === "boolean" },
+	object: { words: "a record of values", fits: isRecord },
+};
 
 /**
  * A text in place of a number would darken the scene or silence a sound, and be saved. All other kinds of values are read by
  * the tools themselves, which know more forms of them.
  */
 export function withCheckedArguments(name: string, handler: MCPToolHandler): MCPToolHandler {
-	const plain = Object.entries(tools[name]!.arguments).filter(([, { type = "" }]) => type in kinds);
+	const checked = Object.entries(tools[name]!.arguments).flatMap(([argument, { type }]) => {
+		const kind = type && checkedKinds[type];
+		return kind ? [{ argument, kind }] : [];
+	});
 	return (scene, data, options) => {
-		for (const [argument, { type }] of plain) {
+		for (const { argument, kind } of checked) {
 			const value = data[argument] ?? null;
-			if (value !== null && typeof value !== type) {
-				throw new Error(`"${argument}" must be ${kinds[type!]}.`);
+			if (value !== null && !kind.fits(value)) {
+				throw new Error(`"${argument}" must be ${kind.words}.`);
 			}
 		}
 		return handler(scene, data, options);

@@ -1,22 +1,28 @@
 import type { PlainRecord } from "korvale";
+import { isRecord } from "../kinds/files/unread-values.ts";
 import { reasonOf } from "../tools/reason.ts";
+import { readArgument } from "./arguments.ts";
 import type { MCPToolHandler } from "./handler.ts";
 import { checkIsOpen, refreshPanels } from "./show.ts";
 
 /** A tool that runs others, one after another. */
 export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHandler>>): MCPToolHandler {
 	return async (scene, { actions = [], continueOnError = false }, options) => {
-		if (!Array.isArray(actions)) {
+		if (!Array.isArray(actions) || !actions.every(isRecord)) {
 			throw new Error(`"actions" must be a list of { "endpoint": name of a tool, "data": its arguments }.`);
 		}
 		const results: PlainRecord[] = [];
-		for (const { endpoint, data = {} } of actions) {
+		for (const { endpoint, data } of actions) {
 			try {
+				const given = readArgument(data ?? {}, "object");
 				if (!Object.hasOwn(endpoints, endpoint)) {
 					throw new Error(`Unknown endpoint: ${endpoint}`);
 				}
+				if (!isRecord(given)) {
+					throw new Error('"data" must be a record of arguments.');
+				}
 				checkIsOpen(options.editor, scene);
-				results.push({ endpoint, ok: true, data: await endpoints[endpoint]!(scene, data, options) });
+				results.push({ endpoint, ok: true, data: await endpoints[endpoint]!(scene, given, options) });
 			} catch (error) {
 				results.push({ endpoint, ok: false, error: reasonOf(error) });
 				if (!continueOnError) {

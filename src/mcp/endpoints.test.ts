@@ -32,10 +32,7 @@ async function listRead(name: string): Promise<{ names: string[]; takesRest: boo
 		},
 	);
 	try {
-		await Promise.race([
-			{ ...MCPEndpoints, ...handlers }[name]!(nothing as Scene, data, nothing as never),
-			new Promise((resolve) => setTimeout(resolve, 20)),
-		]);
+		await Promise.race([handlers[name]!(nothing as Scene, data, nothing as never), new Promise((resolve) => setTimeout(resolve, 20))]);
 	} catch {
 		// as meant
 	}
@@ -70,8 +67,31 @@ test("a text in place of a number or a switch reaches no scene", () => {
 		["create_light", { type: "point", intensity: "bright" }, '"intensity" must be a number.'],
 		["set_sound_properties", { nodeName: "Bell", volume: "loud" }, '"volume" must be a number.'],
 		["import_asset", { sourcePath: "/a.png", overwrite: "false" }, '"overwrite" must be true or false.'],
+		["set_scene_settings", { properties: "fog" }, '"properties" must be a record of values.'],
 	];
 	for (const [name, data, error] of wrong) {
 		expect(() => MCPEndpoints[name]!(nothing as Scene, data, nothing as never)).toThrow(new Error(error));
 	}
+});
+
+test("lists and records within a text are read, and names without quotes", async () => {
+	const scene = {} as Scene;
+	const layout = { preview: { scene }, graph: { refresh: async () => {} }, assets: { refresh: async () => {} } };
+	const run = async (actions: unknown) => {
+		const { results } = (await MCPEndpoints["execute_batch"]!(
+			scene,
+			{ actions, continueOnError: true },
+			{ editor: { layout } as never },
+		)) as PlainRecord;
+		return results.map(({ error, data }: PlainRecord) => error ?? data);
+	};
+	const inner = { endpoint: "execute_batch", data: JSON.stringify({ actions: "[]" }) };
+	expect(await run(JSON.stringify([inner, { endpoint: "execute_batch", data: null }]))).toEqual([{ results: [] }, { results: [] }]);
+	expect(
+		await run([
+			{ endpoint: "create_light", data: { type: 5 } },
+			{ endpoint: "get_node", data: 5 },
+		]),
+	).toEqual(["Unknown light type: 5", '"data" must be a record of arguments.']);
+	await expect(run([null])).rejects.toThrow('"actions" must be a list');
 });

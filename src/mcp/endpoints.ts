@@ -1,5 +1,5 @@
+import { withCheckedArguments, withReadArguments } from "./arguments.ts";
 import { createBatchHandler } from "./batch.ts";
-import { withCheckedArguments } from "./check-arguments.ts";
 import type { MCPToolHandler } from "./handler.ts";
 import { agentScriptsHandlers } from "./tools/agent-scripts.ts";
 import { animationsHandlers } from "./tools/animations.ts";
@@ -15,6 +15,8 @@ import { sceneHandlers } from "./tools/scene.ts";
 import { scriptValuesHandlers } from "./tools/script-values.ts";
 import { scriptsHandlers } from "./tools/scripts.ts";
 
+const endpoints: Record<string, MCPToolHandler> = {};
+
 /** Name → what it does, whatever stands in its arguments. */
 export const handlers: Readonly<Record<string, MCPToolHandler>> = {
 	...sceneHandlers,
@@ -26,17 +28,18 @@ export const handlers: Readonly<Record<string, MCPToolHandler>> = {
 	...particlesAndSoundsHandlers,
 	...animationsHandlers,
 	...marketplaceHandlers,
+	...playHandlers,
 	...scriptsHandlers,
 	...scriptValuesHandlers,
 	...agentScriptsHandlers,
+	execute_batch: createBatchHandler(endpoints),
 };
 
-const endpoints: Record<string, MCPToolHandler> = {
-	...Object.fromEntries(Object.entries(handlers).map(([name, handler]) => [name, withCheckedArguments(name, handler)])),
-	// What they can't use counts as absent.
-	...playHandlers,
-};
-endpoints["execute_batch"] = createBatchHandler(endpoints);
+for (const [name, handler] of Object.entries(handlers)) {
+	// What those for games can't use counts as absent.
+	const checked = Object.hasOwn(playHandlers, name) ? handler : withCheckedArguments(name, handler);
+	endpoints[name] = withReadArguments(name, checked);
+}
 
 /** Name → what it does. A batch runs any of them, another batch included. */
 export const MCPEndpoints: Readonly<Record<string, MCPToolHandler>> = endpoints;

@@ -157,6 +157,9 @@ export function deepSet(target: object, path: string, value: unknown): boolean {
 		if (setter === last || typeof owner[setter] !== "function") {
 			fail(`"${last}" is a method, not a property.`);
 		}
+		if (typeof value !== "boolean") {
+			fail("it takes true or false."); // as its name says
+		}
 		owner[setter](value);
 		return false;
 	}

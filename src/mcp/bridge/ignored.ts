@@ -13,6 +13,9 @@ function tellUnknown(owner: string, given: unknown, known: readonly string[]): s
 
 const getArguments = (name: unknown) => (Object.hasOwn(tools, String(name)) ? tools[String(name)]!.arguments : null);
 
+/** Of an entry of a batch. The editor also reads a text there, and then says itself what it can't use. */
+const getData = (action: Call | null): Call => Object(typeof action?.["data"] === "string" ? {} : action?.["data"]) as Call;
+
 /** Of a batch: what it runs. */
 const getActions = (name: string, { actions }: Call): Call[] => (name === "execute_batch" && Array.isArray(actions) ? actions : []);
 
@@ -22,7 +25,7 @@ export function findUnknown(name: string, data: Call): string[] {
 	return [
 		...(known ? tellUnknown(name, data, Object.keys(known)) : []),
 		...getActions(name, data).flatMap((action) => tellUnknown('An entry of "actions"', action, ["endpoint", "data"])),
-		...getActions(name, data).flatMap((action) => findUnknown(String(action?.["endpoint"]), (action?.["data"] ?? {}) as Call)),
+		...getActions(name, data).flatMap((action) => findUnknown(String(action?.["endpoint"]), getData(action))),
 	];
 }
 
@@ -33,6 +36,6 @@ export function findWrongChoices(name: string, data: Call): string[] {
 	);
 	return [
 		...wrong.map(([argument, { enum: choices = [] }]) => `"${argument}" of ${name} is one of ${quote(choices)}.`),
-		...getActions(name, data).flatMap((action) => findWrongChoices(String(action?.["endpoint"]), (action?.["data"] ?? {}) as Call)),
+		...getActions(name, data).flatMap((action) => findWrongChoices(String(action?.["endpoint"]), getData(action))),
 	];
 }

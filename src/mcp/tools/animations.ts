@@ -49,8 +49,9 @@ function readKeys(keys: unknown, current: unknown, type: number, path: string) {
 		throw new Error('`keys` must be a list of at least one { "frame": number, "value": number or list }.');
 	}
 	// A list can't be mixed with numbers on the way from key to key.
-	if (keys.some(({ value }) => Array.isArray(value) === (type === Animation.ANIMATIONTYPE_FLOAT))) {
-		throw new Error(`The values of \`keys\` must be ${type === Animation.ANIMATIONTYPE_FLOAT ? "numbers" : "lists of numbers"}.`);
+	const isFloat = type === Animation.ANIMATIONTYPE_FLOAT;
+	if (!keys.every(({ value }) => (isFloat ? Number.isFinite(value) : Array.isArray(value)))) {
+		throw new Error(`The values of \`keys\` must be ${isFloat ? "numbers" : "lists of numbers"}.`);
 	}
 	const isBare = (current === undefined || current === null) && type === Animation.ANIMATIONTYPE_VECTOR3;
 	const read = (value: unknown) => (isBare ? toVector3(value) : coerceValueForExistingProperty(current, value, path.split(".").at(-1)));

@@ -45,7 +45,7 @@ export const marketplaceHandlers: HandlersOf<typeof marketplaceTools> = {
 		return { opened: true };
 	},
 
-	async search_marketplace(_scene, { source, query, type = null }, { editor }) {
+	async search_marketplace(_scene, { source, query = "", type = null }, { editor }) {
 		const panel = await openPanel(editor);
 		const provider = panel.getProviderBySource(source);
 		const filters = provider && toFilters(provider, type);

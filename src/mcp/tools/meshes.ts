@@ -49,11 +49,15 @@ function requireSource(node: Node, use: string): Mesh {
 }
 
 /** Where instances are to stand; read before there is one. */
-const readTransforms = (transforms: PlainRecord[]): PlainRecord[] =>
-	transforms.map((transform) => {
+function readTransforms(transforms: unknown): PlainRecord[] {
+	if (!Array.isArray(transforms)) {
+		throw new Error('"transforms" must be a list of { "position": [x, y, z], "rotation": …, "scaling": … }.');
+	}
+	return transforms.map((transform) => {
 		const given = ["position", "rotation", "scaling"].filter((name) => transform?.[name] !== undefined);
 		return Object.fromEntries(given.map((name) => [name, toVector3(transform[name])]));
 	});
+}
 
 function countInstances(count: unknown, transforms: readonly unknown[]): number {
 	const wanted = Math.max(Number(count ?? 0), transforms.length, 1);
@@ -82,7 +86,7 @@ function describePhysics({ physicsAggregate }: AbstractMesh): PlainRecord | null
 /** The engine's value for a name, which may be missing. */
 function readType<T>(what: string, types: Readonly<Record<string, T>>, name: unknown): T | undefined {
 	const type = findNamed(types, name);
-	if (name !== undefined && type === undefined) {
+	if ((name ?? null) !== null && type === undefined) {
 		throw new Error(`Unknown physics ${what} type "${name}". Supported: ${Object.keys(types).join(", ")}.`);
 	}
 	return type;

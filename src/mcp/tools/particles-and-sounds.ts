@@ -1,5 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { Mesh, type Node, type PlainRecord, type Scene } from "korvale";
+import { isAsset } from "../../assets/index.ts";
 import { loadImportedParticleSystemFile } from "../../editor/edits/apply-particle-set.ts";
 import { addParticleSystem } from "../../kinds/particle-system.ts";
 import { SoundNode } from "../../kinds/sound/sound-node.ts";
@@ -47,6 +48,9 @@ const instantiate: MCPToolHandler = async (scene, { path, emitterNodeId, emitter
 	}
 	const place = position === undefined ? null : toVector3(position);
 	const file = path ? await resolveProjectPath(path) : null;
+	if (file && !isAsset(file, "nodeParticleSystemSet")) {
+		throw new Error(`"${path}" is no particle effect: those are .npss files.`);
+	}
 	checkIsOpen(editor, scene);
 	const emitter = named ?? createEmitter(scene, name);
 	let set: Node | null = null;

@@ -5,6 +5,7 @@ import { SavedValue } from "../../editor/layout/inspector/script/saved-value.ts"
 import { configureImportedTexture } from "../../tools/node/imported.ts";
 import type { ScriptProperty } from "../../tools/script-worker.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
+import { readArgument } from "../arguments.ts";
 import type { scriptValuesTools } from "../descriptions/script-values.ts";
 import type { HandlersOf } from "../handler.ts";
 import { getKeyDescription } from "../keys.ts";
@@ -24,8 +25,9 @@ function getNumber(value: unknown): number {
 /** Reads a list, or a record with one number for each of these letters. */
 function toNumberArray(type: string, value: unknown, names: string): number[] {
 	const components = [...names];
-	const record = Object(value) as PlainRecord;
-	const numbers = Array.isArray(value) ? value.slice(0, components.length) : components.map((name) => record[name]);
+	const given = readArgument(value, "array");
+	const record = Object(given) as PlainRecord;
+	const numbers = Array.isArray(given) ? given.slice(0, components.length) : components.map((name) => record[name]);
 	if (numbers.length < components.length || !numbers.every(Number.isFinite)) {
 		throw new Error(
 			`Invalid ${type}: ${JSON.stringify(value)}. Give an array of ${components.length} numbers, or an object { ${components.join(", ")} }.`,

@@ -157,6 +157,7 @@ test("each type of property takes what agents write, and refuses the rest with a
 		["boolean", "true", true],
 		["vector2", { x: 1, y: 2 }, [1, 2]],
 		["vector3", [1, 2, 3, 4], [1, 2, 3]],
+		["vector3", "[1, 2, 3]", [1, 2, 3]],
 		["color3", "#FF800000", [1, 128 / 255, 0]],
 		["color4", "#ff0000", [1, 0, 0, 1]],
 		["color4", "#ff000080", [1, 0, 0, 128 / 255]],
