@@ -1,6 +1,6 @@
 import { cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type AbstractMesh, FileReading, Mesh, NullEngine, Scene } from "korvale";
+import { type AbstractMesh, FileReading, Mesh, MeshBuilder, NullEngine, Scene, TransformNode } from "korvale";
 import { loadScene } from "korvale-editor-tools";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
@@ -18,6 +18,7 @@ import { CollisionMesh } from "../kinds/mesh/collision-mesh.ts";
 import { listLinks, type SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { isCollisionMesh } from "../tools/guards/nodes.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
+import { giveNewIds } from "../tools/new-ids.ts";
 import { isNodeEditable } from "../tools/node/metadata.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { exportProject } from "./export/export.ts";
@@ -127,6 +128,42 @@ test("the game has every copy as well, each with its own parts", async () => {
 			})
 			.sort();
 	expect(describe(game)).toEqual(describe(scene));
+});
+
+test("what is kept out of a game is kept out of links too, with all below it, but not its copies elsewhere", async () => {
+	const { editor, scene, own } = await openBesideLinked();
+	const addBox = (name: string) => giveNewIds(MeshBuilder.CreateBox(name, {}, scene));
+	const addCopy = (mesh: Mesh, name: string) => giveNewIds(mesh.createInstance(name));
+	const group = giveNewIds(new TransformNode("out", scene));
+	addBox("out, below").parent = group;
+	const source = addBox("out, with a copy");
+	source.checkCollisions = true;
+	source.parent = group;
+	const copy = addCopy(source, "copy");
+	copy.position.x = 7;
+	await new CollisionMesh("collider", scene, source).setType("cube", source);
+	addCopy(own, "out, a copy");
+	own.addLODLevel(10, addBox("level")).addLODLevel(20, addBox("out, a level"));
+	for (const node of [...scene.transformNodes, ...scene.meshes].filter(({ name, parent }) => name.startsWith("out") && !parent)) {
+		node.metadata = { doNotSerialize: true };
+	}
+
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	editor.layout.preview.loadedScenePath = scenePath();
+	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
+	expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
+	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+	const game = new Scene(new NullEngine());
+	await loadScene(`${project()}/public/scene/`, "main.korvale", game);
+	FileReading.read = null;
+	const host = createSceneEditor();
+	await createSceneLink(host.editor, scenePath());
+
+	const describe = (meshes: AbstractMesh[]) => meshes.map((mesh) => `${mesh.name} ${mesh.getAbsolutePosition().x}`).sort();
+	for (const { meshes } of [game, host.scene]) {
+		expect(describe(meshes.filter(({ isVisible }) => isVisible))).toEqual(["copy 7", "level 0", "own 0"]);
+	}
+	expect(describe(game.meshes.filter(({ checkCollisions }) => checkCollisions))).toEqual(["collider 7"]);
 });
 
 test("links in a circle, and to what is no scene, cost only themselves", async () => {

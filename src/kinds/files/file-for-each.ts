@@ -47,13 +47,11 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 				const mark = new SceneMark(loading.lists);
 				try {
 					const record = loading.parse(name, content);
-					const object = loading.isLeftOut(record)
-						? null
-						: watch.read(
-								record,
-								(sound) => loading.make(() => read(sound, loading)),
-								(error) => loading.fail(words, name, error),
-							);
+					const object = watch.read(
+						record,
+						(sound) => loading.make(() => read(sound, loading)),
+						(error) => loading.fail(words, name, error),
+					);
 					if (object) {
 						readIdentity(object, record, loading);
 						loading.claim(name);

@@ -54,8 +54,6 @@ export interface SceneLoading {
 	 * that is there already.
 	 */
 	make<T>(create: () => T): T;
-	/** Links don't show what is marked as not to be exported. */
-	isLeftOut(record: PlainRecord): boolean;
 	/** Where textures and the like are looked up from. */
 	readonly rootUrl: string;
 	readonly files: SceneMemory;

@@ -44,7 +44,6 @@ async function load(files: Files, scene: Scene): Promise<unknown[]> {
 		scene,
 		lists: scene,
 		make: (create) => create(),
-		isLeftOut: () => false,
 		rootUrl: "/project/",
 		readAssets: async () => new Map(),
 		files: { data: new WeakMap(), unreadLevels: new WeakMap(), unknownSections: new WeakMap() },

@@ -155,9 +155,6 @@ class MeshImporter {
 	}
 
 	importFile(file: MeshFile): void {
-		if (this._loading.isLeftOut(file.record)) {
-			return;
-		}
 		if (file.record.type === "GaussianSplattingMesh") {
 			this._loading.captures.set(file.name, file.record);
 			return;

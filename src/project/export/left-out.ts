@@ -1,6 +1,6 @@
-import { type AbstractMesh, type BaseParticleSystem, Node, type PlainRecord, type Scene } from "korvale";
+import { type BaseParticleSystem, type InstancedMesh, type Mesh, Node, type ObjectLists, type PlainRecord } from "korvale";
 import { getKind } from "../../kinds/index.ts";
-import { isCollisionMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
 
 interface Flagged {
 	metadata?: PlainRecord | null;
@@ -13,20 +13,27 @@ const isMadeAnew = (object: object) =>
 	(object as Partial<BaseParticleSystem>).isNodeGenerated === true ||
 	(object as { getClassName?(): string }).getClassName?.() === "ShaderMaterial";
 
+export interface LeftOut {
+	/** It is missing altogether. */
+	isLeftOut(object: object): boolean;
+	/** Its instances are wanted, and can't be without it: it is there, but nobody notices. */
+	isUnseen(object: object): boolean;
+}
+
 /**
- * Tells what of a scene stays out of its game: what the user has marked, with all below it. Without its parent it would land
- * elsewhere, and its collider would stand there as an unseen wall.
+ * Tells what of a scene stays out of its game, and of the scenes that link to it: what the user has marked, with all below it.
+ * Without its parent it would land elsewhere, and its collider would stand there as an unseen wall.
  */
-export function findLeftOut(scene: Scene): (object: object) => boolean {
-	const masters = new Map<object, AbstractMesh[]>();
+export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
+	const masters = new Map<object, Mesh[]>();
 	const equipment = new Set<object>();
-	for (const mesh of scene.meshes) {
+	for (const mesh of meshes) {
 		if (isCollisionMesh(mesh) && mesh.material) {
 			equipment.add(mesh.material);
 		}
 		for (const { mesh: level } of isMesh(mesh) ? mesh.getLODLevels() : []) {
 			if (level) {
-				masters.set(level, [...(masters.get(level) ?? []), mesh]);
+				masters.set(level, [...(masters.get(level) ?? []), mesh as Mesh]); // only those have levels
 			}
 		}
 	}
@@ -40,15 +47,22 @@ export function findLeftOut(scene: Scene): (object: object) => boolean {
 		// Levels of detail may name each other in a circle.
 		known.set(object, false);
 		const { metadata, reservedDataStore } = object as Flagged;
-		const owner: Node | null | undefined = isNode(object) ? object.parent : ((object as Partial<BaseParticleSystem>).emitter as Node);
+		const owner = object instanceof Node ? object.parent : (object as Partial<BaseParticleSystem>).emitter;
 		const levelOf = masters.get(object) ?? [];
 		const isOut =
 			metadata?.doNotSerialize === true ||
 			reservedDataStore?.hidden === true ||
-			(isNode(owner) && isMarked(owner)) ||
-			(levelOf.length > 0 && levelOf.every(isMarked));
+			(owner instanceof Node && isMarked(owner)) ||
+			(levelOf.length > 0 && levelOf.every((master) => isMarked(master) && !isUnseen(master)));
 		known.set(object, isOut);
 		return isOut;
 	};
-	return (object) => equipment.has(object) || isEquipment(object) || isMadeAnew(object) || isMarked(object);
+	const isUnseen = (object: object): boolean => {
+		const instances = (object as { instances?: InstancedMesh[] }).instances ?? []; // only meshes have some
+		return instances.length > 0 && isMarked(object) && !instances.every(isMarked);
+	};
+	return {
+		isLeftOut: (object) => equipment.has(object) || isEquipment(object) || isMadeAnew(object) || (isMarked(object) && !isUnseen(object)),
+		isUnseen,
+	};
 }

@@ -22,13 +22,16 @@ export async function createSceneRecord(
 	scene: Scene,
 	{ projectFolder, geometries }: { projectFolder: string; geometries: ExportedGeometries },
 ): Promise<PlainRecord> {
-	const isLeftOut = findLeftOut(scene);
+	const { isLeftOut, isUnseen } = findLeftOut(scene);
 	const record = await SceneSerializer.SerializeAsync(scene, {
 		filter: (object) => !isLeftOut(object),
 		withGeometries: false,
 		complete(object, own) {
 			if (object instanceof Node) {
 				completeNode(object, own);
+			}
+			if (isUnseen(object)) {
+				hide(own);
 			}
 			if (own.geometryId) {
 				geometries.extract(object as Mesh, own); // nothing else names one
@@ -84,6 +87,13 @@ function describeScene({ layout: { preview } }: EditorWindow, scene: Scene, isLe
 				},
 			}),
 	};
+}
+
+/** Leaves of a mesh what its instances need. */
+function hide(record: PlainRecord) {
+	const { scripts: _, physicsAggregate: _body, ...metadata } = record.metadata ?? {};
+	Object.assign(record, { isVisible: false, isPickable: false, checkCollisions: false, metadata });
+	delete record.parentId;
 }
 
 /** Soft shadows of the surroundings belong to the editor. */

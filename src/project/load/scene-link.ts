@@ -13,6 +13,7 @@ import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadow
 import { separateLinkedIdentities } from "../identities.ts";
 import { checkScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
+import { dropLeftOut } from "./drop-left-out.ts";
 import { refreshBounds } from "./finish.ts";
 import { readObjects } from "./objects.ts";
 import { SceneClosedError, SceneReader } from "./scene-reader.ts";
@@ -51,7 +52,10 @@ export async function createSceneLink(editor: EditorWindow, absolutePath: string
 /** Shows the linked scenes of a scene that was just read. One that can't be read costs only itself, and its link stays. */
 export async function showLinkedScenes(editor: EditorWindow, reader: SceneReader, chain: Chain): Promise<void> {
 	const { console } = editor.layout;
-	for (const link of reader.created.filter((object) => object instanceof SceneLinkNode)) {
+	for (const link of reader.created) {
+		if (!(link instanceof SceneLinkNode) || link.isDisposed()) {
+			continue;
+		}
 		const name = link.relativePath ?? "";
 		if (chain.includes(name)) {
 			console.error(`Can't load scene "${name}": cycle references detected.`);
@@ -144,7 +148,8 @@ async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain
 		link.show(null);
 		separateLinkedIdentities(scene, link, content);
 		link.show(content);
-		for (const light of clustered) {
+		dropLeftOut(link, content);
+		for (const light of clustered.filter((light) => !light.isDisposed())) {
 			editor.layout.preview.clusteredLightContainer?.addLight(light);
 		}
 		limitShadowsByRange(scene);

@@ -101,10 +101,6 @@ export class SceneReader implements SceneLoading {
 		}
 	}
 
-	isLeftOut({ doNotSerialize, metadata }: PlainRecord): boolean {
-		return this._linked !== null && (doNotSerialize === true || metadata?.doNotSerialize === true);
-	}
-
 	read(names: readonly string[]): AsyncIterable<ReadFile> {
 		return readFiles(this.scenePath, names);
 	}

@@ -52,7 +52,7 @@ export async function saveMergedDecals(editor: EditorWindow, scene: Scene, write
 
 /** For a scene that is only exported: merged decals take the place of the single ones. */
 export function replaceDecals(scene: Scene): void {
-	const isLeftOut = findLeftOut(scene);
+	const { isLeftOut } = findLeftOut(scene);
 	for (const [material, all] of groupDecals(scene, true)) {
 		// Merged, the hidden ones would show, and what hangs on a decal would end with it.
 		const decals = all.filter(

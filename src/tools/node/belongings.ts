@@ -22,11 +22,15 @@ export class Belongings {
 	}
 
 	dispose(scene: Scene): void {
+		const used = [...this._skeletons].filter((skeleton) => scene.meshes.some((mesh) => mesh.skeleton === skeleton));
+		const usedBones = new Set<unknown>(used.flatMap(({ bones }) => bones));
 		for (const group of this._groups) {
-			group.dispose();
+			if (!group.targetedAnimations.some(({ target }) => usedBones.has(target))) {
+				group.dispose();
+			}
 		}
 		for (const skeleton of this._skeletons) {
-			if (!scene.meshes.some((mesh) => mesh.skeleton === skeleton)) {
+			if (!used.includes(skeleton)) {
 				skeleton.dispose();
 			}
 		}

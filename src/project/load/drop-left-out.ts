@@ -1,0 +1,26 @@
+import type { AssetContainer, Node } from "korvale";
+import type { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
+import { isAbstractMesh } from "../../tools/guards/nodes.ts";
+import { Belongings } from "../../tools/node/belongings.ts";
+import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
+import { findLeftOut } from "../export/left-out.ts";
+
+/** What a scene keeps out of its game, scenes that link to it don't show either. */
+export function dropLeftOut(link: SceneLinkNode, content: AssetContainer): void {
+	const { isLeftOut, isUnseen } = findLeftOut(content);
+	for (const mesh of content.meshes.filter(isUnseen)) {
+		mesh.isVisible = mesh.isPickable = mesh.checkCollisions = false;
+		mesh.parent = link; // what it hangs under may end
+	}
+	const nodes: Node[] = [...content.transformNodes, ...content.meshes, ...content.lights, ...content.cameras];
+	// What nobody sees in the tree is the editor's own, and ends with its owner.
+	const dropped = new Set(nodes.filter((node) => isNodeVisibleInGraph(node) && isLeftOut(node)));
+	const belongings = new Belongings(dropped, [...dropped].filter(isAbstractMesh));
+	for (const node of dropped) {
+		node.dispose();
+	}
+	for (const group of content.animationGroups.filter(({ doNotSerialize }) => doNotSerialize)) {
+		group.dispose();
+	}
+	belongings.dispose(link.getScene());
+}
