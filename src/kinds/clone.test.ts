@@ -60,3 +60,18 @@ test("a clone shares what it should and has the rest of its own", () => {
 	expect(shared.getChildren()).toEqual([]);
 	expect(cloneNode(editor, {})).toBeNull();
 });
+
+test("a clone has levels of detail of its own, wherever those of its source hang", () => {
+	const tree = new TransformNode("Tree", scene);
+	const [fine, near, far] = ["Fine", "Near", "Far"].map((name) => MeshBuilder.CreateBox(name, {}, scene)) as [Mesh, Mesh, Mesh];
+	fine.parent = tree;
+	near.parent = tree;
+	fine.addLODLevel(10, near).addLODLevel(20, far).addLODLevel(30, null);
+	const clone = cloneNode(editor, tree, { shareGeometry: true })!;
+	const [ownFine, ownNear] = clone.getChildren() as [Mesh, Mesh]; // in the order of their sources
+	const describe = (mesh: Mesh) => mesh.getLODLevels().map(({ distanceOrScreenCoverage, mesh }) => [distanceOrScreenCoverage, mesh?.name]);
+	expect(describe(ownFine)).toEqual(describe(fine));
+	expect(ownFine.getLODLevels().map(({ mesh }) => mesh)).toContain(ownNear);
+	expect(scene.meshes.filter((mesh) => !mesh.isBlocked)).toEqual([fine, ownFine]);
+	expect(new Set(scene.meshes.map(({ id }) => id)).size).toBe(6);
+});

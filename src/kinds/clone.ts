@@ -49,11 +49,33 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 			to.visibility = getVisibility(from);
 		}
 	}
-	castSameShadows(pairs);
+	castSameShadows([...pairs, ...cloneLevels(pairs)]);
 	followOwnJoints(pairs, options);
 }
 
 type ClonePair = [source: Node, clone: Node];
+
+/** Levels of detail mostly hang elsewhere, and belong to one mesh only. They wear what it wears. */
+function cloneLevels(pairs: readonly ClonePair[]): ClonePair[] {
+	const cloneOf = new Map(pairs);
+	const made: ClonePair[] = [];
+	for (const [source, clone] of pairs) {
+		const master = clone as Mesh; // only those have levels
+		for (const { distanceOrScreenCoverage, mesh } of isMesh(source) ? source.getLODLevels() : []) {
+			let level = cloneOf.get(mesh as Node) as Mesh | undefined; // of the same kind as its source
+			if (mesh && !level) {
+				level = giveNewIds(mesh.clone(mesh.name, mesh.parent, true)!);
+				made.push([mesh, level]);
+			}
+			if (level) {
+				level.material = master.material;
+				level.skeleton &&= master.skeleton;
+			}
+			master.addLODLevel(distanceOrScreenCoverage, level ?? null);
+		}
+	}
+	return made;
+}
 
 /** A shadow map draws the meshes of its list, which the engine's clones don't join. */
 function castSameShadows(pairs: ClonePair[]) {
