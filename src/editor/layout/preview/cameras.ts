@@ -1,7 +1,8 @@
-import { type Camera, listenFrom, type Scene, type TargetCamera } from "korvale";
+import { type Camera, listenFrom, type PlainRecord, type Scene, type TargetCamera } from "korvale";
 import { getKind } from "../../../kinds/index.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import type { Focus } from "../../../tools/camera/focus.ts";
+import { isVector3 } from "../../../tools/guards/math.ts";
 import { isEditorCamera, isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
 import { saveRenderingConfigurationForCamera } from "../../../tools/rendering/index.ts";
@@ -44,7 +45,12 @@ function getFocus(object: unknown, camera: Camera): Focus | null {
 	if (kind?.getFocus) {
 		return kind.getFocus(object as object, camera); // it has a kind
 	}
-	return isNode(object) ? { target: object.getWorldMatrix().getTranslation() } : null;
+	// Particles fly from a mesh or a point, and are seen there.
+	const place = kind?.owner ? (object as PlainRecord)[kind.owner.property] : object;
+	if (isVector3(place)) {
+		return { target: place.clone() };
+	}
+	return isNode(place) ? { target: place.getWorldMatrix().getTranslation() } : null;
 }
 
 /** Turns and moves the active camera, in half a second, so that an object is in view. */

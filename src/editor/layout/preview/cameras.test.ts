@@ -1,0 +1,63 @@
+import {
+	FreeCamera,
+	GPUParticleSystem,
+	MeshBuilder,
+	NullEngine,
+	ParticleSystem,
+	PointLight,
+	Scene,
+	Skeleton,
+	TransformNode,
+	Vector3,
+} from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { Tween } from "../../../tools/animation/tween.ts";
+import { focusObject } from "./cameras.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+vi.mock("sonner", () => ({ toast: {} }));
+
+let scene: Scene;
+let camera: FreeCamera;
+beforeEach(() => {
+	scene = new Scene(new NullEngine());
+	scene.useConstantAnimationDeltaTime = true;
+	Tween.Scene = scene;
+	camera = new FreeCamera("eye", new Vector3(0, 50, -1000), scene);
+});
+
+const place = new Vector3(300, 0, 200);
+
+const flying = <T extends ParticleSystem | GPUParticleSystem>(system: T, emitter: T["emitter"]): T => Object.assign(system, { emitter });
+
+function placed<T extends { position: Vector3 }>(node: T): T {
+	node.position.copyFrom(place);
+	return node;
+}
+
+test.each<{ name: string; make: () => object; moves?: boolean }>([
+	{ name: "a mesh", make: () => placed(MeshBuilder.CreateBox("box", { size: 10 }, scene)), moves: true },
+	{ name: "a group", make: () => placed(new TransformNode("group", scene)) },
+	{ name: "a light", make: () => new PointLight("lamp", place.clone(), scene) },
+	{ name: "another camera", make: () => new FreeCamera("other", place.clone(), scene) },
+	{
+		name: "particles of a mesh",
+		make: () => flying(new ParticleSystem("smoke", 10, scene), placed(MeshBuilder.CreateBox("fire", {}, scene))),
+	},
+	{ name: "particles of a point", make: () => flying(new GPUParticleSystem("sparks", 10, scene), place) },
+])("the user looks at $name", ({ make, moves = false }) => {
+	focusObject(scene, make());
+	for (let frame = 0; frame < 40; frame++) {
+		scene.render();
+	}
+	const way = place.subtract(camera.globalPosition).normalize();
+	expect(Vector3.Dot(way, camera.getDirection(Vector3.Forward()))).toBeCloseTo(1, 6);
+	expect(Vector3.Distance(camera.position, new Vector3(0, 50, -1000)) > 1).toBe(moves);
+});
+
+test("what stands nowhere changes nothing", () => {
+	for (const object of [scene, new Skeleton("bones", "bones", scene), flying(new ParticleSystem("lost", 10, scene), null)]) {
+		focusObject(scene, object);
+	}
+	expect(scene.animatables).toEqual([]);
+});
