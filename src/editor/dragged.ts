@@ -18,11 +18,11 @@ export interface SpriteDragPayload {
 	spriteNodeId: string;
 }
 
-/** The texts that a drag carries; none for foreign and damaged drags. */
+/** What a drag carries: paths or ids. Rows of sprites and menus are known by numbers. None for foreign and damaged drags. */
 export function readDragged({ dataTransfer }: Pick<DragEvent, "dataTransfer">, type: string): string[] {
 	try {
 		const list: unknown = JSON.parse(dataTransfer.getData(type));
-		return Array.isArray(list) && list.every((item) => typeof item === "string") ? list : [];
+		return Array.isArray(list) && list.every((item) => typeof item === "string" || typeof item === "number") ? list.map(String) : [];
 	} catch {
 		return [];
 	}
