@@ -1,7 +1,7 @@
-import type { Node, TransformNode, Vector3 } from "korvale";
+import type { Node, Vector3 } from "korvale";
 import { onNodeModifiedObservable } from "../../../tools/observables.ts";
 import { on, type Row } from "../../fields/row-kinds.ts";
-import { getAngles } from "./euler-angles.ts";
+import { getAngles, type Turning } from "./euler-angles.ts";
 
 // Rows that most objects of a scene have.
 
@@ -18,7 +18,7 @@ export const typeRow: Row<Node> = { kind: "info", label: "Type", text: (node) =>
 export const positionRow: Row<{ position: Vector3 }> = { kind: "vector", label: "Position", property: "position" };
 
 /** In degrees, for nodes that turn by angles and by quaternions alike. */
-export const rotationRow: Row<TransformNode> = on(getAngles, [
+export const rotationRow: Row<Turning> = on(getAngles, [
 	{ kind: "vector", label: "Rotation", property: "rotation", asDegrees: true, step: 0.1 },
 ]);
 

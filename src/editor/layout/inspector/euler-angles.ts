@@ -1,13 +1,15 @@
-import type { TransformNode, Vector3 } from "korvale";
+import type { TargetCamera, TransformNode, Vector3 } from "korvale";
 import { makeAxes } from "./axes.ts";
 import { keepWhileCurrent } from "./stand-in.ts";
+
+export type Turning = TransformNode | TargetCamera;
 
 /** The Euler angles of a node that turns by a quaternion; each write sets the whole quaternion. */
 class EulerAngles {
 	private readonly _angles: Vector3;
 	readonly rotation: object;
 
-	constructor(private readonly _node: TransformNode) {
+	constructor(private readonly _node: Turning) {
 		const first = _node.rotationQuaternion!.clone();
 		const firstAngles = first.toEulerAngles();
 		const angles = firstAngles.clone();
@@ -31,10 +33,10 @@ class EulerAngles {
 	}
 }
 
-const getEulerAngles = keepWhileCurrent((node: TransformNode) => new EulerAngles(node));
+const getEulerAngles = keepWhileCurrent((node: Turning) => new EulerAngles(node));
 
 /**
  * What holds the `rotation` of a node in angles. The same rotation has several triples of angles, so the ones that were typed
  * stay until something else turns the node.
  */
-export const getAngles = (node: TransformNode): { rotation: object } => (node.rotationQuaternion ? getEulerAngles(node) : node);
+export const getAngles = (node: Turning): { rotation: object } => (node.rotationQuaternion ? getEulerAngles(node) : node);

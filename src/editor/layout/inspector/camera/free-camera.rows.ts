@@ -1,6 +1,6 @@
 import type { FreeCamera } from "korvale";
 import { isFreeCamera } from "../../../../tools/guards/nodes.ts";
-import { nameRow, positionRow } from "../common-rows.ts";
+import { nameRow, positionRow, rotationRow } from "../common-rows.ts";
 import { CustomMetadataInspector } from "../custom-metadata.tsx";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
@@ -12,11 +12,7 @@ export const inspector: ObjectInspector<FreeCamera> = {
 	rows: [
 		titleRow("Free Camera"),
 		{ kind: "section", title: "Common", rows: [nameRow, { kind: "number", label: "Speed", property: "speed" }] },
-		{
-			kind: "section",
-			title: "Transforms",
-			rows: [positionRow, { kind: "vector", label: "Rotation", property: "rotation", asDegrees: true, step: 0.1 }],
-		},
+		{ kind: "section", title: "Transforms", rows: [positionRow, rotationRow] },
 		viewSection,
 		modeSection,
 		{
