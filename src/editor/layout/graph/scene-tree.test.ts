@@ -102,10 +102,12 @@ test("filters give flat lists, one after the other", () => {
 	lamp.metadata = { scripts: [{ key: "flicker.ts" }] };
 	createBox("crack", lamp).metadata = { decal: {} };
 	new FreeCamera("eye", Vector3.Zero(), scene);
-	editor.layout.preview.clusteredLightContainer!.addLight(new PointLight("star", Vector3.Zero(), scene));
+	const star = new PointLight("star", Vector3.Zero(), scene);
+	star.metadata = { scripts: [{}] };
+	editor.layout.preview.clusteredLightContainer!.addLight(star);
 	expect(show()).toBe("Clustered Light Container(star) lamp(crack) eye");
 	expect(show({ showOnlyLights: true })).toBe("lamp star");
-	expect(show({ showOnlyLights: true, showOnlyDecals: true, showOnlyScriptAttached: true })).toBe("lamp star crack lamp");
+	expect(show({ showOnlyLights: true, showOnlyDecals: true, showOnlyScriptAttached: true })).toBe("lamp star crack lamp star");
 });
 
 test("particle systems stand under their emitters, sprites under their manager, GUIs in a group", () => {

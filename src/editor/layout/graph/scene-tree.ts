@@ -184,9 +184,10 @@ export class SceneTree {
 	/** An object that fits several filters stands once for each. */
 	private _listFiltered(scene: Scene): Node[] {
 		const { showOnlyLights, showOnlyDecals, showOnlyScriptAttached } = this._made.filters;
-		const all: Node[] = [...scene.transformNodes, ...scene.meshes, ...scene.lights, ...scene.cameras];
+		const lights: Node[] = [...scene.lights, ...this._made.clusteredLights];
+		const all = [...scene.transformNodes, ...scene.meshes, ...lights, ...scene.cameras];
 		return [
-			...(showOnlyLights ? [...scene.lights, ...this._made.clusteredLights] : []),
+			...(showOnlyLights ? lights : []),
 			...(showOnlyDecals ? scene.meshes.filter((mesh) => mesh.metadata?.decal) : []),
 			...(showOnlyScriptAttached ? all.filter((node) => node.metadata?.scripts?.length > 0) : []),
 		];
