@@ -81,8 +81,8 @@ export class ViewportPointer {
 	/** Where another menu was open, the press went to nobody: it has only closed that menu. */
 	openMenu(event: MouseEvent): void {
 		const scene = this._scene;
-		// The menu key points at nothing.
-		if (!this._isMenuPrepared && scene && event.button === 2) {
+		// The menu key points at nothing. On macOS a click with Ctrl does, whatever the button.
+		if (!this._isMenuPrepared && scene && (event.button === 2 || event.ctrlKey)) {
 			// Nor did anybody hear where the pointer went meanwhile.
 			event.target?.dispatchEvent(new PointerEvent("pointermove", event));
 			this._prepareContextMenu(scene, event);
