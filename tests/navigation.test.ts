@@ -392,6 +392,15 @@ test("of a damaged folder the sound part is shown, and the rest is named", async
 	}
 	await openFolder("half");
 	await expect.poll(overlays).toHaveLength(2);
+	// Without static meshes there is nothing to walk on, in games either.
+	await row("Static meshes", "court").click();
+	await row("Static meshes", "car").click({ modifiers: ["Control"] });
+	await row("Static meshes", "ramp").click({ modifiers: ["Control"] });
+	await row("Static meshes", "ramp").click({ button: "right" });
+	await editor.click("Remove");
+	await expect.poll(overlays).toEqual([]);
+	await saveNavMesh();
+	expect(readdirSync(pathOf("assets/half.navmesh"))).toEqual(["config.json"]);
 	await closeTab();
 	expect(editor.application.output).not.toMatch(/Page error/);
 });

@@ -26,8 +26,10 @@ export function NavMeshEditorMeshesList({ editor, navMeshEditor }: ListProps) {
 			items={navMeshEditor.configuration.staticMeshes}
 			onCreateItem={({ id }) => ({ id, enabled: true })}
 			onItemsChange={(items) => {
+				const isEmptied = items.length === 0 && navMeshEditor.configuration.staticMeshes.length > 0;
 				navMeshEditor.configuration.staticMeshes = items;
-				navMeshEditor.forceUpdate();
+				// Nothing is left to walk on. Games would still have the old one after a save.
+				isEmptied ? void navMeshEditor.updateNavMesh() : navMeshEditor.forceUpdate();
 			}}
 		/>
 	);
