@@ -260,6 +260,10 @@ test("pages turn there and back, and only the newest search shows", async () => 
 	await editor.page.waitForTimeout(2000);
 	await editor.sees("2 results on page 1");
 	await editor.sees("Wooden Chair");
+	await editor.click("Search filters");
+	await editor.type("Min Faces", "150");
+	await expect.poll(() => services.requests.at(-1)).toContain("min_face_count=150");
+	await editor.keys("Escape");
 });
 
 test("of many quick clicks the last one shows", async () => {

@@ -165,7 +165,7 @@ function AssetDetails({ editor, object: { asset, provider } }: ViewProps) {
 								<SpinnerUIComponent width={16} /> Importing...
 							</Button>
 						) : (
-							<div className="flex gap-2">
+							<div className="flex flex-wrap gap-2">
 								<Button className="flex-1" onClick={() => startImport(false)}>
 									Import Asset
 								</Button>
@@ -178,7 +178,7 @@ function AssetDetails({ editor, object: { asset, provider } }: ViewProps) {
 						)}
 					</>
 				) : (
-					<div className="flex gap-2">
+					<div className="flex flex-wrap gap-2">
 						{marketplaceUrl && (
 							<Button className="flex-1" onClick={() => system.openUrl(marketplaceUrl)}>
 								{marketplaceActionLabel ?? "Open In Marketplace"}

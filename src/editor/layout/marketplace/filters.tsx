@@ -100,7 +100,14 @@ const TypedFilter = ({ text, onEnter, ...props }: TypedFilterProps) => (
 		key={text}
 		{...props}
 		defaultValue={text}
-		onBlur={({ currentTarget }) => currentTarget.value !== text && currentTarget.checkValidity() && onEnter(currentTarget.value)}
+		onBlur={({ currentTarget: input }) => {
+			// Numbers between two steps are as good as those on them.
+			if (input.validity.badInput || input.validity.rangeUnderflow) {
+				input.value = text; // it would stand there as if it counted
+			} else if (input.value !== text) {
+				onEnter(input.value);
+			}
+		}}
 		onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
 	/>
 );
