@@ -142,6 +142,12 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	await editor.keys("Control+z");
 	await expect.poll(readPlace).toBe(9000);
 	await editor.click("NavMesh Editor");
+	// Rows of the lists go with their meshes, and come back with them.
+	await editor.select("ramp");
+	await editor.keys("Delete");
+	await expect.poll(() => row("Static meshes", "ramp").count()).toBe(0);
+	await editor.keys("Control+z");
+	await row("Static meshes", "ramp").waitFor();
 
 	const rows = editor.page.getByTestId("graph").getByRole("treeitem");
 	expect(await rows.filter({ hasText: /navmesh|obstacleClone/ }).count()).toBe(0);

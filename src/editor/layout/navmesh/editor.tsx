@@ -89,7 +89,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			const observer = observable.add(react);
 			this._stops.push(() => observable.remove(observer));
 		};
-		observe(onEditedObservable, () => this._followObstacles());
+		observe(onEditedObservable, () => this._followEdit());
 		observe(this.file.onChanged, () => this.forceUpdate());
 		observe(onSceneClosingObservable, () => this._hide());
 		observe(onSceneOpenedObservable, () => {
@@ -204,10 +204,12 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		this.forceUpdate();
 	}
 
-	/** A crate is moved after it was listed. Games find its place in the file. */
-	private _followObstacles(): void {
+	/** Listed meshes get other names, go and come back. A crate is moved, and games find its place in the file. */
+	private _followEdit(): void {
 		if (this.plugin?.tileCache && this._describePlaces() !== this._places && this._isOwnScene()) {
 			void this.createDebugObstacles();
+		} else {
+			this.forceUpdate();
 		}
 	}
 

@@ -87,7 +87,7 @@ function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: Nav
 	const [search, setSearch] = useState("");
 	/** By their ids: a mesh would keep its scene in memory when another is opened. */
 	const [selected, setSelected] = useState<string[]>([]);
-	const meshes = useMemo(() => (scene ? listMeshes(scene, items) : []), [scene, items]);
+	const meshes = scene ? listMeshes(scene, items) : [];
 	const entries = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);
 	const text = search.toLowerCase();
 	const shown = meshes.filter(({ name }) => name.toLowerCase().includes(text));
