@@ -1,7 +1,9 @@
 import { beforeEach, describe, expect, test } from "vitest";
+import { ArcRotateCamera } from "../cameras/arcRotateCamera.ts";
 import { Camera } from "../cameras/camera.ts";
 import { FreeCamera } from "../cameras/freeCamera.ts";
 import { NullEngine } from "../engine/nullEngine.ts";
+import { DirectionalLight, PointLight, SpotLight } from "../lights/index.ts";
 import { Quaternion } from "../maths/quaternion.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { type Mesh, MeshBuilder } from "../meshes/index.ts";
@@ -244,6 +246,35 @@ describe("turning", () => {
 		turn(box, 61, worldAxes);
 		const expected = Vector3.TransformDirection(before, Quaternion.RotationAxis(new Vector3(0, 1, 0), Math.PI / 3).toRotationMatrix());
 		expect(Vector3.Distance(box.forward, expected)).toBeLessThan(1e-6);
+	});
+});
+
+describe("aiming", () => {
+	test.each([
+		["a spot light", () => new SpotLight("torch", new Vector3(5, 0, 10), new Vector3(0, -1, 2), 1, 1, scene), null],
+		["the sun", () => new DirectionalLight("sun", new Vector3(0, -1, 2), scene), null],
+		["a light under a turned parent", () => new SpotLight("torch", Vector3.Zero(), new Vector3(0, -1, 2), 1, 1, scene), turnedParent],
+		["a light under a mirrored parent", () => new SpotLight("torch", Vector3.Zero(), new Vector3(0, -1, 2), 1, 1, scene), mirroredParent],
+	])("turns %s as seen, in steps", (_name, make, makeParent) => {
+		const light = make();
+		light.parent = makeParent?.() ?? null;
+		attach(new RotationGizmo(layer), light).snapDistance = Math.PI / 6;
+		const aim = () => Vector3.TransformDirection(light.direction, light.getWorldMatrix()).normalize();
+		const before = aim();
+		const center = light.getAbsolutePosition();
+		const size = sizeAt(center);
+		// Round the ring about y, from z towards x.
+		const at = (angle: number) => center.add(new Vector3(Math.sin(angle) * size, 0, Math.cos(angle) * size));
+		drag(at(0.4), at(0.9), at(1.48));
+		const expected = Vector3.TransformDirection(before, Quaternion.RotationAxis(new Vector3(0, 1, 0), Math.PI / 3).toRotationMatrix());
+		expect(Vector3.Distance(aim(), expected)).toBeLessThan(1e-6);
+	});
+
+	test.each([
+		["a lamp that shines to all sides", () => new PointLight("lamp", Vector3.Zero(), scene)],
+		["a camera that always looks at its target", () => new ArcRotateCamera("orbit", 1, 1, 50, Vector3.Zero(), scene)],
+	])("%s has nothing to turn", (_name, make) => {
+		expect(attach(new RotationGizmo(layer), make()).place(camera)).toBe(false);
 	});
 });
 

@@ -1,10 +1,16 @@
+import { ArcRotateCamera } from "../cameras/arcRotateCamera.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { Node } from "../scene/node.ts";
+import { AimDrag, type Aimed } from "./drags/aimDrag.ts";
 import { TurnDrag, type Turned } from "./drags/turnDrag.ts";
 import { Gizmo } from "./gizmo.ts";
 import type { AxisHandle, Handle } from "./handle.ts";
 import { buildRing, type GizmoAxis, gizmoAxes } from "./handleShapes.ts";
 import type { UtilityLayer } from "./utilityLayer.ts";
+
+const isTurned = (node: Node): node is Node & Turned => (node as Partial<Turned>).rotation instanceof Vector3;
+/** Lights are, but for lamps that shine to all sides. */
+const isAimed = (node: Node): node is Node & Aimed => !isTurned(node) && (node as Partial<Aimed>).direction instanceof Vector3;
 
 /** Turns a node about an axis. */
 export class RotationGizmo extends Gizmo {
@@ -18,9 +24,9 @@ export class RotationGizmo extends Gizmo {
 		[this.xGizmo, this.yGizmo, this.zGizmo] = [this._addRing(x), this._addRing(y), this._addRing(z)];
 	}
 
-	/** Lights have a direction, but no rotation that could be recorded and taken back. */
+	/** An orbiting camera always looks at its target. */
 	protected override canChange(node: Node): boolean {
-		return (node as Partial<Turned>).rotation instanceof Vector3;
+		return (isTurned(node) && !(node instanceof ArcRotateCamera)) || isAimed(node);
 	}
 
 	private _addRing(axis: GizmoAxis): Handle {
@@ -32,7 +38,8 @@ export class RotationGizmo extends Gizmo {
 				own: this.usesLocalAxes ? axis.direction : null,
 				radius: this.size,
 			};
-			return new TurnDrag(node as Node & Turned, turn, () => this.snapDistance, ray); // `canChange` has looked
+			const step = () => this.snapDistance;
+			return isAimed(node) ? new AimDrag(node, turn, step, ray) : new TurnDrag(node as Node & Turned, turn, step, ray); // `canChange` has looked
 		});
 	}
 }

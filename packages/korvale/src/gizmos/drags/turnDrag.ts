@@ -34,43 +34,36 @@ export class TurnDrag implements Drag {
 	constructor(
 		private readonly _node: Node & Turned,
 		axis: TurnAxis,
-		private readonly _step: () => number,
+		step: () => number,
 		ray: Ray,
 	) {
 		const { rotation, rotationQuaternion } = _node;
 		this._before = { rotation: rotation.clone(), quaternion: rotationQuaternion?.clone() ?? null };
 		this._start = rotationQuaternion?.clone() ?? rotation.toQuaternion();
-		this._readAngle = angleReader(axis, ray);
+		this._readAngle = angleReader(axis, step, ray);
 		this._turn = this._makeTurn(axis);
 	}
 
 	/** The node's new rotation for an angle about the axis. */
 	private _makeTurn({ direction, own }: TurnAxis): (angle: number) => Quaternion {
-		const parentWorld = this._node.parent?.getWorldMatrix() ?? new Matrix();
-		// Below a mirror a node turns the other way than is seen from outside.
-		const sign = Math.sign(parentWorld.determinant()) || 1;
 		if (own) {
-			// Nor does the gizmo's axis always point where the node's own one does: a mirrored node has one that it can't show.
+			const parentWorld = this._node.parent?.getWorldMatrix() ?? new Matrix();
+			// The gizmo's axis doesn't always point where the node's own one does: a mirrored node has one that it can't show.
 			const seen = Vector3.TransformDirection(own, this._start.toRotationMatrix().multiply(parentWorld));
 			const side = seen.dot(direction) < 0 ? -1 : 1;
-			return (angle) => this._start.multiply(Quaternion.RotationAxis(own, angle * sign * side));
+			return (angle) => this._start.multiply(Quaternion.RotationAxis(own, angle * sideOf(parentWorld) * side));
 		}
-		const local = Vector3.TransformDirection(direction, parentWorld.inverse()).normalize().scaleInPlace(sign);
-		const axis = new Vector3(clean(local.x), clean(local.y), clean(local.z));
+		const axis = asSeenByParent(this._node, direction);
 		return (angle) => Quaternion.RotationAxis(axis, angle).multiply(this._start);
 	}
 
 	apply(ray: Ray): boolean {
 		const angle = this._readAngle(ray);
-		if (angle === null) {
+		if (angle === null || angle === this._written) {
 			return false;
 		}
-		const wanted = snap(angle, this._step());
-		if (wanted === this._written) {
-			return false;
-		}
-		this._written = wanted;
-		const turned = this._turn(wanted);
+		this._written = angle;
+		const turned = this._turn(angle);
 		if (this._node.rotationQuaternion) {
 			this._node.rotationQuaternion.copyFrom(turned);
 		} else {
@@ -87,7 +80,26 @@ export class TurnDrag implements Drag {
 	}
 }
 
-function angleReader({ center, direction, radius }: TurnAxis, start: Ray): (ray: Ray) => number | null {
+/** Below a mirror a node turns the other way than is seen from outside. */
+const sideOf = (parentWorld: Matrix) => Math.sign(parentWorld.determinant()) || 1;
+
+/** The axis of the world about which a node is to turn, as the node's parent has it. */
+export function asSeenByParent({ parent }: Node, axis: Vector3): Vector3 {
+	const parentWorld = parent?.getWorldMatrix() ?? new Matrix();
+	const { x, y, z } = Vector3.TransformDirection(axis, parentWorld.inverse()).normalize().scaleInPlace(sideOf(parentWorld));
+	return new Vector3(clean(x), clean(y), clean(z));
+}
+
+/** How far the pointer has gone round an axis since the start, in steps; null where that can't be told. */
+export function angleReader(axis: TurnAxis, step: () => number, start: Ray): (ray: Ray) => number | null {
+	const read = freeAngleReader(axis, start);
+	return (ray) => {
+		const angle = read(ray);
+		return angle === null ? null : snap(angle, step());
+	};
+}
+
+function freeAngleReader({ center, direction, radius }: TurnAxis, start: Ray): (ray: Ray) => number | null {
 	const grabbed = meetPlane(start, center, direction);
 	const slope = Math.abs(start.direction.dot(direction) / start.direction.length());
 	if (!grabbed || slope < edgeSlope || Vector3.DistanceSquared(grabbed, center) === 0) {

@@ -1,4 +1,4 @@
-import { ArcRotateCamera, NullEngine, Scene, Vector3 } from "korvale";
+import { ArcRotateCamera, DirectionalLight, NullEngine, Scene, Vector3 } from "korvale";
 import { expect, test } from "vitest";
 import { TransformDrag, writeValue } from "./drag.ts";
 
@@ -17,4 +17,15 @@ test.each([0.3, 1.9])("undo and redo of a dragged orbiting camera bring back its
 	expect(camera.serialize()).toEqual(states[0]);
 	writeValue(camera, "position", after);
 	expect(camera.serialize()).toEqual(states[1]);
+});
+
+test("a light is turned by its direction, and undo aims it as before", () => {
+	const sun = new DirectionalLight("sun", new Vector3(-1, -2, -1), new Scene(new NullEngine()));
+	const drag = new TransformDrag(sun, "rotation");
+	sun.direction.set(0, -1, 0);
+	const { before, after } = drag.finish()!;
+	writeValue(sun, "rotation", before);
+	expect(sun.direction.asArray()).toEqual([-1, -2, -1]);
+	writeValue(sun, "rotation", after);
+	expect(sun.direction.asArray()).toEqual([0, -1, 0]);
 });

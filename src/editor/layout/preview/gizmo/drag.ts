@@ -26,10 +26,13 @@ const spriteValues = {
 	},
 };
 
-/**
- * The value that a gizmo drags. Rotations live in the quaternion when the node has one. Lights and cameras lack some
- * of these members; then there is nothing to drag.
- */
+/** Where a node keeps the value. What turns is the quaternion when there is one, else the angles; of lights the direction. */
+function findHolder(object: Dragged, property: DraggedProperty): unknown {
+	const values = object as unknown as Record<string, unknown>;
+	return property === "rotation" ? (values["rotationQuaternion"] ?? values["rotation"] ?? values["direction"]) : values[property];
+}
+
+/** The value that a gizmo drags. Lights and cameras lack some of them; then there is nothing to drag. */
 export function readValue(object: Dragged, property: DraggedProperty): Value | null {
 	if (isSprite(object)) {
 		return spriteValues[property].read(object);
@@ -37,8 +40,7 @@ export function readValue(object: Dragged, property: DraggedProperty): Value | n
 	if (property === "position" && isArcRotateCamera(object)) {
 		return new Orbit(object);
 	}
-	const values = object as unknown as Record<string, unknown>;
-	const value = property === "rotation" ? (values["rotationQuaternion"] ?? values["rotation"]) : values[property];
+	const value = findHolder(object, property);
 	return isVector3(value) || isQuaternion(value) ? (value.clone() as Value) : null;
 }
 
@@ -51,8 +53,7 @@ export function writeValue(object: Dragged, property: DraggedProperty, value: Va
 		value.apply();
 		return;
 	}
-	const values = object as unknown as Record<string, Value | null | undefined>;
-	const target = property === "rotation" ? (values["rotationQuaternion"] ?? values["rotation"]) : values[property];
+	const target = findHolder(object, property);
 	if (target instanceof Vector3 && value instanceof Vector3) {
 		target.copyFrom(value);
 	} else if (target instanceof Quaternion && value instanceof Quaternion) {
