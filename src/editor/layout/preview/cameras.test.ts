@@ -55,9 +55,12 @@ test.each<{ name: string; make: () => object; moves?: boolean }>([
 	expect(Vector3.Distance(camera.position, new Vector3(0, 50, -1000)) > 1).toBe(moves);
 });
 
-test("what stands nowhere changes nothing", () => {
-	for (const object of [scene, new Skeleton("bones", "bones", scene), flying(new ParticleSystem("lost", 10, scene), null)]) {
+test("what stands nowhere, or where the user stands, changes nothing, and nothing turns a locked camera", () => {
+	const other = new FreeCamera("other", camera.position.clone(), scene);
+	for (const object of [scene, new Skeleton("bones", "bones", scene), flying(new ParticleSystem("lost", 10, scene), null), other, camera]) {
 		focusObject(scene, object);
 	}
+	camera.metadata = { isLocked: true };
+	focusObject(scene, placed(new TransformNode("group", scene)));
 	expect(scene.animatables).toEqual([]);
 });

@@ -1,4 +1,4 @@
-import { type Camera, listenFrom, type PlainRecord, type Scene, type TargetCamera } from "korvale";
+import { type Camera, listenFrom, type PlainRecord, type Scene, type TargetCamera, Vector3 } from "korvale";
 import { getKind } from "../../../kinds/index.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import type { Focus } from "../../../tools/camera/focus.ts";
@@ -53,11 +53,15 @@ function getFocus(object: unknown, camera: Camera): Focus | null {
 	return isNode(place) ? { target: place.getWorldMatrix().getTranslation() } : null;
 }
 
+/** A locked camera keeps its view. The editor's own has no row, and so no lock. */
+export const isViewLocked = (camera: Camera): boolean => !isEditorCamera(camera) && isNodeLocked(camera);
+
 /** Turns and moves the active camera, in half a second, so that an object is in view. */
 export function focusObject(scene: Scene, object: unknown): void {
 	const camera = scene.activeCamera as TargetCamera | null;
-	const focus = camera && getFocus(object, camera);
-	if (focus) {
+	const focus = camera && !isViewLocked(camera) && getFocus(object, camera);
+	// Nobody can look at where he stands: the view would turn anywhere. A new camera stands there.
+	if (focus && (focus.position || Vector3.Distance(focus.target, camera.globalPosition) > 1e-3)) {
 		// The place comes first: the camera is aimed from where it then stands.
 		void Tween.create(camera, 0.5, { ...(focus.position ? { position: focus.position } : {}), target: focus.target });
 	}

@@ -17,6 +17,7 @@ import { Tween } from "../../../../tools/animation/tween.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
 import { waitUntil } from "../../../../tools/tools.ts";
 import type { Editor } from "../../../main.tsx";
+import { isViewLocked } from "../cameras.ts";
 
 /** Side of the corner, in page pixels. */
 const cornerSize = 164;
@@ -191,7 +192,7 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 			return;
 		}
 		event.stopImmediatePropagation();
-		if (camera instanceof ArcRotateCamera) {
+		if (camera instanceof ArcRotateCamera || isViewLocked(camera)) {
 			return;
 		}
 		const axis = this._hovered.metadata!["axis"] as Vector3;
