@@ -28,6 +28,7 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
+import type { SpriteManagerNode } from "../../kinds/sprites/sprite-manager-node.ts";
 import type { SpriteMapNode } from "../../kinds/sprites/sprite-map-node.ts";
 import { type ExportOptions, exportProject } from "./export.ts";
 
@@ -319,10 +320,14 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 test("a game does without a script that is missing, and the console names it", async () => {
 	const { scene, run, lines } = await openEveryKind();
 	scene.getNodeById("lamp")!.metadata = { scripts: [{ key: "gone.ts", enabled: true }] };
+	const birds = scene.getNodeById("birds") as SpriteManagerNode;
+	birds.spriteManager!.sprites[0]!.metadata = { scripts: [{ key: "fly.ts", enabled: true }] };
+	birds.setEnabled(false);
+	scene.render();
 	const tell = vi.spyOn(toast, "error");
 	expect(await run()).toBe(true);
 	expect(tell).not.toHaveBeenCalled();
-	expect(trouble(lines).join()).toContain("'gone.ts' doesn't exist");
+	expect(trouble(lines).join()).toMatch(/'gone.ts' doesn't exist.*"Crow"\. Script 'fly.ts' doesn't exist/);
 });
 
 test("a file of the user's own in the place of the list of all scripts goes to the trash, or stays", async () => {

@@ -4,6 +4,7 @@ import type { Scene } from "korvale";
 import { createScriptIndex, findScripts, type ScriptAttachment, scriptIndexMark, selectScripts } from "korvale-editor-cli";
 import { getScriptedObjects } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { getKind } from "../../kinds/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { replaceOthers } from "../replace-others.ts";
 import { listFiles } from "./files.ts";
@@ -57,7 +58,9 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 }
 
 function readLiveScripts(scene: Scene): ScriptAttachment[] {
-	return getScriptedObjects(scene).flatMap((object) => {
+	// Sprites of a node that is switched off stand in no list of the scene; the game may switch it on.
+	const held = scene.transformNodes.flatMap((node) => getKind(node)?.getHeld?.(node) ?? []);
+	return [...new Set([...getScriptedObjects(scene), ...held])].flatMap((object) => {
 		const { name, metadata } = object as { name?: string; metadata?: unknown };
 		return findScripts(metadata, object === scene ? "currentScene" : (name ?? ""));
 	});
