@@ -3,6 +3,7 @@ import { Camera as CameraIcon } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isEditorCamera } from "../tools/guards/nodes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
+import { loadCameraEffects, serializeCameraEffects } from "../tools/rendering/index.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { CameraPicture } from "./pictures.tsx";
@@ -46,6 +47,10 @@ export const camera: ObjectKind<Camera> = {
 		read: (record, { scene }) => Camera.Parse(record, scene),
 	}),
 	clone: (camera, name, { doNotCloneChildren }) => camera.clone(name, camera.parent, doNotCloneChildren),
+	completeClone(camera, clone) {
+		const effects = Object.entries(serializeCameraEffects(camera)).filter(([, record]) => record !== null);
+		loadCameraEffects(clone, Object.fromEntries(effects), console.error);
+	},
 	icon: CameraIcon,
 	look: "text-sky-500",
 	picture: CameraPicture,

@@ -1,6 +1,22 @@
-import { Bone, type Mesh, MeshBuilder, NullEngine, Scene, Skeleton, StandardMaterial, TransformNode } from "korvale";
+import {
+	Bone,
+	ClusteredLightContainer,
+	FreeCamera,
+	type Mesh,
+	MeshBuilder,
+	NullEngine,
+	PointLight,
+	Scene,
+	ShadowGenerator,
+	Skeleton,
+	StandardMaterial,
+	TransformNode,
+	Vector3,
+} from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { EditorWindow } from "../editor/editor-window.ts";
+import { defaultPipeline } from "../tools/rendering/default-pipeline.ts";
+import { serializeCameraEffects } from "../tools/rendering/index.ts";
 import { cloneNode } from "./clone.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -74,4 +90,28 @@ test("a clone has levels of detail of its own, wherever those of its source hang
 	expect(ownFine.getLODLevels().map(({ mesh }) => mesh)).toContain(ownNear);
 	expect(scene.meshes.filter((mesh) => !mesh.isBlocked)).toEqual([fine, ownFine]);
 	expect(new Set(scene.meshes.map(({ id }) => id)).size).toBe(6);
+});
+
+test("what is cloned along shines and sees as its source does", () => {
+	const street = new TransformNode("Street", scene);
+	const [lamp, star] = ["Lamp", "Star"].map((name) => new PointLight(name, Vector3.Zero(), scene)) as [PointLight, PointLight];
+	const camera = new FreeCamera("Camera", Vector3.Zero(), scene);
+	const post = MeshBuilder.CreateBox("Post", {}, scene);
+	for (const node of [lamp, star, camera, post]) {
+		node.parent = street;
+	}
+	const shadows = new ShadowGenerator(256, lamp);
+	shadows.bias = 0.5;
+	shadows.addShadowCaster(post);
+	const container = new ClusteredLightContainer("Container", [star], scene);
+	defaultPipeline.slotOf(camera).make().bloomEnabled = true;
+
+	const clones = cloneNode(editor, street)!.getChildren() as [PointLight, PointLight, FreeCamera, Mesh]; // in the order of their sources
+	const [ownLamp, ownStar, ownCamera, ownPost] = clones;
+	expect(ownLamp.getShadowGenerator()).toMatchObject({ bias: 0.5 });
+	for (const light of [lamp, ownLamp]) {
+		expect(light.getShadowGenerator()!.getShadowMap()!.renderList).toEqual([post, ownPost]);
+	}
+	expect(container.lights).toEqual([star, ownStar]);
+	expect(serializeCameraEffects(ownCamera)).toEqual({ ...serializeCameraEffects(camera), cameraId: ownCamera.id });
 });

@@ -42,6 +42,7 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 	}
 	const pairs = pairUp(source, clone);
 	for (const [from, to] of pairs) {
+		getKind(from)?.completeClone?.(from, to);
 		if (isAbstractMesh(from)) {
 			copyBody(from, to as AbstractMesh); // of the same kind as its source
 		}

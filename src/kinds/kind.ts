@@ -63,6 +63,8 @@ export interface ObjectKind<T extends object = object> {
 	completeForGame?(object: T, record: PlainRecord): void;
 	/** Makes a copy beside the object, with all below it. Without this, they can't be copied. */
 	clone?(object: T, name: string, options: CloneNodeOptions): T | null;
+	/** Gives a clone what the engine's own cloning leaves out; also one that came along with its parent. */
+	completeClone?(source: T, clone: T): void;
 	/** What pasting adds for one that was copied, without what is below it, if that is no clone. Null: it can't be pasted. */
 	copy?(object: T): object | null;
 	/** Its glyph in the scene tree. Kinds without one have no rows there. */

@@ -1,13 +1,15 @@
-import { DirectionalLight, HemisphericLight, Light, type Node, type PlainRecord, PointLight, SpotLight, Vector3 } from "korvale";
+import { DirectionalLight, HemisphericLight, Light, type Node, type PlainRecord, PointLight, SpotLight, Tools, Vector3 } from "korvale";
 import { Lightbulb } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isClusteredLightContainer } from "../tools/guards/nodes.ts";
 import { canBeClustered, getAllLights } from "../tools/light/cluster.ts";
+import { updatePointLightShadowMapRenderListPredicate } from "../tools/light/shadows.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
 import { LightPicture } from "./pictures.tsx";
+import { readShadowGenerator } from "./shadow-generator.ts";
 
 const meshLists = ["includedOnlyMeshesIds", "excludedMeshesIds"] as const;
 
@@ -74,13 +76,16 @@ export const light: ObjectKind<Light> = {
 			record.metadata = { ...record.metadata, refreshRate };
 		}
 	},
-	clone(light, name, { doNotCloneChildren }) {
-		const clone = light.clone(name, light.parent, doNotCloneChildren);
+	clone: (light, name, { doNotCloneChildren }) => light.clone(name, light.parent, doNotCloneChildren),
+	completeClone(light, clone) {
 		const container = light.getScene().lights.find(isClusteredLightContainer);
-		if (clone && container?.lights.includes(light)) {
+		if (container?.lights.includes(light)) {
 			container.addLight(clone);
 		}
-		return clone;
+		for (const generator of light.getShadowGenerators()?.values() ?? []) {
+			readShadowGenerator({ ...generator.serialize(), id: Tools.RandomId(), lightId: clone.id }, clone.getScene());
+		}
+		updatePointLightShadowMapRenderListPredicate(clone);
 	},
 	icon: Lightbulb,
 	look: "fill-current text-amber-500",

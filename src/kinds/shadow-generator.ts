@@ -6,6 +6,20 @@ import type { ObjectKind } from "./kind.ts";
 
 const listShadowGenerators = (scene: Scene) => getAllLights(scene).flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
 
+/** Null: its light is missing. */
+export function readShadowGenerator(record: PlainRecord, scene: Scene): ShadowGenerator | null {
+	const Type = record.className === "CascadedShadowGenerator" ? CascadedShadowGenerator : ShadowGenerator;
+	const generator = Type.Parse(record, scene);
+	const shadowMap = generator?.getShadowMap();
+	if (generator && shadowMap) {
+		shadowMap.refreshRate = record.refreshRate ?? RenderTargetTexture.REFRESHRATE_RENDER_ONEVERYFRAME;
+		const casters = new Set(shadowMap.renderList?.map((mesh) => mesh.id));
+		const isFound = (id: string) => casters.has(id);
+		rememberMissingElements<string>(generator, record.renderList, isFound, (saved: PlainRecord) => saved.renderList);
+	}
+	return generator;
+}
+
 /** They attach themselves to their lights, so these are read before. */
 export const shadowGenerator: ObjectKind<ShadowGenerator> = {
 	classNames: ["ShadowGenerator", "CascadedShadowGenerator"],
@@ -14,17 +28,6 @@ export const shadowGenerator: ObjectKind<ShadowGenerator> = {
 		folder: "shadowGenerators",
 		words: "shadow generator",
 		describe: (generator) => `shadow generator for light ${generator.getLight().name}`,
-		read(record, { scene }) {
-			const Type = record.className === "CascadedShadowGenerator" ? CascadedShadowGenerator : ShadowGenerator;
-			const generator = Type.Parse(record, scene);
-			const shadowMap = generator?.getShadowMap();
-			if (generator && shadowMap) {
-				shadowMap.refreshRate = record.refreshRate ?? RenderTargetTexture.REFRESHRATE_RENDER_ONEVERYFRAME;
-				const casters = new Set(shadowMap.renderList?.map((mesh) => mesh.id));
-				const isFound = (id: string) => casters.has(id);
-				rememberMissingElements<string>(generator, record.renderList, isFound, (saved: PlainRecord) => saved.renderList);
-			}
-			return generator;
-		},
+		read: (record, { scene }) => readShadowGenerator(record, scene),
 	}),
 };
