@@ -51,3 +51,23 @@ test("what was moved while no picture was shown stays", () => {
 	stage.rest();
 	expect(door.position.asArray()).toEqual([7, 8, 9]);
 });
+
+test("what a film moves on two ways is taken for the user's work on neither", () => {
+	const paint = { alpha: 1 };
+	const addFloat = (path: string, target: object) =>
+		group.addTargetedAnimation(new Animation(path, path, 60, Animation.ANIMATIONTYPE_FLOAT), target);
+	addFloat("position.x", door);
+	addFloat("material.alpha", { material: paint });
+	addFloat("material.alpha", { material: paint });
+	stage.take(group, film);
+	door.position.set(50, 20, 20);
+	paint.alpha = 0.5;
+	stage.remember();
+	stage.beginStep();
+	stage.follow({});
+	expect([door.position.x, paint.alpha]).toEqual([50, 0.5]);
+	stage.visitRest(false)();
+	expect([door.position.x, paint.alpha]).toEqual([50, 0.5]);
+	stage.rest();
+	expect([door.position.asArray(), paint.alpha]).toEqual([[5, 1, 1], 1]);
+});

@@ -1,8 +1,8 @@
 import { type AnimationGroup, type Node, PhysicsMotionType, type Scene, type TransformNode } from "korvale";
-import type { Cinematic, EnabledObject } from "korvale-editor-tools";
+import { type Cinematic, type EnabledObject, getAnimationTypeForObject } from "korvale-editor-tools";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { readMovedValue, writeMovedValue } from "../../../tools/scene/moved-values.ts";
-import { copyValue } from "../../timeline/animated-value.ts";
+import { copyValue, readAnimatedValue } from "../../timeline/animated-value.ts";
 import { getChannels } from "./curves/geometry.ts";
 
 interface Comparable {
@@ -100,7 +100,11 @@ export class Stage {
 		}
 	}
 
-	private _takeProperty(object: object, path: string) {
+	private _takeProperty(object: object, animatedPath: string) {
+		const holderPath = animatedPath.split(".").slice(0, -1).join(".");
+		// One for "position" and "position.x": of two, each would bring back what it knows.
+		const isPart = getAnimationTypeForObject(readAnimatedValue(object, holderPath)) !== null;
+		const path = isPart ? holderPath : animatedPath;
 		this._take(object, path, {
 			read: () => readMovedValue(object, path),
 			write: (value) => writeMovedValue(object, path, value),
@@ -124,6 +128,11 @@ export class Stage {
 				yield* values.values();
 			}
 		}
+	}
+
+	/** Before any of it is written: two meshes may share a material that the film moves on both. */
+	private _readAll(): [Moved, unknown][] {
+		return [...this._list()].map((moved) => [moved, moved.read()]);
 	}
 
 	/** The film has shown a picture. */
@@ -171,8 +180,8 @@ export class Stage {
 		}
 		this._isInStep = false;
 		const changes: Change[] = [];
-		for (const moved of this._list()) {
-			const [present, before] = [moved.read(), moved.resting];
+		for (const [moved, present] of this._readAll()) {
+			const before = moved.resting;
 			moved.shown = keepChanged(present, before, moved.shown);
 			moved.write(moved.shown);
 			if (!areEqual(present, before)) {
@@ -218,8 +227,7 @@ export class Stage {
 		if (!this._isShown || this._isInStep) {
 			return () => {};
 		}
-		const returns = [...this._list()].map((moved) => {
-			const present = moved.read();
+		const returns = this._readAll().map(([moved, present]) => {
 			moved.write(isPlaying ? moved.resting : keepChanged(present, moved.shown, moved.resting));
 			return () => moved.write(present);
 		});
