@@ -48,6 +48,8 @@ export class CinematicAnimationGroup extends AnimationGroup {
 	private readonly _moved = new Map<CinematicTrack, Animation[]>();
 	private readonly _groupsAnimations: readonly TargetedGroups[];
 	private _isSeeking = false;
+	/** What the film's clock moves. It ends with the film, or whoever puts back what films have moved would keep it for ever. */
+	private readonly _hand = { frame: 0, isDisposed: false };
 
 	constructor(cinematic: Cinematic, scene: Scene, ignoreSounds: boolean) {
 		super(cinematic.name ?? "", scene);
@@ -57,7 +59,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		const last = getLastCinematicFrame(cinematic);
 		clock.setKeys([0, last].map((frame) => ({ frame, value: frame })));
 		clock.events = events.sort((a, b) => a.frame - b.frame);
-		this.addTargetedAnimation(clock, { frame: 0 });
+		this.addTargetedAnimation(clock, this._hand);
 		this._groupsAnimations = makeGroupsAnimations(cinematic);
 		for (const { animation, target } of this._groupsAnimations) {
 			this.addTargetedAnimation(animation.pauses, target);
@@ -194,6 +196,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 
 	override dispose(): void {
 		this._quieten();
+		this._hand.isDisposed = true;
 		this.onEventObservable.clear();
 		super.dispose();
 	}
