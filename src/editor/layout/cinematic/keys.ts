@@ -23,18 +23,23 @@ export const getTimelineKeys = (track: CinematicTrack): AnyCinematicKey[] =>
 
 const allLists = [...keyLists, "animationGroupWeight", "soundVolume"] as const;
 
-/** Keys on one frame keep their order. */
-export function sortKeys(tracks: readonly CinematicTrack[]): void {
-	for (const track of tracks) {
-		for (const name of allLists) {
-			(track[name] as AnyCinematicKey[] | undefined)?.sort((a, b) => getKeyFrame(a) - getKeyFrame(b));
-		}
-	}
-}
-
 /** Every list in which a key can stand. */
 export const getKeyLists = (track: CinematicTrack): AnyCinematicKey[][] =>
 	allLists.flatMap((name): AnyCinematicKey[][] => (track[name] ? [track[name] as AnyCinematicKey[]] : []));
+
+/** Keys on one frame keep their order. The result puts them all back where they stood: their frames alone don't tell. */
+export function sortKeys(tracks: readonly CinematicTrack[]): () => void {
+	const lists = tracks.flatMap(getKeyLists);
+	const before = lists.map((list) => [...list]);
+	for (const list of lists) {
+		list.sort((a, b) => getKeyFrame(a) - getKeyFrame(b));
+	}
+	return () => {
+		for (const [index, list] of lists.entries()) {
+			Object.assign(list, before[index]);
+		}
+	};
+}
 
 /** Keys that a mere look at a track offers, and how they were then. */
 const offers = new WeakMap<CinematicTrack, { keys: CinematicValueKey[]; print: string }>();

@@ -30,18 +30,25 @@ export class KeysMove {
 	finish(): void {
 		const { cinematic } = this._session;
 		const ends = new Map([...this._starts.keys()].map((key) => [key, getKeyFrame(key)]));
-		const apply = (frames: ReadonlyMap<AnyCinematicKey, number>) => () => {
-			for (const [key, frame] of frames) {
-				setKeyFrame(key, frame);
-			}
-			sortKeys(cinematic.tracks);
+		let putBack = () => {};
+		const redo = () => {
+			this._place(ends);
+			putBack = sortKeys(cinematic.tracks);
 		};
-		editFilm(this._session, { redo: apply(ends), undo: apply(this._starts) });
+		const undo = () => {
+			this._place(this._starts);
+			putBack();
+		};
+		editFilm(this._session, { redo, undo });
 	}
 
 	cancel(): void {
-		for (const [key, start] of this._starts) {
-			setKeyFrame(key, start);
+		this._place(this._starts);
+	}
+
+	private _place(frames: ReadonlyMap<AnyCinematicKey, number>): void {
+		for (const [key, frame] of frames) {
+			setKeyFrame(key, frame);
 		}
 	}
 }
@@ -84,15 +91,16 @@ export class CurveDrag {
 		const { tracks } = session.cinematic;
 		const curve = getCurve(track)!; // it was dragged
 		const repeat = this._capture();
+		let putBack = () => {};
 		const edit = {
 			redo: () => {
 				track[curve.name] = curve.keys;
 				repeat();
-				sortKeys(tracks);
+				putBack = sortKeys(tracks);
 			},
 			undo: () => {
 				this._restore();
-				sortKeys(tracks);
+				putBack();
 				this._dropCurve();
 			},
 		};
