@@ -1,6 +1,6 @@
 import { cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type AbstractMesh, FileReading, Mesh, MeshBuilder, NullEngine, Scene, TransformNode } from "korvale";
+import { type AbstractMesh, FileReading, Mesh, MeshBuilder, NullEngine, ParticleSystem, Scene, TransformNode } from "korvale";
 import { loadScene } from "korvale-editor-tools";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
@@ -143,6 +143,7 @@ test("what is kept out of a game is kept out of links too, with all below it, bu
 	copy.position.x = 7;
 	await new CollisionMesh("collider", scene, source).setType("cube", source);
 	addCopy(own, "out, a copy");
+	new ParticleSystem("smoke", 10, scene).emitter = source;
 	own.addLODLevel(10, addBox("level")).addLODLevel(20, addBox("out, a level"));
 	for (const node of [...scene.transformNodes, ...scene.meshes].filter(({ name, parent }) => name.startsWith("out") && !parent)) {
 		node.metadata = { doNotSerialize: true };
@@ -160,7 +161,8 @@ test("what is kept out of a game is kept out of links too, with all below it, bu
 	await createSceneLink(host.editor, scenePath());
 
 	const describe = (meshes: AbstractMesh[]) => meshes.map((mesh) => `${mesh.name} ${mesh.getAbsolutePosition().x}`).sort();
-	for (const { meshes } of [game, host.scene]) {
+	for (const { meshes, particleSystems } of [game, host.scene]) {
+		expect(particleSystems).toEqual([]);
 		expect(describe(meshes.filter(({ isVisible }) => isVisible))).toEqual(["copy 7", "level 0", "own 0"]);
 	}
 	expect(describe(game.meshes.filter(({ checkCollisions }) => checkCollisions))).toEqual(["collider 7"]);

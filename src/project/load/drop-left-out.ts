@@ -16,11 +16,12 @@ export function dropLeftOut(link: SceneLinkNode, content: AssetContainer): void 
 	// What nobody sees in the tree is the editor's own, and ends with its owner.
 	const dropped = new Set(nodes.filter((node) => isNodeVisibleInGraph(node) && isLeftOut(node)));
 	const belongings = new Belongings(dropped, [...dropped].filter(isAbstractMesh));
-	for (const node of dropped) {
-		node.dispose();
-	}
-	for (const group of content.animationGroups.filter(({ doNotSerialize }) => doNotSerialize)) {
-		group.dispose();
+	const others = [
+		...content.particleSystems.filter((system) => isLeftOut(system) && !system.isNodeGenerated),
+		...content.animationGroups.filter(({ doNotSerialize }) => doNotSerialize),
+	];
+	for (const object of [...dropped, ...others]) {
+		object.dispose();
 	}
 	belongings.dispose(link.getScene());
 }
