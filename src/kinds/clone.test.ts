@@ -5,6 +5,7 @@ import {
 	type Mesh,
 	MeshBuilder,
 	NullEngine,
+	ParticleSystem,
 	PointLight,
 	Scene,
 	ShadowGenerator,
@@ -92,7 +93,7 @@ test("a clone has levels of detail of its own, wherever those of its source hang
 	expect(new Set(scene.meshes.map(({ id }) => id)).size).toBe(6);
 });
 
-test("what is cloned along shines and sees as its source does", () => {
+test("what is cloned along shines, smokes and sees as its source does", () => {
 	const street = new TransformNode("Street", scene);
 	const [lamp, star] = ["Lamp", "Star"].map((name) => new PointLight(name, Vector3.Zero(), scene)) as [PointLight, PointLight];
 	const camera = new FreeCamera("Camera", Vector3.Zero(), scene);
@@ -105,6 +106,7 @@ test("what is cloned along shines and sees as its source does", () => {
 	shadows.addShadowCaster(post);
 	const container = new ClusteredLightContainer("Container", [star], scene);
 	defaultPipeline.slotOf(camera).make().bloomEnabled = true;
+	new ParticleSystem("Smoke", 10, scene).emitter = post;
 
 	const clones = cloneNode(editor, street)!.getChildren() as [PointLight, PointLight, FreeCamera, Mesh]; // in the order of their sources
 	const [ownLamp, ownStar, ownCamera, ownPost] = clones;
@@ -113,5 +115,9 @@ test("what is cloned along shines and sees as its source does", () => {
 		expect(light.getShadowGenerator()!.getShadowMap()!.renderList).toEqual([post, ownPost]);
 	}
 	expect(container.lights).toEqual([star, ownStar]);
+	expect(scene.particleSystems.map(({ name, emitter }) => [name, emitter])).toEqual([
+		["Smoke", post],
+		["Smoke", ownPost],
+	]);
 	expect(serializeCameraEffects(ownCamera)).toEqual({ ...serializeCameraEffects(camera), cameraId: ownCamera.id });
 });

@@ -1,4 +1,4 @@
-import { type AbstractMesh, type Mesh, Node, type TransformNode } from "korvale";
+import { type AbstractMesh, type Mesh, Node, type ObjectOf, type TransformNode } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isAbstractMesh, isMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
@@ -44,7 +44,11 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 	for (const [from, to] of pairs) {
 		getKind(from)?.completeClone?.(from, to);
 		if (isAbstractMesh(from)) {
-			copyBody(from, to as AbstractMesh); // of the same kind as its source
+			const mesh = to as AbstractMesh; // of the same kind as its source
+			copyBody(from, mesh);
+			if (!options.doNotCloneChildren) {
+				cloneParticles(from, mesh);
+			}
 		}
 		if (isMesh(from) && isMesh(to)) {
 			to.visibility = getVisibility(from);
@@ -55,6 +59,14 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 }
 
 type ClonePair = [source: Node, clone: Node];
+
+/** They stand below their mesh in the tree. What a graph makes, the clone makes anew. */
+function cloneParticles(source: AbstractMesh, clone: AbstractMesh) {
+	const isBelow = ({ emitter, isNodeGenerated }: ObjectOf<"particleSystems">) => emitter === source && !isNodeGenerated;
+	for (const system of source.getScene().particleSystems.filter(isBelow)) {
+		giveNewIds(system.clone(system.name, clone));
+	}
+}
 
 /** Levels of detail mostly hang elsewhere, and belong to one mesh only. They wear what it wears. */
 function cloneLevels(pairs: readonly ClonePair[]): ClonePair[] {
