@@ -13,6 +13,7 @@ import { toast } from "../../../../ui/toaster.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
+import { tellFollowers } from "../../../edits/edit.ts";
 
 /** What plays because somebody pressed the button here. */
 const started = new Set<SoundNode>();
@@ -53,7 +54,7 @@ export function SoundFile({ editor, object: node }: { editor: EditorWindow; obje
 			toast.error("The sound can't be loaded", { description: reason });
 		}
 		// The settings come and go with the sound.
-		editor.layout.inspector.refresh();
+		tellFollowers();
 	});
 	const { soundRelativePath: path, sound } = node;
 	const isPlaying = sound?.state === SoundState.Started;

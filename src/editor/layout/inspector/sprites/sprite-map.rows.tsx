@@ -3,6 +3,7 @@ import { useEffect } from "react";
 import type { SpriteMapNode } from "../../../../kinds/sprites/sprite-map-node.ts";
 import { isSpriteMapNode } from "../../../../tools/guards/sprites.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
+import { tellFollowers } from "../../../edits/edit.ts";
 import type { Row } from "../../../fields/row-kinds.ts";
 import { useRowsRedraw } from "../../../fields/rows.tsx";
 import { nameRow, positionRow, rotationRow } from "../common-rows.ts";
@@ -24,7 +25,7 @@ function Atlas({ editor, object: node }: { editor: EditorWindow; object: SpriteM
 	}, [node, redraw]);
 	const take = async (path: string) => {
 		await node.buildFromAbsolutePath(path);
-		editor.layout.inspector.refresh();
+		tellFollowers();
 	};
 	return <AtlasZone editor={editor} path={node.atlasJsonRelativePath} onDrop={take} />;
 }

@@ -1,7 +1,7 @@
 import { AnimationGroup, NullEngine, Scene } from "korvale";
 import { beforeEach, expect, test } from "vitest";
-import { clearUndoRedo, redo, undo } from "../../../../../tools/undoredo.ts";
-import { leaveOutOfGames, removeGroups, reorderGroups, selectByClick } from "./edits.ts";
+import { clearUndoRedo, hasUnsavedEdits, redo, undo } from "../../../../../tools/undoredo.ts";
+import { leaveOutOfGames, mergeGroups, removeGroups, reorderGroups, selectByClick } from "./edits.ts";
 
 let scene: Scene;
 let groups: AnimationGroup[];
@@ -39,6 +39,15 @@ test("a range reaches from the last selected group that wasn't removed", () => {
 test("another order of the groups that a search shows leaves the hidden ones where they are", () => {
 	reorderGroups(scene, [groups[2]!, groups[0]!]);
 	expect(order()).toEqual([2, 1, 0, 3]);
+});
+
+test.each<[string, () => unknown]>([
+	["another order", () => reorderGroups(scene, [groups[2]!, groups[0]!])],
+	["a merged group", () => mergeGroups(scene, "both", groups.slice(0, 2))],
+])("%s is saved, or asked about when the window closes", (_, edit) => {
+	expect(hasUnsavedEdits()).toBe(false);
+	edit();
+	expect(hasUnsavedEdits()).toBe(true);
 });
 
 test("removed groups come back once, at the end", () => {

@@ -1,5 +1,6 @@
 import { AnimationGroup, type Scene } from "korvale";
 import { stopAnimations } from "../../../../../tools/scene/tried-animations.ts";
+import { noteOtherEdit } from "../../../../../tools/undoredo.ts";
 import { runListedEdit } from "../../../../edits/edit.ts";
 
 // What the list of animation groups does to the scene.
@@ -48,6 +49,7 @@ export function mergeGroups(scene: Scene, name: string, groups: readonly Animati
 	for (const { animation, target } of groups.flatMap(({ targetedAnimations }) => targetedAnimations)) {
 		merged.addTargetedAnimation(animation, target);
 	}
+	noteOtherEdit({ isShown: true });
 	return merged;
 }
 
@@ -58,6 +60,7 @@ export function reorderGroups({ animationGroups }: Scene, order: readonly Animat
 	for (const [index, place] of places.entries()) {
 		animationGroups[place] = order[index]!;
 	}
+	noteOtherEdit({ isShown: true });
 }
 
 /** What is selected after a click. A range reaches from the group that was selected last, over hidden ones too. */
