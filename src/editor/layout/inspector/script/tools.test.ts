@@ -22,6 +22,13 @@ const cases: [configuration: object, defaultValue: unknown, saved: unknown, expe
 	[{ type: "texture" }, undefined, { name: "a.png" }, { name: "a.png" }],
 	[{ type: "asset", assetType: "json" }, "any", "assets/a.json", "assets/a.json"],
 	[{ type: "hologram" }, 1, "kept", "kept"],
+	// The property was of another type when its value was saved.
+	[{ type: "number" }, 2, "fast", 2],
+	[{ type: "number", min: 1 }, "fast", [0, 0, 0], 1],
+	[{ type: "vector2" }, undefined, 5, [0, 0]],
+	[{ type: "asset", assetType: "json" }, undefined, { name: "a.png" }, null],
+	[{ type: "texture" }, undefined, "assets/a.json", null],
+	[{ type: "texture" }, undefined, [1, 1, 1], null],
 ];
 
 test.each(cases)("%o, at first %o, with %o saved, is %o", (configuration, defaultValue, saved, expected) => {

@@ -16,31 +16,36 @@ type Configuration = ScriptProperty["configuration"];
 const getLimit = (configuration: Configuration) =>
 	("min" in configuration ? configuration.min : undefined) ?? ("max" in configuration ? configuration.max : undefined) ?? 0;
 
-/** One value, or one for each component; null for objects and files, which no script can name beforehand. */
-const usualValues: Record<Configuration["type"], (configuration: Configuration) => unknown> = {
-	boolean: () => false,
-	number: getLimit,
-	string: () => "",
-	vector2: (configuration) => Array(2).fill(getLimit(configuration)),
-	vector3: (configuration) => Array(3).fill(getLimit(configuration)),
-	color3: () => [1, 1, 1],
-	color4: () => [1, 1, 1, 1],
-	keymap: () => 0,
-	entity: () => null,
-	texture: () => null,
-	asset: () => null,
+interface PropertyType {
+	/** What values of the type are in files. */
+	kind: "boolean" | "number" | "string" | "list" | "object";
+	/** What counts without a value; null for objects and files, which no script can name beforehand. */
+	usual(configuration: Configuration): unknown;
+}
+
+const types: Record<Configuration["type"], PropertyType> = {
+	boolean: { kind: "boolean", usual: () => false },
+	number: { kind: "number", usual: getLimit },
+	string: { kind: "string", usual: () => "" },
+	vector2: { kind: "list", usual: (configuration) => Array(2).fill(getLimit(configuration)) },
+	vector3: { kind: "list", usual: (configuration) => Array(3).fill(getLimit(configuration)) },
+	color3: { kind: "list", usual: () => [1, 1, 1] },
+	color4: { kind: "list", usual: () => [1, 1, 1, 1] },
+	keymap: { kind: "number", usual: () => 0 },
+	entity: { kind: "string", usual: () => null },
+	texture: { kind: "object", usual: () => null },
+	asset: { kind: "string", usual: () => null },
 };
 
+/** What was saved, else what the script says, else what is usual; of lists each component for itself. */
 function chooseValue({ configuration, defaultValue }: ScriptProperty, saved: unknown): unknown {
-	const usual = usualValues[configuration.type](configuration);
-	if (usual === null) {
-		return saved ?? null;
-	}
-	if (!Array.isArray(usual)) {
-		return saved ?? defaultValue ?? usual;
-	}
-	const [savedList, defaultList] = [saved, defaultValue].map((list) => (Array.isArray(list) ? list : []));
-	return usual.map((component, index) => savedList![index] ?? defaultList![index] ?? component);
+	const { kind, usual } = types[configuration.type];
+	const last = usual(configuration);
+	// A value may have been saved when the property was of another type, whose fields and games can't read it.
+	const choices = [saved, last === null ? null : defaultValue].filter((value) => (Array.isArray(value) ? "list" : typeof value) === kind);
+	return Array.isArray(last)
+		? last.map((component, index) => (choices as unknown[][]).map((list) => list[index]).find((found) => found != null) ?? component)
+		: (choices[0] ?? last);
 }
 
 /**
@@ -54,7 +59,7 @@ export function computeDefaultValuesForObject(script: ScriptAttachment, output: 
 		const { propertyKey, configuration } = property;
 		const former = Object.hasOwn(saved, propertyKey) ? saved[propertyKey] : undefined;
 		const { type, description } = configuration;
-		if (Object.hasOwn(usualValues, type)) {
+		if (Object.hasOwn(types, type)) {
 			values[propertyKey] = { type, ...(description !== undefined && { description }), value: chooseValue(property, former?.value) };
 		} else if (former) {
 			values[propertyKey] = former;
