@@ -35,14 +35,14 @@ export async function findDrawnCells(imagePath: string, cellWidth: number, cellH
 	const { data } = context.getImageData(0, 0, width, height);
 	const columns = Math.max(1, Math.floor(width / cellWidth));
 	const rows = Math.max(1, Math.floor(height / cellHeight));
-	const drawn = new Set<number>();
+	const isDrawn = new Uint8Array(columns * rows);
 	for (let y = 0; y < Math.min(height, rows * cellHeight); y++) {
 		const first = Math.floor(y / cellHeight) * columns;
 		for (let x = 0; x < Math.min(width, columns * cellWidth); x++) {
 			if (data[(y * width + x) * 4 + 3] !== 0) {
-				drawn.add(first + Math.floor(x / cellWidth));
+				isDrawn[first + Math.floor(x / cellWidth)] = 1;
 			}
 		}
 	}
-	return [...drawn].sort((a, b) => a - b);
+	return [...isDrawn.keys()].filter((cell) => isDrawn[cell]);
 }

@@ -1,7 +1,8 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { type FolderEntry, paths } from "desktop-shell/page";
-import { type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import { type Ref, useImperativeHandle, useLayoutEffect, useRef } from "react";
 import { SelectionArea } from "../../../ui/selection-area.tsx";
+import { useColumns } from "../../../ui/use-columns.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { AssetsBrowserItem } from "./item.tsx";
 
@@ -27,17 +28,8 @@ interface AssetGridProps {
 /** The cells of the browsed folder. Only rows in view are drawn, so ten files and ten thousand cost the same. */
 export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 	const area = useRef<HTMLDivElement>(null);
-	const [{ columns, isShown }, setPlace] = useState({ columns: 1, isShown: false });
+	const { columns, isShown } = useColumns(area, { size: cellSize, gap, margin });
 	const awaited = useRef<string>(undefined);
-	useLayoutEffect(() => {
-		const observer = new ResizeObserver(([entry]) => {
-			const { width } = entry!.contentRect;
-			const columns = Math.max(1, Math.floor((width - 2 * margin + gap) / (cellSize + gap)));
-			setPlace((former) => (width > 0 ? { columns, isShown: true } : { ...former, isShown: false }));
-		});
-		observer.observe(area.current!);
-		return () => observer.disconnect();
-	}, []);
 	const virtualizer = useVirtualizer({
 		count: Math.ceil(entries.length / columns),
 		getScrollElement: () => area.current,

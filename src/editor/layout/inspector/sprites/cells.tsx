@@ -1,8 +1,10 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
 import type { BaseTexture, SheetCell, SpriteManager } from "korvale";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { SpriteManagerNode } from "../../../../kinds/sprites/sprite-manager-node.ts";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
 import { findDrawnCells } from "../../../../tools/sprite/previews.ts";
+import { useColumns } from "../../../../ui/use-columns.ts";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { type SpriteDragPayload, spriteDragType } from "../../../dragged.ts";
 
@@ -28,46 +30,67 @@ export function CellPicture({ texture, cell, size }: { texture: BaseTexture | nu
 
 type Shown = Pick<SpriteDragPayload, "cellIndex" | "cellRef">;
 
-/** The pictures of a sheet, to be dragged into the viewport. */
-export function SheetCells({ object: node }: { object: SpriteManagerNode }) {
-	const { spriteManager: manager } = node;
+interface SheetCellsProps {
+	node: SpriteManagerNode;
+	manager: SpriteManager;
+}
+
+const tile = { size: 64, gap: 4 };
+
+/** The pictures of a sheet, to be dragged into the viewport. A sheet can have thousands: only rows in view are drawn. */
+export function SheetCells({ node, manager }: SheetCellsProps) {
 	const cells = useCells(manager);
+	const area = useRef<HTMLDivElement>(null);
+	const { columns } = useColumns(area, tile);
+	const virtualizer = useVirtualizer({
+		count: Math.ceil(cells.length / columns),
+		getScrollElement: () => area.current,
+		estimateSize: () => tile.size,
+		gap: tile.gap,
+		overscan: 1,
+	});
 	return (
-		manager && (
-			<div className="grid max-h-80 grid-cols-[repeat(auto-fill,4rem)] gap-1 overflow-y-auto rounded-md bg-muted/50 p-1">
-				{cells.map((shown) => {
-					const cell = manager.getCell({ cellIndex: 0, cellRef: "", ...shown });
-					const name = shown.cellRef ?? `Cell ${shown.cellIndex}`;
-					return (
-						cell && (
-							<div
-								key={name}
-								role="img"
-								aria-label={name}
-								title={name}
-								draggable
-								className="grid size-16 cursor-grab place-content-center rounded-sm hover:bg-accent"
-								onDragStart={(event) => {
-									const payload: SpriteDragPayload = { ...shown, spriteNodeId: node.id };
-									event.dataTransfer.setData(spriteDragType, JSON.stringify(payload));
-								}}
-							>
-								<CellPicture texture={manager.texture} cell={cell} size={60} />
-							</div>
-						)
-					);
-				})}
+		<div ref={area} className="max-h-80 overflow-y-auto rounded-md bg-muted/50 p-1">
+			<div className="relative" style={{ height: virtualizer.getTotalSize() }}>
+				{virtualizer.getVirtualItems().map(({ index, start }) => (
+					<div key={index} className="absolute flex" style={{ top: start, gap: tile.gap }}>
+						{cells.slice(index * columns, (index + 1) * columns).map((shown) => (
+							<Cell key={shown.cellRef ?? shown.cellIndex} node={node} manager={manager} shown={shown} />
+						))}
+					</div>
+				))}
+			</div>
+		</div>
+	);
+}
+
+function Cell({ node, manager, shown }: SheetCellsProps & { shown: Shown }) {
+	const cell = manager.getCell({ cellIndex: 0, cellRef: "", ...shown });
+	const name = shown.cellRef ?? `Cell ${shown.cellIndex}`;
+	return (
+		cell && (
+			<div
+				role="img"
+				aria-label={name}
+				title={name}
+				draggable
+				className="grid size-16 cursor-grab place-content-center rounded-sm hover:bg-accent"
+				onDragStart={(event) => {
+					const payload: SpriteDragPayload = { ...shown, spriteNodeId: node.id };
+					event.dataTransfer.setData(spriteDragType, JSON.stringify(payload));
+				}}
+			>
+				<CellPicture texture={manager.texture} cell={cell} size={60} />
 			</div>
 		)
 	);
 }
 
 /** Of an atlas all frames, of other sheets the cells in which something is drawn. */
-function useCells(manager: SpriteManager | null): Shown[] {
+function useCells(manager: SpriteManager): Shown[] {
 	const [drawn, setDrawn] = useState<number[]>([]);
 	const redraw = useRedraw();
-	const names = manager?.frameNames;
-	const { texture, cellWidth = 1, cellHeight = 1 } = manager ?? {};
+	const { frameNames: names, texture, cellWidth, cellHeight } = manager;
 	const path = names || !texture ? null : getAssetPath(texture.name);
 	useEffect(() => {
 		let isShown = true;

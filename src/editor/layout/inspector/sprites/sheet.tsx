@@ -43,7 +43,7 @@ export function Sheet({ editor, object: node }: SheetProps) {
 				<ToggleGroupItem value="packed">Packed</ToggleGroupItem>
 			</ToggleGroup>
 			{isPacked ? <Atlas editor={editor} object={node} /> : <Picture editor={editor} object={node} />}
-			{node.spriteManager && isPacked === (node.atlasJsonRelativePath !== null) && <SheetCells object={node} />}
+			{node.spriteManager && isPacked === (node.atlasJsonRelativePath !== null) && <SheetCells node={node} manager={node.spriteManager} />}
 		</>
 	);
 }
