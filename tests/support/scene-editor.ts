@@ -51,7 +51,7 @@ export function createSceneEditor(state: Partial<EditorWindow["state"]> = {}): S
 			preview,
 			console: { log: write("log"), warn: write("warn"), error: write("error"), progress: async () => ({ setState() {} }) },
 			graph: { refresh: async () => {}, setSelectedNode() {} },
-			inspector: { setEditedObject() {}, refresh() {} },
+			inspector: { state: {}, setEditedObject() {}, refresh() {} },
 			animations: { setEditedObject() {}, refresh() {} },
 		},
 	};

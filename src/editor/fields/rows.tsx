@@ -128,7 +128,7 @@ function drawRow({ row, object, key }: ShownRow, editor: EditorWindow, redraw: (
 			return <Block key={key} row={row} object={object} editor={editor} />;
 		case "pair":
 			return (
-				<div key={key} className="grid grid-cols-2 gap-1">
+				<div key={key} className="grid grid-cols-2 gap-1 empty:hidden">
 					<Rows rows={row.rows} object={target} editor={editor} />
 				</div>
 			);
@@ -158,10 +158,10 @@ function Block({ row, object, editor }: { row: kinds.BlockRow<never>; object: ob
 	const isSearching = useIsSearching();
 	const isFound = useIsFound(row.title);
 	return (
-		<EditorInspectorBlockField className={isSearching && !isFound ? "not-has-[>:nth-child(2)]:hidden" : ""}>
-			{row.title ? <h4 className="px-1 text-sm font-semibold">{row.title}</h4> : <span hidden />}
+		<EditorInspectorBlockField className={isSearching && !isFound ? "not-has-[input,textarea,button,output]:hidden" : ""}>
+			{row.title && <h4 className="px-1 text-sm font-semibold">{row.title}</h4>}
 			{/* A block that is found by its title shows all that is in it. */}
-			<IsSearched value={isSearching && !(row.title && isFound)}>
+			<IsSearched value={isSearching && !isFound}>
 				<Rows rows={row.rows} object={object as never} editor={editor} />
 			</IsSearched>
 		</EditorInspectorBlockField>

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext } from "react";
+import { createContext, createElement, type ReactNode, useContext } from "react";
 import { readElementText } from "../../ui/element-text.ts";
 
 /** What the user typed into the inspector's search box. */
@@ -13,15 +13,15 @@ export const IsSearched = createContext(false);
 
 export const useIsSearching = (): boolean => useContext(IsSearched) && inspectorSearch.trim() !== "";
 
-/** Whether a field is shown. One without a label belongs to something that has one. */
+/** Whether a field is shown. One without a label is found with what it belongs to. */
 export function useIsFound(label: ReactNode): boolean {
 	const isSearching = useIsSearching();
-	return !isSearching || !label || readElementText(label).toLowerCase().includes(inspectorSearch.trim().toLowerCase());
+	return !isSearching || readElementText(label).toLowerCase().includes(inspectorSearch.trim().toLowerCase());
 }
 
-/** What is no field, but is found and hidden like one. */
+/** What is no field, but is found and hidden like one, with all that is in it. */
 export function Searched({ label, children }: { label: string; children: ReactNode }): ReactNode {
-	return useIsFound(label) ? children : null;
+	return useIsFound(label) ? createElement(IsSearched, { value: false }, children) : null;
 }
 
 /** For what holds fields, while somebody searches: it is there for those that were found. Buttons of a heading are none. */

@@ -17,6 +17,10 @@ test("every field of every inspector reaches the live object, is undone and redo
 	expect(await page.call("editEveryField")).toEqual({});
 });
 
+test("a search that finds nothing leaves nothing of any table", async () => {
+	expect(await page.call("searchInVain")).toEqual([]);
+});
+
 test("a kind of object that nobody knows is edited by its table alone", async () => {
 	const { faults, kite } = await page.call("editKite");
 	expect(faults).toEqual([]);

@@ -27,7 +27,8 @@ import type { EditorWindow } from "../../editor-window.ts";
 import { lengthUnits } from "../../fields/length.tsx";
 import { type FieldRow, on, type Row, type RowsOf } from "../../fields/row-kinds.ts";
 import { getFieldOptions, getShownRows, isFieldRow, Rows } from "../../fields/rows.tsx";
-import { inspectorFiles } from "./object-inspector.ts";
+import { IsSearched, setInspectorSearch } from "../../fields/search.ts";
+import { findInspectors, inspectorFiles } from "./object-inspector.ts";
 
 // Edits every field of every table as a user would, each field on a page of its own.
 
@@ -241,8 +242,8 @@ async function showMap(scene: Scene): Promise<void> {
 	await map.buildFromAbsolutePath("/project/assets/map.json", atlas, new Texture(null, scene), undefined, "/project/");
 }
 
-/** Faults by the place of their table; a table without a fault isn't in it. */
-export async function editEveryField(): Promise<Record<string, string[]>> {
+/** At least one object for each table. */
+async function buildObjects(): Promise<{ editor: EditorWindow; objects: object[] }> {
 	const { editor, scene } = createSceneEditor();
 	const container = editor.layout.preview.clusteredLightContainer!;
 	await buildEveryKind(scene, container);
@@ -284,6 +285,12 @@ export async function editEveryField(): Promise<Record<string, string[]>> {
 		...multiMaterials,
 		...listSprites(scene),
 	];
+	return { editor, objects };
+}
+
+/** Faults by the place of their table; a table without a fault isn't in it. */
+export async function editEveryField(): Promise<Record<string, string[]>> {
+	const { editor, objects } = await buildObjects();
 	const faults: Record<string, string[]> = {};
 	const shown = new Set<object>();
 	const report = (name: string, found: string[]) => {
@@ -299,6 +306,29 @@ export async function editEveryField(): Promise<Record<string, string[]>> {
 		report(name, listMissed(inspector.rows, shown));
 	}
 	return faults;
+}
+
+/** What tables still show while nothing in them has the name that is searched. */
+export async function searchInVain(): Promise<string[]> {
+	const { editor, objects } = await buildObjects();
+	const container = document.body.appendChild(document.createElement("div"));
+	const root = createRoot(container);
+	setInspectorSearch("no such name");
+	const left = new Set<string>();
+	for (const object of objects) {
+		for (const { rows } of findInspectors(object)) {
+			const table = <Rows rows={rows} object={object as never} editor={editor} />;
+			flushSync(() => root.render(<IsSearched value>{table}</IsSearched>));
+			const shown = [...container.querySelectorAll("*")].filter((element) => element.checkVisibility() && element.textContent !== "");
+			for (const element of shown) {
+				left.add(element.textContent);
+			}
+		}
+	}
+	setInspectorSearch("");
+	root.unmount();
+	container.remove();
+	return [...left];
 }
 
 class Kite {

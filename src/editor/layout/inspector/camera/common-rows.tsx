@@ -1,15 +1,15 @@
 import { Camera } from "korvale";
 import type { ReactNode } from "react";
 import { on, type Row } from "../../../fields/row-kinds.ts";
+import { useIsSearching } from "../../../fields/search.ts";
 import { getLens } from "./lens.ts";
 import { CameraView, type View } from "./view.ts";
 
 // Rows that several kinds of camera have.
 
-export const titleRow = (title: string): Row<Camera> => ({
-	kind: "component",
-	component: () => <h3 className="px-1 font-semibold">{title}</h3>,
-});
+const Title = ({ children }: { children: string }) => !useIsSearching() && <h3 className="px-1 font-semibold">{children}</h3>;
+
+export const titleRow = (title: string): Row<Camera> => ({ kind: "component", component: () => <Title>{title}</Title> });
 
 const millimetres = (name: string): ReactNode => (
 	<>

@@ -5,6 +5,7 @@ import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { applyMaterialAssetToPart } from "../../../edits/apply-material.ts";
+import { Searched } from "../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../fields/section.tsx";
 import { MaterialRows } from "../material-slot.tsx";
 import { Wearer } from "./wearer.ts";
@@ -35,22 +36,24 @@ export function MaterialParts({ editor, object: whole }: { editor: EditorWindow;
 	return (
 		<>
 			<EditorInspectorSectionField title="Multi Material">
-				<Table>
-					<TableCaption>Select the material to edit.</TableCaption>
-					<TableBody>
-						{whole.subMaterials.map((material, part) => (
-							<Part
-								// biome-ignore lint/suspicious/noArrayIndexKey: only the place tells them apart, one material may stand in several
-								key={part}
-								part={part}
-								material={material}
-								isChosen={part === chosenPart}
-								onChoose={() => choose(part)}
-								onDrop={(path) => void applyMaterialAssetToPart(editor, whole, part, path)}
-							/>
-						))}
-					</TableBody>
-				</Table>
+				<Searched label={whole.subMaterials.map(describePart).join(" ")}>
+					<Table>
+						<TableCaption>Select the material to edit.</TableCaption>
+						<TableBody>
+							{whole.subMaterials.map((material, part) => (
+								<Part
+									// biome-ignore lint/suspicious/noArrayIndexKey: only the place tells them apart, one material may stand in several
+									key={part}
+									part={part}
+									material={material}
+									isChosen={part === chosenPart}
+									onChoose={() => choose(part)}
+									onDrop={(path) => void applyMaterialAssetToPart(editor, whole, part, path)}
+								/>
+							))}
+						</TableBody>
+					</Table>
+				</Searched>
 			</EditorInspectorSectionField>
 			{material ? (
 				<Wearer value={null}>
@@ -62,6 +65,8 @@ export function MaterialParts({ editor, object: whole }: { editor: EditorWindow;
 		</>
 	);
 }
+
+const describePart = (material: Material | null) => (material ? material.name || material.getClassName() : "None");
 
 interface PartProps {
 	part: number;
@@ -84,7 +89,7 @@ function Part({ part, material, isChosen, onChoose, onDrop }: PartProps) {
 			<TableCell className="w-8 text-muted-foreground">{part}</TableCell>
 			<TableCell>
 				<button type="button" className="w-full text-left">
-					{material ? material.name || material.getClassName() : "None"}
+					{describePart(material)}
 				</button>
 			</TableCell>
 		</TableRow>

@@ -5,6 +5,7 @@ import {
 	type SheenConfiguration,
 	TonemappingOperator,
 } from "korvale";
+import { createElement } from "react";
 import { isPBRMaterial } from "../../../../tools/guards/material.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
@@ -109,7 +110,15 @@ const optionalNumber = (label: string, property: "metallic" | "roughness"): Row<
 		property,
 		convert: { show: (stored: number | null) => stored !== null, store: (isOn: boolean) => (isOn ? 1 : null) },
 	},
-	{ kind: "number", label: " ", property, min: 0, max: 1, when: (material) => material[property] !== null },
+	{
+		kind: "number",
+		// Seen, it would stand there twice.
+		label: createElement("span", { className: "sr-only" }, label),
+		property,
+		min: 0,
+		max: 1,
+		when: (material) => material[property] !== null,
+	},
 ];
 
 const isEnabled = (part: { isEnabled: boolean }) => part.isEnabled;

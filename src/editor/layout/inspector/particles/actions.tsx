@@ -3,6 +3,7 @@ import { Play, RotateCcw, Square } from "lucide-react";
 import { useEffect } from "react";
 import { Button } from "../../../../ui/button.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
+import { Searched } from "../../../fields/search.ts";
 
 /** Starts and stops a system, and empties the air. None of it is an edit. */
 export function ParticleActions({ object: system }: { object: ObjectOf<"particleSystems"> }) {
@@ -17,13 +18,15 @@ export function ParticleActions({ object: system }: { object: ObjectOf<"particle
 		redraw();
 	};
 	return (
-		<div className="flex gap-2">
-			<Button variant="secondary" className="flex-1" title={system.isStarted ? "Stop" : "Start"} onClick={toggle}>
-				{system.isStarted ? <Square className="fill-current" /> : <Play className="fill-current" />}
-			</Button>
-			<Button variant="secondary" className="flex-1" title="Reset" onClick={() => system.reset()}>
-				<RotateCcw />
-			</Button>
-		</div>
+		<Searched label="Start Stop Reset">
+			<div className="flex gap-2">
+				<Button variant="secondary" className="flex-1" title={system.isStarted ? "Stop" : "Start"} onClick={toggle}>
+					{system.isStarted ? <Square className="fill-current" /> : <Play className="fill-current" />}
+				</Button>
+				<Button variant="secondary" className="flex-1" title="Reset" onClick={() => system.reset()}>
+					<RotateCcw />
+				</Button>
+			</div>
+		</Searched>
 	);
 }

@@ -99,8 +99,14 @@ export function getSecondColor(point: ColorGradient): { color: Color4 } {
 }
 
 const valueRows: Row<never>[] = [
-	{ kind: "number", label: "", property: "factor1" as never, step: 0.01, when: isFactor },
-	{ kind: "number", label: "", property: "factor2" as never, step: 0.01, when: isFactor },
+	{
+		kind: "pair",
+		when: isFactor,
+		rows: [
+			{ kind: "number", property: "factor1" as never, step: 0.01 },
+			{ kind: "number", property: "factor2" as never, step: 0.01 },
+		],
+	},
 	{ kind: "color", label: "Color 1", property: "color1" as never, when: isColor },
 	{ ...on(getSecondColor, [{ kind: "color", label: "Color 2", property: "color" }]), when: isColor },
 	{ kind: "slider", label: "Position", property: "gradient" as never, min: 0, max: 1, step: 0.01 },

@@ -14,6 +14,7 @@ import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { tellFollowers } from "../../../edits/edit.ts";
+import { Searched } from "../../../fields/search.ts";
 
 /** What plays because somebody pressed the button here. */
 const started = new Set<SoundNode>();
@@ -68,7 +69,7 @@ export function SoundFile({ editor, object: node }: { editor: EditorWindow; obje
 		redraw();
 	};
 	return (
-		<>
+		<Searched label="Sound file Play Stop">
 			<div
 				{...zone.handlers}
 				className={cn(
@@ -90,6 +91,6 @@ export function SoundFile({ editor, object: node }: { editor: EditorWindow; obje
 					{isPlaying ? <Square className="fill-current" /> : <Play className="fill-current" />} {isPlaying ? "Stop" : "Play"}
 				</Button>
 			)}
-		</>
+		</Searched>
 	);
 }

@@ -7,6 +7,7 @@ import type { EditorWindow } from "../../../editor-window.ts";
 import { runListedEdit } from "../../../edits/edit.ts";
 import type { RowsOf } from "../../../fields/row-kinds.ts";
 import { Rows } from "../../../fields/rows.tsx";
+import { Searched } from "../../../fields/search.ts";
 import { useTriedMovements } from "../use-tried-movements.ts";
 import { listFrames } from "./frames.ts";
 import { PickedList } from "./picked-list.tsx";
@@ -77,13 +78,15 @@ export function SpriteAnimations({ editor, object: sprite }: { editor: EditorWin
 		>
 			{(animation) => (
 				<>
-					<Button
-						variant={sprite.animationStarted ? "default" : "secondary"}
-						onClick={() => (sprite.animationStarted ? stop() : play(animation))}
-					>
-						{sprite.animationStarted ? <Square className="fill-current" /> : <Play className="fill-current" />}
-						{sprite.animationStarted ? "Stop" : "Play"}
-					</Button>
+					<Searched label="Play Stop">
+						<Button
+							variant={sprite.animationStarted ? "default" : "secondary"}
+							onClick={() => (sprite.animationStarted ? stop() : play(animation))}
+						>
+							{sprite.animationStarted ? <Square className="fill-current" /> : <Play className="fill-current" />}
+							{sprite.animationStarted ? "Stop" : "Play"}
+						</Button>
+					</Searched>
 					<Rows rows={getRows(animation)} object={animation} editor={editor} />
 				</>
 			)}

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from "react";
 import { Button } from "../../../../ui/button.tsx";
 import { getObjectKey } from "../../../../ui/object-key.ts";
 import { ReorderableList } from "../../../../ui/reorderable-list.tsx";
+import { Searched } from "../../../fields/search.ts";
 
 interface PickedListProps<T extends object> {
 	title: string;
@@ -36,29 +37,31 @@ export function PickedList<T extends { name: string }>(props: PickedListProps<T>
 	);
 	return (
 		<>
-			<div className="flex items-center gap-1 px-1">
-				<span className="grow truncate font-medium">{title}</span>
-				<Button variant="ghost" size="icon-sm" aria-label="Remove" disabled={!selected} onClick={() => selected && onRemove(selected)}>
-					<Minus />
-				</Button>
-				<Button variant="ghost" size="icon-sm" aria-label="Add" onClick={() => setPicked(onAdd())}>
-					<Plus />
-				</Button>
-			</div>
-			<div role="listbox" aria-label={title} tabIndex={-1} className="max-h-60 overflow-y-auto outline-none">
-				{onReorder ? (
-					<ReorderableList
-						items={items}
-						getKey={getObjectKey}
-						renderItem={row}
-						onReorder={onReorder}
-						onDragStart={onDragStart}
-						onDragEnd={onDragEnd}
-					/>
-				) : (
-					items.map((item) => <div key={getObjectKey(item)}>{row(item)}</div>)
-				)}
-			</div>
+			<Searched label={[title, ...items.map(({ name }) => name)].join(" ")}>
+				<div className="flex items-center gap-1 px-1">
+					<span className="grow truncate font-medium">{title}</span>
+					<Button variant="ghost" size="icon-sm" aria-label="Remove" disabled={!selected} onClick={() => selected && onRemove(selected)}>
+						<Minus />
+					</Button>
+					<Button variant="ghost" size="icon-sm" aria-label="Add" onClick={() => setPicked(onAdd())}>
+						<Plus />
+					</Button>
+				</div>
+				<div role="listbox" aria-label={title} tabIndex={-1} className="max-h-60 overflow-y-auto outline-none">
+					{onReorder ? (
+						<ReorderableList
+							items={items}
+							getKey={getObjectKey}
+							renderItem={row}
+							onReorder={onReorder}
+							onDragStart={onDragStart}
+							onDragEnd={onDragEnd}
+						/>
+					) : (
+						items.map((item) => <div key={getObjectKey(item)}>{row(item)}</div>)
+					)}
+				</div>
+			</Searched>
 			{selected && (
 				<div key={getObjectKey(selected)} className="flex flex-col gap-1">
 					{children(selected)}

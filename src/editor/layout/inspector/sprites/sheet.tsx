@@ -7,6 +7,7 @@ import { isUndoRedoEnabled } from "../../../../tools/undoredo.ts";
 import { ToggleGroup, ToggleGroupItem } from "../../../../ui/toggle-group.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runEdit } from "../../../edits/edit.ts";
+import { Searched } from "../../../fields/search.ts";
 import { EditorInspectorTextureField } from "../../../fields/texture/texture.tsx";
 import { AtlasZone } from "./atlas-zone.tsx";
 import { SheetCells } from "./cells.tsx";
@@ -37,14 +38,14 @@ interface SheetProps {
 export function Sheet({ editor, object: node }: SheetProps) {
 	const [isPacked, setPacked] = useState(node.atlasJsonRelativePath !== null);
 	return (
-		<>
+		<Searched label="Texture Atlas Unpacked Packed">
 			<ToggleGroup type="single" value={isPacked ? "packed" : "unpacked"} onValueChange={(kind) => kind && setPacked(kind === "packed")}>
 				<ToggleGroupItem value="unpacked">Unpacked</ToggleGroupItem>
 				<ToggleGroupItem value="packed">Packed</ToggleGroupItem>
 			</ToggleGroup>
 			{isPacked ? <Atlas editor={editor} object={node} /> : <Picture editor={editor} object={node} />}
 			{node.spriteManager && isPacked === (node.atlasJsonRelativePath !== null) && <SheetCells node={node} manager={node.spriteManager} />}
-		</>
+		</Searched>
 	);
 }
 

@@ -4,6 +4,7 @@ import { isMesh } from "../../../../../tools/guards/nodes.ts";
 import { useRedraw } from "../../../../../ui/use-redraw.ts";
 import { graphNodeDragType, useDropZone } from "../../../../dragged.ts";
 import type { EditorWindow } from "../../../../editor-window.ts";
+import { Searched } from "../../../../fields/search.ts";
 import { recordEdit, writeValue } from "../../../../fields/value.ts";
 
 /** Takes a mesh's row of the scene tree: the rays come from there. Other rows and files change nothing. */
@@ -25,20 +26,22 @@ export function EmitterZone({ editor, object }: { editor: EditorWindow; object: 
 	// A removed mesh may come back with undo. Until then no rays come from it.
 	const mesh = object.mesh && object.getScene().meshes.includes(object.mesh) ? object.mesh : null;
 	return (
-		<output
-			aria-label="Mesh"
-			className={`flex min-h-16 flex-col items-center justify-center gap-1 field p-2 text-center transition-transform ${
-				zone.isOver ? "scale-105 border-ring bg-selection" : ""
-			}`}
-			{...zone.handlers}
-		>
-			{mesh && (
-				<span className="flex items-center gap-2">
-					<Box className="size-4" />
-					{mesh.name}
-				</span>
-			)}
-			<span className={mesh ? "text-muted-foreground text-xs" : ""}>Drag'n'drop a mesh here</span>
-		</output>
+		<Searched label="Mesh">
+			<output
+				aria-label="Mesh"
+				className={`flex min-h-16 flex-col items-center justify-center gap-1 field p-2 text-center transition-transform ${
+					zone.isOver ? "scale-105 border-ring bg-selection" : ""
+				}`}
+				{...zone.handlers}
+			>
+				{mesh && (
+					<span className="flex items-center gap-2">
+						<Box className="size-4" />
+						{mesh.name}
+					</span>
+				)}
+				<span className={mesh ? "text-muted-foreground text-xs" : ""}>Drag'n'drop a mesh here</span>
+			</output>
+		</Searched>
 	);
 }
