@@ -353,3 +353,21 @@ test.each(cases)("%s", async (_, byHand, ...byTool) => {
 	expect(saved[1]).toEqual(saved[0]);
 	expect(saved[0]).not.toEqual(untouched);
 });
+
+test("what a tool changes while an animation moves it stays", async () => {
+	fillProject();
+	const user = await begin();
+	const keys = [0, 60].map((frame) => ({ frame, value: frame }));
+	const crate = user.find("Crate");
+	await user.call(
+		["create_animation", { nodeName: "Crate", name: "Slide", targetProperty: "position.x", keys }],
+		["play_animation_group", { name: "Slide" }],
+	);
+	crate.position.x = 37; // as the group does
+	const [{ instances }] = (await user.call(["create_instance", { sourceNodeName: "Crate" }])) as [PlainRecord];
+	await user.call(["set_node_transform", { nodeName: "Crate", position: [5, 6, 7] }], ["stop_animation_group", {}]);
+	expect([instances[0].position, crate.position.asArray()]).toEqual([
+		[0, 50, 0],
+		[5, 6, 7],
+	]);
+});

@@ -6,7 +6,7 @@ import type { Editor } from "../editor/main.tsx";
 import { isDisposed } from "../tools/disposed.ts";
 import { isNode } from "../tools/guards/nodes.ts";
 import { wait } from "../tools/tools.ts";
-import { noteOtherEdit } from "../tools/undoredo.ts";
+import { noteOtherEdit, onBeforeStepObservable } from "../tools/undoredo.ts";
 
 let next: (() => void) | null = null;
 
@@ -53,6 +53,19 @@ export function showObject(editor: Editor, object: GraphObject): void {
 /** All that follows edits hears of what a tool has changed. Only a field in which the user types isn't drawn anew. */
 export function tellChanged({ layout }: Editor): void {
 	noteOtherEdit({ isShown: layout.inspector.isTypedIn });
+}
+
+/**
+ * For values that an animation or a film may just be moving, and for copies of them: what is written into a movement goes with
+ * it. In the end it says that something has changed, as far as it came.
+ */
+export function changeAtRest<T>(editor: Editor, change: () => T): T {
+	onBeforeStepObservable.notify();
+	try {
+		return change();
+	} finally {
+		tellChanged(editor);
+	}
 }
 
 /** Shows what a tool has made or changed. */

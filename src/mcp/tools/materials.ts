@@ -13,7 +13,7 @@ import { writeNewFile } from "../new-file.ts";
 import { checkIsThere, resolveOwnMaterial } from "../objects.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
 import { checkTextureSlot, deepSetAll } from "../properties.ts";
-import { checkIsOpen, showInInspector, tellChanged } from "../show.ts";
+import { changeAtRest, checkIsOpen, showInInspector, tellChanged } from "../show.ts";
 
 /** In the order of the catalogue. */
 const makers = [...materialCommands, ...libraryMaterialCommands];
@@ -66,9 +66,8 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 
 	set_material_properties(scene, { materialId, properties }, { editor }) {
 		const material = resolveOwnMaterial(scene, materialId);
-		const news = deepSetAll(material, properties);
+		const news = changeAtRest(editor, () => deepSetAll(material, properties));
 		showInInspector(editor, material);
-		tellChanged(editor);
 		return { ...describe(material), ...news };
 	},
 

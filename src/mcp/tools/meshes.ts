@@ -12,7 +12,7 @@ import type { HandlersOf } from "../handler.ts";
 import { complete, findNamed, resolveMaterial, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { placeNode } from "../places.ts";
 import { toVector3 } from "../properties.ts";
-import { showChanged } from "../show.ts";
+import { changeAtRest, showChanged, showObject } from "../show.ts";
 
 /** "add-torus-knot-mesh" makes what agents call "torusknot". */
 const primitives = new Map(addMeshCommands.map(({ id, make }) => [id.split("-").slice(1, -1).join(""), make]));
@@ -142,7 +142,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 		const parent = resolveOptionalParent(scene, named);
 		const places = readTransforms(transforms ?? []);
 		const wanted = countInstances(count, places);
-		const instances = Array.from({ length: wanted }, (_, index) => {
+		const make = (index: number) => {
 			const instance = createMeshInstance(editor, source);
 			if (name) {
 				instance.name = wanted > 1 ? `${name} ${index}` : name;
@@ -150,19 +150,21 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 			instance.parent = parent ?? instance.parent;
 			placeNode(instance, places[index] ?? {});
 			return instance;
-		});
-		showChanged(editor, instances.at(-1)!); // there is one at least
+		};
+		const instances = changeAtRest(editor, () => Array.from({ length: wanted }, (_, index) => make(index)));
+		showObject(editor, instances.at(-1)!); // there is one at least
 		return { instances: instances.map(toNodeSummary) };
 	},
 
 	clone_mesh(scene, { sourceNodeId, sourceNodeName, name, cloneGeometry = false }, { editor }) {
 		const source = requireSource(resolveOwnNode(scene, sourceNodeId, sourceNodeName), "cloned");
-		const clone = cloneNode(editor, source, { doNotCloneChildren: true, shareGeometry: !cloneGeometry, shareSkeleton: true });
+		const options = { doNotCloneChildren: true, shareGeometry: !cloneGeometry, shareSkeleton: true };
+		const clone = changeAtRest(editor, () => cloneNode(editor, source, options));
 		if (!clone) {
 			throw new Error(`Source node "${source.name}" cannot be cloned.`);
 		}
 		clone.name = name || `${source.name} (Clone)`;
-		showChanged(editor, clone);
+		showObject(editor, clone);
 		return toNodeSummary(clone);
 	},
 
@@ -175,13 +177,15 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 
 	set_mesh_visibility(scene, { nodeId, nodeName, isVisible, isEnabled, visibility }, { editor }) {
 		const mesh = requireMesh(resolveOwnNode(scene, nodeId, nodeName));
-		mesh.isVisible = isVisible ?? mesh.isVisible;
-		mesh.setEnabled(isEnabled ?? mesh.isEnabled(false));
-		if (typeof visibility === "number") {
-			lookThrough(mesh, false); // it would get its former look back when the pointer leaves it
-			mesh.visibility = visibility;
-		}
-		showChanged(editor, mesh);
+		changeAtRest(editor, () => {
+			mesh.isVisible = isVisible ?? mesh.isVisible;
+			mesh.setEnabled(isEnabled ?? mesh.isEnabled(false));
+			if (typeof visibility === "number") {
+				lookThrough(mesh, false); // it would get its former look back when the pointer leaves it
+				mesh.visibility = visibility;
+			}
+		});
+		showObject(editor, mesh);
 		return toNodeSummary(mesh);
 	},
 

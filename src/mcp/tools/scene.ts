@@ -20,7 +20,7 @@ import { checkCanDelete, resolveNode, resolveOptionalParent, resolveOwnNode, toN
 import { placeNames, placeNode } from "../places.ts";
 import { findInProject, getProjectFolder } from "../project.ts";
 import { deepSetAll } from "../properties.ts";
-import { showChanged, showNow, showObject, tellChanged } from "../show.ts";
+import { changeAtRest, showChanged, showNow, showObject } from "../show.ts";
 
 const describeTree = (node: Node): PlainRecord => ({
 	id: node.id,
@@ -109,8 +109,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	get_scene_settings: (scene) => describeSettings(scene),
 
 	set_scene_settings(scene, { properties }, { editor }) {
-		const news = deepSetAll(scene, properties);
-		tellChanged(editor);
+		const news = changeAtRest(editor, () => deepSetAll(scene, properties));
 		return { ...describeSettings(scene), ...news };
 	},
 
@@ -130,24 +129,27 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	set_node_transform(scene, { nodeId, nodeName, ...values }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
-		if (!placeNode(node, values)) {
+		if (!changeAtRest(editor, () => placeNode(node, values))) {
 			throw new Error(`Node "${node.name}" does not support any of the provided transform properties (${placeNames.join(", ")}).`);
 		}
-		showChanged(editor, node);
+		showObject(editor, node);
 		return toNodeSummary(node);
 	},
 
 	set_node_properties(scene, { nodeId, nodeName, properties }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
-		const news = deepSetAll(node, properties);
-		showChanged(editor, node);
+		const news = changeAtRest(editor, () => deepSetAll(node, properties));
+		showObject(editor, node);
 		return { ...toNodeSummary(node), ...news };
 	},
 
 	set_node_parent(scene, { nodeId, nodeName, preserveWorldTransform = true, ...named }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
 		const parent = resolveOptionalParent(scene, named);
-		if (!isAround(node, parent)) {
+		changeAtRest(editor, () => {
+			if (isAround(node, parent)) {
+				return;
+			}
 			if (isClusteredLightContainer(parent) && isLight(node)) {
 				addToCluster(parent, node);
 			} else if (preserveWorldTransform && (isAbstractMesh(node) || isAnyTransformNode(node))) {
@@ -155,8 +157,8 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 			} else {
 				node.parent = parent;
 			}
-		}
-		showChanged(editor, node);
+		});
+		showObject(editor, node);
 		return toNodeSummary(node);
 	},
 
