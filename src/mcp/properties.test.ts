@@ -66,6 +66,7 @@ test.each<[target: string, path: string, value: unknown, reason: string]>([
 	["paint", "clearCoat", null, "it is an object of its own."],
 	["scene", "activeCamera", null, "it is an object of its own."],
 	["box", "isEnabled", "false", "it takes true or false."],
+	["box", "id", "../box", "its file is named by it"],
 	["box", "getClassName", 1, '"getClassName" is a method, not a property.'],
 	["box", "position.copyFrom", 1, '"copyFrom" is a method, not a property.'],
 	["box", "material.albedoColor", [1, 0, 0], "parent object is null or undefined."],

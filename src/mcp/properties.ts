@@ -90,6 +90,9 @@ function findFault(owner: object, name: string, value: unknown): string | null {
 	if (isObject(current)) {
 		return "it is an object of its own. Set what is in it, by a longer path.";
 	}
+	if (name === "id" && typeof value === "string" && !/^[^./\\][^/\\]*$/.test(value)) {
+		return "its file is named by it, so it takes no slashes, and no dot in front.";
+	}
 	const kind = plainKinds[typeof current];
 	return kind && value !== null && typeof value !== typeof current ? `it takes ${kind}.` : null;
 }

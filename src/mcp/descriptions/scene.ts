@@ -41,7 +41,9 @@ export const sceneTools = {
 		arguments: {
 			...nodeArguments,
 			...parentArguments,
-			preserveWorldTransform: flag("It stays where it is in the world. Default: true. Otherwise its local values stay."),
+			preserveWorldTransform: flag(
+				"It stays where it is in the world. Default: true. Otherwise its local values stay, as those of lights and cameras always do.",
+			),
 		},
 	},
 	rename_node: {
