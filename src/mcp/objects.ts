@@ -1,6 +1,6 @@
 import type { Material, Node, PlainRecord, Scene } from "korvale";
 import { isDisposed } from "../tools/disposed.ts";
-import { isAbstractMesh } from "../tools/guards/nodes.ts";
+import { isAbstractMesh, isEditorCamera } from "../tools/guards/nodes.ts";
 import { isLinked } from "../tools/node/linked.ts";
 import { isUndoRedoEnabled } from "../tools/undoredo.ts";
 
@@ -70,8 +70,13 @@ export function resolve<T>(
 export const resolveOwnMaterial = (scene: Scene, materialId: unknown): Material => refuseLinked(resolveMaterial(scene, materialId));
 
 /** Nothing when the arguments name no parent. */
-export const resolveOptionalParent = (scene: Scene, { parentId, parentName }: PlainRecord): Node | null =>
-	parentId || parentName ? resolveOwnNode(scene, parentId, parentName) : null;
+export function resolveOptionalParent(scene: Scene, { parentId, parentName }: PlainRecord): Node | null {
+	const parent = parentId || parentName ? resolveOwnNode(scene, parentId, parentName) : null;
+	if (parent && isEditorCamera(parent)) {
+		throw new Error(`"${parent.name}" is the editor's own camera, which no game has. Use one of the scene, or make it with create_camera.`);
+	}
+	return parent;
+}
 
 /** What a table has under the name that an agent gives, and nothing that every object has, such as "constructor". */
 export const findNamed = <T>(table: Readonly<Record<string, T>>, name: unknown): T | undefined =>

@@ -68,6 +68,9 @@ const plainKinds: Readonly<Record<string, string>> = { number: "a number", boole
  */
 function findFault(owner: object, name: string, value: unknown): string | null {
 	const current = (owner as PlainRecord)[name];
+	if (isReadOnly(owner, name)) {
+		return "it can only be read.";
+	}
 	if (name === "metadata") {
 		const hasScripts = Object.hasOwn(Object(current), "scripts");
 		return hasScripts
@@ -87,6 +90,11 @@ function findFault(owner: object, name: string, value: unknown): string | null {
 	if (current instanceof Material || (links.test(name) && !["boolean", "number", "string"].includes(typeof current))) {
 		return value === null ? null : "it leads to another object. Only null can be set here; tools of their own set the rest.";
 	}
+	if (Array.isArray(current)) {
+		// Such as the meshes of a scene.
+		const isPlain = current.length > 0 && current.every((item) => typeof item !== "object");
+		return isPlain && Array.isArray(value) ? null : "it is a list of objects, which have tools of their own.";
+	}
 	if (isObject(current)) {
 		return "it is an object of its own. Set what is in it, by a longer path.";
 	}
@@ -94,7 +102,19 @@ function findFault(owner: object, name: string, value: unknown): string | null {
 		return "its file is named by it, so it takes no slashes, and no dot in front.";
 	}
 	const kind = plainKinds[typeof current];
-	return kind && value !== null && typeof value !== typeof current ? `it takes ${kind}.` : null;
+	const isEmptied = value === null && typeof current !== "string";
+	return kind && !isEmptied && typeof value !== typeof current ? `it takes ${kind}.` : null;
+}
+
+/** Found where its class says it. */
+function isReadOnly(owner: object, name: string): boolean {
+	for (let holder: object | null = owner; holder; holder = Object.getPrototypeOf(holder)) {
+		const own = Object.getOwnPropertyDescriptor(holder, name);
+		if (own) {
+			return own.get !== undefined && own.set === undefined;
+		}
+	}
+	return false;
 }
 
 const machinery = ["__proto__", "prototype", "constructor"];
@@ -125,7 +145,7 @@ export const readPath = (target: object, path: unknown): unknown =>
 /** Fails for properties that can't take a texture. Those of a material may have any name. */
 export function checkTextureSlot(material: Material, name: unknown): asserts name is string {
 	const current = typeof name === "string" && name && !machinery.includes(name) ? (material as unknown as PlainRecord)[name] : "";
-	const isFree = current === undefined || (current === null && /texture/i.test(String(name)));
+	const isFree = current === undefined || (current === null && /texture/i.test(String(name)) && !isReadOnly(material, String(name)));
 	if (!isFree && !(current instanceof BaseTexture)) {
 		throw new Error(`"${name}" is no property that takes a texture.`);
 	}

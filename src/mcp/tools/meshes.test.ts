@@ -31,6 +31,7 @@ test("each kind of primitive that agents are told of can be made", () => {
 	]);
 	expect(() => call("create_primitive_mesh", { type: "Box" })).toThrow(new Error("Unknown primitive mesh type: Box"));
 	expect(() => call("create_primitive_mesh", { type: "box", position: "here" })).toThrow("Cannot coerce value to Vector3");
+	expect(() => call("create_primitive_mesh", { type: "box", parentName: "camera" })).toThrow("which no game has");
 	expect(window.scene.meshes).toHaveLength(types.length);
 });
 
