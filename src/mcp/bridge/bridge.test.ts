@@ -7,6 +7,7 @@ import { Client } from "@modelcontextprotocol/client";
 import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { tools } from "../descriptions/index.ts";
+import type { ToolArgument } from "../descriptions/tool-table.ts";
 import { instructions } from "./instructions.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "bridge-"));
@@ -42,6 +43,10 @@ async function openWindow(answer: (data: Record<string, unknown>, response: Serv
 	return { env: { KORVALE_EDITOR_MCP_URL: `http://127.0.0.1:${port}`, KORVALE_EDITOR_MCP_TOKEN: "secret" }, close };
 }
 
+/** Some agents leave out tools that say less. */
+const isTyped = ({ type, anyOf, items }: ToolArgument): boolean =>
+	anyOf ? anyOf.every(isTyped) : type !== undefined && (type !== "array" || (items !== undefined && isTyped(items)));
+
 test("agents see every tool, and what each wants", async () => {
 	const { env } = await openWindow(() => {});
 	const listed = (await (await connect(env)).listTools()).tools;
@@ -49,7 +54,12 @@ test("agents see every tool, and what each wants", async () => {
 	expect(listed).toHaveLength(79);
 	for (const { name, description, inputSchema } of listed) {
 		expect(description, name).toBeTruthy();
-		expect(Object.keys(inputSchema.properties ?? {}), name).toEqual(expect.arrayContaining(inputSchema.required ?? []));
+		const { properties = {}, required = [] } = inputSchema;
+		expect(Object.keys(properties), name).toEqual(expect.arrayContaining(required));
+		expect(
+			Object.entries(properties).filter(([, argument]) => !isTyped(argument as ToolArgument)),
+			name,
+		).toEqual([]);
 	}
 	expect(instructions.length).toBeLessThan(6000);
 	for (const [, name] of instructions.matchAll(/\b([a-z]+(?:_[a-z]+)+)\b/g)) {

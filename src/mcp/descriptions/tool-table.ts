@@ -3,8 +3,9 @@
  * tools/, under the same names.
  */
 export interface ToolArgument {
-	/** Absent: any value. */
+	/** One of the two is there: some agents leave out a tool with an argument of no type. */
 	type?: "string" | "number" | "boolean" | "object" | "array";
+	anyOf?: readonly ToolArgument[];
 	/** With unit and default. */
 	description?: string;
 	enum?: readonly string[];

@@ -135,7 +135,8 @@ export async function getScriptPropertyValue(scene: Scene, { configuration }: Sc
 	if (!Object.hasOwn(conversions, type)) {
 		throw new Error(`Unsupported property type "${type}".`);
 	}
-	return value === null && isClearable(type) ? null : conversions[type]!(value, configuration, scene);
+	// Some agents can only write it as a text.
+	return (value === null || value === "null") && isClearable(type) ? null : conversions[type]!(value, configuration, scene);
 }
 
 function findProperty(properties: readonly ScriptProperty[], path: unknown, key: unknown): ScriptProperty {
