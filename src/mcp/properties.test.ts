@@ -61,6 +61,7 @@ test.each<[target: string, path: string, value: unknown, reason: string]>([
 	["box", "rotationQuaternion", 1, "it takes a list of numbers (Quaternion)."],
 	["box", "scaling", null, "it takes a list of numbers (Vector3)."],
 	["box", "parent", "lamp", "it leads to another object."],
+	["box", "physicsAggregate", { mass: 1 }, "it leads to another object."],
 	["box", "material", "paint", "it leads to another object."],
 	["paint", "albedoTexture", "wood.png", "it leads to another object."],
 	["paint", "clearCoat", null, "it is an object of its own."],

@@ -58,7 +58,7 @@ const isObject = (value: unknown) =>
 	typeof value === "object" && value !== null && !Array.isArray(value) && Object.getPrototypeOf(value) !== Object.prototype;
 
 /** What leads to other objects, also while it is empty. */
-const links = /^(parent|material|skeleton|morphTargetManager|animations|clipPlane\d?)$|texture/i;
+const links = /^(parent|material|skeleton|morphTargetManager|physics\w+|animations|clipPlane\d?)$|texture/i;
 
 const plainKinds: Readonly<Record<string, string>> = { number: "a number", boolean: "true or false", string: "a text" };
 
