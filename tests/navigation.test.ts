@@ -229,6 +229,14 @@ test("the lists take what is dropped, and are searched, selected and emptied", a
 			{ id: ids["car"], enabled: false },
 		],
 	});
+
+	// Delete means the row, not what is selected in the scene.
+	await editor.select("car");
+	await row("Static meshes", "car").click();
+	await editor.keys("Delete", "Delete");
+	await expect.poll(names).toEqual(["court"]);
+	expect(await editor.page.getByTestId("graph").getByRole("treeitem", { name: "car", exact: true }).count()).toBe(1);
+	await saveNavMesh();
 	await closeTab();
 });
 

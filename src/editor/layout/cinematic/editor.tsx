@@ -1,13 +1,14 @@
 // The tab that stages a film in the edited scene. session.ts holds the film, picture.ts shows it in the scene, edits/ has all that
 // changes it; the panes beside this file only show it. How a film plays stands in the runtime package: games show the same.
 
-import { useEffect, useRef, useState } from "react";
+import { type RefObject, useEffect, useState } from "react";
 import type { AssetEditorProps } from "../../../assets/kind.ts";
-import { isDomElementFocusable, isDomTextInputFocused } from "../../../tools/dom.ts";
+import { isDomElementFocusable } from "../../../tools/dom.ts";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 import { AssetFileProblem } from "../../asset-file/asset-file-notes.tsx";
 import { jsonFile } from "../../asset-file/formats.ts";
 import { useAssetFile } from "../../asset-file/use-asset-file.ts";
+import { useOwnRemoval } from "../../own-removal.ts";
 import { areKeysResting } from "../../resting-keys.ts";
 import { CinematicEditorCurves } from "./curves/curves.tsx";
 import { CinematicEditorInspector } from "./inspector.tsx";
@@ -35,7 +36,8 @@ export default function CinematicEditor({ editor, absolutePath, tab }: AssetEdit
 			session.close();
 		};
 	}, [session, redraw]);
-	const root = useKeys(session);
+	const root = useOwnRemoval();
+	useSpaceBar(session, root);
 
 	if (file.problem) {
 		return <AssetFileProblem file={file} />;
@@ -63,20 +65,10 @@ export default function CinematicEditor({ editor, absolutePath, tab }: AssetEdit
 	);
 }
 
-/** While the pointer is over the tab, the space bar plays and stops. A click into it takes the keys that remove things. */
-function useKeys(session: CinematicSession) {
-	const root = useRef<HTMLDivElement>(null);
+/** While the pointer is over the tab, the space bar plays and stops. */
+function useSpaceBar(session: CinematicSession, root: RefObject<HTMLElement | null>) {
 	useEffect(() => {
 		const listening = new AbortController();
-		const { signal } = listening;
-		let hasKeys = false;
-		const press = ({ target }: Event) => {
-			// Menus of the tab stand elsewhere on the page, and leave the keys where they are.
-			if (!(target as Element).closest("[role=menu], [role=listbox], [role=dialog], [role=alertdialog]")) {
-				hasKeys = root.current?.contains(target as Node) ?? false;
-			}
-		};
-		window.addEventListener("pointerdown", press, { signal, capture: true });
 		window.addEventListener(
 			"keydown",
 			(event) => {
@@ -87,13 +79,10 @@ function useKeys(session: CinematicSession) {
 					if (!event.repeat) {
 						session.view.playing ? session.stop() : session.play();
 					}
-				} else if ((event.key === "Delete" || event.key === "Backspace") && hasKeys && !isDomTextInputFocused()) {
-					event.stopPropagation();
 				}
 			},
-			{ signal, capture: true },
+			{ signal: listening.signal, capture: true },
 		);
 		return () => listening.abort();
-	}, [session]);
-	return root;
+	}, [session, root]);
 }

@@ -29,11 +29,9 @@ import { showOverlay } from "./display.ts";
 import { type GenerationProgress, generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate/generate-nav-mesh.ts";
 import { navigationLibrary, onNavigationRestarted, restartNavigation } from "./library.ts";
 import { getStaticMeshes, indexMeshes } from "./meshes.ts";
-import { NavMeshEditorMeshesList, NavMeshEditorObstacles } from "./meshes-lists.tsx";
 import { type DebugObstacle, measureObstacle, placeObstacles } from "./obstacles.ts";
 import { createOverlayMaterial, navMeshColor } from "./overlay-material.ts";
-import { NavMeshEditorInspector } from "./parameters.tsx";
-import { NavMeshEditorToolbar } from "./toolbar.tsx";
+import { NavMeshEditorPanels } from "./panels.tsx";
 
 interface NavMeshEditorState {
 	initializing: boolean;
@@ -130,17 +128,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		if (this.file.problem) {
 			return <AssetFileProblem file={this.file} />;
 		}
-		return (
-			<div className="flex h-full flex-col">
-				<NavMeshEditorToolbar navMeshEditor={this} />
-				<h2 className="py-2 text-center text-lg font-semibold">Navmesh Editor</h2>
-				<div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-2 pb-2">
-					<NavMeshEditorMeshesList editor={editor} navMeshEditor={this} />
-					<NavMeshEditorObstacles editor={editor} navMeshEditor={this} />
-					<NavMeshEditorInspector editor={editor} navMeshEditor={this} generationProgress={generationProgress} />
-				</div>
-			</div>
-		);
+		return <NavMeshEditorPanels editor={editor} navMeshEditor={this} generationProgress={generationProgress} />;
 	}
 
 	/** Makes the navigation mesh anew. However often it is asked for during a run, one more run follows. */

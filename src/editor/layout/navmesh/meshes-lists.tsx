@@ -1,13 +1,14 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import type { AbstractMesh, Scene } from "korvale";
 import { Box, X } from "lucide-react";
-import { type MouseEvent, useMemo, useRef, useState } from "react";
+import { type MouseEvent, useMemo, useState } from "react";
 import { cn } from "../../../ui/class-names.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { MenuGroups } from "../../../ui/menu-groups.tsx";
 import { SearchField } from "../../../ui/search-field.tsx";
 import { graphNodeDragType, useDropZone } from "../../dragged.ts";
 import type { EditorWindow } from "../../editor-window.ts";
+import { useOwnRemoval } from "../../own-removal.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { NavMeshObstacleMeshEntry, NavMeshStaticMeshEntry } from "./configuration.ts";
 import type NavMeshEditor from "./editor.tsx";
@@ -91,7 +92,11 @@ function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: Nav
 	const entries = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);
 	const text = search.toLowerCase();
 	const shown = meshes.filter(({ name }) => name.toLowerCase().includes(text));
-	const list = useRef<HTMLDivElement>(null);
+	const remove = () => {
+		const removed = new Set(selected);
+		onItemsChange(items.filter(({ id }) => !removed.has(id)));
+	};
+	const list = useOwnRemoval(remove);
 	const virtualizer = useVirtualizer({
 		count: shown.length,
 		getScrollElement: () => list.current,
@@ -105,10 +110,6 @@ function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: Nav
 		const added = [...dropped].filter(({ id }) => !entries.has(id));
 		onItemsChange([...items, ...added.map(onCreateItem)]);
 	});
-	const remove = () => {
-		const removed = new Set(selected);
-		onItemsChange(items.filter(({ id }) => !removed.has(id)));
-	};
 	const click = ({ id }: AbstractMesh, { ctrlKey, metaKey, shiftKey }: MouseEvent) => {
 		const listed = meshes.map((mesh) => mesh.id);
 		setSelected(select(listed, selected, id, { toggle: ctrlKey || metaKey, range: shiftKey }));

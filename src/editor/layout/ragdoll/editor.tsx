@@ -15,6 +15,7 @@ import { AssetFileName, AssetFileProblem } from "../../asset-file/asset-file-not
 import { jsonFile } from "../../asset-file/formats.ts";
 import { useAssetFile } from "../../asset-file/use-asset-file.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
+import { useOwnRemoval } from "../../own-removal.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import { RagdollEditorInspector } from "./inspector.tsx";
 import { RagdollPreview } from "./preview.ts";
@@ -25,6 +26,7 @@ const modelEndings = [".korvale", ".glb", ".gltf"];
 export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditorProps) {
 	const [session] = useState(() => new RagdollSession(editor));
 	const redraw = useRedraw();
+	const root = useOwnRemoval();
 	const canvas = useRef<HTMLCanvasElement>(null);
 	const file = useAssetFile(() => ({
 		path: absolutePath,
@@ -55,7 +57,7 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 
 	const isEmpty = file.isOpen && !file.problem && !session.isLoading && !session.hasModel;
 	return (
-		<div className="relative flex h-full flex-col">
+		<div ref={root} className="relative flex h-full flex-col">
 			<PanelToolbar aria-label="Ragdoll">
 				<MenuBar menus={[["File", [{ text: "Save", action: () => file.save() }]]]} />
 				<AssetFileName file={file} />

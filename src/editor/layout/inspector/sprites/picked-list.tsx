@@ -4,6 +4,7 @@ import { Button } from "../../../../ui/button.tsx";
 import { getObjectKey } from "../../../../ui/object-key.ts";
 import { ReorderableList } from "../../../../ui/reorderable-list.tsx";
 import { Searched } from "../../../fields/search.ts";
+import { useOwnRemoval } from "../../../own-removal.ts";
 
 interface PickedListProps<T extends object> {
 	title: string;
@@ -24,6 +25,8 @@ export function PickedList<T extends { name: string }>(props: PickedListProps<T>
 	const { title, items, onAdd, onRemove, onReorder, onDragStart, onDragEnd, children } = props;
 	const [picked, setPicked] = useState<T | undefined>(items[0]);
 	const selected = picked && items.includes(picked) ? picked : items[0];
+	const remove = () => selected && onRemove(selected);
+	const list = useOwnRemoval(remove);
 	const row = (item: T) => (
 		<div
 			role="option"
@@ -40,14 +43,14 @@ export function PickedList<T extends { name: string }>(props: PickedListProps<T>
 			<Searched label={[title, ...items.map(({ name }) => name)].join(" ")}>
 				<div className="flex items-center gap-1 px-1">
 					<span className="grow truncate font-medium">{title}</span>
-					<Button variant="ghost" size="icon-sm" aria-label="Remove" disabled={!selected} onClick={() => selected && onRemove(selected)}>
+					<Button variant="ghost" size="icon-sm" aria-label="Remove" disabled={!selected} onClick={remove}>
 						<Minus />
 					</Button>
 					<Button variant="ghost" size="icon-sm" aria-label="Add" onClick={() => setPicked(onAdd())}>
 						<Plus />
 					</Button>
 				</div>
-				<div role="listbox" aria-label={title} tabIndex={-1} className="max-h-60 overflow-y-auto outline-none">
+				<div ref={list} role="listbox" aria-label={title} tabIndex={-1} className="max-h-60 overflow-y-auto outline-none">
 					{onReorder ? (
 						<ReorderableList
 							items={items}

@@ -20,6 +20,7 @@ import { SearchField } from "../../../../../ui/search-field.tsx";
 import { FieldControls, FieldRow } from "../../../../fields/field-row.tsx";
 import { Searched } from "../../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../../fields/section.tsx";
+import { useOwnRemoval } from "../../../../own-removal.ts";
 import { useTriedMovements } from "../../use-tried-movements.ts";
 import { leaveOutOfGames, mergeGroups, removeGroups, renameGroup, reorderGroups, selectByClick } from "./edits.ts";
 
@@ -53,6 +54,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 		removeGroups(scene, selected);
 		redraw();
 	};
+	const list = useOwnRemoval(remove);
 	const merge = async () => {
 		const name = await showPrompt("Merge Animation Groups", "Enter a name for the merged animation group", "Merged Animation Group");
 		if (name && !scene.isDisposed) {
@@ -91,7 +93,14 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 			</FieldRow>
 			<ContextMenu onOpenChange={(isOpen) => !isOpen && setMenuGroup(null)}>
 				<ContextMenuTrigger asChild>
-					<div role="listbox" aria-label={title} aria-multiselectable tabIndex={-1} className="max-h-96 overflow-y-auto outline-none">
+					<div
+						ref={list}
+						role="listbox"
+						aria-label={title}
+						aria-multiselectable
+						tabIndex={-1}
+						className="max-h-96 overflow-y-auto outline-none"
+					>
 						<ReorderableList
 							items={scene.animationGroups.filter(({ name }) => name.toLowerCase().includes(text))}
 							getKey={getObjectKey}
