@@ -92,9 +92,11 @@ export class ValueTable<Name extends string> {
 	/** All numbers that have changed since the last upload lie between these places. */
 	private changedFrom = Number.POSITIVE_INFINITY;
 	private changedTo = 0;
+	private readonly remembered: Float32Array;
 
 	constructor(rows: Rows<Name>) {
 		this.rows = rows;
+		this.remembered = new Float32Array(rows.names.length * 4);
 		this.numbers = new Float32Array(rows.numbersInLine);
 	}
 
@@ -118,6 +120,22 @@ export class ValueTable<Name extends string> {
 
 	write(entry: number, name: Name, x: number, y: number, z: number, w: number): void {
 		this.writeAt(entry * this.rows.names.length * 4 + this.rows.at(name), x, y, z, w);
+	}
+
+	/** Keeps an entry's numbers for `restore`. */
+	remember(entry: number): void {
+		const size = this.remembered.length;
+		for (let index = 0; index < size; index++) {
+			this.remembered[index] = this.numbers[entry * size + index]!;
+		}
+	}
+
+	/** Takes back what was written since `remember`. */
+	restore(entry: number): void {
+		const { remembered } = this;
+		for (let at = 0; at < remembered.length; at += 4) {
+			this.writeAt(entry * remembered.length + at, remembered[at]!, remembered[at + 1]!, remembered[at + 2]!, remembered[at + 3]!);
+		}
 	}
 
 	private writeAt(at: number, x: number, y: number, z: number, w: number): void {

@@ -3,8 +3,13 @@ import { openTestPage } from "../../../../../tests/support/test-page.ts";
 
 test("new things appear as they are, and whatever gets the same kind of surface meanwhile stays to be seen", async () => {
 	const page = await openTestPage<typeof import("./preparation.page.ts")>("packages/korvale/src/draw/frame/preparation.page.ts");
-	for (const withEffect of [false, true]) {
-		expect(await page.call("bringPicture", withEffect)).toEqual({ former: ["255,0,0", "0,0,255"], come: ["0,0,0", "0,255,0"] });
+	for (const [withEffect, isSlow] of [
+		[false, false],
+		[true, false],
+		[false, true],
+	] as const) {
+		const colors = await page.call("bringPicture", withEffect, isSlow);
+		expect(colors).toEqual({ former: ["255,0,0", "0,0,255"], come: ["0,0,0", "0,255,0"] });
 	}
 	await page.close();
 });

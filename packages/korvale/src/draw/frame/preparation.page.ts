@@ -36,6 +36,12 @@ function showPicture(mesh: AbstractMesh, color: readonly [number, number, number
 	material.emissiveColor.set(0, 0, 0);
 }
 
+/** Keeps the page busy for so many milliseconds. */
+function pass(time: number): void {
+	const start = performance.now();
+	while (performance.now() - start < time);
+}
+
 function addBox(scene: Scene, x: number): AbstractMesh {
 	const box = MeshBuilder.CreateBox(`${x}`, { size: 2 }, scene);
 	box.position.x = x;
@@ -89,7 +95,7 @@ export async function waitForScene(withEffect: boolean, isRunning: boolean): Pro
  * Gives the colours that a former and a new thing have had, one after the other. The former one gets a picture as well while
  * the shader for the new one is being built.
  */
-export async function bringPicture(withEffect: boolean): Promise<{ former: string[]; come: string[] }> {
+export async function bringPicture(withEffect: boolean, isSlow: boolean): Promise<{ former: string[]; come: string[] }> {
 	const scene = new Scene(stage.engine);
 	scene.clearColor.set(0, 0, 0, 1);
 	const camera = new FreeCamera("camera", new Vector3(0, 0, -5), scene);
@@ -118,6 +124,15 @@ export async function bringPicture(withEffect: boolean): Promise<{ former: strin
 			await new Promise((resolve) => requestAnimationFrame(resolve));
 		}
 	};
+	if (isSlow) {
+		// Looking at the scene takes so long that new shaders are left to the next frame.
+		Object.defineProperty(former.material, "alpha", {
+			get() {
+				pass(5);
+				return 1;
+			},
+		});
+	}
 	Object.assign(card, { isBusy: true, isAsked: false });
 	showPicture(addBox(scene, 2), [0, 255, 0]);
 	await drawUntil(() => card.isAsked);

@@ -59,10 +59,15 @@ export class MaterialCopy {
 	surfaceFor(traits: number): SurfaceMaterial {
 		let variant = this.variants.get(traits);
 		if (!variant) {
+			const { table } = this.reader;
+			table.remember(this.entry);
 			try {
 				this.read();
 			} catch (error) {
 				this.report(error);
+			}
+			if (this.isWaiting) {
+				table.restore(this.entry);
 			}
 			this.addTraits(traits);
 			const form = new SurfaceForm();
@@ -80,8 +85,16 @@ export class MaterialCopy {
 			return;
 		}
 		this.seenLook = -1;
+		const { form, table } = this.reader;
+		table.remember(this.entry);
 		try {
 			this.read();
+			this.isWaiting = this.mustWait();
+			if (this.isWaiting) {
+				// The former shader would show the new numbers in its own way, such as a picture's white without the picture.
+				table.restore(this.entry);
+				return;
+			}
 			const isBlended = this.material.needAlphaBlending();
 			const hasEdges = (this.material as Partial<PBRMaterial>).debugPlugin?.mode === 1; // MeshDebugPlugin.MODE_TRIANGLES
 			if (isBlended !== this.isBlended || hasEdges !== this.hasEdges) {
@@ -90,19 +103,14 @@ export class MaterialCopy {
 				this.version++;
 			}
 		} catch (error) {
+			table.restore(this.entry);
 			this.report(error);
 			return;
 		}
 		this.hasFailed = false;
-		this.isWaiting = false;
-		const { form } = this.reader;
 		for (const variant of this.variants.values()) {
 			this.addTraits(variant.traits);
 			if (variant.form.equals(form)) {
-				continue;
-			}
-			if (variant.form.canStayBefore(form) && !this.budget.admitChange(form.shader)) {
-				this.isWaiting = true;
 				continue;
 			}
 			variant.form.copyFrom(form);
@@ -111,11 +119,28 @@ export class MaterialCopy {
 			this.surfaces.giveBack(former);
 			this.version++;
 		}
-		if (!this.isWaiting && !(this.material instanceof PaintedMaterial)) {
+		if (!(this.material instanceof PaintedMaterial)) {
 			this.seenLook = lookVersion;
 			this.seen.forget();
 			this.seen.seeAll(this.material);
 		}
+	}
+
+	/** Whether a new shader has to wait for the next frame. The variants share their numbers, so they change together. */
+	private mustWait(): boolean {
+		const { form } = this.reader;
+		let isPutOff = false;
+		for (const variant of this.variants.values()) {
+			this.addTraits(variant.traits);
+			if (variant.form.equals(form)) {
+				continue;
+			}
+			if (!variant.form.canStayBefore(form)) {
+				return false;
+			}
+			isPutOff ||= !this.budget.admitChange(form.shader);
+		}
+		return isPutOff;
 	}
 
 	/** One broken material must not stop the picture: it keeps its last look. */
