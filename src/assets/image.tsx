@@ -41,8 +41,13 @@ export const targa: AssetKind = { reload };
 export const textureData: AssetKind = {};
 export const colorTable: AssetKind = {};
 export const drawing: AssetKind = { Picture: FilePicture };
-export const exr: AssetKind = { Picture: icon(EXRIcon) };
-export const environment: AssetKind = { Picture: icon(Globe), apply: applyTextureAssetToObject, open: (_, path) => openEnvViewer(path) };
+export const exr: AssetKind = { Picture: icon(EXRIcon), reload };
+export const environment: AssetKind = {
+	Picture: icon(Globe),
+	apply: applyTextureAssetToObject,
+	reload,
+	open: (_, path) => openEnvViewer(path),
+};
 
 /** A small copy: two dozen large textures at once would hold up the whole window. */
 function ImagePicture(asset: AssetProps) {
@@ -107,5 +112,6 @@ export const panorama: AssetKind = {
 		[{ text: "Convert to .env", run: () => convertSelected(editor, "panorama", (path) => runWebTask("convertPanorama", path)) }],
 	],
 	apply: applyTextureAssetToObject,
+	reload,
 	open: (_, path) => openEnvViewer(path),
 };

@@ -2,6 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
 	FileReading,
+	HDRCubeTexture,
 	type InstancedMesh,
 	type Material,
 	type Mesh,
@@ -188,6 +189,28 @@ test("a GUI that has changed shows its new controls", async () => {
 	expect([...gui.root.walk()].map(({ name }) => name)).toContain("title");
 });
 
+test("surroundings that have changed are shown, and damaged ones aren't", async () => {
+	const { editor, scene } = await open();
+	const write = (color: number[]) => {
+		const header = "#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 4\n";
+		return writeFile(path, Buffer.concat([Buffer.from(header), ...Array(8).fill(Buffer.from(color))]));
+	};
+	const path = join(project(), "assets/sky.hdr");
+	FileReading.read = async (path) => new Uint8Array(await readFile(path)).buffer;
+	await write([64, 128, 255, 129]);
+	const sky = new HDRCubeTexture(path, scene, 4);
+	scene.environmentTexture = sky;
+	await vi.waitFor(() => expect(sky.isReady()).toBe(true));
+	const former = sky.internalTexture;
+	await write([255, 0, 0, 129]);
+	expect(await reloadAsset(editor, path)).toEqual({ path: "assets/sky.hdr", type: "texture", reloaded: 1 });
+	await vi.waitFor(() => expect(sky.internalTexture).not.toBe(former)); // the former one shows until then
+	const next = sky.internalTexture;
+	await writeFile(path, "damaged");
+	await expect(reloadAsset(editor, path)).rejects.toThrow("sky.hdr");
+	expect(sky.internalTexture).toBe(next);
+});
+
 test.each([
 	["a file that can't be read", "assets/wood.material", "{ damaged"],
 	["a material of nobody", "assets/wood.material", { uniqueId: -1 }],
@@ -202,5 +225,5 @@ test.each([
 });
 
 test("kinds are known by their endings, however these are written", () => {
-	expect(["a.PNG", "b.material", "c.gui", "d.hdr", "e"].map(getReloadableAssetType)).toEqual(["texture", "material", "gui", null, null]);
+	expect(["a.PNG", "b.material", "c.gui", "d.json", "e"].map(getReloadableAssetType)).toEqual(["texture", "material", "gui", null, null]);
 });

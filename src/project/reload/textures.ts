@@ -1,18 +1,25 @@
 import { files, paths } from "desktop-shell/page";
-import { type Scene, Texture } from "korvale";
+import { type BaseTexture, CubeTexture, Texture } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isTexture } from "../../tools/guards/texture.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 
 const toPath = (address: string | null) => address?.replaceAll("\\", "/").replace(/\?.*$/, "");
 
+/** Of a sky and the like: a picture of all directions. */
+const isSurrounding = (texture: BaseTexture): texture is CubeTexture => texture.isCube && "reload" in texture;
+
+interface Ends {
+	onLoad(): void;
+	onError(message: string): void;
+}
+
 /** Fails when the picture is damaged: then everybody goes on showing the former one. */
-async function tryPicture(scene: Scene, path: string, buffer: Uint8Array): Promise<void> {
-	let trial: Texture | undefined;
+async function tryPicture(load: (ends: Ends) => BaseTexture): Promise<void> {
+	let trial: BaseTexture | undefined;
 	try {
 		await new Promise<void>((onLoad, reject) => {
-			const onError = (message: string) => reject(new Error(message));
-			trial = new Texture(path, scene.getEngine(), { buffer, noMipmap: true, onLoad, onError });
+			trial = load({ onLoad, onError: (message) => reject(new Error(message)) });
 		});
 	} finally {
 		trial?.dispose();
@@ -23,19 +30,29 @@ async function tryPicture(scene: Scene, path: string, buffer: Uint8Array): Promi
 export async function reloadTextures({ layout: { preview } }: EditorWindow, absolutePath: string): Promise<number> {
 	const folder = projectConfiguration.path && paths.dirname(projectConfiguration.path);
 	const names = [absolutePath, folder && paths.relative(folder, absolutePath)];
-	const isShowing = (texture: Texture) =>
-		texture.url && !texture.url.startsWith("data:") && (names.includes(toPath(texture.name)!) || names.includes(toPath(texture.url)!));
+	const isShowing = ({ name, url }: BaseTexture) =>
+		url && !url.startsWith("data:") && (names.includes(toPath(name)!) || names.includes(toPath(url)!));
 	const { scene } = preview;
-	const textures = scene?.textures.filter(isTexture).filter(isShowing) ?? [];
-	if (!scene || textures.length === 0) {
+	const textures = scene?.textures.filter(isShowing) ?? [];
+	const [flat, around] = [textures.filter(isTexture), textures.filter(isSurrounding)];
+	if (!scene || flat.length + around.length === 0) {
 		return 0;
 	}
+	const engine = scene.getEngine();
 	const buffer = await files.read(absolutePath);
-	await tryPicture(scene, absolutePath, buffer);
+	if (flat.length > 0) {
+		await tryPicture((ends) => new Texture(absolutePath, engine, { buffer, noMipmap: true, ...ends }));
+	}
+	if (around.length > 0) {
+		await tryPicture((ends) => new CubeTexture(absolutePath, engine, { buffer, ...ends }));
+	}
 	// Whoever asks for the address from now on must not get the former picture.
-	scene.getEngine().removeTextureFromCache(absolutePath);
-	for (const texture of textures.filter(({ isDisposed }) => !isDisposed)) {
+	engine.removeTextureFromCache(absolutePath);
+	for (const texture of flat.filter(({ isDisposed }) => !isDisposed)) {
 		texture.reload(absolutePath, { buffer, keepUrl: true });
 	}
-	return textures.length;
+	for (const texture of around.filter(({ isDisposed }) => !isDisposed)) {
+		texture.reload(absolutePath, { keepUrl: true });
+	}
+	return flat.length + around.length;
 }
