@@ -371,3 +371,12 @@ test("what a tool changes while an animation moves it stays", async () => {
 		[5, 6, 7],
 	]);
 });
+
+test("lights that no look-up has are told by their container", async () => {
+	const answers = await new User().call(
+		["create_light", { type: "point", name: "Lamp" }],
+		["add_light_to_clustered_container", { nodeName: "Lamp" }],
+		["get_node", { nodeName: "Clustered Light Container" }],
+	);
+	expect(answers.at(-1)).toMatchObject({ lights: [{ id: answers[0]!["id"], name: "Lamp" }] });
+});

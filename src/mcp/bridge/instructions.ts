@@ -17,7 +17,7 @@ What tools can't do, an automation script can: get_editor_api says how.
 
 # Light
 - A scene without light is black. create_light makes one; set_light_shadows gives it shadows.
-- Lights of the clustered container are drawn all at once and cast no shadows. They are no longer found by the tools for nodes: take one out with remove_light_from_clustered_container, change it, and put it in again.
+- Lights of the clustered container are drawn all at once and cast no shadows. The tools for nodes no longer find them: get_node of the container lists them. Take one out with remove_light_from_clustered_container, change it, and put it in again.
 - set_environment_texture lights everything softly, and shiny things mirror it.
 
 # Scripts

@@ -50,6 +50,10 @@ function describeKind(node: Node): PlainRecord {
 	if (isAbstractMesh(node)) {
 		return { isVisible: node.isVisible, materialId: node.material?.id ?? null };
 	}
+	if (isClusteredLightContainer(node)) {
+		// No look-up has them.
+		return { lights: node.lights.map(({ id, name }) => ({ id, name })) };
+	}
 	if ("fov" in record) {
 		const target = record["getTarget"]?.() ?? record["target"];
 		return { ...(target && { target: target.asArray() }), fov: record["fov"], minZ: record["minZ"], maxZ: record["maxZ"] };
