@@ -106,7 +106,7 @@ function findFault(owner: object, name: string, value: unknown): string | null {
 	return kind && !isEmptied && typeof value !== typeof current ? `it takes ${kind}.` : null;
 }
 
-/** Found where its class says it. */
+/** It has a getter and no setter, which stand in its class or in one above that. */
 function isReadOnly(owner: object, name: string): boolean {
 	for (let holder: object | null = owner; holder; holder = Object.getPrototypeOf(holder)) {
 		const own = Object.getOwnPropertyDescriptor(holder, name);
