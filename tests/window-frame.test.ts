@@ -161,6 +161,15 @@ test("an error in one panel stays there, and the scene outlives it", async () =>
 	await box.waitFor();
 	await editor.click("Console");
 	await editor.sees('The panel "Preview" failed: out of order');
+
+	// An object that can't be shown leaves the inspector to the others.
+	await viewport.editor.evaluate(({ layout: { preview } }) => {
+		preview.scene!.getMeshByName("New Box")!.metadata = { scripts: "none" };
+	});
+	await editor.select("New Box");
+	await editor.sees("This panel ran into an error.");
+	await editor.select("Scene");
+	await editor.sees("IBL Intensity");
 });
 
 test("an error of the layout itself gives the usual arrangement and loads the page again, once", async () => {

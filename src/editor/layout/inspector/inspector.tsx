@@ -14,6 +14,7 @@ import { hiddenWithFields, IsSearched, inspectorSearch, setInspectorSearch } fro
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
+import { PanelBoundary } from "../panel-boundary.tsx";
 import { EditorDecalsInspector } from "./decals/decals.tsx";
 import { findInspectors } from "./object-inspector.ts";
 
@@ -128,6 +129,12 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 
 	private _renderInspectors(object: object) {
 		const rows = findInspectors(object).map((inspector): Row<object> => on(() => object as never, inspector.rows)); // tested for this object
-		return <Rows key={this._drawings} rows={rows} object={object} editor={this.props.editor} />;
+		const { editor } = this.props;
+		// An object that can't be shown leaves the panel to all others.
+		return (
+			<PanelBoundary key={this._drawings} title="Inspector" onError={(message) => editor.layout.console.error(message)}>
+				<Rows rows={rows} object={object} editor={editor} />
+			</PanelBoundary>
+		);
 	}
 }
