@@ -225,6 +225,8 @@ test("tiles of an atlas are laid out on a stage, one over the other, undone step
 	await sees(-50, 100, "green");
 	await editor.keys("Control+z");
 	await sees(-50, 100, "red");
+	// The next value would reach another tile otherwise.
+	await expect.poll(() => row("Tile 2").getAttribute("aria-selected")).toBe("true");
 	await editor.keys("Control+z");
 	await sees(-50, -200, "none");
 

@@ -65,6 +65,7 @@ export function SpriteAnimations({ editor, object: sprite }: { editor: EditorWin
 	};
 	return (
 		<PickedList
+			owner={sprite}
 			title="Sprite Animations"
 			items={getAnimations(sprite)}
 			onAdd={() => {

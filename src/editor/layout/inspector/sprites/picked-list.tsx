@@ -1,12 +1,15 @@
 import { Minus, Plus } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { Button } from "../../../../ui/button.tsx";
 import { getObjectKey } from "../../../../ui/object-key.ts";
 import { ReorderableList } from "../../../../ui/reorderable-list.tsx";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { Searched } from "../../../fields/search.ts";
 import { useOwnRemoval } from "../../../own-removal.ts";
 
 interface PickedListProps<T extends object> {
+	/** What the list belongs to. */
+	owner: object;
 	title: string;
 	items: readonly T[];
 	/** Answers what was added. */
@@ -20,11 +23,18 @@ interface PickedListProps<T extends object> {
 	children(selected: T): ReactNode;
 }
 
+/** By owner. The panel is built anew after an undo, and the next value must reach the same item. */
+const lastPicked = new WeakMap<object, object>();
+
 /** A list of named things, one of which is selected and edited below. */
 export function PickedList<T extends { name: string }>(props: PickedListProps<T>) {
-	const { title, items, onAdd, onRemove, onReorder, onDragStart, onDragEnd, children } = props;
-	const [picked, setPicked] = useState<T | undefined>(items[0]);
-	const selected = picked && items.includes(picked) ? picked : items[0];
+	const { owner, title, items, onAdd, onRemove, onReorder, onDragStart, onDragEnd, children } = props;
+	const redraw = useRedraw();
+	const selected = items.find((item) => item === lastPicked.get(owner)) ?? items[0];
+	const pick = (item: T) => {
+		lastPicked.set(owner, item);
+		redraw();
+	};
 	const remove = () => selected && onRemove(selected);
 	const list = useOwnRemoval(remove);
 	const row = (item: T) => (
@@ -33,7 +43,7 @@ export function PickedList<T extends { name: string }>(props: PickedListProps<T>
 			tabIndex={-1}
 			aria-selected={item === selected}
 			className={`flex h-6 items-center rounded-sm px-2 outline-none ${item === selected ? "bg-selection" : "hover:bg-accent"}`}
-			onClick={() => setPicked(item)}
+			onClick={() => pick(item)}
 		>
 			<span className="truncate">{item.name || "Unnamed"}</span>
 		</div>
@@ -46,7 +56,7 @@ export function PickedList<T extends { name: string }>(props: PickedListProps<T>
 					<Button variant="ghost" size="icon-sm" aria-label="Remove" disabled={!selected} onClick={remove}>
 						<Minus />
 					</Button>
-					<Button variant="ghost" size="icon-sm" aria-label="Add" onClick={() => setPicked(onAdd())}>
+					<Button variant="ghost" size="icon-sm" aria-label="Add" onClick={() => pick(onAdd())}>
 						<Plus />
 					</Button>
 				</div>

@@ -86,6 +86,7 @@ export function Tiles({ editor, object: node }: { editor: EditorWindow; object: 
 	};
 	return (
 		<PickedList
+			owner={node}
 			title="Tile Sets"
 			items={node.tiles}
 			onAdd={() => addTile(node)}
