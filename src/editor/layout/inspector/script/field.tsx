@@ -1,6 +1,9 @@
-import { files, watchers } from "desktop-shell/page";
+import { files, paths, watchers } from "desktop-shell/page";
 import { Bug, Copy, FileCode2, Trash2 } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
+import { askForTrust, onProjectTrustedObservable } from "../../../../project/load/trust.ts";
+import { projectConfiguration } from "../../../../tools/project-configuration.ts";
+import { isProjectTrusted } from "../../../../tools/project-trust.ts";
 import type { ScriptProperty } from "../../../../tools/script-worker.ts";
 import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { Button } from "../../../../ui/button.tsx";
@@ -25,10 +28,13 @@ interface InspectorScriptFieldProps {
 	onRemove: () => void;
 }
 
+const getProjectFolder = () => paths.dirname(projectConfiguration.path!); // there are scripts only with a project
+
 /** Keeps to what the script's file shows, also while somebody works on it in another program. */
 function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePath: string | null) {
 	/** Null until somebody has looked. */
 	const [exists, setExists] = useState<boolean | null>(null);
+	const [isTrusted, setTrusted] = useState(true);
 	const adopt = (properties: ScriptProperty[] | null) => {
 		if (properties) {
 			computeDefaultValuesForObject(script, properties);
@@ -46,11 +52,12 @@ function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePat
 		let looks = 0;
 		const look = async () => {
 			const number = ++looks;
-			const isThere = await files.exists(sourcePath);
+			const [isThere, isTrusted] = await Promise.all([files.exists(sourcePath), isProjectTrusted(getProjectFolder())]);
 			const found = isThere ? await findScriptProperties(editor, script.key, sourcePath) : undefined;
 			// A half-written file can take longer to read than the whole one after it.
 			if (isShown && number === looks) {
 				setExists(isThere);
+				setTrusted(isTrusted);
 				if (found) {
 					setProperties(adopt(found.output));
 				}
@@ -60,12 +67,14 @@ function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePat
 		void look();
 		// What has changed until then was told to nobody.
 		void watcher.ready.then(look);
+		const trusted = onProjectTrustedObservable.add(look);
 		return () => {
 			isShown = false;
+			onProjectTrustedObservable.remove(trusted);
 			watcher.close();
 		};
 	}, [sourcePath]);
-	return { exists, properties };
+	return { exists, isTrusted, properties };
 }
 
 /** One attached script, with its switches and the properties that it shows. */
@@ -73,7 +82,7 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 	const redraw = useRedraw();
 	const folder = getScriptsFolder();
 	const sourcePath = folder && folder + script.key;
-	const { exists, properties } = useScriptFile(editor, script, sourcePath);
+	const { exists, isTrusted, properties } = useScriptFile(editor, script, sourcePath);
 	const rows = useMemo(() => makePropertyRows(script, properties ?? []), [script, properties]);
 	const { isOver, handlers } = useDropZone(assetsDragType, (path, all) => all.length === 1 && replaceScript(object, script, path), {
 		onlyOwn: true,
@@ -133,6 +142,11 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 					<EditorInspectorSwitchField label="Enabled" object={script} property="enabled" settle={redraw} />
 					<Rows rows={rows} object={script} editor={editor} />
 				</IsSearched>
+				{exists && !isTrusted && !isSearching && (
+					<Button variant="secondary" onClick={() => void askForTrust(getProjectFolder())}>
+						Trust the project to see the properties
+					</Button>
+				)}
 			</div>
 		</fieldset>
 	);
