@@ -2,7 +2,7 @@ import { Mesh, MeshBuilder, NullEngine, Scene } from "korvale";
 import { expect, test } from "vitest";
 import { createNavMeshConfiguration, readNavMeshConfiguration } from "./configuration.ts";
 import { getSolidMeshes } from "./meshes.ts";
-import { select } from "./meshes-lists.tsx";
+import { selectByClick } from "./selection.ts";
 
 test.each<[string, unknown, string[]]>([
 	["nothing", undefined, ["the whole file"]],
@@ -37,12 +37,14 @@ test.each([
 	["Shift alone selects one", "", "c", { toggle: false, range: true }, "c"],
 	["Shift spans from the first when the last selected has gone", "x", "b", { toggle: false, range: true }, "xab"],
 ])("%s", (_, selected, clicked, keys, result) => {
-	expect(select([..."abcde"], [...selected], clicked, keys).join("")).toBe(result);
+	expect(selectByClick([..."abcde"], [...selected], clicked, keys).join("")).toBe(result);
 });
 
 test("of an imported model, whose root is empty, its meshes are listed", () => {
 	const scene = new Scene(new NullEngine());
 	const [root, wall, empty] = [new Mesh("root", scene), MeshBuilder.CreateBox("wall", {}, scene), new Mesh("empty", scene)];
-	wall.parent = root;
+	const far = MeshBuilder.CreateBox("far wall", {}, scene);
+	wall.parent = far.parent = root;
+	wall.addLODLevel(5000, far);
 	expect([root, wall, empty].map((mesh) => getSolidMeshes(mesh).map(({ name }) => name))).toEqual([["wall"], ["wall"], ["empty"]]);
 });

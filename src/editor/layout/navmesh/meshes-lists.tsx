@@ -13,6 +13,7 @@ import { tellFailure } from "../../tell-failure.ts";
 import type { NavMeshObstacleMeshEntry, NavMeshStaticMeshEntry } from "./configuration.ts";
 import type NavMeshEditor from "./editor.tsx";
 import { getSolidMeshes, indexMeshes, listMeshes } from "./meshes.ts";
+import { selectByClick } from "./selection.ts";
 
 interface ListProps {
 	editor: EditorWindow;
@@ -49,26 +50,6 @@ export function NavMeshEditorObstacles({ editor, navMeshEditor }: ListProps) {
 			}}
 		/>
 	);
-}
-
-interface Keys {
-	/** Ctrl or the command key: adds to the selection, or takes away. */
-	toggle: boolean;
-	/** Shift: as far as the one that was selected last. */
-	range: boolean;
-}
-
-/** What is selected after a click, in the order of selection. The search plays no part in a range. */
-export function select<T>(listed: readonly T[], selected: readonly T[], clicked: T, { toggle, range }: Keys): T[] {
-	if (toggle) {
-		return selected.includes(clicked) ? selected.filter((item) => item !== clicked) : [...selected, clicked];
-	}
-	const last = selected.at(-1);
-	if (!range || last === undefined) {
-		return [clicked];
-	}
-	const [from, to] = [Math.max(0, listed.indexOf(last)), listed.indexOf(clicked)].sort((a, b) => a - b);
-	return [...new Set([...selected, ...listed.slice(from, to! + 1)])];
 }
 
 interface NavMeshEditorListProps<T> {
@@ -112,7 +93,7 @@ function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: Nav
 	});
 	const click = ({ id }: AbstractMesh, { ctrlKey, metaKey, shiftKey }: MouseEvent) => {
 		const listed = meshes.map((mesh) => mesh.id);
-		setSelected(select(listed, selected, id, { toggle: ctrlKey || metaKey, range: shiftKey }));
+		setSelected(selectByClick(listed, selected, id, { toggle: ctrlKey || metaKey, range: shiftKey }));
 	};
 	const openMenu = (mesh: AbstractMesh, event: MouseEvent) => {
 		if (event.ctrlKey || event.metaKey || event.shiftKey || !selected.includes(mesh.id)) {

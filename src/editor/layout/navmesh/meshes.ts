@@ -1,6 +1,6 @@
 import type { AbstractMesh, Mesh, Scene } from "korvale";
 import type { PlacedMesh } from "korvale-addons";
-import { isInstancedMesh } from "../../../tools/guards/nodes.ts";
+import { isCollisionInstancedMesh, isCollisionMesh, isInstancedMesh } from "../../../tools/guards/nodes.ts";
 import type { NavMeshStaticMeshEntry } from "./configuration.ts";
 
 /** The meshes that entries name, in the scene's own order. */
@@ -9,9 +9,10 @@ export const listMeshes = (scene: Scene, entries: readonly { id: string }[]): Ab
 	return scene.meshes.filter((mesh) => ids.has(mesh.id));
 };
 
-/** An imported model is an empty mesh with all others below it. Who drops it means those. */
+/** An imported model is an empty mesh with all others below it. Who drops it means those that he sees in the tree. */
 export function getSolidMeshes(mesh: AbstractMesh): AbstractMesh[] {
-	const isSolid = (mesh: AbstractMesh) => mesh.getTotalVertices() > 0;
+	const isSolid = (mesh: AbstractMesh) =>
+		mesh.getTotalVertices() > 0 && !mesh.isBlocked && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh);
 	const below = isSolid(mesh) ? [] : mesh.getChildMeshes(false).filter(isSolid);
 	return below.length > 0 ? below : [mesh];
 }
