@@ -59,4 +59,9 @@ test("a scene is dropped into another as one thing, edited in a window of its ow
 	await closed;
 	const meshes = readdirSync(join(part, "meshes")).map((name) => readFileSync(join(part, "meshes", name), "utf8"));
 	expect(meshes.filter((mesh) => mesh.includes("New Sphere"))).toHaveLength(1);
+
+	// That window didn't offer to open projects; this one goes on doing so.
+	const question = application.dialogs.answerNext(null);
+	await editor.keys("Control+O");
+	expect(await question).toContain("--title=Open Project");
 });

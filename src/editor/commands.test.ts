@@ -48,7 +48,7 @@ function findInNativeMenu(menu = "File", text = "Fly the Kite") {
 	let shown: NativeMenu = [];
 	const shell = { setMenu: (menu: NativeMenu) => void (shown = menu) };
 	setupEditorMenu(shell as unknown as Shell, getNativeMenuOptions(editor));
-	return shown.find(({ label }) => label === menu)!.submenu!.find(({ label }) => label === text);
+	return shown.find(({ label }) => label === menu)!.submenu!.find(({ label, visible = true }) => label === text && visible);
 }
 
 /** Whether a command took the keys. */

@@ -36,9 +36,11 @@ export function setupEditorMenu(shell: Shell, { checked, hidden, add }: EditorMe
 			accelerator: isSceneKey ? undefined : process.platform === "darwin" ? (macKeys ?? keys) : keys,
 			...(role ? { role } : { click: run(id) }),
 			...(checked.includes(id) && { checked: true }),
+			// Another window may still have it.
+			...(hidden.includes(id) && { visible: false }),
 		};
 	};
-	const isNative = (line: CommandItem | SubMenu | MenuHeading) => !("id" in line) || (line.only !== "window" && !hidden.includes(line.id));
+	const isNative = (line: CommandItem | SubMenu | MenuHeading) => !("id" in line) || line.only !== "window";
 
 	shell.setMenu(
 		menus

@@ -44,8 +44,8 @@ export class Accelerators {
 
 	private add(menu: Menu): void {
 		for (const item of menu) {
-			const { accelerator, role, submenu, enabled = true, visible = true } = item;
-			if (!enabled || !visible) {
+			const { accelerator, role, submenu, enabled = true } = item;
+			if (!enabled) {
 				continue;
 			}
 			const keys = accelerator && !editingRoles.has(role) ? parseAccelerator(accelerator) : undefined;

@@ -14,6 +14,7 @@ export interface MenuItem {
 	accelerator?: Accelerator;
 	role?: MenuRole;
 	checked?: boolean;
+	/** Its keys work all the same. */
 	visible?: boolean;
 	enabled?: boolean;
 	submenu?: MenuItem[];
