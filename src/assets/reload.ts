@@ -37,16 +37,10 @@ function tellPanels(reloaded: unknown): void {
 	}
 }
 
-function followMovedAssets(editor: EditorWindow, news: MovedAssets) {
-	// The other window looks after the list of moves; here it is read again when it is needed.
-	forgetAssetsCache();
-	return followInWindow(editor, news);
-}
-
 /** News of other things than a saved asset. */
 const others = new Map<string, (editor: EditorWindow, data: never) => unknown>([
 	["scene-picture", (_: EditorWindow, scenePath: string) => onScenePictureSavedObservable.notify(scenePath)],
-	["moved", followMovedAssets],
+	["moved", (editor: EditorWindow, news: MovedAssets) => followInWindow(editor, news)],
 ]);
 
 const findFollower = (type: string) =>
@@ -58,6 +52,8 @@ const findFollower = (type: string) =>
 /** What other windows save, this one shows. Returns how to stop. */
 export function followOtherWindows(editor: EditorWindow): () => void {
 	return onOtherWindowsNews(async (type, data) => {
+		// The list of moves is longer by now, or a save has ended it. It is read again when it is needed.
+		forgetAssetsCache();
 		try {
 			tellPanels(await findFollower(type)?.(editor, data as never)); // each takes what the window sends that saves such assets
 		} catch (error) {

@@ -129,11 +129,11 @@ export async function applyAssetsCache(editor: EditorWindow): Promise<boolean> {
 			editor.layout.console.error(`Failed to update the paths of moved assets in "${path}": ${message}`);
 		}
 	}
-	if (isComplete) {
-		for (const [oldPath, moved] of moves) {
-			if (assetsCache[oldPath] === moved) {
-				delete assetsCache[oldPath];
-			}
+	// Another window may have moved more meanwhile.
+	const known = loadSavedAssetsCache();
+	for (const [oldPath, { newRelativePath }] of isComplete ? moves : []) {
+		if (known[oldPath]?.newRelativePath === newRelativePath) {
+			delete known[oldPath];
 		}
 	}
 	await saveAssetsCache();
