@@ -4,14 +4,15 @@ export interface PictureSize {
 }
 
 const isPowerOfTwo = (value: number) => value > 0 && (value & (value - 1)) === 0;
-const lowerToPowerOfTwo = (value: number) => (value > 0 ? 2 ** Math.floor(Math.log2(value)) : 0);
+const lowerToPowerOfTwo = (value: number) => 2 ** Math.floor(Math.log2(value));
 
 /** Of the copies that games with medium and low quality load. Where one side is a power of two, all are. */
 export function getScaledSizes({ width, height }: PictureSize): PictureSize[] {
 	const isFitted = isPowerOfTwo(width) || isPowerOfTwo(height);
 	return [0.66, 0.33].map((factor) => {
 		const [scaledWidth, scaledHeight] = [width, height].map((side) => {
-			const scaled = Math.trunc(side * factor);
+			// A single pixel is a whole picture: many models bring such ones.
+			const scaled = Math.max(1, Math.trunc(side * factor));
 			return isFitted ? lowerToPowerOfTwo(scaled) : scaled;
 		}) as [number, number];
 		return { width: scaledWidth, height: scaledHeight };
