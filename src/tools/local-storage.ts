@@ -77,10 +77,11 @@ export function trySetProjectsInLocalStorage(projects: DashboardProjectEntry[]):
 	}
 }
 
-/** Adds a project without looking for duplicates. False when the store refused it. */
+/** Adds a project, in place of one that was there before. False when the store refused it. */
 export function tryAddProjectToLocalStorage(absolutePath: string): boolean {
 	const now = new Date();
-	const added = trySetProjectsInLocalStorage([...tryGetProjectsFromLocalStorage(), { absolutePath, createdAt: now, updatedAt: now }]);
+	const others = tryGetProjectsFromLocalStorage().filter((project) => project.absolutePath !== absolutePath);
+	const added = trySetProjectsInLocalStorage([...others, { absolutePath, createdAt: now, updatedAt: now }]);
 	if (!added) {
 		console.error("Failed to import project.");
 	}
