@@ -129,7 +129,12 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 				{/* One menu for all rows: a thousand menus would slow every message down. */}
 				<ContextMenu>
 					<ContextMenuTrigger asChild>
-						<div data-testid="console" className="flex-1 select-text py-1 font-mono text-xs">
+						<div
+							data-testid="console"
+							className="flex-1 select-text py-1 font-mono text-xs"
+							// Beside the rows there is nothing to copy.
+							onContextMenu={(event) => event.target === event.currentTarget && event.preventDefault()}
+						>
 							{this.state.rows.map((row) => (
 								<ConsoleLine key={row.key} row={row} onMenu={this._rememberText} />
 							))}
