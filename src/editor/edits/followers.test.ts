@@ -1,8 +1,9 @@
-import { MeshBuilder, PointLight, ShadowGenerator, Vector3 } from "korvale";
+import { MeshBuilder, ParticleSystem, PointLight, ShadowGenerator, Skeleton, Sprite, SpriteManager, Vector3 } from "korvale";
 import { expect, test, vi } from "vitest";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { followEdits } from "./followers.ts";
 import { renameObject } from "./rename.ts";
+import { keepSelectionTogether } from "./select-object.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
@@ -30,4 +31,29 @@ test("shadows of a light that has come keep to its range, and no map is drawn an
 	frames[0]!();
 	expect([near, far].map((mesh) => map.renderListPredicate?.(mesh!))).toEqual([true, false]);
 	expect(map.refreshVersion).toBe(refreshVersion);
+});
+
+test("the inspector lets go of what an undo has taken away, whatever it is", () => {
+	const { editor, scene } = createSelectingEditor();
+	const [system, skeleton] = [new ParticleSystem("smoke", 10, scene), new Skeleton("bones", "bones", scene)];
+	const sprite = new Sprite("crow", new SpriteManager("birds", "", 1, { width: 8, height: 8 }, scene));
+	const lists = [
+		[system, scene.particleSystems],
+		[skeleton, scene.skeletons],
+		[sprite, sprite.manager.sprites],
+		[MeshBuilder.CreateBox("box", {}, scene), null],
+	] as const;
+	for (const [object, list] of lists) {
+		const shown = vi.fn();
+		Object.assign(editor.layout.inspector, { state: { editedObject: object }, setEditedObject: shown });
+		keepSelectionTogether(editor);
+		expect(shown).not.toHaveBeenCalled();
+		if (list) {
+			list.length = 0;
+		} else {
+			object.dispose();
+		}
+		keepSelectionTogether(editor);
+		expect(shown).toHaveBeenCalledExactlyOnceWith(null);
+	}
 });

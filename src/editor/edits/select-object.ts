@@ -1,5 +1,10 @@
-import { isCamera, isNode } from "../../tools/guards/nodes.ts";
+import type { Scene } from "korvale";
+import { getKind } from "../../kinds/index.ts";
+import { anyOf } from "../../tools/guards/class-name.ts";
+import { isCamera, isNode, isSkeleton } from "../../tools/guards/nodes.ts";
+import { isAnyParticleSystem } from "../../tools/guards/particles.ts";
 import { isSprite } from "../../tools/guards/sprites.ts";
+import { isAdvancedDynamicTexture } from "../../tools/guards/texture.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 
@@ -32,6 +37,25 @@ export function showCameraView({ layout }: EditorWindow, object: object): void {
 	}
 }
 
+const isListed = anyOf<{ getScene(): Scene | null }>(isAnyParticleSystem, isSkeleton, isAdvancedDynamicTexture);
+
+/** What was removed lives on, for undo, but has no place any more. */
+function isRemoved(object: unknown): boolean {
+	if (isSprite(object)) {
+		return !object.manager.sprites.includes(object);
+	}
+	if (isNode(object)) {
+		return !object._isInScene;
+	}
+	const scene = isListed(object) ? object.getScene() : null;
+	return (
+		scene !== null &&
+		getKind(object)
+			?.list?.(scene)
+			.includes(object as object) === false
+	);
+}
+
 /**
  * Gizmo and inspector let go of what an edit took from the selection, and take what is still selected. Otherwise Delete
  * would remove another object than the gizmo shows.
@@ -41,9 +65,8 @@ export function keepSelectionTogether({ layout: { graph, preview, inspector } }:
 	const first = selected[0] ?? null;
 	const held = preview.gizmo.attachedObject;
 	const inspected = inspector.state.editedObject;
-	const hasLeft = isSprite(inspected)
-		? !inspected.manager.sprites.includes(inspected)
-		: isNode(inspected) && !inspected._isInScene && !selected.includes(inspected);
+	// Lights of the cluster are in no list, but are selected.
+	const hasLeft = isRemoved(inspected) && !selected.includes(inspected as GraphObject);
 
 	// A locked object has no gizmo, and an unlocked one has it again.
 	preview.gizmo.setAttachedObject(held && selected.includes(held) ? held : first);
