@@ -14,7 +14,22 @@ export const colorRows: Row<Light>[] = [
 	{ kind: "color", label: "Specular", property: "specular" },
 ];
 
-export const intensityRow: Row<Light> = { kind: "number", label: "Intensity", property: "intensity" };
+const intensityModes = [
+	{ text: "Automatic", value: Light.INTENSITYMODE_AUTOMATIC },
+	{ text: "Luminous Power", value: Light.INTENSITYMODE_LUMINOUSPOWER, unit: "lm" },
+	{ text: "Luminous Intensity", value: Light.INTENSITYMODE_LUMINOUSINTENSITY, unit: "lm/sr" },
+	{ text: "Illuminance", value: Light.INTENSITYMODE_ILLUMINANCE, unit: "lm/m²" },
+	{ text: "Luminance", value: Light.INTENSITYMODE_LUMINANCE, unit: "cd/m²" },
+];
+
+export const intensityRow: Row<Light> = {
+	kind: "number",
+	label({ intensityMode }) {
+		const unit = intensityModes.find(({ value }) => value === intensityMode)?.unit;
+		return unit ? `Intensity (${unit})` : "Intensity";
+	},
+	property: "intensity",
+};
 
 /** How far the user sees, which is as far as lights need to shine. */
 const getSight = (editor: EditorWindow) => editor.layout.preview.camera?.maxZ ?? Number.MAX_VALUE;
@@ -29,14 +44,6 @@ export const rangeRow: Row<PointLight | SpotLight> = {
 	// Lights shine without an end until somebody sets one.
 	convert: (_, editor) => ({ show: (range: number) => Math.min(range, getSight(editor)), store: (range: number) => range }),
 };
-
-const intensityModes = [
-	{ text: "Automatic", value: Light.INTENSITYMODE_AUTOMATIC },
-	{ text: "Luminous Power", value: Light.INTENSITYMODE_LUMINOUSPOWER },
-	{ text: "Luminous Intensity", value: Light.INTENSITYMODE_LUMINOUSINTENSITY },
-	{ text: "Illuminance", value: Light.INTENSITYMODE_ILLUMINANCE },
-	{ text: "Luminance", value: Light.INTENSITYMODE_LUMINANCE },
-];
 
 export const physicalRows: Row<PointLight | SpotLight | DirectionalLight>[] = [
 	{ kind: "list", label: "Intensity Mode", property: "intensityMode", items: intensityModes },
