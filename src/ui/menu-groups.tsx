@@ -68,7 +68,7 @@ function Entry({ entry, report }: { entry: MenuEntry; report: Report }) {
 	}
 	if (isChecked !== undefined) {
 		return (
-			<ContextMenuCheckboxItem checked={isChecked} onClick={run}>
+			<ContextMenuCheckboxItem checked={isChecked} disabled={isDisabled} onClick={run}>
 				{content}
 			</ContextMenuCheckboxItem>
 		);

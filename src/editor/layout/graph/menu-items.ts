@@ -28,6 +28,7 @@ export function getMenuGroups(editor: Editor, object: GraphObject): MenuEntry[][
 	const node = isNode(object) && object;
 	const mesh = isMesh(object) && object;
 	const selected = graph.getSelectedNodes().map((row) => row.nodeData);
+	const hasNodes = selected.some(isNode);
 	const meshes = selected.filter(isMesh).filter(({ geometry }) => geometry);
 	const isExperimental = editor.state.enableExperimentalFeatures;
 	const isThing = !kind?.isOnly;
@@ -43,11 +44,16 @@ export function getMenuGroups(editor: Editor, object: GraphObject): MenuEntry[][
 		[
 			mesh && { text: "Create Instance", isDisabled: isFixed, run: () => createInstance(editor, mesh) },
 			mesh && meshes.length > 1 && { text: "Merge meshes...", run: () => mergeMeshes(editor, meshes, mesh.parent) },
-			isThing && { text: "Clone", isDisabled: isFixed, run: () => cloneWithOptions(editor, object) },
+			isThing && { text: "Clone", isDisabled: isFixed || !kind?.clone, run: () => cloneWithOptions(editor, object) },
 		],
 		[
-			canBeCopied && { text: "Copy", shortcut: getCommandKeys("copy"), run: () => graph.copySelectedNodes() },
-			canBeCopied && { text: "Cut", shortcut: getCommandKeys("cut"), run: () => graph.cutSelectedNodes() },
+			canBeCopied && {
+				text: "Copy",
+				shortcut: getCommandKeys("copy"),
+				isDisabled: !selected.some((object) => getKind(object)?.clone),
+				run: () => graph.copySelectedNodes(),
+			},
+			canBeCopied && { text: "Cut", shortcut: getCommandKeys("cut"), isDisabled: !hasNodes, run: () => graph.cutSelectedNodes() },
 			node && {
 				text: "Paste",
 				shortcut: getCommandKeys("paste"),
@@ -70,8 +76,13 @@ export function getMenuGroups(editor: Editor, object: GraphObject): MenuEntry[][
 		],
 		[canHold && getAddEntry(editor, isScene(object) ? undefined : (object as Node))], // only nodes and the container are left
 		[
-			hasFlags && { text: "Locked", isChecked: isNodeLocked(object), run: () => toggleLocked(editor, object) },
-			hasFlags && { text: "Do not serialize", isChecked: !isNodeSerializable(object), run: () => toggleSerializable(editor, object) },
+			hasFlags && { text: "Locked", isChecked: isNodeLocked(object), isDisabled: !hasNodes, run: () => toggleLocked(editor, object) },
+			hasFlags && {
+				text: "Do not serialize",
+				isChecked: !isNodeSerializable(object),
+				isDisabled: !hasNodes,
+				run: () => toggleSerializable(editor, object),
+			},
 		],
 		[isThing && { text: "Remove", isDestructive: true, isDisabled: isFixed, run: () => removeNodes(editor) }],
 	];
