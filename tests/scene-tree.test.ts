@@ -424,6 +424,14 @@ test("the clustered container takes the lights that it can hold, and gives them 
 	await editor.choose(row("Clustered Light Container"));
 	await editor.click(editor.page.getByRole("menu").getByText("Add"), "Spot Light");
 	await expect.poll(rows).toContain("-*New Spot Light");
+
+	// Under another object as well it has two rows, and each goes with what it stands under.
+	await drag("New Spot Light", row("New Box"));
+	await expect.poll(objects).toEqual(["New Point Light", "New Directional Light", "New Box", "-*New Spot Light"]);
+	await drag("New Spot Light", row("Clustered Light Container"));
+	await expect.poll(objects).toEqual(["-*New Spot Light", "New Point Light", "New Directional Light", "New Box", "-*New Spot Light"]);
+	await row("Clustered Light Container").getByRole("button", { name: "Collapse" }).click();
+	await expect.poll(objects).toEqual(["New Point Light", "New Directional Light", "New Box", "-*New Spot Light"]);
 });
 
 test("the viewport leaves a camera that is removed", async () => {

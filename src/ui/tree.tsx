@@ -98,6 +98,14 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		},
 	}));
 
+	/** An object may have several rows. Of two with one key, one would stay on the screen for ever. */
+	const keys = new Set<string | number>();
+	const takeKey = (id: string | number, index: number) => {
+		const key = keys.has(id) ? `${id} ${index}` : id;
+		keys.add(key);
+		return key;
+	};
+
 	/** Rows from which and to which the user went last. */
 	const span = useRef<{ start?: string | number; end?: string | number }>({});
 	const placeOf = (id: string | number | undefined) => shown.findIndex((row) => row.isSelected && getId(row) === id);
@@ -150,7 +158,9 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 			<div className="relative w-full shrink-0" style={{ height: virtualizer.getTotalSize(), minWidth: deepest * indent + smallestRow }}>
 				{virtualizer.getVirtualItems().map(({ index, start }) => {
 					const row = shown[index]!;
-					return <RowView key={getId(row)} row={row} depth={depths[index]!} top={start} tree={{ ...props, onClick: click }} />;
+					return (
+						<RowView key={takeKey(getId(row), index)} row={row} depth={depths[index]!} top={start} tree={{ ...props, onClick: click }} />
+					);
 				})}
 			</div>
 			{footer}
