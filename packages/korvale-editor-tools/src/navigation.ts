@@ -27,7 +27,9 @@ export async function loadNavMesh(folder: string): Promise<PlacedNavigation> {
 	const [library, config, navMesh, tileCache] = await Promise.all([
 		loadNavigationLibrary(),
 		load("config.json"),
-		load("navmesh.bin"),
+		load("navmesh.bin").catch((error) => {
+			throw new Error(`${error.message}. Build the NavMesh in the editor, and save it.`);
+		}),
 		// Without one, nothing can stand in the way.
 		load("tilecache.bin").catch(() => new Uint8Array()),
 	]);
