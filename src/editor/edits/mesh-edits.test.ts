@@ -17,6 +17,7 @@ import { applyMaterialToObject } from "./apply-material.ts";
 import { castsShadows, setCastsShadows } from "./cast-shadows.ts";
 import { addLevels, LevelSpacing, removeLevel } from "./levels-of-detail.ts";
 import { setClustered } from "./set-clustered.ts";
+import { wearMaterial } from "./wear-material.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
@@ -71,6 +72,9 @@ test("levels wear what their mesh wears, as they do after the scene was opened a
 	expect(coarse.material).toBe(bricks);
 	undo();
 	expect(coarse.material).toBe(paint);
+	redo();
+	wearMaterial(fine.createInstance("copy"), wood!);
+	expect(coarse.material).toBe(wood);
 });
 
 test("a new linear distance keeps the order, and the way back to the old one restores uneven distances", () => {

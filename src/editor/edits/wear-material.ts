@@ -1,5 +1,5 @@
 import type { AbstractMesh, Material } from "korvale";
-import { isMesh } from "../../tools/guards/nodes.ts";
+import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { isMaterialUsed } from "../../tools/material/in-use.ts";
 
 /** How many steps of the history can give each material to something. What came with the scene is held by that, too. */
@@ -34,7 +34,9 @@ export function findCurrent(material: Material | null): Material | null {
 }
 
 /** A step of an edit: a mesh that is gone takes nothing. Its levels of detail wear the same, as they do when the scene is opened. */
-export function wearMaterial(mesh: AbstractMesh, material: Material | null): void {
+export function wearMaterial(wearer: AbstractMesh, material: Material | null): void {
+	// An instance looks as its source does.
+	const mesh = isInstancedMesh(wearer) ? wearer.sourceMesh : wearer;
 	if (mesh.isDisposed()) {
 		return;
 	}
