@@ -1,6 +1,7 @@
 import type { ShellWindow } from "desktop-shell/main";
 import { editorWindowAddresses } from "../../tools/editor-windows.ts";
 import type { Application } from "../application.ts";
+import { setupEditorMenu } from "../editor-menu.ts";
 import { askAboutUnsavedWork } from "./close-question.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
 import { reviveLostPages } from "./lost-pages.ts";
@@ -8,7 +9,7 @@ import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
 
 /** A window for one asset or scene. Its page is told after every load what it shows, so that a reload shows it again. */
 export async function createCustomWindow(
-	{ shell, pages, shownProjects }: Application,
+	application: Application,
 	indexPath: string,
 	options: Record<string, unknown>,
 	projectOf?: ShellWindow,
@@ -16,11 +17,14 @@ export async function createCustomWindow(
 	if (!Object.values(editorWindowAddresses).includes(indexPath)) {
 		return undefined;
 	}
+	const { shell, pages, shownProjects } = application;
 	const window = await shell.createWindow({ kind: "secondary", page: `${pages}/secondary.html`, width: 1280, height: 800, projectOf });
 	const project = projectOf && shownProjects.get(projectOf);
 	if (project) {
 		shownProjects.set(window, project);
 	}
+	// Whoever comes from the dashboard would find its keys here, and "Save" would do nothing.
+	window.on("focused", () => setupEditorMenu(shell, application.menuOptions));
 	forgetSavesOfLostPages(window);
 	reviveLostPages(window);
 	window.onCloseRequest(async () => {
