@@ -431,6 +431,7 @@ test("the scene is exported with all that its game needs, and nothing else", asy
 test("a game reaches the project's files, loads no picture that the editor has loaded, and is heard from its own camera", async () => {
 	write("public/levels.json", JSON.stringify({ level: 7 }));
 	write("assets/more.json", JSON.stringify({ level: 8 }));
+	write("public/ui/heart.svg", '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="9"/>');
 	write(
 		"src/first.ts",
 		`import { getAudioOutput, LoadFile, type Mesh, Texture } from "@korvale/core";
@@ -441,6 +442,9 @@ test("a game reaches the project's files, loads no picture that the editor has l
 			console.log("file", new TextDecoder().decode(await LoadFile("/levels.json")));
 			const levels = ["levels.json", "/levels.json", "scene/levels.json", "scene/assets/more.json", "/scene/assets/more.json?new"];
 			console.log("levels", ...(await Promise.all(levels.map(read))));
+			const heart = Object.assign(new Image(), { src: "ui/heart.svg" });
+			await heart.decode();
+			console.log("heart", heart.width, new Audio("/ui/heart.svg").src === heart.src);
 			Promise.reject(new Error("late")); Promise.reject(new Error("late"));
 			fetch("missing.json").then((answer) => answer.json());
 			const texture = new Texture("assets/wood.png", mesh.getScene());
@@ -453,6 +457,7 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	await startGame();
 	await editor.sees("[LOG] levels 7 7 7 8 8");
 	await editor.sees('[LOG] file {"level":7}');
+	await editor.sees("[LOG] heart 7 true");
 	await editor.sees(/\[UNCAUGHT ERROR\] Unhandled promise rejection: SyntaxError/);
 	expect(await editor.page.getByTestId("console").getByText("Error: late").count()).toBe(1);
 	await editor.sees(/\[LOG\] width [1-9]/);

@@ -53,11 +53,12 @@ export function leadRequests(sandbox: Sandbox) {
 	const publicFolder = paths.join(sandbox.projectFolder, "public");
 	const lead = (address: string) =>
 		findServed(sandbox, address) ?? (isComplete(address) ? address : paths.join(publicFolder, normalize(address)));
+	const leadGame = (address: unknown) => (!isValidUrl(String(address)) && isCalledByGame(sandbox) ? lead(String(address)) : address);
 	replace(sandbox, globalThis, "fetch", (original) => (input, options) => {
 		// A request that was made before has an address of its own.
-		const isLed = !(input instanceof Request) && !isValidUrl(String(input)) && isCalledByGame(sandbox);
-		return original.call(globalThis, isLed ? lead(String(input)) : input, options);
+		return original.call(globalThis, input instanceof Request ? input : leadGame(input), options);
 	});
+	leadElements(sandbox, leadGame);
 	replace(
 		sandbox,
 		WebRequest.prototype,
@@ -67,6 +68,28 @@ export function leadRequests(sandbox: Sandbox) {
 				return original.call(this, method, typeof url === "string" && url ? leadToTemporaryFolder(sandbox, lead(url)) : url);
 			},
 	);
+}
+
+/** Pictures and sounds that the game puts into the page itself. */
+function leadElements({ restore }: Sandbox, lead: (address: unknown) => unknown) {
+	for (const { prototype } of [HTMLImageElement, HTMLMediaElement]) {
+		const property = Object.getOwnPropertyDescriptor(prototype, "src")!; // all browsers have it there
+		Object.defineProperty(prototype, "src", {
+			...property,
+			set(address: unknown) {
+				property.set!.call(this, address && lead(address));
+			},
+		});
+		restore.push(() => Object.defineProperty(prototype, "src", property));
+	}
+	const { Audio } = globalThis;
+	globalThis.Audio = new Proxy(Audio, {
+		construct: (type, [address], newTarget) =>
+			Object.assign(Reflect.construct(type, [], newTarget) as HTMLAudioElement, address !== undefined && { src: address }),
+	});
+	restore.push(() => {
+		globalThis.Audio = Audio;
+	});
 }
 
 /** The exported scene shows the pictures of the project itself, which the edited scene has loaded already. */
