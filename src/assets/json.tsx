@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { normalizeAtlasJson } from "korvale-editor-tools";
 import { Braces } from "lucide-react";
-import { useEffect, useState } from "react";
+import { type SyntheticEvent, useEffect, useState } from "react";
 import { openInCodeEditor } from "../editor/code-editor.ts";
 import { computeSpritePreviewImagesFromAtlasJson, type PreviewedFrame } from "../tools/sprite/previews.ts";
 import { PopoverButton } from "../ui/popover-button.tsx";
@@ -24,6 +24,13 @@ async function readSpritesheet(path: string): Promise<Spritesheet | null> {
 	return isSpritesheet ? (normalizeAtlasJson(content) as Spritesheet) : null; // tested just now
 }
 
+/** The cell would hear of it, also of what is done to the frames: React counts their layer among what the cell holds. */
+const keep = (event: SyntheticEvent) => event.stopPropagation();
+const keepMenu = (event: SyntheticEvent) => {
+	keep(event);
+	event.preventDefault(); // nobody is left who would keep the browser's own from coming
+};
+
 /** An atlas opens its frames; any other file is a mere icon. */
 function JsonPicture({ path }: AssetProps) {
 	const sheet = useLoaded(path, readSpritesheet);
@@ -36,12 +43,12 @@ function JsonPicture({ path }: AssetProps) {
 	return (
 		<PopoverButton
 			aria-label={`Spritesheet ${paths.basename(path)}`}
-			className="m-auto grid size-20 place-content-center rounded-lg ring-2 ring-yellow-500 hover:bg-accent"
-			layer={{ className: "w-auto" }}
+			className="m-auto grid size-16 place-content-center rounded-lg ring-2 ring-yellow-500 ring-inset hover:bg-accent"
+			layer={{ className: "w-auto", onClick: keep, onDoubleClick: keep, onDragStart: keep, onContextMenu: keepMenu }}
 			content={() => <Frames sheet={sheet} folder={paths.dirname(path)} />}
-			onDoubleClick={(event) => event.stopPropagation()}
+			onDoubleClick={keep}
 		>
-			<Braces size={64} strokeWidth={1.25} className="size-14" />
+			<Braces size={48} strokeWidth={1.25} />
 		</PopoverButton>
 	);
 }
