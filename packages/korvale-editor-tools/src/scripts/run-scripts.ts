@@ -119,7 +119,7 @@ export function _applyScriptsForObject(scene: Scene, object: object, scriptsMap:
 		const shown = getVisibleInInspector(module.default);
 		for (const [property, value] of Object.entries(values ?? {})) {
 			const configuration = shown?.find(({ propertyKey }) => propertyKey === property)?.configuration;
-			(instance as Record<string, unknown>)[property] = makeScriptValue(value, { scene, rootUrl, configuration });
+			(instance as Record<string, unknown>)[property] = makeScriptValue(value, { scene, object, rootUrl, configuration });
 		}
 		return { key, instance };
 	});

@@ -1,4 +1,16 @@
-import { ClusteredLightContainer, Color3, Color4, type PlainRecord, type Scene, Texture, Vector2, Vector3 } from "korvale";
+import {
+	type AnimationGroup,
+	Bone,
+	ClusteredLightContainer,
+	Color3,
+	Color4,
+	Node,
+	type PlainRecord,
+	type Scene,
+	Texture,
+	Vector2,
+	Vector3,
+} from "korvale";
 import { getPlacedSound } from "../sounds.ts";
 import { getScriptAsset } from "./script-assets.ts";
 import type { VisibleInInspectorConfiguration } from "./visible-in-inspector.ts";
@@ -12,6 +24,8 @@ export interface ScriptAttachmentValue {
 
 interface Place {
 	scene: Scene;
+	/** What the script is attached to. */
+	object: object;
 	rootUrl: string;
 	/** How the script's class describes the property. */
 	configuration: VisibleInInspectorConfiguration | undefined;
@@ -20,7 +34,7 @@ interface Place {
 type MakeLive = (value: never, place: Place) => unknown;
 
 /** Nodes and particle systems are known by their id, sounds by that of their node, animation groups by their name. */
-function findEntity(value: string, { scene, configuration }: Place): unknown {
+function findEntity(value: string, { scene, object, configuration }: Place): unknown {
 	if (configuration?.type === "entity" && configuration.entityType === "sound") {
 		const node = scene.getNodeById(value);
 		return node && getPlacedSound(node);
@@ -30,9 +44,25 @@ function findEntity(value: string, { scene, configuration }: Place): unknown {
 		scene.getNodeById(value) ??
 		heldLights.find(({ id }) => id === value) ??
 		scene.particleSystems.find(({ id }) => id === value) ??
-		scene.animationGroups.find(({ name }) => name === value) ??
-		null
+		findAnimationGroup(value, scene, object)
 	);
+}
+
+/** Each copy of a character brings groups of the same names. A script means those that move something near its own object. */
+function findAnimationGroup(wanted: string, scene: Scene, object: object): AnimationGroup | null {
+	const groups = scene.animationGroups.filter(({ name }) => name === wanted);
+	const isMovedIn = (tree: Node, target: unknown): boolean =>
+		target instanceof Bone
+			? scene.meshes.some((mesh) => mesh.skeleton === target.getSkeleton() && isMovedIn(tree, mesh))
+			: target instanceof Node && (target === tree || target.isDescendantOf(tree));
+	for (let tree = groups.length > 1 && object instanceof Node ? object : null; tree; tree = tree.parent) {
+		const around = tree;
+		const near = groups.find(({ targetedAnimations }) => targetedAnimations.some(({ target }) => isMovedIn(around, target)));
+		if (near) {
+			return near;
+		}
+	}
+	return groups[0] ?? null;
 }
 
 const makers: Record<string, MakeLive> = {

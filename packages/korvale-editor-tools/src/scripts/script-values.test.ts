@@ -1,0 +1,27 @@
+import { Animation, AnimationGroup, Bone, MeshBuilder, NullEngine, Scene, Skeleton, TransformNode } from "korvale";
+import { expect, test } from "vitest";
+import { makeScriptValue } from "./script-values.ts";
+
+test("of animation groups with one name, a script gets those that move its own character", () => {
+	const scene = new Scene(new NullEngine());
+	const addCharacter = (name: string, isSkinned: boolean) => {
+		const [root, joint, skin] = [
+			new TransformNode(name, scene),
+			new TransformNode("joint", scene),
+			MeshBuilder.CreateBox("skin", {}, scene),
+		];
+		joint.parent = skin.parent = root;
+		skin.skeleton = new Skeleton("bones", name, scene);
+		const group = new AnimationGroup("walk", scene);
+		const turn = new Animation("turn", "rotation.y", 30, Animation.ANIMATIONTYPE_FLOAT);
+		group.addTargetedAnimation(turn, isSkinned ? new Bone("bone", skin.skeleton) : joint);
+		return { group, objects: [root, joint, skin] };
+	};
+	const characters = [addCharacter("robot", false), addCharacter("knight", true), addCharacter("mage", true)];
+	const find = (object: object) =>
+		makeScriptValue({ type: "entity", value: "walk" }, { scene, object, rootUrl: "", configuration: undefined });
+	for (const { group, objects } of characters) {
+		expect(objects.map(find)).toEqual([group, group, group]);
+	}
+	expect([scene, new TransformNode("door", scene)].map(find)).toEqual([characters[0]!.group, characters[0]!.group]);
+});
