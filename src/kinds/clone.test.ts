@@ -1,9 +1,13 @@
 import {
+	Animation,
+	AnimationGroup,
 	Bone,
 	ClusteredLightContainer,
 	FreeCamera,
 	type Mesh,
 	MeshBuilder,
+	MorphTarget,
+	MorphTargetManager,
 	NullEngine,
 	ParticleSystem,
 	PointLight,
@@ -41,6 +45,43 @@ test("the clone of a character moves with its own joints", () => {
 	const [ownJoint, ownSkin] = clone.getChildren() as [TransformNode, Mesh]; // in the order of their sources
 	ownJoint.position.x = 5;
 	expect([skin, ownSkin].map(({ skeleton }) => skeleton!.bones[0]!.getAbsolutePosition().x)).toEqual([0, 5]);
+});
+
+test("a clone has animations, shapes and script values of its own, but for a skeleton that it shares", () => {
+	const robot = new TransformNode("Robot", scene);
+	const [joint, skin] = [new TransformNode("Joint", scene), MeshBuilder.CreateBox("Skin", {}, scene)];
+	joint.parent = robot;
+	skin.parent = robot;
+	skin.skeleton = new Skeleton("Bones", "bones", scene);
+	new Bone("Root", skin.skeleton).linkTransformNode(joint);
+	skin.morphTargetManager = new MorphTargetManager(scene);
+	skin.morphTargetManager.addTarget(MorphTarget.FromMesh(skin, "Smile", 0.5));
+	const stranger = new TransformNode("Stranger", scene);
+	const animate = (name: string, ...targets: object[]) => {
+		const group = new AnimationGroup(name, scene);
+		for (const target of targets) {
+			group.addTargetedAnimation(new Animation("x", "position.x", 30, Animation.ANIMATIONTYPE_FLOAT), target);
+		}
+	};
+	animate("Walk", joint, skin.skeleton.bones[0]!);
+	animate("Turn", robot);
+	animate("Meet", robot, stranger);
+	const name = (...values: string[]) => ({ ...values.map((value) => ({ type: "entity", value })) });
+	robot.metadata = { scripts: [{ key: "robot.ts", enabled: true, values: name(skin.id, stranger.id, "Turn", "Meet") }] };
+
+	const clone = cloneNode(editor, robot)!;
+	const [ownJoint, ownSkin] = clone.getChildren() as [TransformNode, Mesh]; // in the order of their sources
+	const groups = scene.animationGroups.slice(3);
+	expect(groups.map(({ name, targetedAnimations }) => [name, targetedAnimations.map(({ target }) => target)])).toEqual([
+		["Walk (Clone)", [ownJoint, ownSkin.skeleton!.bones[0]]],
+		["Turn (Clone)", [clone]],
+	]);
+	expect(clone.metadata!.scripts[0].values).toEqual(name(ownSkin.id, stranger.id, "Turn (Clone)", "Meet"));
+	ownSkin.morphTargetManager!.getTarget(0).influence = 1;
+	expect(skin.morphTargetManager.getTarget(0).influence).toBe(0.5);
+
+	cloneNode(editor, robot, { shareSkeleton: true });
+	expect(scene.animationGroups.slice(5).map(({ name }) => name)).toEqual(["Turn (Clone)"]);
 });
 
 test("a clone shares what it should and has the rest of its own", () => {

@@ -1,4 +1,4 @@
-import { type AbstractMesh, type Mesh, Node, type ObjectOf, type TransformNode } from "korvale";
+import { type AbstractMesh, type Mesh, type MorphTargetManager, Node, type ObjectOf, type Skeleton, type TransformNode } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isAbstractMesh, isMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
@@ -7,20 +7,26 @@ import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
 import { reasonOf } from "../tools/reason.ts";
-import { cloneJSObject } from "../tools/tools.ts";
+import { cloneJSObject, UniqueNumber } from "../tools/tools.ts";
+import { type Copies, getCloneName, tieCopies } from "./copies.ts";
 import { getKind } from "./index.ts";
 import type { CloneNodeOptions, ObjectKind } from "./kind.ts";
 import { copyBody } from "./mesh/body.ts";
 
-/** A clone's clone doesn't pile up suffixes. */
-const getCloneName = (name: string) => `${name.replace(" (Clone)", "")} (Clone)`;
-
 /** Clones an object of the scene where it stands, with all below it. Null for kinds that can't be cloned. */
 export function cloneNode<T extends object>(editor: EditorWindow, object: T, options: CloneNodeOptions = {}): T | null {
+	const copies: Copies = new Map();
+	const clone = clonePart(editor, object, options, copies);
+	tieCopies(copies);
+	return clone;
+}
+
+/** The same for a part of what is copied together. Whoever has all of it in `copies` calls `tieCopies`. */
+export function clonePart<T extends object>(editor: EditorWindow, object: T, options: CloneNodeOptions, copies: Copies): T | null {
 	const kind = getKind(object) as ObjectKind<T> | undefined; // the kind of just this object
 	const clone = kind?.clone?.(object, getCloneName((object as { name?: string }).name ?? ""), options) ?? null;
 	if (clone instanceof Node && object instanceof Node) {
-		separateNodes(editor, object, clone, options);
+		separateNodes(editor, object, clone, options, copies);
 	} else if (clone) {
 		configureImportedNodeIds(clone as { id: string; uniqueId: number }); // all that can be cloned has both
 	}
@@ -28,10 +34,10 @@ export function cloneNode<T extends object>(editor: EditorWindow, object: T, opt
 }
 
 /** The engine's clone still shares much with its source, and doesn't take its place everywhere. */
-function separateNodes(editor: EditorWindow, source: Node, clone: Node, options: CloneNodeOptions) {
+function separateNodes(editor: EditorWindow, source: Node, clone: Node, options: CloneNodeOptions, copies: Copies) {
 	for (const node of [clone, ...clone.getDescendants(false).filter(isNodeVisibleInGraph)]) {
 		if (isMesh(node)) {
-			separateMesh(editor, node, options);
+			separateMesh(editor, node, options, copies);
 		}
 		configureImportedNodeIds(node);
 		removeAncestorNames(node);
@@ -42,12 +48,13 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 	}
 	const pairs = pairUp(source, clone);
 	for (const [from, to] of pairs) {
+		copies.set(from, to);
 		getKind(from)?.completeClone?.(from, to);
 		if (isAbstractMesh(from)) {
 			const mesh = to as AbstractMesh; // of the same kind as its source
 			copyBody(from, mesh);
 			if (!options.doNotCloneChildren) {
-				cloneParticles(from, mesh);
+				cloneParticles(from, mesh, copies);
 			}
 		}
 		if (isMesh(from) && isMesh(to)) {
@@ -61,10 +68,10 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 type ClonePair = [source: Node, clone: Node];
 
 /** They stand below their mesh in the tree. What a graph makes, the clone makes anew. */
-function cloneParticles(source: AbstractMesh, clone: AbstractMesh) {
+function cloneParticles(source: AbstractMesh, clone: AbstractMesh, copies: Copies) {
 	const isBelow = ({ emitter, isNodeGenerated }: ObjectOf<"particleSystems">) => emitter === source && !isNodeGenerated;
 	for (const system of source.getScene().particleSystems.filter(isBelow)) {
-		giveNewIds(system.clone(system.name, clone));
+		copies.set(system, giveNewIds(system.clone(system.name, clone)));
 	}
 }
 
@@ -119,7 +126,8 @@ function pairUp(source: Node, clone: Node): ClonePair[] {
 }
 
 /** Takes apart what the engine's clone still shares with its source, as far as the options ask for it. */
-function separateMesh(editor: EditorWindow, mesh: Mesh, { cloneMaterial, shareSkeleton, shareGeometry }: CloneNodeOptions) {
+function separateMesh(editor: EditorWindow, mesh: Mesh, options: CloneNodeOptions, copies: Copies) {
+	const { cloneMaterial, shareSkeleton, shareGeometry } = options;
 	if (cloneMaterial && mesh.material) {
 		const material = mesh.material.clone(getCloneName(mesh.material.name));
 		if (material) {
@@ -133,14 +141,36 @@ function separateMesh(editor: EditorWindow, mesh: Mesh, { cloneMaterial, shareSk
 		}
 	}
 	if (!shareSkeleton && mesh.skeleton) {
-		const skeleton = giveNewIds(mesh.skeleton.clone(getCloneName(mesh.skeleton.name)));
-		skeleton.bones.forEach(configureImportedNodeIds);
-		mesh.skeleton = skeleton;
+		// The parts of a character have one in common.
+		mesh.skeleton = (copies.get(mesh.skeleton) as Skeleton | undefined) ?? cloneSkeleton(mesh.skeleton, copies);
+	}
+	if (mesh.morphTargetManager) {
+		mesh.morphTargetManager = cloneShapes(mesh.morphTargetManager, copies);
 	}
 	if (!shareGeometry && mesh.geometry) {
 		mesh.makeGeometryUnique();
 		giveNewIds(mesh.geometry);
 	}
+}
+
+function cloneSkeleton(source: Skeleton, copies: Copies): Skeleton {
+	const skeleton = giveNewIds(source.clone(getCloneName(source.name)));
+	skeleton.bones.forEach(configureImportedNodeIds);
+	copies.set(source, skeleton);
+	for (const [index, bone] of source.bones.entries()) {
+		copies.set(bone, skeleton.bones[index]!); // cloned in their order
+	}
+	return skeleton;
+}
+
+/** A face has its own look, as it will when the scene is opened again: files hold the shapes of each mesh. */
+function cloneShapes(source: MorphTargetManager, copies: Copies): MorphTargetManager {
+	const manager = source.clone();
+	manager.uniqueId = UniqueNumber.Get();
+	for (let index = 0; index < source.numTargets; index++) {
+		copies.set(source.getTarget(index), giveNewIds(manager.getTarget(index)));
+	}
+	return manager;
 }
 
 /** The engine names a cloned child after its new parents. */

@@ -1,5 +1,5 @@
-import type { AssetContainer, BaseTexture, Material, PlainRecord } from "korvale";
-import { isRecord } from "../kinds/files/unread-values.ts";
+import type { AssetContainer, BaseTexture, Material } from "korvale";
+import { followObjects } from "../kinds/named-objects.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds } from "../tools/node/imported.ts";
 import { UniqueNumber } from "../tools/tools.ts";
@@ -35,17 +35,6 @@ export function giveOwnIdentity(loaded: AssetContainer): void {
 			}
 		}
 	}
-	for (const { metadata } of scripted) {
-		followObjects(metadata, former);
-	}
-}
-
-/** Scripts name the objects that they work with by id: those that came along are meant, not the ones of a former import. */
-function followObjects(metadata: PlainRecord | null, former: ReadonlyMap<unknown, { id: string }>): void {
-	const scripts: unknown[] = Array.isArray(metadata?.scripts) ? metadata.scripts : [];
-	for (const value of scripts.filter(isRecord).flatMap(({ values }) => (isRecord(values) ? Object.values(values) : []))) {
-		if (isRecord(value) && value.type === "entity") {
-			value.value = former.get(value.value)?.id ?? value.value;
-		}
-	}
+	const names = new Map([...former].map(([id, object]) => [id, object.id]));
+	followObjects([...scripted, ...spriteManagers.flatMap(({ sprites }) => sprites)], names);
 }

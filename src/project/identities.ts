@@ -1,5 +1,6 @@
-import { type ListName, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
+import { type ListName, type ObjectLists, type Scene, Tools } from "korvale";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
+import { followObjects } from "../kinds/named-objects.ts";
 import type { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { digestText } from "../tools/digest.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
@@ -85,13 +86,5 @@ export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, cont
 			object.uniqueId = (object.uniqueId + shift) % numberRange;
 		}
 	}
-	for (const { metadata } of own as Set<{ metadata?: PlainRecord | null }>) {
-		for (const script of Array.isArray(metadata?.scripts) ? metadata.scripts : []) {
-			for (const value of Object.values<PlainRecord>(script?.values ?? {})) {
-				if (value?.type === "entity") {
-					value.value = renamed.get(value.value) ?? value.value;
-				}
-			}
-		}
-	}
+	followObjects([...own, ...content.spriteManagers.flatMap(({ sprites }) => sprites)], renamed);
 }

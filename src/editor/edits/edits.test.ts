@@ -154,8 +154,10 @@ test("copies keep the shape of a hierarchy, and none is made twice", () => {
 	lamp.parent = group;
 	createBox("shade", lamp).position.x = 5;
 	const target = createBox("target");
+	group.metadata = { scripts: [{ key: "lamp.ts", enabled: true, values: { lamp: { type: "entity", value: lamp.id } } }] };
 	pasteCopies(window.editor, [group], target, true);
 	const [copy] = target.getChildren();
+	expect(copy!.metadata!.scripts[0].values.lamp.value).toBe(copy!.getChildren()[0]!.id);
 	expect([names([copy!]), names(copy!.getDescendants())]).toEqual([["group (Clone)"], ["lamp (Clone)", "shade (Instanced Mesh)"]]);
 	expect(copy!.getDescendants()[1]).toMatchObject({ position: { x: 5 } });
 	expect(window.scene.meshes).toHaveLength(3);

@@ -1,5 +1,6 @@
 import type { Node, PlainRecord } from "korvale";
-import { cloneNode } from "../../kinds/clone.ts";
+import { clonePart } from "../../kinds/clone.ts";
+import { type Copies, tieCopies } from "../../kinds/copies.ts";
 import { getKind } from "../../kinds/index.ts";
 import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
 import { isCollisionInstancedMesh, isInstancedMesh, isNode } from "../../tools/guards/nodes.ts";
@@ -24,13 +25,14 @@ export function pasteCutNodes(editor: EditorWindow, cut: readonly Node[], target
 export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[], target: Node | null, keepPlace: boolean): void {
 	createObjects(editor, () => {
 		const clones: GraphObject[] = [];
+		const copies: Copies = new Map();
 		runMove(editor, keepPlace, (temporary) => {
 			for (const object of listUppermost(copied)) {
 				const { owner } = getKind(object) ?? {};
 				if (owner && !owner.accepts(target)) {
 					continue;
 				}
-				const clone = cloneWithChildren(editor, object, clones);
+				const clone = cloneWithChildren(editor, object, clones, copies);
 				if (owner && clone) {
 					(clone as PlainRecord)[owner.property] = target;
 				}
@@ -45,6 +47,7 @@ export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[]
 			}
 		});
 		addCollisionShapes(clones);
+		tieCopies(copies);
 		return clones;
 	});
 }
@@ -57,18 +60,21 @@ function addCollisionShapes(clones: readonly GraphObject[]) {
 }
 
 /** Where a node gives no clone (a link to another scene), nothing below it is copied either. */
-function cloneWithChildren(editor: EditorWindow, object: GraphObject, clones: GraphObject[]): GraphObject | null {
+function cloneWithChildren(editor: EditorWindow, object: GraphObject, clones: GraphObject[], copies: Copies): GraphObject | null {
 	// Instances get their collision shapes by themselves, and sprite maps their planes.
 	const isCopied = (child: Node) => isNode(child) && !isCollisionInstancedMesh(child) && isNodeVisibleInGraph(child);
 	const children = isNode(object) ? object.getChildren(isCopied) : [];
 	const copy = getKind(object)?.copy as ((object: GraphObject) => GraphObject | null) | undefined; // of the same sort as the object
-	const clone = copy ? copy(object) : cloneNode(editor, object, { doNotCloneChildren: true });
+	const clone = copy ? copy(object) : clonePart(editor, object, { doNotCloneChildren: true }, copies);
 	if (!clone) {
 		return null;
 	}
+	if (isNode(object) && isNode(clone)) {
+		copies.set(object, clone);
+	}
 	clones.push(clone);
 	for (const child of children) {
-		const childClone = cloneWithChildren(editor, child, clones);
+		const childClone = cloneWithChildren(editor, child, clones, copies);
 		if (isNode(childClone) && isNode(clone)) {
 			childClone.parent = clone;
 		}

@@ -1,0 +1,45 @@
+import { type AnimationGroup, Node } from "korvale";
+import { isAbstractMesh } from "../tools/guards/nodes.ts";
+import { giveNewIds } from "../tools/new-ids.ts";
+import { getKind } from "./index.ts";
+import { followObjects } from "./named-objects.ts";
+
+/** What was copied together, each with its copy: nodes, and the bones, shapes and particle systems that came along. */
+export type Copies = Map<Identified, Identified>;
+
+interface Identified {
+	id: string;
+}
+
+/** A clone's clone doesn't pile up suffixes. */
+export const getCloneName = (name: string): string => `${name.replace(" (Clone)", "")} (Clone)`;
+
+/** What the sources do with each other, the copies do among themselves: animations move them, and scripts find them. */
+export function tieCopies(copies: Copies): void {
+	const names = new Map<unknown, string>([...copies].map(([source, copy]) => [source.id, copy.id]));
+	for (const [group, clone] of cloneAnimationGroups(copies)) {
+		// Scripts know them by their names.
+		names.set(group.name, clone.name);
+	}
+	const nodes = [...copies.values()].filter((copy) => copy instanceof Node);
+	followObjects([...copies.values(), ...nodes.flatMap((node) => getKind(node)?.getHeld?.(node) ?? [])], names);
+}
+
+/** Those that move nothing else. Where the copies share a skeleton with their sources, they move with these already. */
+function cloneAnimationGroups(copies: Copies): [AnimationGroup, AnimationGroup][] {
+	const moved = new Map<object, object>(copies);
+	const nodes = [...copies.keys()].filter((source) => source instanceof Node);
+	for (const { skeleton } of nodes.filter(isAbstractMesh)) {
+		for (const bone of skeleton && !copies.has(skeleton) ? skeleton.bones : []) {
+			moved.delete(bone.getTransformNode() as object); // null is in no map
+		}
+	}
+	const groups = nodes[0]?.getScene().animationGroups ?? [];
+	const areMoved = ({ targetedAnimations }: AnimationGroup) =>
+		targetedAnimations.length > 0 && targetedAnimations.every(({ target }) => moved.has(target));
+	return groups.filter(areMoved).map((group) => {
+		const clone = giveNewIds(group.clone(getCloneName(group.name), (target) => moved.get(target)));
+		clone.doNotSerialize = group.doNotSerialize;
+		return [group, clone];
+	});
+}

@@ -1,0 +1,24 @@
+import type { PlainRecord } from "korvale";
+import { isRecord } from "./files/unread-values.ts";
+
+interface Carrier {
+	metadata?: PlainRecord | null;
+}
+
+/**
+ * Scripts name the objects that they work with by id, and decals the mesh that they lie on. Those that came along in a copy, an
+ * import or a link are meant there, not their sources: `names` has the former names with those of today.
+ */
+export function followObjects(carriers: Iterable<Carrier>, names: ReadonlyMap<unknown, string>): void {
+	for (const { metadata } of carriers) {
+		const scripts: unknown[] = Array.isArray(metadata?.scripts) ? metadata.scripts : [];
+		const values = scripts.filter(isRecord).flatMap(({ values }) => (isRecord(values) ? Object.values(values) : []));
+		for (const value of values.filter(isRecord).filter(({ type }) => type === "entity")) {
+			value.value = names.get(value.value) ?? value.value;
+		}
+		const decal: unknown = metadata?.decal;
+		if (isRecord(decal) && names.has(decal.meshId)) {
+			decal.meshId = names.get(decal.meshId);
+		}
+	}
+}
