@@ -1,4 +1,13 @@
-import { Mesh, type Node, NodeParticleSystemSet, type ParticleSystemSet, type PlainRecord, ReadMeshRecord, type Scene } from "korvale";
+import {
+	Mesh,
+	type Node,
+	NodeParticleSystemSet,
+	type ParticleSystemSet,
+	type PlainRecord,
+	ReadMeshRecord,
+	RegisterNodeType,
+	type Scene,
+} from "korvale";
 import { buildParticleSet } from "korvale-editor-tools";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
@@ -124,16 +133,24 @@ export class NodeParticleSystemSetMesh extends Mesh {
 		return record;
 	}
 
-	/** Fails for a broken graph. The systems come when they are built. */
+	/** The systems come when they are built. */
+	override _readRecord(record: PlainRecord): void {
+		if (record.nodeParticleSystemSet) {
+			this._buildLater(record.nodeParticleSystemSet);
+		}
+	}
+
+	/** Fails for a broken graph. */
 	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): NodeParticleSystemSetMesh {
-		const mesh = new NodeParticleSystemSetMesh(record.name ?? "", scene);
-		ReadMeshRecord(mesh, record, rootUrl);
-		mesh.layerMask = Math.abs(Math.trunc(Number(record.layerMask) || 0)) || allLayers;
 		if (record.nodeParticleSystemSet) {
 			// Found out at once, so that whoever reads the file hears of it.
 			NodeParticleSystemSet.Parse(record.nodeParticleSystemSet);
-			mesh._buildLater(record.nodeParticleSystemSet);
 		}
+		const mesh = new NodeParticleSystemSetMesh(record.name ?? "", scene);
+		ReadMeshRecord(mesh, record, rootUrl);
+		mesh.layerMask = Math.abs(Math.trunc(Number(record.layerMask) || 0)) || allLayers;
 		return mesh;
 	}
 }
+
+RegisterNodeType("NodeParticleSystemSetMesh", (name, scene) => new NodeParticleSystemSetMesh(name, scene));

@@ -163,16 +163,20 @@ export class SoundNode extends TransformNode {
 	}
 
 	/** The sound itself arrives later. A file that can't be read leaves the node silent. */
+	override _readRecord(record: PlainRecord, rootUrl = getProjectAssetsRootUrl() ?? ""): void {
+		for (const field of savedFields) {
+			(this as PlainRecord)[field] = record[field] ?? this[field];
+		}
+		const path = this.soundRelativePath;
+		if (path) {
+			this.setSoundAbsolutePath(rootUrl + path, rootUrl).catch((error) => tellAssetFailure(`The sound of "${this.name}"`, error));
+		}
+	}
+
 	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): SoundNode {
 		const node = new SoundNode(record.name ?? "", scene);
-		for (const field of savedFields) {
-			(node as PlainRecord)[field] = record[field] ?? node[field];
-		}
 		readTransformRecord(node, record);
-		const path = node.soundRelativePath;
-		if (path) {
-			node.setSoundAbsolutePath(rootUrl + path, rootUrl).catch((error) => tellAssetFailure(`The sound of "${node.name}"`, error));
-		}
+		node._readRecord(record, rootUrl);
 		return node;
 	}
 }

@@ -177,12 +177,17 @@ export class SpriteManagerNode extends TransformNode {
 		return record;
 	}
 
+	override _readRecord(record: PlainRecord, rootUrl = getProjectAssetsRootUrl() ?? ""): void {
+		const tellFailure = (error: Error) => tellAssetFailure(`The atlas of "${this.name}"`, error);
+		const manager = readSpriteManager(record, this.getScene(), rootUrl, tellFailure);
+		watchPicture(manager?.texture ?? null, this);
+		this.sheet = manager && { manager, atlasPath: record.atlasJsonRelativePath ?? null };
+	}
+
 	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): SpriteManagerNode {
 		const node = new SpriteManagerNode(record.name ?? "", scene);
 		readTransformRecord(node, record);
-		const manager = readSpriteManager(record, scene, rootUrl, (error) => tellAssetFailure(`The atlas of "${node.name}"`, error));
-		watchPicture(manager?.texture ?? null, node);
-		node.sheet = manager && { manager, atlasPath: record.atlasJsonRelativePath ?? null };
+		node._readRecord(record, rootUrl);
 		return node;
 	}
 }

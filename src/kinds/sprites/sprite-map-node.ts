@@ -222,18 +222,26 @@ export class SpriteMapNode extends TransformNode {
 	}
 
 	/** The map arrives later. Without its atlas the node shows nothing, and is saved as it was. */
+	override _readRecord(record: PlainRecord, rootUrl = getProjectAssetsRootUrl() ?? ""): void {
+		this.tiles = structuredClone(record.tiles ?? []);
+		this.atlasJsonRelativePath = record.atlasJsonRelativePath ?? null;
+		this[own].stored = record.options ?? {};
+		const path = this.atlasJsonRelativePath;
+		if (path) {
+			this[own].loading = this.buildFromAbsolutePath(
+				rootUrl + path,
+				undefined,
+				undefined,
+				readSpriteMapOptions(record.options),
+				rootUrl,
+			).catch((error) => tellAssetFailure(`The atlas of "${this.name}"`, error));
+		}
+	}
+
 	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): SpriteMapNode {
 		const node = new SpriteMapNode(record.name ?? "", scene);
 		readTransformRecord(node, record);
-		node.tiles = structuredClone(record.tiles ?? []);
-		node.atlasJsonRelativePath = record.atlasJsonRelativePath ?? null;
-		node[own].stored = record.options ?? {};
-		const path = node.atlasJsonRelativePath;
-		if (path) {
-			node[own].loading = node
-				.buildFromAbsolutePath(rootUrl + path, undefined, undefined, readSpriteMapOptions(record.options), rootUrl)
-				.catch((error) => tellAssetFailure(`The atlas of "${node.name}"`, error));
-		}
+		node._readRecord(record, rootUrl);
 		return node;
 	}
 }

@@ -9,7 +9,8 @@ interface Flagged {
 
 export const isEquipment = (object: object): boolean => object instanceof Node && getKind(object)?.isEquipment === true;
 
-const isMadeAnew = (object: object) =>
+/** Nodes that were read make these themselves. */
+export const isMadeAnew = (object: object): boolean =>
 	(object as Partial<BaseParticleSystem>).isNodeGenerated === true ||
 	(object as { getClassName?(): string }).getClassName?.() === "ShaderMaterial";
 

@@ -10,17 +10,23 @@ import {
 	FileReading,
 	type Mesh,
 	MeshBuilder,
+	NodeParticleSystemSet,
 	ParticleSystem,
 	PBRMaterial,
 	type PlainRecord,
 	PointLight,
 	ShadowGenerator,
 	Skeleton,
+	Sprite,
 	TransformNode,
 	Vector3,
 } from "korvale";
 import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
+import { NodeParticleSystemSetMesh } from "../../kinds/particles/node-particle-system-set-mesh.ts";
+import { SoundNode } from "../../kinds/sound/sound-node.ts";
+import { SpriteManagerNode } from "../../kinds/sprites/sprite-manager-node.ts";
+import { createTile, SpriteMapNode } from "../../kinds/sprites/sprite-map-node.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { exportNodeToPath } from "./korvale-files.ts";
@@ -105,6 +111,39 @@ test("an exported node comes back with all that it uses, once more and nothing e
 	expect(loaded.animationGroups[0]!.targetedAnimations.map(({ target }) => target)).toEqual([newBody.skeleton!.bones[0]]);
 	expect(loaded.particleSystems[0]!.emitter).toBe(newBody);
 	expect(newBody.material).not.toBe(body.material);
+});
+
+test("sounds, sprites, tiles and effects come back from an exported node and from an exported scene", async () => {
+	const { editor, scene } = createSceneEditor();
+	const group = new TransformNode("group", scene);
+	const [sound, birds, meadow] = [new SoundNode("wind", scene), new SpriteManagerNode("birds", scene), new SpriteMapNode("meadow", scene)];
+	const fire = new NodeParticleSystemSetMesh("fire", scene);
+	const effect = new NodeParticleSystemSet("flames");
+	effect.setToDefault();
+	await fire.buildNodeParticleSystemSet(effect.serialize());
+	for (const node of [sound, birds, meadow, fire]) {
+		node.parent = group;
+	}
+	sound.soundRelativePath = "assets/wind.wav";
+	birds.buildFromImageAbsolutePath("assets/birds.png");
+	const crow = new Sprite("crow", birds.spriteManager!);
+	crow.metadata = { scripts: [{ key: "fly.ts", enabled: true, values: { from: { type: "entity", value: birds.id } } }] };
+	meadow.tiles = [createTile("grass")];
+
+	await exportNodeToPath(editor, group, join(folder, "group.korvale"));
+	writeFileSync(join(folder, "whole.korvale"), JSON.stringify(await createWholeRecord(scene)));
+	for (const name of ["group.korvale", "whole.korvale"]) {
+		const other = createSceneEditor();
+		const loaded = (await loadImportedSceneFile(other.scene, join(folder, name), other.editor))!;
+		const find = (name: string) => [...loaded.transformNodes, ...loaded.meshes].find((node) => node.name === name) as unknown;
+		expect(find("wind")).toMatchObject({ soundRelativePath: "assets/wind.wav" });
+		const { id, spriteManager } = find("birds") as SpriteManagerNode;
+		expect(other.scene.spriteManagers).toEqual([spriteManager]);
+		expect(spriteManager!.sprites[0]).toMatchObject({ name: "crow", metadata: { scripts: [{ values: { from: { value: id } } }] } });
+		expect(spriteManager!.sprites[0]!.uniqueId).not.toBe(crow.uniqueId);
+		expect((find("meadow") as SpriteMapNode).tiles).toEqual(meadow.tiles);
+		await expect.poll(() => (find("fire") as NodeParticleSystemSetMesh).particleSystemSet?.systems).toEqual(other.scene.particleSystems);
+	}
 });
 
 test("the whole scene goes out with clustered lights and without the editor's camera; a failure is told", async () => {

@@ -17,8 +17,10 @@ import {
 import { writeBody } from "../../kinds/mesh/body-records.ts";
 import { isMultiMaterial } from "../../tools/guards/material.ts";
 import { isAbstractMesh, isAnyTransformNode, isInstancedMesh, isLight, isMesh } from "../../tools/guards/nodes.ts";
+import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 import { getAllLights } from "../../tools/light/cluster.ts";
-import { isEquipment } from "./left-out.ts";
+import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
+import { isEquipment, isMadeAnew } from "./left-out.ts";
 import { withInstances } from "./with-instances.ts";
 
 // Parts of the open scene in the engine's own format. What says who goes along reads the live objects, and changes none.
@@ -26,9 +28,10 @@ import { withInstances } from "./with-instances.ts";
 /** The whole scene, without what belongs to the editor. */
 export async function createWholeRecord(scene: Scene): Promise<PlainRecord> {
 	const record = await SceneSerializer.SerializeAsync(scene, {
-		filter: (object) => !isEquipment(object),
+		filter: (object) => !isEquipment(object) && !isMadeAnew(object) && isNodeVisibleInGraph(object),
 		complete: createCompletion(),
 	});
+	record.spriteManagers = []; // their nodes hold them
 	addClusteredLights(record, scene, () => true);
 	return record;
 }
@@ -84,7 +87,7 @@ function collectNodes(root: Node): Set<Node> {
 	for (let next = open.pop(); next; next = open.pop()) {
 		if (!nodes.has(next)) {
 			nodes.add(next);
-			open.push(...next.getChildren(), ...(isMesh(next) ? next.getLODLevels().flatMap(({ mesh }) => mesh ?? []) : []));
+			open.push(...next.getChildren(isNodeVisibleInGraph), ...(isMesh(next) ? next.getLODLevels().flatMap(({ mesh }) => mesh ?? []) : []));
 		}
 	}
 	return nodes;
@@ -101,7 +104,7 @@ function collectUsed(scene: Scene, nodes: ReadonlySet<Node>, meshes: readonly Ab
 	}
 	const skeletons = new Set(meshes.flatMap(({ skeleton }) => skeleton ?? []));
 	const managers = new Set(meshes.flatMap(({ morphTargetManager }) => morphTargetManager ?? []));
-	const systems = scene.particleSystems.filter(({ emitter }) => nodes.has(emitter as Node)); // others stand at a place
+	const systems = scene.particleSystems.filter((system) => nodes.has(system.emitter as Node) && !isMadeAnew(system)); // others stand at a place
 	const targets = [...managers].flatMap((manager) => Array.from({ length: manager.numTargets }, (_, index) => manager.getTarget(index)));
 	const animated = new Set<object>([...nodes, ...worn, ...systems, ...targets, ...[...skeletons].flatMap(({ bones }) => bones)]);
 	const groups = scene.animationGroups.filter(({ targetedAnimations }) => targetedAnimations.some(({ target }) => animated.has(target)));
@@ -127,6 +130,11 @@ function createCompletion(): (object: object, record: PlainRecord) => void {
 	const written = new Set<unknown>();
 	return (object, record) => {
 		completeMesh(object, record);
+		if (isSceneLinkNode(object)) {
+			// What it shows goes along, and would come a second time.
+			record.type = "TransformNode";
+			delete record._relativePath;
+		}
 		if (object instanceof GaussianSplattingPartProxyMesh) {
 			addSplats(object, record, written);
 		}

@@ -92,7 +92,7 @@ function useOwnNodes(record: PlainRecord): void {
 		node.type = "TransformNode";
 	}
 	for (const mesh of record.meshes ?? []) {
-		mesh.type = mesh.metadata?.isCollisionMesh ? "Mesh" : mesh.type;
+		mesh.type = mesh.metadata?.isCollisionMesh || mesh.isNodeParticleSystemMesh ? "Mesh" : mesh.type;
 	}
 }
 

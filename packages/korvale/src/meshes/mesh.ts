@@ -440,9 +440,6 @@ export class Mesh extends AbstractMesh {
 		this[inner].waitingFreeze = value;
 	}
 
-	/** Subclasses take what their `serialize` has added. */
-	_readRecord(_record: PlainRecord): void {}
-
 	// ── Copies ──
 
 	/** Children are cloned too and named after the clone. */

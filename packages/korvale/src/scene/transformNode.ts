@@ -282,11 +282,16 @@ export class TransformNode extends Node {
 		return SerializeFields(this, record);
 	}
 
+	/** Subclasses take what their `serialize` has added. */
+	_readRecord(_record: PlainRecord): void {}
+
 	static Parse(record: PlainRecord, scene: Scene, rootUrl?: string): TransformNode {
 		const built = BuildNodeOfType(record.type ?? "TransformNode", record.name ?? "", scene);
 		const node = (built ?? new TransformNode(record.name ?? "", scene)) as TransformNode; // registered under a transform node's name
 		readTransformRecord(node, record);
-		return ParseFields(node, record, scene, rootUrl);
+		ParseFields(node, record, scene, rootUrl);
+		node._readRecord(record);
+		return node;
 	}
 }
 
