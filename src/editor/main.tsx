@@ -6,6 +6,7 @@ import { getProviders } from "../marketplace/registry.ts";
 import { removeAgentData } from "../project/agent-data.ts";
 import { exportProject } from "../project/export/export.ts";
 import { loadProject } from "../project/load/project.ts";
+import { followTrust } from "../project/load/trust.ts";
 import { onAssetFailedObservable } from "../tools/failed-assets.ts";
 import { onProjectSavedObservable } from "../tools/observables.ts";
 import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
@@ -90,6 +91,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		this._answerCommands();
 		document.addEventListener("keydown", (event) => handleCommandKeys(this, event));
 		followEdits(this);
+		followTrust();
 		protectScene(this);
 		protectSettings(this);
 		onAssetFailedObservable.add((message) => this.layout.console.error(message));

@@ -6,9 +6,9 @@ import { askMainProcess } from "./window-messages.ts";
 
 const trustedKey = "korvale-editor-trusted-projects";
 
-function readTrusted(): string[] {
+function readTrusted(getText = () => localStorage.getItem(trustedKey)): string[] {
 	try {
-		const stored: unknown = JSON.parse(localStorage.getItem(trustedKey) ?? "[]");
+		const stored: unknown = JSON.parse(getText() ?? "[]");
 		return Array.isArray(stored) ? stored.filter((folder) => typeof folder === "string") : [];
 	} catch {
 		return [];
@@ -17,6 +17,12 @@ function readTrusted(): string[] {
 
 export async function isProjectTrusted(projectFolder: string): Promise<boolean> {
 	return readTrusted().includes(await files.realPath(projectFolder));
+}
+
+/** Whether the user has just said yes in another window. */
+export async function isNewlyTrusted({ key, oldValue, newValue }: StorageEvent, projectFolder: string): Promise<boolean> {
+	const folder = await files.realPath(projectFolder);
+	return key === trustedKey && readTrusted(() => newValue).includes(folder) && !readTrusted(() => oldValue).includes(folder);
 }
 
 /** Before anything of a project is read: the main process keeps closer watch over those that nobody trusts. */

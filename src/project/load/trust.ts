@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { Observable } from "korvale/observable";
-import { isProjectTrusted, trustProject } from "../../tools/project-trust.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { isNewlyTrusted, isProjectTrusted, trustProject } from "../../tools/project-trust.ts";
 import { askMainProcess } from "../../tools/window-messages.ts";
 import { showConfirm } from "../../ui/dialog.tsx";
 
@@ -39,11 +40,25 @@ async function ask(projectFolder: string): Promise<boolean> {
 	);
 	if (isTrusted) {
 		await trustProject(projectFolder);
-		await askMainProcess("main:trust-project");
-		onProjectTrustedObservable.notify(projectFolder);
-		const next = prepare;
-		prepare = null;
-		await next?.();
+		await beginToTrust(projectFolder);
 	}
 	return isTrusted;
+}
+
+async function beginToTrust(projectFolder: string): Promise<void> {
+	await askMainProcess("main:trust-project");
+	onProjectTrustedObservable.notify(projectFolder);
+	const next = prepare;
+	prepare = null;
+	await next?.();
+}
+
+/** A project can be open in several windows. A yes in one of them holds for all. */
+export function followTrust(): void {
+	window.addEventListener("storage", async (event) => {
+		const { path } = projectConfiguration;
+		if (path && (await isNewlyTrusted(event, paths.dirname(path)))) {
+			await beginToTrust(paths.dirname(path));
+		}
+	});
 }
