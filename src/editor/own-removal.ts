@@ -6,6 +6,10 @@ import { areKeysResting } from "./resting-keys.ts";
 
 const removalKeys = ["Delete", "Backspace"];
 
+/** The scene would lose what is selected in it. */
+export const takesFromScene = (event: KeyboardEvent): boolean =>
+	removalKeys.includes(event.key) || arePressed(findCommand("cut") ?? {}, event);
+
 /**
  * A click into an element takes the keys that remove things: who presses them there doesn't mean what is selected in the scene, and
  * would lose it. `remove` takes away what is selected in the element itself.
@@ -29,12 +33,11 @@ export function useOwnRemoval(remove?: () => unknown): RefObject<HTMLDivElement 
 		window.addEventListener(
 			"keydown",
 			(event) => {
-				const isRemoval = removalKeys.includes(event.key);
-				if (!hasKeys || isDomTextInputFocused() || !(isRemoval || arePressed(findCommand("cut") ?? {}, event))) {
+				if (!hasKeys || isDomTextInputFocused() || !takesFromScene(event)) {
 					return;
 				}
 				event.stopPropagation();
-				if (isRemoval && !areKeysResting()) {
+				if (removalKeys.includes(event.key) && !areKeysResting()) {
 					latest.current?.();
 				}
 			},

@@ -4,14 +4,13 @@ import { isPackage } from "../../../assets/index.ts";
 import { openAsset } from "../../../assets/open.ts";
 import { followOtherWindows } from "../../../assets/reload.ts";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
-import { arePressed } from "../../../tools/keys.ts";
 import { onAssetsBrowsedPathChanged, onProjectSavedObservable, onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
-import { findCommand } from "../../commands.ts";
 import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Editor } from "../../main.tsx";
+import { takesFromScene } from "../../own-removal.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import { FolderBreadcrumb } from "./breadcrumb.tsx";
 import { FolderPane } from "./folder-pane.tsx";
@@ -53,7 +52,7 @@ function keepListed(selectedKeys: string[], listed: readonly FolderEntry[]): str
 
 /** Who presses Delete here means the files, and must not lose the object that is selected in the scene. */
 function keepFromScene(event: KeyboardEvent): void {
-	if (["remove-selection", "cut"].some((id) => arePressed(findCommand(id) ?? {}, event.nativeEvent))) {
+	if (takesFromScene(event.nativeEvent)) {
 		event.stopPropagation();
 	}
 }
