@@ -60,7 +60,7 @@ export function tellChanged({ layout }: Editor): void {
  * it. In the end it says that something has changed, as far as it came.
  */
 export function changeAtRest<T>(editor: Editor, change: () => T): T {
-	onBeforeStepObservable.notify();
+	onBeforeStepObservable.notify(null);
 	try {
 		return change();
 	} finally {

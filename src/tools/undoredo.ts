@@ -46,8 +46,11 @@ export interface AppliedEdit {
 	step?: object;
 }
 
-/** Told before an edit is made, undone or redone by its entry: what only looks changed goes back to its place. */
-export const onBeforeStepObservable = new Observable<void>();
+/**
+ * Told before an edit is made, undone or redone by its entry of the history, which comes along: what only looks changed goes back
+ * to its place. Null for edits that have none.
+ */
+export const onBeforeStepObservable = new Observable<object | null>();
 /** Told of every edit once it is made, undone or redone, also while nothing is recorded. */
 export const onEditedObservable = new Observable<AppliedEdit>();
 export const onUndoObservable = new Observable<void>();
@@ -90,7 +93,7 @@ export function isUndoRedoEnabled(): boolean {
 
 /** When it fails, the history stays as it is: nothing has happened that could be taken back or repeated. */
 function run(entry: UndoRedoConfiguration, step: "undo" | "redo"): void {
-	onBeforeStepObservable.notify();
+	onBeforeStepObservable.notify(entry);
 	entry[step]();
 }
 

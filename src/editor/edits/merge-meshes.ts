@@ -8,7 +8,7 @@ import { tellFollowers } from "./edit.ts";
 
 /** Merges meshes into a new one under the given parent. The sources stay as they are. No step of the history. */
 export function mergeMeshes(editor: EditorWindow, meshes: Mesh[], parent: Node | null): void {
-	onBeforeStepObservable.notify();
+	onBeforeStepObservable.notify(null);
 	try {
 		const merged = Mesh.MergeMeshes(meshes, {
 			disposeSource: false,

@@ -1,6 +1,6 @@
 import { Animation, AnimationGroup, Mesh, NullEngine, Scene, StandardMaterial, Vector3 } from "korvale";
 import { beforeEach, expect, test } from "vitest";
-import { clearUndoRedo, registerSimpleUndoRedo, undo } from "../undoredo.ts";
+import { clearUndoRedo, redo, registerSimpleUndoRedo, undo } from "../undoredo.ts";
 import { endTrials, stopAnimations, tryAnimations } from "./tried-animations.ts";
 
 let scene: Scene;
@@ -51,6 +51,21 @@ test("an edit that is undone while a group plays counts for the place of rest", 
 	expect([box.position.x, group.isPlaying]).toEqual([50, true]);
 	endTrials(scene);
 	expect([box.position.x, group.isPlaying]).toEqual([1, false]);
+});
+
+test("what is set by hand on a moving object is gone with the next frame, and no undo brings a moment of the movement", () => {
+	const group = createGroup("Walk", "position", 50);
+	tryAnimations([group]);
+	pass();
+	box.position.x = 70;
+	registerSimpleUndoRedo({ object: box, property: "position.x", oldValue: 50, newValue: 70 });
+	pass();
+	undo();
+	stopAnimations(scene);
+	expect(box.position.x).toBe(5);
+	redo();
+	undo();
+	expect(box.position.x).toBe(5);
 });
 
 test("a save goes on when the moved material has left its mesh", () => {

@@ -151,13 +151,27 @@ export function tellSceneIsRead({ layout }: EditorWindow): void {
 	}
 }
 
+/**
+ * What moved while the user set values by hand. The next frame took from there what he had set, so it never counted; an undo
+ * would write a moment of the movement.
+ */
+const movedDuring = new WeakMap<object, [object: object, path: string][]>();
+
 // An edit that is undone or redone meets the values at rest, and changes them. The movement goes on from the next frame.
 let isAtRest = false;
-onBeforeStepObservable.add(() => {
+let keepWhatNeverCounted = () => {};
+onBeforeStepObservable.add((step) => {
 	isAtRest = true;
 	for (const trial of trials.values()) {
 		forEachResting(trial, (object, path, values) => writeMovedValue(object, path, values.get(path)));
 	}
+	const moved = (step && movedDuring.get(step)) ?? [];
+	const known = moved.map(([object, path]) => [object, path, readMovedValue(object, path)] as const);
+	keepWhatNeverCounted = () => {
+		for (const [object, path, value] of known) {
+			writeMovedValue(object, path, value);
+		}
+	};
 });
 restingPlaces.add(() => {
 	const returns: (() => void)[] = [];
@@ -174,11 +188,18 @@ restingPlaces.add(() => {
 		}
 	};
 });
-onEditedObservable.add(() => {
+onEditedObservable.add(({ step }) => {
 	if (isAtRest) {
 		isAtRest = false;
+		keepWhatNeverCounted();
 		for (const trial of trials.values()) {
 			forEachResting(trial, (object, path, values) => values.set(path, readMovedValue(object, path)));
 		}
+	} else if (step) {
+		const moved: [object, string][] = [];
+		for (const trial of trials.values()) {
+			forEachResting(trial, (object, path) => moved.push([object, path]));
+		}
+		movedDuring.set(step, moved);
 	}
 });
