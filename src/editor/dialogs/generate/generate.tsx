@@ -1,6 +1,7 @@
 import { CancellationToken } from "korvale-editor-cli";
 import { Component } from "react";
 import { setTimeout } from "../../../tools/load-time-timers.ts";
+import { hasUnsavedEdits } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/dialog.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
@@ -40,6 +41,9 @@ export class EditorGenerateProjectComponent extends Component<GenerateProjectPro
 						<DialogTitle className={step === "complete" ? "sr-only" : undefined}>Generate Project</DialogTitle>
 					</DialogHeader>
 					{step === "options" && <EditorGenerateOptionsComponent options={this._options} />}
+					{step === "options" && hasUnsavedEdits() && (
+						<p className="text-orange">The game is made of saved scenes. Your latest edits are not saved, and would be missing.</p>
+					)}
 					{step === "generation" && (
 						<EditorGenerateComponent
 							editor={this.props.editor}
