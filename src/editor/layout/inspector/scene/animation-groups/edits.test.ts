@@ -1,7 +1,7 @@
 import { AnimationGroup, NullEngine, Scene } from "korvale";
 import { beforeEach, expect, test } from "vitest";
 import { clearUndoRedo, hasUnsavedEdits, redo, undo } from "../../../../../tools/undoredo.ts";
-import { leaveOutOfGames, mergeGroups, removeGroups, reorderGroups, selectByClick } from "./edits.ts";
+import { leaveOutOfGames, mergeGroups, removeGroups, renameGroup, reorderGroups, selectByClick } from "./edits.ts";
 
 let scene: Scene;
 let groups: AnimationGroup[];
@@ -48,6 +48,17 @@ test.each<[string, () => unknown]>([
 	expect(hasUnsavedEdits()).toBe(false);
 	edit();
 	expect(hasUnsavedEdits()).toBe(true);
+});
+
+test("a script goes on naming a group that is renamed, but for a name that others have, too", () => {
+	const values = Object.fromEntries(["walk", "run"].map((value) => [value, { type: "entity", value }]));
+	scene.metadata = { scripts: [{ key: "robot.ts", enabled: true, values }] };
+	const read = () => [values["walk"]!.value, values["run"]!.value];
+	renameGroup(groups[0]!, "stroll");
+	renameGroup(groups[1]!, "sprint");
+	expect(read()).toEqual(["walk", "sprint"]);
+	undo();
+	expect(read()).toEqual(["walk", "run"]);
 });
 
 test("removed groups come back once, at the end", () => {

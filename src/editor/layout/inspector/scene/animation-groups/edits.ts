@@ -1,4 +1,6 @@
 import { AnimationGroup, type Scene } from "korvale";
+import { getScriptedObjects } from "korvale-editor-tools";
+import { followObjects } from "../../../../../kinds/named-objects.ts";
 import { stopAnimations } from "../../../../../tools/scene/tried-animations.ts";
 import { noteOtherEdit } from "../../../../../tools/undoredo.ts";
 import { runListedEdit } from "../../../../edits/edit.ts";
@@ -27,10 +29,18 @@ export function removeGroups(scene: Scene, groups: readonly AnimationGroup[]): v
 	runListedEdit({ objects: removed, redo: remove, undo: add });
 }
 
+/** Scripts know groups by their names, and go on meaning this one, unless another one is called so too. */
 export function renameGroup(group: AnimationGroup, name: string): void {
 	const former = group.name;
-	const write = (text: string) => () => void (group.name = text);
-	runListedEdit({ objects: [group], redo: write(name), undo: write(former) });
+	const scene = group.getScene();
+	const isAlone = !scene.animationGroups.some((other) => other !== group && [former, name].includes(other.name));
+	const rename = (from: string, to: string) => () => {
+		group.name = to;
+		if (isAlone) {
+			followObjects(getScriptedObjects(scene), new Map([[from, to]]));
+		}
+	};
+	runListedEdit({ objects: [group], redo: rename(former, name), undo: rename(name, former) });
 }
 
 export function leaveOutOfGames(groups: readonly AnimationGroup[], isLeftOut: boolean): void {
