@@ -69,6 +69,8 @@ async function playExported(): Promise<Scene> {
 	return scene;
 }
 
+const names = (records: PlainRecord[]) => records.map(({ name }) => name).sort();
+
 /** Where each node is and what it is made of. */
 function describe(scene: Scene) {
 	const nodes: Node[] = [...scene.transformNodes, ...scene.meshes, ...scene.cameras, ...scene.lights];
@@ -112,6 +114,18 @@ test("a game finds every kind of object as it is in the editor, and nothing that
 	expect(await run({ sceneOnly: true })).toBe(true);
 	expect(describe(await playExported())).toEqual(describe(scene));
 	expect(JSON.stringify(describe(scene))).toBe(before);
+
+	// What only a removed mesh used is no weight in a game.
+	const { morphTargetManagers, materials } = await readExported();
+	expect([morphTargetManagers.length, names(materials)]).toEqual([1, ["Paint", "Wood"]]);
+	scene.removeMesh(scene.getMeshByName("Morphed")!);
+	scene.removeMesh(scene.getMeshByName("Ground")!);
+	for (const mesh of scene.meshes.filter(({ material }) => material?.name === "Paint")) {
+		scene.removeMesh(mesh);
+	}
+	expect(await run({ sceneOnly: true })).toBe(true);
+	const rest = await readExported();
+	expect([rest.morphTargetManagers, names(rest.materials), rest.multiMaterials]).toEqual([[], ["Wood"], []]);
 });
 
 test("a game shows the tiles of a sprite map from the project's atlas", async () => {

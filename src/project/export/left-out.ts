@@ -1,4 +1,14 @@
-import { type BaseParticleSystem, type InstancedMesh, type Mesh, Node, type ObjectLists, type PlainRecord } from "korvale";
+import {
+	type BaseParticleSystem,
+	type InstancedMesh,
+	Material,
+	type Mesh,
+	MorphTargetManager,
+	type MultiMaterial,
+	Node,
+	type ObjectLists,
+	type PlainRecord,
+} from "korvale";
 import { getKind } from "../../kinds/index.ts";
 import { isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
 
@@ -28,7 +38,12 @@ export interface LeftOut {
 export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
 	const masters = new Map<object, Mesh[]>();
 	const equipment = new Set<object>();
+	const worn = new Set<unknown>();
 	for (const mesh of meshes) {
+		const { material, morphTargetManager } = mesh;
+		for (const used of [material, morphTargetManager, ...((material as MultiMaterial | null)?.subMaterials ?? [])]) {
+			worn.add(used);
+		}
 		if (isCollisionMesh(mesh) && mesh.material) {
 			equipment.add(mesh.material);
 		}
@@ -38,6 +53,9 @@ export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
 			}
 		}
 	}
+
+	// Left behind by what was removed: the next opening of the scene doesn't have them either.
+	const isUnused = (object: object) => (object instanceof Material || object instanceof MorphTargetManager) && !worn.has(object);
 
 	const known = new Map<object, boolean>();
 	const isMarked = (object: object): boolean => {
@@ -63,7 +81,8 @@ export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
 		return instances.length > 0 && isMarked(object) && !instances.every(isMarked);
 	};
 	return {
-		isLeftOut: (object) => equipment.has(object) || isEquipment(object) || isMadeAnew(object) || (isMarked(object) && !isUnseen(object)),
+		isLeftOut: (object) =>
+			equipment.has(object) || isEquipment(object) || isMadeAnew(object) || isUnused(object) || (isMarked(object) && !isUnseen(object)),
 		isUnseen,
 	};
 }
