@@ -1,4 +1,4 @@
-import { type AnimationGroup, Node } from "korvale";
+import { type AbstractMesh, type AnimationGroup, Node } from "korvale";
 import { isAbstractMesh } from "../tools/guards/nodes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { getKind } from "./index.ts";
@@ -22,7 +22,10 @@ export function tieCopies(copies: Copies): void {
 		names.set(group.name, clone.name);
 	}
 	const nodes = [...copies.values()].filter((copy) => copy instanceof Node);
-	followObjects([...copies.values(), ...nodes.flatMap((node) => getKind(node)?.getHeld?.(node) ?? [])], names);
+	const held = nodes.flatMap((node) => getKind(node)?.getHeld?.(node) ?? []);
+	const shared = new Set([...copies.keys()].map((source) => (source as Partial<AbstractMesh>).material));
+	const materials = nodes.filter(isAbstractMesh).flatMap(({ material }) => (material && !shared.has(material) ? material : []));
+	followObjects([...copies.values(), ...held, ...materials], names);
 }
 
 /** Those that move nothing else. Where the copies share a skeleton with their sources, they move with these already. */

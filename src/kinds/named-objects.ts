@@ -3,14 +3,17 @@ import { isRecord } from "./files/unread-values.ts";
 
 interface Carrier {
 	metadata?: PlainRecord | null;
+	/** Of water. */
+	mirroredMeshes?: string[] | undefined;
 }
 
 /**
- * Scripts name the objects that they work with by id, and decals the mesh that they lie on. Those that came along in a copy, an
- * import or a link are meant there, not their sources: `names` has the former names with those of today.
+ * Scripts name the objects that they work with by id, decals the mesh that they lie on, and water what it mirrors. Those that came
+ * along in a copy, an import or a link are meant there, not their sources: `names` has the former names with those of today.
  */
 export function followObjects(carriers: Iterable<Carrier>, names: ReadonlyMap<unknown, string>): void {
-	for (const { metadata } of carriers) {
+	for (const carrier of carriers) {
+		const { metadata, mirroredMeshes } = carrier;
 		const scripts: unknown[] = Array.isArray(metadata?.scripts) ? metadata.scripts : [];
 		const values = scripts.filter(isRecord).flatMap(({ values }) => (isRecord(values) ? Object.values(values) : []));
 		for (const value of values.filter(isRecord).filter(({ type }) => type === "entity")) {
@@ -19,6 +22,9 @@ export function followObjects(carriers: Iterable<Carrier>, names: ReadonlyMap<un
 		const decal: unknown = metadata?.decal;
 		if (isRecord(decal) && names.has(decal.meshId)) {
 			decal.meshId = names.get(decal.meshId);
+		}
+		if (mirroredMeshes) {
+			carrier.mirroredMeshes = mirroredMeshes.map((id) => names.get(id) ?? id);
 		}
 	}
 }

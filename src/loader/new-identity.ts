@@ -36,5 +36,5 @@ export function giveOwnIdentity(loaded: AssetContainer): void {
 		}
 	}
 	const names = new Map([...former].map(([id, object]) => [id, object.id]));
-	followObjects([...scripted, ...spriteManagers.flatMap(({ sprites }) => sprites)], names);
+	followObjects([...scripted, ...loaded.materials, ...spriteManagers.flatMap(({ sprites }) => sprites)], names);
 }

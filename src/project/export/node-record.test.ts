@@ -21,6 +21,7 @@ import {
 	TransformNode,
 	Vector3,
 } from "korvale";
+import { WaterMaterial } from "korvale-materials";
 import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { NodeParticleSystemSetMesh } from "../../kinds/particles/node-particle-system-set-mesh.ts";
@@ -113,7 +114,7 @@ test("an exported node comes back with all that it uses, once more and nothing e
 	expect(newBody.material).not.toBe(body.material);
 });
 
-test("sounds, sprites, tiles and effects come back from an exported node and from an exported scene", async () => {
+test("sounds, sprites, tiles, effects and reflections come back from an exported node and from an exported scene", async () => {
 	const { editor, scene } = createSceneEditor();
 	const group = new TransformNode("group", scene);
 	const [sound, birds, meadow] = [new SoundNode("wind", scene), new SpriteManagerNode("birds", scene), new SpriteMapNode("meadow", scene)];
@@ -129,6 +130,12 @@ test("sounds, sprites, tiles and effects come back from an exported node and fro
 	const crow = new Sprite("crow", birds.spriteManager!);
 	crow.metadata = { scripts: [{ key: "fly.ts", enabled: true, values: { from: { type: "entity", value: birds.id } } }] };
 	meadow.tiles = [createTile("grass")];
+	const [pond, tree] = ["pond", "tree"].map((name) => MeshBuilder.CreateBox(name, {}, scene)) as [Mesh, Mesh];
+	pond.parent = group;
+	tree.parent = group;
+	const water = new WaterMaterial("water", scene);
+	water.addToRenderList(tree);
+	pond.material = water;
 
 	await exportNodeToPath(editor, group, join(folder, "group.korvale"));
 	writeFileSync(join(folder, "whole.korvale"), JSON.stringify(await createWholeRecord(scene)));
@@ -141,6 +148,7 @@ test("sounds, sprites, tiles and effects come back from an exported node and fro
 		expect(other.scene.spriteManagers).toEqual([spriteManager]);
 		expect(spriteManager!.sprites[0]).toMatchObject({ name: "crow", metadata: { scripts: [{ values: { from: { value: id } } }] } });
 		expect(spriteManager!.sprites[0]!.uniqueId).not.toBe(crow.uniqueId);
+		expect((find("pond") as Mesh).material).toMatchObject({ mirroredMeshes: [(find("tree") as Mesh).id] });
 		expect((find("meadow") as SpriteMapNode).tiles).toEqual(meadow.tiles);
 		await expect.poll(() => (find("fire") as NodeParticleSystemSetMesh).particleSystemSet?.systems).toEqual(other.scene.particleSystems);
 	}
