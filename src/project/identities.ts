@@ -1,4 +1,4 @@
-import { type ListName, type ObjectLists, type Scene, Tools } from "korvale";
+import { type ListName, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { followObjects } from "../kinds/named-objects.ts";
 import type { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
@@ -10,6 +10,7 @@ import { UniqueNumber } from "../tools/tools.ts";
 interface Identified {
 	id: string;
 	uniqueId: number;
+	metadata?: PlainRecord | null;
 }
 
 /**
@@ -32,7 +33,7 @@ export function separateIdentities(scene: Scene): void {
 	);
 }
 
-function separate(key: keyof Identified, ...lists: readonly Identified[][]): void {
+function separate(key: "id" | "uniqueId", ...lists: readonly Identified[][]): void {
 	const taken = new Set<string | number>();
 	for (const object of lists.flat()) {
 		if (taken.has(object[key])) {
@@ -56,6 +57,15 @@ const identifiedLists = [
 	"particleSystems",
 ] as const satisfies ListName[];
 
+/** With the bones and shapes that animations move. */
+function listIdentified(lists: ObjectLists): Identified[] {
+	const bones = lists.skeletons.flatMap((skeleton) => skeleton.bones);
+	const shapes = lists.morphTargetManagers.flatMap((manager) =>
+		Array.from({ length: manager.numTargets }, (_, index) => manager.getTarget(index)),
+	);
+	return [...identifiedLists.flatMap((name) => lists[name] as unknown as Identified[]), ...bones, ...shapes]; // all of these have both
+}
+
 /** Sums of two such numbers are exact. */
 const numberRange = 2 ** 52;
 
@@ -65,16 +75,15 @@ const numberRange = 2 ** 52;
  * named after them, stay as they are.
  */
 export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, content: ObjectLists): void {
-	const own = new Set<object>(identifiedLists.flatMap((name): object[] => content[name]));
-	const list = (name: (typeof identifiedLists)[number], lists: ObjectLists) => lists[name] as unknown as Identified[]; // all of these have both
-	const others = [...identifiedLists.flatMap((name) => list(name, scene)), ...getAllLights(scene)].filter((object) => !own.has(object));
+	const own = new Set(listIdentified(content));
+	const others = [...listIdentified(scene), ...getAllLights(scene)].filter((object) => !own.has(object));
 	const ids = new Set(others.map(({ id }) => id));
 	const numbers = new Set(others.map(({ uniqueId }) => uniqueId));
 	const shift = digestText(link.id) % numberRange;
 	const ending = `-${shift.toString(36)}`;
 	const renamed = new Map<unknown, string>();
-	for (const object of identifiedLists.flatMap((name) => list(name, content))) {
-		// Morph targets have a number only.
+	for (const object of own) {
+		// Managers of shapes have a number only.
 		if (object.id && ids.has(object.id)) {
 			const { id } = object;
 			while (ids.has(object.id)) {

@@ -128,6 +128,9 @@ test("the game has every copy as well, each with its own parts", async () => {
 			})
 			.sort();
 	expect(describe(game)).toEqual(describe(scene));
+	const listMoved = ({ animationGroups }: Scene) =>
+		new Set(animationGroups.flatMap(({ targetedAnimations }) => targetedAnimations.map(({ target }) => target)));
+	expect(listMoved(game).size).toBe(listMoved(scene).size);
 });
 
 test("what is kept out of a game is kept out of links too, with all below it, but not its copies elsewhere", async () => {
