@@ -13,7 +13,7 @@ export function createMeshInstance(editor: EditorWindow, mesh: Mesh): InstancedM
 	instance.scaling.copyFrom(mesh.scaling);
 	instance.rotationQuaternion = mesh.rotationQuaternion?.clone() ?? null;
 	instance.isVisible = mesh.isVisible;
-	instance.setEnabled(mesh.isEnabled());
+	instance.setEnabled(mesh.isEnabled(false));
 
 	getCollisionMeshFor(instance.sourceMesh)?.addMissingInstances(instance.sourceMesh);
 

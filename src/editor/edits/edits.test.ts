@@ -56,6 +56,10 @@ test("merged meshes stand where their sources stand, whatever their parents", ()
 	sources[0]!.position.set(0, 0, 10);
 	sources[1]!.position.set(0, 5, 0);
 	sources[0]!.material = new StandardMaterial("iron", window.scene);
+	sources[0]!.receiveShadows = true;
+	const [lit, dark] = ["sun", "moon"].map((name) => new DirectionalLight(name, new Vector3(0, -1, 0), window.scene));
+	const lists = [lit!, dark!].map((light) => new ShadowGenerator(64, light).getShadowMap()!.renderList!);
+	lists[0]!.push(sources[1]!);
 
 	mergeMeshes(window.editor, sources, ground);
 	const merged = window.scene.meshes.at(-1)!;
@@ -66,6 +70,7 @@ test("merged meshes stand where their sources stand, whatever their parents", ()
 		[-2, -1, -2],
 		[111, 12, 2],
 	]);
+	expect([merged.receiveShadows, names(lists[0]!), lists[1]]).toEqual([true, ["stone", merged.name], []]);
 	expect(stack).toHaveLength(0);
 });
 

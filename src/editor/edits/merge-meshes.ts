@@ -23,10 +23,21 @@ export function mergeMeshes(editor: EditorWindow, meshes: Mesh[], parent: Node |
 				configureImportedMaterial(merged.material);
 			}
 			merged.parent = parent;
+			takeShadows(merged, meshes);
 			tellFollowers();
 		}
 	} catch (error) {
 		editor.layout.console.error(`The meshes could not be merged: ${reasonOf(error)}`);
 	}
 	onNodesAddedObservable.notify();
+}
+
+function takeShadows(merged: Mesh, sources: readonly Mesh[]) {
+	merged.receiveShadows = sources.some(({ receiveShadows }) => receiveShadows);
+	for (const light of merged.getScene().lights) {
+		const casters = light.getShadowGenerator()?.getShadowMap()?.renderList;
+		if (sources.some((source) => casters?.includes(source))) {
+			casters!.push(merged);
+		}
+	}
 }
