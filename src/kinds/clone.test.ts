@@ -4,6 +4,7 @@ import {
 	Bone,
 	ClusteredLightContainer,
 	FreeCamera,
+	GaussianSplattingMesh,
 	type Mesh,
 	MeshBuilder,
 	MorphTarget,
@@ -23,6 +24,8 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { defaultPipeline } from "../tools/rendering/default-pipeline.ts";
 import { serializeCameraEffects } from "../tools/rendering/index.ts";
 import { cloneNode } from "./clone.ts";
+import { SceneLinkNode } from "./scene-link/scene-link-node.ts";
+import { addGaussianSplattingMeshPartProxyMesh } from "./splat/add-part.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
@@ -132,6 +135,20 @@ test("a clone has levels of detail of its own, wherever those of its source hang
 	expect(ownFine.getLODLevels().map(({ mesh }) => mesh)).toContain(ownNear);
 	expect(scene.meshes.filter((mesh) => !mesh.isBlocked)).toEqual([fine, ownFine]);
 	expect(new Set(scene.meshes.map(({ id }) => id)).size).toBe(6);
+});
+
+test("a group is cloned with its captures, and without the scenes that it links to", () => {
+	const group = new TransformNode("Group", scene);
+	const link = new SceneLinkNode("House", scene);
+	const capture = new GaussianSplattingMesh("Statue", scene);
+	const statue = addGaussianSplattingMeshPartProxyMesh(capture, scene)!;
+	for (const node of [link, statue]) {
+		node.parent = group;
+	}
+	MeshBuilder.CreateBox("Door", {}, scene).parent = link;
+	const clone = cloneNode(editor, group)!;
+	expect(clone.getDescendants()).toEqual([expect.objectContaining({ name: "Statue", baseGaussianSplattingMesh: capture })]);
+	expect(editor.layout.console.warn).toHaveBeenCalledWith(expect.stringContaining('"House"'));
 });
 
 test("what is cloned along shines, smokes and sees as its source does", () => {

@@ -5,6 +5,7 @@ import { isTexture } from "../tools/guards/texture.ts";
 import { getVisibility } from "../tools/mesh/passing-look.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
+import { isLinked } from "../tools/node/linked.ts";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { cloneJSObject, UniqueNumber } from "../tools/tools.ts";
@@ -45,6 +46,12 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 		for (const held of getKind(node)?.getHeld?.(node) ?? []) {
 			configureImportedNodeIds(held as { id: string; uniqueId: number }); // what has a row has both
 		}
+	}
+	const links = options.doNotCloneChildren
+		? []
+		: source.getDescendants(false, (node) => getKind(node)?.isClosed === true && !isLinked(node));
+	for (const { name } of links) {
+		editor.layout.console.warn(`"${clone.name}" comes without the linked scene "${name}". Drop that scene there once more.`);
 	}
 	const pairs = pairUp(source, clone);
 	for (const [from, to] of pairs) {
@@ -118,9 +125,12 @@ function followOwnJoints(pairs: ClonePair[], { shareSkeleton }: CloneNodeOptions
 	}
 }
 
+/** Links to other scenes aren't. */
+const isCloned = (node: Node) => isNodeVisibleInGraph(node) && !getKind(node)?.isClosed;
+
 /** Each cloned node with its source. Children are cloned in their order, all or none. */
 function pairUp(source: Node, clone: Node): ClonePair[] {
-	const [children, clones] = [source, clone].map((node) => node.getChildren(isNodeVisibleInGraph)) as [Node[], Node[]];
+	const [children, clones] = [source, clone].map((node) => node.getChildren(isCloned)) as [Node[], Node[]];
 	const below = children.length === clones.length ? children.flatMap((child, index) => pairUp(child, clones[index]!)) : [];
 	return [[source, clone], ...below];
 }

@@ -28,6 +28,9 @@ export const splat: ObjectKind<GaussianSplattingPartProxyMesh> = {
 	file: splatFiles,
 	completeForGame: completeMeshForGame,
 	clone: showAgain,
+	completeClone(part, clone) {
+		clone.baseGaussianSplattingMesh = part.baseGaussianSplattingMesh;
+	},
 	copy(part) {
 		const copy = showAgain(part, `${part.name.replace(copySuffix, "")}${copySuffix}`);
 		if (copy) {

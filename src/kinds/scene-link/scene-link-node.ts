@@ -48,6 +48,11 @@ export class SceneLinkNode extends TransformNode {
 		before?.dispose();
 	}
 
+	/** What it shows belongs to another scene, and would come as a part of this one that nobody finds. */
+	override clone(): null {
+		return null;
+	}
+
 	override dispose(doNotRecurse?: boolean, disposeMaterialAndTextures?: boolean): void {
 		this[shown]?.dispose();
 		this[shown] = null;
