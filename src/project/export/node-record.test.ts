@@ -10,6 +10,7 @@ import {
 	FileReading,
 	type Mesh,
 	MeshBuilder,
+	type Node,
 	NodeParticleSystemSet,
 	ParticleSystem,
 	PBRMaterial,
@@ -25,6 +26,7 @@ import { WaterMaterial } from "korvale-materials";
 import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import { NodeParticleSystemSetMesh } from "../../kinds/particles/node-particle-system-set-mesh.ts";
+import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { SoundNode } from "../../kinds/sound/sound-node.ts";
 import { SpriteManagerNode } from "../../kinds/sprites/sprite-manager-node.ts";
 import { createTile, SpriteMapNode } from "../../kinds/sprites/sprite-map-node.ts";
@@ -122,7 +124,10 @@ test("sounds, sprites, tiles, effects and reflections come back from an exported
 	const effect = new NodeParticleSystemSet("flames");
 	effect.setToDefault();
 	await fire.buildNodeParticleSystemSet(effect.serialize());
-	for (const node of [sound, birds, meadow, fire]) {
+	const house = new SceneLinkNode("house", scene);
+	house._relativePath = "assets/house.scene";
+	MeshBuilder.CreateBox("door", {}, scene).parent = house;
+	for (const node of [sound, birds, meadow, fire, house]) {
 		node.parent = group;
 	}
 	sound.soundRelativePath = "assets/wind.wav";
@@ -148,6 +153,7 @@ test("sounds, sprites, tiles, effects and reflections come back from an exported
 		expect(other.scene.spriteManagers).toEqual([spriteManager]);
 		expect(spriteManager!.sprites[0]).toMatchObject({ name: "crow", metadata: { scripts: [{ values: { from: { value: id } } }] } });
 		expect(spriteManager!.sprites[0]!.uniqueId).not.toBe(crow.uniqueId);
+		expect([(find("house") as Node).getClassName(), (find("door") as Node).parent]).toEqual(["TransformNode", find("house")]);
 		expect((find("pond") as Mesh).material).toMatchObject({ mirroredMeshes: [(find("tree") as Mesh).id] });
 		expect((find("meadow") as SpriteMapNode).tiles).toEqual(meadow.tiles);
 		await expect.poll(() => (find("fire") as NodeParticleSystemSetMesh).particleSystemSet?.systems).toEqual(other.scene.particleSystems);
