@@ -6,6 +6,8 @@ import {
 	type InstancedMesh,
 	type Mesh,
 	MeshBuilder,
+	MorphTarget,
+	MorphTargetManager,
 	type Node,
 	ParticleSystem,
 	PointLight,
@@ -136,6 +138,28 @@ test("removing one of two meshes with the same skeleton, or undoing its clone, l
 	window.select(hero);
 	removeNodes(editor);
 	expect([scene.skeletons, scene.animationGroups]).toEqual([[], []]);
+	undo();
+	expect([scene.animationGroups, group.targetedAnimations.length]).toEqual([[group], 1]);
+});
+
+test("what moves the shapes of a face comes and goes with it", () => {
+	const { scene, editor } = window;
+	const face = createBox("face");
+	face.morphTargetManager = new MorphTargetManager(scene);
+	face.morphTargetManager.addTarget(MorphTarget.FromMesh(face, "smile"));
+	const group = new AnimationGroup("laugh", scene);
+	const animation = new Animation("smile", "influence", 60, Animation.ANIMATIONTYPE_FLOAT);
+	group.addTargetedAnimation(animation, face.morphTargetManager.getTarget(0));
+	cloneObject(editor, face, {});
+	expect(names(scene.animationGroups)).toEqual(["laugh", "laugh (Clone)"]);
+	undo();
+	expect(scene.animationGroups).toEqual([group]);
+	window.select(face.createInstance("twin"));
+	removeNodes(editor);
+	expect(scene.animationGroups).toEqual([group]);
+	window.select(face);
+	removeNodes(editor);
+	expect(scene.animationGroups).toEqual([]);
 	undo();
 	expect([scene.animationGroups, group.targetedAnimations.length]).toEqual([[group], 1]);
 });

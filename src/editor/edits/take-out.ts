@@ -1,4 +1,4 @@
-import { type AbstractMesh, listNames, type Node, type PlainRecord, type Scene, type Skeleton } from "korvale";
+import { type AbstractMesh, listNames, type MorphTargetManager, type Node, type PlainRecord, type Scene, type Skeleton } from "korvale";
 import { hasMissingElements } from "../../kinds/files/missing-references.ts";
 import { getKind, kinds } from "../../kinds/index.ts";
 import { isAbstractMesh, isMesh, isNode, isSkeleton } from "../../tools/guards/nodes.ts";
@@ -16,12 +16,13 @@ export function takeOut(editor: EditorWindow, objects: readonly GraphObject[]): 
 	const nodes = collectNodes(objects.filter(isNode));
 	const scene = getSceneOf(editor, nodes);
 	const removed = new Set<unknown>(nodes);
-	const skeletons = collectSkeletons(scene, nodes, objects.filter(isSkeleton));
+	const skeletons = [...collectUsed(scene, nodes, ({ skeleton }) => skeleton), ...objects.filter(isSkeleton)];
+	const shapes = collectUsed(scene, nodes, ({ morphTargetManager }) => morphTargetManager);
 	const others = collectOthers(scene, removed, objects);
 
 	leaveCameras(editor, removed);
 	const putBack = [
-		takeOutAnimations(scene, [...nodes, ...others], new Set(skeletons)),
+		takeOutAnimations(scene, [...nodes, ...others, ...shapes.flatMap(listTargets)], new Set(skeletons)),
 		takeOutNodes(editor, nodes),
 		leaveSkeletons(scene, new Set(skeletons)),
 		takeOutOf(scene.skeletons, new Set(skeletons)),
@@ -70,19 +71,22 @@ function collectNodes(roots: readonly Node[]): Node[] {
 	return [...nodes];
 }
 
-/** Skeletons that no remaining mesh uses, and those that were chosen themselves. */
-function collectSkeletons(scene: Scene, nodes: readonly Node[], chosen: readonly Skeleton[]): Skeleton[] {
-	const own = new Set(nodes.flatMap((node) => (isAbstractMesh(node) && node.skeleton ? [node.skeleton] : [])));
+/** Skeletons and the like that no remaining mesh uses. */
+function collectUsed<T>(scene: Scene, nodes: readonly Node[], read: (mesh: AbstractMesh) => T | null): T[] {
+	const own = new Set(nodes.flatMap((node) => (isAbstractMesh(node) && read(node)) || []));
 	if (own.size > 0) {
 		const removed = new Set<unknown>(nodes);
 		for (const mesh of scene.meshes as AbstractMesh[]) {
-			if (mesh.skeleton && !removed.has(mesh)) {
-				own.delete(mesh.skeleton);
+			const used = read(mesh);
+			if (used && !removed.has(mesh)) {
+				own.delete(used);
 			}
 		}
 	}
-	return [...own, ...chosen];
+	return [...own];
 }
+
+const listTargets = (shapes: MorphTargetManager) => Array.from({ length: shapes.numTargets }, (_, index) => shapes.getTarget(index));
 
 /** The meshes that remain stand as the saved scene will show them: no skeleton bends them any more. */
 function leaveSkeletons(scene: Scene, skeletons: ReadonlySet<unknown>): () => void {
