@@ -1,10 +1,21 @@
-import { Animation, AnimationGroup, Bone, MeshBuilder, NullEngine, Scene, Skeleton, TransformNode } from "korvale";
+import {
+	Animation,
+	AnimationGroup,
+	Bone,
+	MeshBuilder,
+	MorphTarget,
+	MorphTargetManager,
+	NullEngine,
+	Scene,
+	Skeleton,
+	TransformNode,
+} from "korvale";
 import { expect, test } from "vitest";
 import { makeScriptValue } from "./script-values.ts";
 
 test("of animation groups with one name, a script gets those that move its own character", () => {
 	const scene = new Scene(new NullEngine());
-	const addCharacter = (name: string, isSkinned: boolean) => {
+	const addCharacter = (name: string, moved: "joint" | "bone" | "shape") => {
 		const [root, joint, skin] = [
 			new TransformNode(name, scene),
 			new TransformNode("joint", scene),
@@ -12,12 +23,20 @@ test("of animation groups with one name, a script gets those that move its own c
 		];
 		joint.parent = skin.parent = root;
 		skin.skeleton = new Skeleton("bones", name, scene);
+		skin.morphTargetManager = new MorphTargetManager(scene);
+		skin.morphTargetManager.addTarget(MorphTarget.FromMesh(skin, "smile"));
 		const group = new AnimationGroup("walk", scene);
 		const turn = new Animation("turn", "rotation.y", 30, Animation.ANIMATIONTYPE_FLOAT);
-		group.addTargetedAnimation(turn, isSkinned ? new Bone("bone", skin.skeleton) : joint);
+		const parts = { joint, bone: new Bone("bone", skin.skeleton), shape: skin.morphTargetManager.getTarget(0) };
+		group.addTargetedAnimation(turn, parts[moved]);
 		return { group, objects: [root, joint, skin] };
 	};
-	const characters = [addCharacter("robot", false), addCharacter("knight", true), addCharacter("mage", true)];
+	const characters = [
+		addCharacter("robot", "joint"),
+		addCharacter("knight", "bone"),
+		addCharacter("mage", "bone"),
+		addCharacter("mask", "shape"),
+	];
 	const find = (object: object) =>
 		makeScriptValue({ type: "entity", value: "walk" }, { scene, object, rootUrl: "", configuration: undefined });
 	for (const { group, objects } of characters) {

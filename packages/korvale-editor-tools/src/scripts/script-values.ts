@@ -1,6 +1,6 @@
 import {
+	type AbstractMesh,
 	type AnimationGroup,
-	Bone,
 	ClusteredLightContainer,
 	Color3,
 	Color4,
@@ -51,18 +51,30 @@ function findEntity(value: string, { scene, object, configuration }: Place): unk
 /** Each copy of a character brings groups of the same names. A script means those that move something near its own object. */
 function findAnimationGroup(wanted: string, scene: Scene, object: object): AnimationGroup | null {
 	const groups = scene.animationGroups.filter(({ name }) => name === wanted);
-	const isMovedIn = (tree: Node, target: unknown): boolean =>
-		target instanceof Bone
-			? scene.meshes.some((mesh) => mesh.skeleton === target.getSkeleton() && isMovedIn(tree, mesh))
-			: target instanceof Node && (target === tree || target.isDescendantOf(tree));
 	for (let tree = groups.length > 1 && object instanceof Node ? object : null; tree; tree = tree.parent) {
-		const around = tree;
-		const near = groups.find(({ targetedAnimations }) => targetedAnimations.some(({ target }) => isMovedIn(around, target)));
+		const movable = listMovable(tree);
+		const near = groups.find(({ targetedAnimations }) => targetedAnimations.some(({ target }) => movable.has(target)));
 		if (near) {
 			return near;
 		}
 	}
 	return groups[0] ?? null;
+}
+
+/** A node with all below it, and the bones and shapes of these. */
+function listMovable(tree: Node): Set<object> {
+	const movable = new Set<object>();
+	for (const node of [tree, ...tree.getDescendants()]) {
+		movable.add(node);
+		const { skeleton, morphTargetManager: shapes } = node as Partial<AbstractMesh>; // only meshes have some
+		for (const bone of skeleton?.bones ?? []) {
+			movable.add(bone);
+		}
+		for (let index = 0; index < (shapes?.numTargets ?? 0); index++) {
+			movable.add(shapes!.getTarget(index));
+		}
+	}
+	return movable;
 }
 
 const makers: Record<string, MakeLive> = {
