@@ -227,6 +227,11 @@ test("tiles of an atlas are laid out on a stage, one over the other, undone step
 	await sees(-50, 100, "red");
 	// The next value would reach another tile otherwise.
 	await expect.poll(() => row("Tile 2").getAttribute("aria-selected")).toBe("true");
+	// Nor does Delete mean the whole map now.
+	await editor.keys("Delete");
+	await row("Tile 2").waitFor({ state: "detached" });
+	await editor.keys("Control+z");
+	await row("Tile 2").waitFor();
 	await editor.keys("Control+z");
 	await sees(-50, -200, "none");
 

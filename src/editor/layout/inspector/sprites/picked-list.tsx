@@ -36,7 +36,7 @@ export function PickedList<T extends { name: string }>(props: PickedListProps<T>
 		redraw();
 	};
 	const remove = () => selected && onRemove(selected);
-	const list = useOwnRemoval(remove);
+	const list = useOwnRemoval(remove, owner);
 	const row = (item: T) => (
 		<div
 			role="option"
