@@ -17,6 +17,7 @@ import { setClustered } from "../../src/editor/edits/set-clustered.ts";
 import type { GraphObject } from "../../src/editor/graph-object.ts";
 import { getKind, kinds } from "../../src/kinds/index.ts";
 import { isAbstractMesh, isLight, isMesh, isNode } from "../../src/tools/guards/nodes.ts";
+import { readAtRest } from "../../src/tools/scene/tried-animations.ts";
 import { registerSimpleUndoRedo, registerUndoRedo } from "../../src/tools/undoredo.ts";
 import type { SelectingEditor } from "./selecting-editor.ts";
 
@@ -47,7 +48,8 @@ const edits = {
 			executeRedo: true,
 			object: node,
 			property: "position.x",
-			oldValue: (node.position as Vector3).x,
+			// Something may just be moving it.
+			oldValue: readAtRest(() => (node.position as Vector3).x),
 			newValue: 7,
 		}),
 	reparent: ({ editor, scene }, _, other, keepPlace) => setNewParentForGraphSelectedNodes(editor, other ?? scene, keepPlace),

@@ -35,6 +35,9 @@ export function readAtRest<T>(read: () => T): T {
 	}
 }
 
+/** Told before a movement begins: it takes what it finds for the place of rest. Whoever shows objects elsewhere puts them back now. */
+export const onBeforeMovement = new Observable<void>();
+
 /** Some movements have begun or come to their end. */
 export const onTriedAnimationsChanged = new Observable<void>();
 
@@ -75,6 +78,7 @@ function getTrial(scene: Scene): Trial {
 
 /** Starts a movement that goes on until it is stopped here, or the scene is written somewhere. */
 export function tryMovement(scene: Scene, mover: object, movement: Movement): void {
+	onBeforeMovement.notify();
 	const { movements, resting } = getTrial(scene);
 	movements.set(mover, movement);
 	for (const [object, path] of movement.moved) {
@@ -134,13 +138,18 @@ export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = 
 	stopMovements(scene, all);
 }
 
-/** Before the scene is written somewhere: it is to hold what the user has made, not a moment of a movement. */
-export function endTrials(scene: Scene): void {
-	onBeforeSceneIsRead.notify(scene);
+/** Whatever is being tried out goes back to its place. */
+export function stopAllMovements(scene: Scene): void {
 	const trial = trials.get(scene);
 	if (trial && trial.movements.size > 0) {
 		stopMovements(scene, [...trial.movements.keys()]);
 	}
+}
+
+/** Before the scene is written somewhere: it is to hold what the user has made, not a moment of a movement. */
+export function endTrials(scene: Scene): void {
+	onBeforeSceneIsRead.notify(scene);
+	stopAllMovements(scene);
 }
 
 /** The scene is written, or could not be. */
@@ -166,7 +175,7 @@ onBeforeStepObservable.add((step) => {
 		forEachResting(trial, (object, path, values) => writeMovedValue(object, path, values.get(path)));
 	}
 	const moved = (step && movedDuring.get(step)) ?? [];
-	const known = moved.map(([object, path]) => [object, path, readMovedValue(object, path)] as const);
+	const known = readAtRest(() => moved.map(([object, path]) => [object, path, readMovedValue(object, path)] as const));
 	keepWhatNeverCounted = () => {
 		for (const [object, path, value] of known) {
 			writeMovedValue(object, path, value);

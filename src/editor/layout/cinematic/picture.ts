@@ -2,7 +2,7 @@ import type { Scene } from "korvale";
 import { type Cinematic, type CinematicAnimationGroup, type CinematicTrack, generateCinematicAnimationGroup } from "korvale-editor-tools";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { onSceneClosingObservable } from "../../../tools/observables.ts";
-import { restingPlaces } from "../../../tools/scene/tried-animations.ts";
+import { onBeforeMovement, restingPlaces, stopAllMovements } from "../../../tools/scene/tried-animations.ts";
 import { onBeforeStepObservable, onEditedObservable } from "../../../tools/undoredo.ts";
 import { shareEditedEffects } from "./edited-effects.ts";
 import { Stage } from "./stage.ts";
@@ -38,6 +38,8 @@ onEditedObservable.add(({ step, isAside }) => {
 		stage.endStep();
 	}
 });
+// Two that move the same object would take each other's moments for what the user has made.
+onBeforeMovement.add(() => onStage?.owner.leave());
 restingPlaces.add(() => stage.visitRest(onStage?.isPlaying ?? false));
 onSceneClosingObservable.add(() => {
 	onStage?.owner.leave();
@@ -139,7 +141,7 @@ export class FilmPicture {
 	/** The film as the engine shows it. Made at rest: what groups have not moved yet is as the user left it. */
 	private _getGroup(scene: Scene): CinematicAnimationGroup {
 		if (!this._group) {
-			this._enterStage();
+			this._enterStage(scene);
 			this._group = this._takeGroup(scene);
 			this._group.start(false, 1, 0).pause();
 		}
@@ -156,7 +158,8 @@ export class FilmPicture {
 		return group;
 	}
 
-	private _enterStage(): void {
+	private _enterStage(scene: Scene): void {
+		stopAllMovements(scene);
 		if (onStage !== this) {
 			onStage?.owner.leave();
 			onStage = this;
@@ -201,7 +204,7 @@ export class FilmPicture {
 		this.owner.stop();
 		this._wasShown = this.isShown;
 		this.dropGroup();
-		this._enterStage();
+		this._enterStage(scene);
 		const group = this._takeGroup(scene, { ignoreSounds: true });
 		this._group = group;
 		stage.releaseBodies(scene);

@@ -2,10 +2,11 @@ import type { Node, Scene, TransformNode } from "korvale";
 import { type CinematicTrack, getCinematicValues } from "korvale-editor-tools";
 import { expect, test, vi } from "vitest";
 import { buildEveryKind } from "../../../../tests/support/every-kind.ts";
-import { harbour, prepareForFilm, readFilmed } from "../../../../tests/support/film.ts";
-import { createRandom, type Random } from "../../../../tests/support/random-edits.ts";
-import { createSelectingEditor } from "../../../../tests/support/selecting-editor.ts";
-import { readAtRest } from "../../../tools/scene/tried-animations.ts";
+import { harbour, prepareForFilm } from "../../../../tests/support/film.ts";
+import { createRandom, editAtRandom, getSceneNodes, type Random } from "../../../../tests/support/random-edits.ts";
+import { createSelectingEditor, type SelectingEditor } from "../../../../tests/support/selecting-editor.ts";
+import { isArcRotateCamera, isEditorCamera } from "../../../tools/guards/nodes.ts";
+import { readAtRest, stopAnimations, tryAnimations } from "../../../tools/scene/tried-animations.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, stack, undo } from "../../../tools/undoredo.ts";
 import type { Editor } from "../../main.tsx";
 import { getEditableProperties, getEditablePropertyValue, setEditablePropertyValue } from "./curves/geometry.ts";
@@ -22,6 +23,7 @@ const frames = [0, 30, 60, 100, 150, 200, 250];
 
 interface Work {
 	session: CinematicSession;
+	window: SelectingEditor;
 	scene: Scene;
 	track: CinematicTrack;
 	random: Random;
@@ -51,8 +53,10 @@ function dragPoint({ session, track, random }: Work): void {
 const edits: Record<string, (work: Work) => unknown> = {
 	addTrack: ({ session }) => addPropertyTrack(session, { defaultRenderingPipeline: true, propertyPath: "imageProcessing.contrast" }),
 	removeTrack: ({ session, track }) => removeTrack(session, track),
-	chooseTarget: ({ session, scene, track, random }) =>
-		track.keyFrameAnimations && setTrackTarget(session, track, scene.getNodeById(random.pick(["sphere", "torch", "camera-1"]))!),
+	chooseTarget({ session, scene, track, random }) {
+		const node = scene.getNodeById(random.pick(["sphere", "torch", "camera-1"]));
+		return node && track.keyFrameAnimations && setTrackTarget(session, track, node);
+	},
 	chooseProperty({ session, track, random }) {
 		const path = random.pick(["position", "position.x"]);
 		if ((track.node as TransformNode | undefined)?.position && path !== track.propertyPath) {
@@ -85,28 +89,52 @@ const edits: Record<string, (work: Work) => unknown> = {
 	dragPoint,
 	/** On whatever the film shows at the moment. */
 	typeInTheInspector({ scene, random }) {
-		const object = scene.getNodeById(random.pick(["sphere", "camera-1"])) as Node & TransformNode;
-		const { x } = object.position;
-		object.position.x += 7;
-		registerSimpleUndoRedo({ object, property: "position.x", oldValue: x, newValue: x + 7 });
+		const object = scene.getNodeById(random.pick(["sphere", "camera-1"])) as (Node & TransformNode) | null;
+		if (object) {
+			const { x } = object.position;
+			object.position.x += 7;
+			registerSimpleUndoRedo({ object, property: "position.x", oldValue: x, newValue: x + 7 });
+		}
 	},
+	editScene({ window, random }) {
+		// Orbit cameras place themselves anew when they are drawn.
+		const nodes = getSceneNodes(window.editor).filter((node) => !isEditorCamera(node) && !isArcRotateCamera(node));
+		editAtRandom(window, nodes, random);
+	},
+	tryAnimation: ({ scene }) => scene.animationGroups[0] && tryAnimations([scene.animationGroups[0]]),
+	stopAnimation: ({ scene }) => stopAnimations(scene),
+	drawFrame: ({ scene }) => scene.render(),
 	scrub: ({ session, random }) => session.setCurrentTime(random.pick(frames)),
 	leave: ({ session }) => session.leave(),
 };
 
+const round = (value: number) => Math.round(value * 10_000) / 10_000 + 0;
+const places = ["position", "rotation", "rotationQuaternion", "scaling"] as const;
+
+/** What films, animations and edits change of the scene. */
+function readScene({ editor }: SelectingEditor): string {
+	const describe = (node: Node) => [
+		node.id,
+		node.parent?.id,
+		node.isEnabled(false),
+		...places.map((name) => (node as Partial<TransformNode>)[name]?.asArray().map(round)),
+	];
+	return JSON.stringify(getSceneNodes(editor).map(describe));
+}
+
 test("whatever is done to a film and its scene, each undo and redo brings back just what was there", async () => {
-	const { editor, scene } = createSelectingEditor();
+	const window = createSelectingEditor();
+	const { editor, scene } = window;
 	await buildEveryKind(scene, editor.layout.preview.clusteredLightContainer!);
 	prepareForFilm(editor);
-	const readScene = () => JSON.stringify([readFilmed(scene), (scene.getNodeById("sphere") as TransformNode).position.asArray()]);
-	const rest = readScene();
+	const rest = readScene(window);
 	for (let seed = 1; seed <= 80; seed++) {
 		clearUndoRedo();
 		const session = new CinematicSession(editor as unknown as Editor); // of which it uses viewport and console
 		session.open();
 		session.take(structuredClone(harbour));
 		const random = createRandom(seed * 7919);
-		const read = () => `${JSON.stringify(session.collect())}\n${readAtRest(readScene)}`;
+		const read = () => `${JSON.stringify(session.collect())}\n${readAtRest(() => readScene(window))}`;
 		const states = [read()];
 		const done: string[] = [];
 		let present = 0;
@@ -129,7 +157,7 @@ test("whatever is done to a film and its scene, each undo and redo brings back j
 			} else if (session.cinematic.tracks.length > 0) {
 				const name = random.pick(Object.keys(edits));
 				const last = stack.at(-1);
-				edits[name]!({ session, scene, track: random.pick(session.cinematic.tracks), random });
+				edits[name]!({ session, window, scene, track: random.pick(session.cinematic.tracks), random });
 				if (stack.at(-1) !== last) {
 					states.splice(++present, Number.POSITIVE_INFINITY, read());
 				}
@@ -140,6 +168,7 @@ test("whatever is done to a film and its scene, each undo and redo brings back j
 			takeBack();
 		}
 		session.close();
-		expect(readScene(), `${seed}, closed`).toBe(rest);
+		stopAnimations(scene);
+		expect(readScene(window), `${seed}, closed`).toBe(rest);
 	}
 });

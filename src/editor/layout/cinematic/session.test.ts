@@ -18,7 +18,7 @@ import { createBody } from "../../../kinds/mesh/body.ts";
 import { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { saveScene } from "../../../project/save/scene.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
-import { readAtRest, tellSceneIsRead } from "../../../tools/scene/tried-animations.ts";
+import { readAtRest, tellSceneIsRead, tryAnimations } from "../../../tools/scene/tried-animations.ts";
 import {
 	clearUndoRedo,
 	onEditedObservable,
@@ -234,6 +234,22 @@ test("what is set by hand on a picture is the scene's, and its undo brings back 
 	again.stop();
 	again.close();
 	expect(door.position.asArray()).toEqual([60, 1, 1]);
+});
+
+test("a film and an animation that is tried out follow each other, and neither leaves the other's moment in the scene", () => {
+	const { scene, session, door } = openDoor();
+	const swing = new Animation("swing", "position.x", 60, Animation.ANIMATIONTYPE_FLOAT);
+	swing.setKeys([0, 60].map((frame) => ({ frame, value: 70 })));
+	const group = new AnimationGroup("Swing", scene);
+	group.addTargetedAnimation(swing, door);
+	session.setCurrentTime(50);
+	tryAnimations([group]);
+	run(scene, 2);
+	expect(door.position.x).toBe(70);
+	session.setCurrentTime(50);
+	expect([group.isPlaying, door.position.x]).toEqual([false, expect.closeTo(150)]);
+	session.close();
+	expect(door.position.asArray()).toEqual([5, 1, 1]);
 });
 
 test("a removed target, another film, another scene and a game leave nothing of a film behind, and it loses no key", () => {
