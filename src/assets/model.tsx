@@ -1,10 +1,11 @@
 import { files } from "desktop-shell/page";
-import { type AssetContainer, type Node, Scene, SceneSerializer, Vector3 } from "korvale";
+import { type AssetContainer, type Node, Scene, Vector3 } from "korvale";
 import { Blend, Box } from "lucide-react";
 import { loadImportedSceneFile } from "../loader/import.ts";
 import "../loader/readers.ts";
 import { createObjects } from "../editor/edits/create-objects.ts";
 import type { Editor } from "../editor/main.tsx";
+import { createWholeRecord } from "../project/export/node-record.ts";
 import { reloadMeshes } from "../project/reload/meshes.ts";
 import { getAssetName } from "../tools/project-configuration.ts";
 import type { AssetKind, AssetPlace } from "./kind.ts";
@@ -54,7 +55,7 @@ async function convert(editor: Editor, path: string): Promise<void> {
 	const scene = new Scene(engine);
 	try {
 		if (await loadImportedSceneFile(scene, path, editor)) {
-			await files.write(`${path}.korvale`, JSON.stringify(await SceneSerializer.SerializeAsync(scene)));
+			await files.write(`${path}.korvale`, JSON.stringify(await createWholeRecord(scene)));
 		}
 	} finally {
 		scene.dispose();
