@@ -41,6 +41,14 @@ test("an object returns to its place when the last group that moves it has stopp
 	expect(box.position).toBe(position);
 });
 
+test("a group plays in games as before, however it was tried out", () => {
+	const group = createGroup("Walk", "position", 50);
+	tryAnimations([group]);
+	tryAnimations([group], { from: 0, to: 30, speed: 3 });
+	stopAnimations(scene);
+	expect([group.loopAnimation, group.speedRatio]).toEqual([false, 1]);
+});
+
 test("an edit that is undone while a group plays counts for the place of rest", () => {
 	registerSimpleUndoRedo({ object: box, property: "position.x", oldValue: 1, newValue: 5 });
 	const group = createGroup("Walk", "position", 50);

@@ -115,16 +115,26 @@ export function stopMovements(scene: Scene, movers: Iterable<object>): void {
 	onTriedAnimationsChanged.notify();
 }
 
+/** How groups play by themselves. They remember how they were played last, and a game would go on like that. */
+const ownWays = new WeakMap<AnimationGroup, { loopAnimation: boolean; speedRatio: number }>();
+
 /** Plays groups, or these frames of them, over and over. */
 export function tryAnimations(
 	groups: Iterable<AnimationGroup>,
 	range?: { from: number; to: number; loop?: boolean; speed?: number },
 ): void {
 	for (const group of groups) {
+		const { loopAnimation, speedRatio } = group;
+		const ownWay = ownWays.get(group) ?? { loopAnimation, speedRatio };
+		ownWays.set(group, ownWay);
 		tryMovement(group.getScene(), group, {
 			moved: group.targetedAnimations.map(({ animation, target }) => [target, animation.targetProperty]),
 			start: () => (range ? group.start(range.loop ?? true, range.speed ?? 1, range.from, range.to) : group.play(true)),
-			stop: () => group.stop(),
+			stop() {
+				group.stop();
+				Object.assign(group, ownWay);
+				ownWays.delete(group);
+			},
 		});
 	}
 }
