@@ -23,6 +23,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { clearUndoRedo, redo, setUndoRedoEnabled, stack, undo } from "../../tools/undoredo.ts";
+import { toast } from "../../ui/toaster.tsx";
 import { cloneObject, createInstance } from "./clone.tsx";
 import { createObjects } from "./create-objects.ts";
 import { mergeMeshes } from "./merge-meshes.ts";
@@ -120,6 +121,23 @@ test("a removed mesh takes along what serves it alone, and undo brings all of it
 	expect(names(scene.animationGroups)).toEqual(["other,hand,body", "body"]);
 	expect([mixed.targetedAnimations.map(({ target }) => target), mixed.from]).toEqual([[other, child, body], 10]);
 	expect(body.instances).toEqual([instance]);
+});
+
+test("whoever removes a mesh learns that its instances elsewhere went with it", () => {
+	const info = vi.spyOn(toast, "info");
+	onTestFinished(() => info.mockRestore());
+	const [lamp, street] = [createBox("lamp"), new TransformNode("street", window.scene)];
+	const near = lamp.createInstance("near");
+	lamp.parent = near.parent = street;
+	window.select(street);
+	removeNodes(window.editor);
+	expect(info).not.toHaveBeenCalled();
+	undo();
+	near.parent = null;
+	removeNodes(window.editor);
+	expect(info).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^An instance /));
+	undo();
+	expect(near._isInScene).toBe(true);
 });
 
 test("removing one of two meshes with the same skeleton, or undoing its clone, leaves the other its animation", () => {

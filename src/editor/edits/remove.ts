@@ -1,4 +1,7 @@
+import type { InstancedMesh } from "korvale";
 import { getKind } from "../../kinds/index.ts";
+import { isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { runEdit } from "./edit.ts";
@@ -6,13 +9,24 @@ import { takeOut } from "./take-out.ts";
 
 /** Removes the objects selected in the scene tree, with all that hangs on them. */
 export function removeNodes(editor: EditorWindow): void {
-	removeObjects(
-		editor,
-		editor.layout.graph
-			.getSelectedNodes()
-			.map((row) => row.nodeData)
-			.filter((object) => !getKind(object)?.isOnly),
-	);
+	const objects = editor.layout.graph
+		.getSelectedNodes()
+		.map((row) => row.nodeData)
+		.filter((object) => !getKind(object)?.isOnly);
+	const instances = listInstancesElsewhere(objects);
+	removeObjects(editor, objects);
+
+	// Pasted copies are instances, which nobody sees by looking at them, and they may stand out of view.
+	const count = instances.filter((instance) => !instance._isInScene).length;
+	if (count > 0) {
+		toast.info(`${count === 1 ? "An instance" : `${count} instances`} of what you removed went with it. Undo brings all of it back.`);
+	}
+}
+
+/** Of the meshes among these objects and below them: those that stand elsewhere. */
+function listInstancesElsewhere(objects: readonly GraphObject[]): InstancedMesh[] {
+	const nodes = new Set(objects.filter(isNode).flatMap((node) => [node, ...node.getDescendants(false)]));
+	return [...nodes].flatMap((node) => (isMesh(node) ? node.instances : [])).filter((instance) => !nodes.has(instance));
 }
 
 /** As one step of the history. */
