@@ -57,5 +57,9 @@ async function readPicture(path: string): Promise<string | null> {
 
 function GuiPicture(asset: AssetProps) {
 	const picture = useLoaded(asset.path, readPicture);
-	return picture ? <img src={picture} alt="" draggable={false} className="size-full object-contain" /> : <GuiIcon {...asset} />;
+	if (!picture) {
+		return <GuiIcon {...asset} />;
+	}
+	// Most of a menu is transparent: dark buttons alone are lost on a dark panel.
+	return <img src={picture} alt="" draggable={false} className="m-auto max-h-full max-w-full rounded-sm bg-[#5d616b]" />;
 }
