@@ -91,7 +91,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		this._answerCommands();
 		document.addEventListener("keydown", (event) => handleCommandKeys(this, event));
 		followEdits(this);
-		followTrust();
+		followTrust(() => projectConfiguration.path);
 		protectScene(this);
 		protectSettings(this);
 		onAssetFailedObservable.add((message) => this.layout.console.error(message));

@@ -1,6 +1,5 @@
 import { paths } from "desktop-shell/page";
 import { Observable } from "korvale/observable";
-import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { isNewlyTrusted, isProjectTrusted, trustProject } from "../../tools/project-trust.ts";
 import { askMainProcess } from "../../tools/window-messages.ts";
 import { showConfirm } from "../../ui/dialog.tsx";
@@ -54,9 +53,9 @@ async function beginToTrust(projectFolder: string): Promise<void> {
 }
 
 /** A project can be open in several windows. A yes in one of them holds for all. */
-export function followTrust(): void {
+export function followTrust(getProjectFile: () => string | null): void {
 	window.addEventListener("storage", async (event) => {
-		const { path } = projectConfiguration;
+		const path = getProjectFile();
 		if (path && (await isNewlyTrusted(event, paths.dirname(path)))) {
 			await beginToTrust(paths.dirname(path));
 		}
