@@ -81,7 +81,9 @@ window.comparePageTime = async () => {
 	addAll(sides[1].scene, sides[1].camera);
 	await Promise.all(sides.map(({ scene }) => scene.whenReadyAsync()));
 	const times = [[], []];
-	for (let frame = -10; frame < 60; frame++) {
+	// What a picture with effects runs through once is compiled well only after some seconds of work: until then it takes
+	// twice the time of one without.
+	for (let frame = -900; frame < 60; frame++) {
 		for (const [index, { context, draw }] of sides.entries()) {
 			const start = performance.now();
 			draw(frame);
