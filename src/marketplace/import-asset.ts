@@ -215,7 +215,7 @@ class Import {
 		try {
 			const names = [...(await files.listTree(this._folder)).keys()];
 			const onBegin = () => this._tell({ extraStatus: "Converting to Material..." });
-			await makeMaterial(this._asset.name, names, place, this._thread, onBegin);
+			await makeMaterial(this._asset, names, place, this._thread, onBegin);
 		} catch (error) {
 			console.error("[Marketplace] Failed to auto-create material:", error);
 			this._editor.layout.console.warn(`The files of ${this._asset.name} are there, but no material: ${reasonOf(error)}`);

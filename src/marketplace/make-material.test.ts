@@ -42,6 +42,10 @@ test.each<[string[], Record<string, string>, object]>([
 	[["w_color.png", "w_emissive.png"], { emissiveTexture: "w_emissive.png" }, { emissiveColor: [1, 1, 1] }],
 	[["w_color_old.png", "w_color.png"], { albedoTexture: "w_color.png" }, {}],
 	[["w_rough.png", "w_metal.png"], {}, {}],
+	// Of one asset: each import leaves the other's relief alone.
+	[["w_nor_gl.png", "w_disp.png"], { bumpTexture: "Wall_NormalParallax.png" }, { invertNormalMapY: false }],
+	[["w_nor_dx.png", "w_disp.png"], { bumpTexture: "Wall_NormalParallaxDX.png" }, { invertNormalMapY: true }],
+	[["rusty_metal_diff.png"], { albedoTexture: "rusty_metal_diff.png" }, { metallicTexture: null, metallic: 0 }],
 ])("%j", async (names, slots, values) => {
 	const { name, record, folder } = await wear(Object.fromEntries(names.map((name) => [name, "#888"])));
 	expect(Object.fromEntries(Object.keys(slots).map((slot) => [slot, name(slot)]))).toEqual(slots);
@@ -74,7 +78,7 @@ test("a damaged map costs only itself", async () => {
 		writeFileSync(join(folder, name), "no picture");
 	}
 	const names = ["w_diff.png", "w_nor_gl.png", "w_disp.png", "w_rough.png"];
-	await makeMaterial("Wall", names, { folder, target: "assets/wall" }, packer, () => {});
+	await makeMaterial({ id: "wall", name: "Wall" }, names, { folder, target: "assets/wall" }, packer, () => {});
 	const record = JSON.parse(readFileSync(join(folder, "Wall.material"), "utf8"));
 	expect(record).toMatchObject({ bumpTexture: { name: "assets/wall/w_nor_gl.png" }, metallicTexture: null, roughness: 1 });
 	expect(log).toHaveBeenCalledTimes(2);

@@ -4,7 +4,8 @@ import { toMaterialText } from "../project/material-files.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import type { WebThread } from "../tools/web-thread.ts";
 import { fileNameOf } from "./answers.ts";
-import { classifyTextures } from "./texture-maps.ts";
+import type { MarketplaceAsset } from "./records.ts";
+import { classifyTextures, isDirectXRelief } from "./texture-maps.ts";
 
 interface Place {
 	/** Where the files lie now. */
@@ -18,18 +19,18 @@ type Packer = Pick<WebThread, "ask">;
 
 /** Writes a material that wears the maps among these files. Nothing when there is neither a colour nor a relief. */
 export async function makeMaterial(
-	name: string,
+	{ id, name }: Pick<MarketplaceAsset, "id" | "name">,
 	list: readonly string[],
 	{ folder, target }: Place,
 	packer: Packer,
 	onBegin: () => void,
 ): Promise<void> {
-	const maps = classifyTextures(list);
+	const fileName = fileNameOf(name);
+	const maps = classifyTextures(list, [id, fileName]);
 	if (!maps.albedo && !maps.normal) {
 		return;
 	}
 	onBegin();
-	const fileName = fileNameOf(name);
 	const absolute = (path: string) => paths.join(folder, path);
 	/** Null when it can't be packed. */
 	const pack = async (ending: string, run: (to: string) => Promise<void>): Promise<string | null> => {
@@ -61,8 +62,10 @@ export async function makeMaterial(
 	};
 	const material = giveNewIds(new PBRMaterial(name, scene));
 	const { albedo, normal, displacement, emissive, opacity, ao, roughness, metallic, arm } = maps;
+	const isDirectX = normal !== undefined && isDirectXRelief(normal);
 	const packRelief = (normal: string, displacement: string) =>
-		pack("NormalParallax", (to) =>
+		// By one name, an import with maps of the other kind would turn the relief inside out that a scene wears already.
+		pack(isDirectX ? "NormalParallaxDX" : "NormalParallax", (to) =>
 			packer.ask("packNormalParallax", { normal: absolute(normal), displacement: absolute(displacement), to }),
 		);
 	const packOrm = (roughness: string) =>
@@ -83,7 +86,7 @@ export async function makeMaterial(
 			if (relief) {
 				Object.assign(material, { useParallax: true, useParallaxOcclusion: true, parallaxScaleBias: 0.02, forceNormalForward: true });
 			}
-			material.invertNormalMapY = /dx/i.test(normal);
+			material.invertNormalMapY = isDirectX;
 		}
 		if (emissive) {
 			material.emissiveTexture = wear(emissive, true);

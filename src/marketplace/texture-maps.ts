@@ -15,10 +15,23 @@ export type TextureMaps = Partial<Record<keyof typeof markers, string>>;
 
 const pictures = /\.(png|jpe?g|webp|bmp)$/i;
 
-/** The shortest name of each kind: others are variants. */
-export function classifyTextures(files: readonly string[]): TextureMaps {
+/** DirectX looks at a relief from below: its green is the other way round. */
+export const isDirectXRelief = (path: string) => /_(normal|nor_)dx[._]/i.test(path);
+
+/** Without the asset's own name at the beginning, which tells nothing of a map: "rusty_metal_02_diff.jpg" is no metalness. */
+function removeOwnName(path: string, ownNames: readonly string[]): string {
+	const longestFirst = [...ownNames].sort((a, b) => b.length - a.length);
+	const remove = (part: string) => {
+		const own = longestFirst.find((name) => part.toLowerCase().startsWith(name.toLowerCase()));
+		return own ? part.slice(own.length) : part;
+	};
+	return path.split("/").map(remove).join("/");
+}
+
+/** The shortest name of each kind: others are variants. `ownNames`: those by which the asset's files may begin. */
+export function classifyTextures(files: readonly string[], ownNames: readonly string[]): TextureMaps {
 	const found = Object.entries(markers).flatMap(([kind, endings]) => {
-		const isOfKind = (path: string) => endings.some((ending) => new RegExp(`${ending}[._]`, "i").test(path));
+		const isOfKind = (path: string) => endings.some((ending) => new RegExp(`${ending}[._]`, "i").test(removeOwnName(path, ownNames)));
 		const [first, ...others] = files.filter((path) => pictures.test(path) && isOfKind(path));
 		return first === undefined ? [] : [[kind, others.reduce((best, path) => (path.length < best.length ? path : best), first)]];
 	});

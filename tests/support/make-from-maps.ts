@@ -27,7 +27,7 @@ export async function makeFromMaps(
 		const picture = sharp({ create: { width: edge, height: edge, channels: 3, background: color } });
 		await (change[name]?.(picture) ?? picture).toFile(join(folder, name));
 	}
-	await makeMaterial("Wall", Object.keys(maps), { folder, target: "assets/wall" }, packer, () => {});
+	await makeMaterial({ id: "rusty_metal", name: "Wall" }, Object.keys(maps), { folder, target: "assets/wall" }, packer, () => {});
 	const file = join(folder, "Wall.material");
 	return { record: existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {}, folder };
 }
