@@ -26,6 +26,7 @@ import type {
 const service = "Poly Haven";
 const pageSize = 20;
 const qualities = ["1k", "2k", "4k", "8k"];
+/** The first that an asset has is chosen beforehand: what can be placed in a scene comes first. */
 const fileTypes = ["gltf", "fbx", "blend", "hdri"];
 const textureMaps = ["diffuse", "nor_gl", "nor_dx", "rough", "ao", "arm", "rough_ao", "displacement", "emissive", "opacity"];
 const textureFormats = { jpg: "JPG Textures", png: "PNG Textures" };
@@ -124,8 +125,9 @@ export class PolyHavenProvider extends MarketplaceProvider {
 			}
 		};
 		for (const quality of qualities) {
-			for (const [, type] of Object.entries(files).filter(([name]) => isOneOf(fileTypes, name))) {
-				for (const [format, value] of entriesOf(pick(type, quality))) {
+			for (const fileType of fileTypes) {
+				const types = Object.entries(files).filter(([name]) => name.toLowerCase() === fileType);
+				for (const [format, value] of types.flatMap(([, type]) => entriesOf(pick(type, quality)))) {
 					add(quality, format, this._readOption(value));
 				}
 			}

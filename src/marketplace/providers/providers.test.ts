@@ -148,6 +148,7 @@ test("the choices of ambientCG stand in the order of its list, whatever answers 
 test("Poly Haven offers files with what belongs to them, and maps as sets", async () => {
 	const file = (url: string, include?: object) => ({ url, size: 5, md5: "m", include });
 	const files = {
+		blend: { "1k": { blend: file("m1.blend") } },
 		gltf: { "8k": { gltf: file("m8.gltf") }, "1k": { gltf: file("m1.gltf", { "textures/a.jpg": file("a.jpg") }) } },
 		Diffuse: { "1k": { jpg: file("d.jpg"), png: file("d.png?signature=a.b") } },
 		nor_gl: { "1k": { jpg: file("n.jpg"), png: file("http://127.0.0.1:8315/json") } },
@@ -156,7 +157,7 @@ test("Poly Haven offers files with what belongs to them, and maps as sets", asyn
 	const details = await polyhaven.getAssetDetails("wall");
 	expect(details).toMatchObject({ author: "Ada, Bo", license: "CC0", description: "A beautiful 3D model: A/Wall" });
 	expect(Object.entries(details.downloadOptions!).map(([quality, types]) => [quality, Object.keys(types)])).toEqual([
-		["1k", ["gltf", "JPG Textures", "PNG Textures"]],
+		["1k", ["gltf", "blend", "JPG Textures", "PNG Textures"]],
 		["8k", ["gltf"]],
 	]);
 	const paths = (type: string) => polyhaven.getFilesToDownload(details, "1k", type).map(({ path }) => path);
