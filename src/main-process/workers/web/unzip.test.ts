@@ -58,9 +58,11 @@ test("a million names are refused before one of them is read", async () => {
 });
 
 test("archives of other systems are unpacked", async () => {
-	const { path, folder } = place(makeZip([{ name: "maps\\Größe.txt", data: "1 m" }, { name: "empty/" }, { name: "nothing" }]));
+	const notes = [{ name: "__MACOSX/" }, { name: "__MACOSX/maps/._Größe.png", data: "Mac OS X" }];
+	const { path, folder } = place(makeZip([{ name: "maps\\Größe.txt", data: "1 m" }, { name: "empty/" }, { name: "nothing" }, ...notes]));
 	expect(await unzip(path, folder)).toEqual(["maps/Größe.txt", "nothing"]);
 	expect(readFileSync(join(folder, "maps/Größe.txt"), "utf8")).toBe("1 m");
 	expect(readFileSync(join(folder, "nothing"), "utf8")).toBe("");
+	expect(readdirSync(folder).sort()).toEqual(["a.zip", "empty", "maps", "nothing"]);
 	expect(readdirSync(join(folder, "empty"))).toEqual([]);
 });

@@ -13,6 +13,9 @@ const filesAtOnce = 8;
 /** Type bits of the Unix mode, which archives keep in the upper half. */
 const isLink = ({ externalFileAttributes }: Entry) => ((externalFileAttributes >>> 16) & 0o170000) === 0o120000;
 
+/** What a Mac notes about the files that it packs: beside "wood.png" lies a "._wood.png" that is no picture. */
+const isNote = ({ fileName }: Entry) => /(^|\/)__MACOSX\//.test(fileName);
+
 const isFolder = ({ fileName }: Entry) => fileName.endsWith("/");
 
 /** Failures of the disk are not the archive's. */
@@ -37,8 +40,10 @@ async function readEntries(list: ZipFile, folder: string): Promise<Entry[]> {
 	try {
 		// The library itself refuses absolute names and those that lead out of the folder.
 		for await (const entry of list.eachEntry()) {
-			entries.push(entry);
-			total += entry.uncompressedSize;
+			if (!isNote(entry)) {
+				entries.push(entry);
+				total += entry.uncompressedSize;
+			}
 		}
 	} catch (error) {
 		throw refusal(error);
