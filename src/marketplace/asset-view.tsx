@@ -8,6 +8,7 @@ import { Button } from "../ui/button.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../ui/select.tsx";
 import { SpinnerUIComponent } from "../ui/spinner.tsx";
 import { toast } from "../ui/toaster.tsx";
+import { describeFailure } from "./describe-failure.ts";
 import { getAssetDir } from "./download-root.ts";
 import { importWithNotices } from "./import-with-notices.tsx";
 import { abortedMessage, type MarketplaceProvider } from "./provider.ts";
@@ -71,7 +72,7 @@ function AssetDetails({ editor, object: { asset, provider } }: ViewProps) {
 				if (own === turn) {
 					const failure = `Failed to fetch asset details: ${reasonOf(error)}`;
 					panel.error(failure);
-					setFailure(failure);
+					setFailure(describeFailure(provider, error, failure));
 				}
 			} finally {
 				if (own === turn) {

@@ -165,7 +165,7 @@ class Import {
 			});
 		} catch (error) {
 			this._signal.throwIfAborted();
-			throw new Error(`"${path}" can't be loaded: ${reasonOf(error)}`);
+			throw new Error(`"${path}" can't be loaded: ${reasonOf(error)}`, { cause: error });
 		}
 	}
 

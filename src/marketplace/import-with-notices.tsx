@@ -1,6 +1,7 @@
 import type { Editor } from "../editor/main.tsx";
 import { reasonOf } from "../tools/reason.ts";
 import { toast } from "../ui/toaster.tsx";
+import { describeFailure } from "./describe-failure.ts";
 import { downloadAndImport, type ImportChoice } from "./import-asset.ts";
 import { ImportProgress } from "./import-progress.tsx";
 import { abortedMessage, type MarketplaceProvider } from "./provider.ts";
@@ -33,7 +34,7 @@ export async function importWithNotices(
 		if (reason === abortedMessage) {
 			toast.error(`Import of ${name} was cancelled and cleaned up.`, { duration: 3000 });
 		} else {
-			toast.error(`Failed to import ${name}: ${reason}`, { duration: 5000 });
+			toast.error(`Failed to import ${name}: ${describeFailure(provider, error)}`, { duration: 5000 });
 		}
 		throw error;
 	} finally {

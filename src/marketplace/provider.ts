@@ -1,4 +1,5 @@
 import { readWebAddress } from "../tools/web.ts";
+import { entriesOf } from "./answers.ts";
 import type {
 	MarketplaceAsset,
 	MarketplaceDownloadFile,
@@ -14,7 +15,7 @@ type SettingsListener = (id: string, value: unknown) => void;
 /** What providers need of their window. Without one they are tried in Node. */
 export interface Surroundings {
 	getJson(url: string, headers?: Record<string, string>): Promise<unknown>;
-	/** Of the installation, by name, without a slash at their ends. */
+	/** Of the installation, by name, without a slash at their ends. One that it doesn't know is missing. */
 	addresses: Record<string, string>;
 	/** What the user has decided, by provider. */
 	settings: { read(providerId: string): Record<string, unknown>; write(providerId: string, settings: Record<string, unknown>): void };
@@ -25,6 +26,16 @@ export interface Surroundings {
 		listen(): Promise<void>;
 		openUrl(url: string): void;
 	};
+}
+
+/** Whoever starts the editor can have written them. What can't be read is missing: it stops no project from opening. */
+export function readAddresses(text = ""): Record<string, string> {
+	const isText = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === "string";
+	try {
+		return Object.fromEntries(entriesOf(JSON.parse(text)).filter(isText));
+	} catch {
+		return {};
+	}
 }
 
 /**
@@ -77,12 +88,16 @@ export abstract class MarketplaceProvider {
 		query: Record<string, string | number | boolean | undefined> = {},
 		headers?: Record<string, string>,
 	): Promise<unknown> {
+		const address = this.surroundings.addresses[this.id];
+		if (!address) {
+			throw new Error(`${this.title} can't be asked: the environment variable MARKETPLACES names no address for it`);
+		}
 		const given = Object.entries(query).filter((entry): entry is [string, string] => entry[1] !== undefined);
 		const text = new URLSearchParams(given).toString();
 		try {
-			return await this.surroundings.getJson(`${this.surroundings.addresses[this.id] ?? ""}${path}${text && `?${text}`}`, headers);
+			return await this.surroundings.getJson(`${address}${path}${text && `?${text}`}`, headers);
 		} catch (error) {
-			throw new Error(`${this.title} can't be asked: ${(error as Error).message}`); // requests fail with nothing else
+			throw new Error(`${this.title} can't be asked: ${(error as Error).message}`, { cause: error }); // requests fail with nothing else
 		}
 	}
 

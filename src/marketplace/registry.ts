@@ -4,7 +4,7 @@ import { reasonOf } from "../tools/reason.ts";
 import { askWeb } from "../tools/web-thread.ts";
 import { askMainProcess, onWindowMessage, sendToMainProcess } from "../tools/window-messages.ts";
 import { toast } from "../ui/toaster.tsx";
-import type { MarketplaceProvider, Surroundings } from "./provider.ts";
+import { type MarketplaceProvider, readAddresses, type Surroundings } from "./provider.ts";
 import { AmbientCGProvider } from "./providers/ambientcg.ts";
 import { PolyHavenProvider } from "./providers/polyhaven.ts";
 import { SketchfabProvider } from "./providers/sketchfab.ts";
@@ -59,7 +59,7 @@ let providers: readonly MarketplaceProvider[] | null = null;
 function createProviders(): readonly MarketplaceProvider[] {
 	const surroundings: Surroundings = {
 		getJson: (url, headers) => askWeb("getJson", { url, headers }),
-		addresses: JSON.parse(application.env["MARKETPLACES"] || "{}"),
+		addresses: readAddresses(application.env["MARKETPLACES"]),
 		settings,
 		signIn: {
 			clientIds: { sketchfab: application.env["SKETCHFAB_CLIENT_ID"] ?? "" },

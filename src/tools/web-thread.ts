@@ -22,6 +22,16 @@ export class RefusedError extends Error {
 	}
 }
 
+/** There was no connection to a server. */
+export class UnreachedError extends Error {}
+
+function toError({ error, status, isUnreached }: Extract<WebReply, { error: string }>): Error {
+	if (status) {
+		return new RefusedError(error, status);
+	}
+	return isUnreached ? new UnreachedError(error) : new Error(error);
+}
+
 /**
  * A thread of the main process that reaches foreign servers: pages may only ask those that expect them. It may write where its
  * page may at the moment when it begins.
@@ -53,7 +63,7 @@ export class WebThread {
 		}
 		this._waiting.delete(reply.id);
 		if ("error" in reply) {
-			asked?.reject(reply.status ? new RefusedError(reply.error, reply.status) : new Error(reply.error));
+			asked?.reject(toError(reply));
 		} else {
 			asked?.resolve(reply.result);
 		}

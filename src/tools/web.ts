@@ -53,8 +53,8 @@ export type WebQuestion = { id: number; abort: true } | { id: number; name: WebT
 export type WebReply =
 	| { id: number; loaded: number }
 	| { id: number; result: unknown }
-	/** `status`: that of a server which refuses what was asked for. */
-	| { id: number; error: string; status?: number | undefined };
+	/** `status`: that of a server which refuses what was asked for. `isUnreached`: none has answered. */
+	| { id: number; error: string; status?: number | undefined; isUnreached?: boolean | undefined };
 
 const loopback = ["localhost", "127.0.0.1", "[::1]"];
 

@@ -78,7 +78,7 @@ parentPort?.on("message", async (question: WebQuestion) => {
 	const perform = tasks[question.name] as (input: unknown, run: Run) => Promise<unknown>; // the page sends what belongs to the name
 	const reply = await perform(question.input, run).then(
 		(result): WebReply => ({ id, result }),
-		(error): WebReply => ({ id, error: reasonOf(error), status: error?.status }),
+		(error): WebReply => ({ id, error: reasonOf(error), status: error?.status, isUnreached: error?.isUnreached }),
 	);
 	running.delete(id);
 	"result" in reply && reply.result instanceof Uint8Array && reply.result.length > largestMessage ? postLarge(reply) : tell(reply);

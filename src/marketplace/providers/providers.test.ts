@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Marketplaces } from "../../../tests/support/marketplaces.ts";
-import type { MarketplaceProvider, Surroundings } from "../provider.ts";
+import { type MarketplaceProvider, readAddresses, type Surroundings } from "../provider.ts";
 import type { MarketplaceFilters } from "../records.ts";
 import { AmbientCGProvider } from "./ambientcg.ts";
 import { PolyHavenProvider } from "./polyhaven.ts";
@@ -119,6 +119,14 @@ test.each([
 		await expect(setUp({ [url]: changed })[id].search("")).rejects.toThrow(/has changed/);
 	}
 });
+
+test.each([undefined, "", "{polyhaven: 'https://a.test'}", "null", "[5]", '{"polyhaven": 5}'])(
+	"with %j as the list of addresses the search alone fails, and says where it stands",
+	async (text) => {
+		const { polyhaven } = createProviders(async () => ({}), readAddresses(text));
+		await expect(polyhaven.search("")).rejects.toThrow(/Poly Haven .* MARKETPLACES/);
+	},
+);
 
 test("the choices of ambientCG stand in the order of its list, whatever answers first", async () => {
 	const download = (uri: string, extension: string) => ({

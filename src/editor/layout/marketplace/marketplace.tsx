@@ -2,6 +2,7 @@ import type { Observer } from "korvale";
 import { Search, Settings, SlidersHorizontal } from "lucide-react";
 import { Component, createRef } from "react";
 import { MarketplaceAssetInspectorObject, MarketplaceAssetView } from "../../../marketplace/asset-view.tsx";
+import { describeFailure } from "../../../marketplace/describe-failure.ts";
 import type { MarketplaceProvider } from "../../../marketplace/provider.ts";
 import type { MarketplaceAsset, MarketplaceFilters } from "../../../marketplace/records.ts";
 import { getProviders } from "../../../marketplace/registry.ts";
@@ -140,7 +141,7 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 			if (isCurrent()) {
 				const failure = `Marketplace search failed: ${reasonOf(error)}`;
 				this.props.editor.layout.console.error(failure);
-				this.setState({ failure });
+				this.setState({ failure: describeFailure(selectedProvider, error, failure) });
 			}
 			return false;
 		} finally {

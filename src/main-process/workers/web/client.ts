@@ -92,7 +92,8 @@ function explain({ url }: WebRequest, error: Error & { cause?: unknown }): Error
 	const { cause } = error;
 	if (error instanceof TypeError && cause instanceof Error) {
 		// Of the connection, not of the disk.
-		return new Error(`${server} ${error.message === "fetch failed" ? "can't be reached" : "broke off"} (${cause.message})`);
+		const isUnreached = error.message === "fetch failed";
+		return Object.assign(new Error(`${server} ${isUnreached ? "can't be reached" : "broke off"} (${cause.message})`), { isUnreached });
 	}
 	return error;
 }

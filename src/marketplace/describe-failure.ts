@@ -1,0 +1,9 @@
+import { reasonOf } from "../tools/reason.ts";
+import { UnreachedError } from "../tools/web-thread.ts";
+import type { MarketplaceProvider } from "./provider.ts";
+
+const wasUnreached = (error: unknown): boolean => error instanceof Error && (error instanceof UnreachedError || wasUnreached(error.cause));
+
+/** For panels and notices. What the system says of a missing network, "getaddrinfo ENOTFOUND" and the like, is for the console. */
+export const describeFailure = ({ title }: MarketplaceProvider, error: unknown, text = reasonOf(error)): string =>
+	wasUnreached(error) ? `No connection to ${title}.` : text;
