@@ -16,6 +16,8 @@ interface Inner {
 	fixedSize: Size | null;
 	/** What was painted last. */
 	painted: string;
+	/** What the file says beside the controls and this version doesn't know: a later one wrote it. */
+	unread: PlainRecord;
 	stop(): void;
 }
 
@@ -41,6 +43,7 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 			layer,
 			fixedSize: null,
 			painted: "",
+			unread: {},
 			stop() {
 				scene.onBeforeRenderObservable.remove(beforeRender);
 				scene.onPointerTapObservable.remove(tap);
@@ -102,12 +105,13 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 	// ── Files ──
 
 	serializeContent(): PlainRecord {
-		return { root: this.root.serialize(), ...this.designSize };
+		return { root: this.root.serialize(), ...this.designSize, ...this[inner].unread };
 	}
 
 	/** Puts new controls in the place of the old ones, which stay when the record can't be read. */
 	parseContent(content: PlainRecord, rewriteUrl?: (url: string) => string): void {
-		const root = content?.root ? Control.Parse(content.root) : createRoot();
+		const { root: record, width, height, ...unread } = content ?? {};
+		const root = record ? Control.Parse(record) : createRoot();
 		if (!(root instanceof Container)) {
 			throw new Error("the outermost control can't hold others");
 		}
@@ -120,7 +124,8 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		this.root = root;
 		// Equal controls are painted anew as well: only then do they know where they lie.
 		this[inner].painted = "";
-		this.designSize = { width: content.width ?? this.designSize.width, height: content.height ?? this.designSize.height };
+		this.designSize = { width: width ?? this.designSize.width, height: height ?? this.designSize.height };
+		this[inner].unread = unread;
 	}
 
 	override serialize(): PlainRecord {

@@ -56,6 +56,25 @@ test("the scene of a film finds all of it, and what the user takes out of it is 
 	expect(tracks[2].keyFrameEvents).toEqual([{ type: "event", frame: 5 }]);
 });
 
+test("what a newer version has written stays, also in tracks and keys that are edited", () => {
+	const scene = new Scene(new NullEngine());
+	new TransformNode("door", scene).id = "door";
+	const [, animated] = record.tracks;
+	const stored = {
+		...record,
+		grading: "warm",
+		tracks: [{ ...animated, easing: "soft", keyFrameAnimations: [{ type: "key", frame: 0, value: 1, weight: 2 }] }],
+	};
+	const film = read(scene, stored);
+	Object.assign(film.cinematic, { name: "Trailer" });
+	Object.assign(film.cinematic.tracks[0]!.keyFrameAnimations![0]!, { frame: 7 });
+	expect(JSON.parse(JSON.stringify(serializeCinematic(film)))).toEqual({
+		...stored,
+		name: "Trailer",
+		tracks: [{ ...stored.tracks[0], keyFrameAnimations: [{ type: "key", frame: 7, value: 1, weight: 2 }] }],
+	});
+});
+
 test("what comes into the scene after the film was opened takes its place in it", () => {
 	const scene = new Scene(new NullEngine());
 	const turn = { ...record.tracks[1]!, propertyPath: "rotation.y" };

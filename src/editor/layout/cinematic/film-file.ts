@@ -13,11 +13,15 @@ import {
 	parseCinematic,
 	parseCinematicTrack,
 } from "korvale-editor-tools";
+import { keepUnread } from "../../../kinds/files/unread-values.ts";
 
 // A ".cinematic" file names objects by their ids, and says nothing of the types of values: those follow from the scene.
 
-/** What the file says of things that the scene doesn't have at present. It is written back as it stood. */
+/** What the file says of things that the scene doesn't have at present, or this version doesn't know. It is written back as it stood. */
 interface Unread {
+	/** The file beside its tracks, and what the film would have said there when it was read. */
+	record: PlainRecord;
+	said: PlainRecord;
 	/** Whole tracks, each behind the last one before it that could be read. */
 	tracks: { record: PlainRecord; after: CinematicTrack | null }[];
 	stored: Map<CinematicTrack, StoredTrack>;
@@ -42,7 +46,8 @@ export interface Film {
 /** Throws when the record is no film. */
 export function readFilm(record: PlainRecord, scene: Scene, place: CinematicPlace): Film {
 	const cinematic = parseCinematic({ ...record, tracks: Array.isArray(record.tracks) ? [] : record.tracks }, scene, place);
-	const unread: Unread = { tracks: [], stored: new Map() };
+	const { tracks: _, ...rest } = record;
+	const unread: Unread = { record: rest, said: serializeSettings(cinematic), tracks: [], stored: new Map() };
 	for (const [index, stored] of (record.tracks as PlainRecord[]).entries()) {
 		const tell = (fault: string) => place.tell(`Track ${index + 1}: ${fault}`);
 		const track = readTrack(stored, scene, { ...place, tell }, unread);
@@ -129,7 +134,8 @@ export function serializeCinematicKeyValue(value: unknown): unknown {
 	return (value as { asArray?(): number[] } | null | undefined)?.asArray?.() ?? value;
 }
 
-const serializeValue = ({ frame, value, inTangent, outTangent }: CinematicValue): PlainRecord => ({
+const serializeValue = ({ frame, value, inTangent, outTangent, ...others }: CinematicValue): PlainRecord => ({
+	...others,
 	frame,
 	value: serializeCinematicKeyValue(value),
 	inTangent: serializeCinematicKeyValue(inTangent),
@@ -138,9 +144,7 @@ const serializeValue = ({ frame, value, inTangent, outTangent }: CinematicValue)
 
 export const serializeKeyFrameAnimations = (keys: readonly CinematicValueKey[] = []): PlainRecord[] =>
 	keys.map((key) =>
-		isCinematicKey(key)
-			? { type: "key", ...serializeValue(key) }
-			: { type: "cut", key1: serializeValue(key.key1), key2: serializeValue(key.key2) },
+		isCinematicKey(key) ? serializeValue(key) : { ...key, key1: serializeValue(key.key1), key2: serializeValue(key.key2) },
 	);
 
 function serializeEvent({ data, ...event }: CinematicKeyEvent): PlainRecord {
@@ -188,18 +192,27 @@ function serializeTrack(track: CinematicTrack, { record: stored = {}, missing = 
 function writeTrack(track: CinematicTrack, { stored }: Unread): PlainRecord {
 	const kept = stored.get(track);
 	const written = serializeTrack(track, kept);
-	return kept && JSON.stringify(written) === kept.written ? kept.record : written;
+	if (!kept) {
+		return written;
+	}
+	return JSON.stringify(written) === kept.written
+		? kept.record
+		: (keepUnread(kept.record, JSON.parse(kept.written), written) as PlainRecord); // of records comes a record
 }
 
+const serializeSettings = ({ name, framesPerSecond, outputFramesPerSecond }: Cinematic): PlainRecord => ({
+	name,
+	framesPerSecond,
+	outputFramesPerSecond,
+});
+
 export function serializeCinematic({ cinematic, unread }: Film): PlainRecord {
-	const { name, framesPerSecond, outputFramesPerSecond, tracks } = cinematic;
+	const { tracks } = cinematic;
 	// A track that was removed since takes nobody with it.
 	const unreadAfter = (track: CinematicTrack | null) =>
 		unread.tracks.filter(({ after }) => (after && tracks.includes(after) ? after : null) === track).map(({ record }) => record);
 	return {
-		name,
-		framesPerSecond,
-		outputFramesPerSecond,
+		...(keepUnread(unread.record, unread.said, serializeSettings(cinematic)) as PlainRecord), // of records comes a record
 		tracks: [...unreadAfter(null), ...tracks.flatMap((track) => [writeTrack(track, unread), ...unreadAfter(track)])],
 	};
 }

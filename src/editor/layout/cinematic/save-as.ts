@@ -1,4 +1,5 @@
 import { files } from "desktop-shell/page";
+import { writeEndless } from "../../../kinds/files/unread-values.ts";
 import { saveSingleFileDialog } from "../../../tools/dialog.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import { tellFailure } from "../../tell-failure.ts";
@@ -11,7 +12,7 @@ export async function saveFilmAs(session: CinematicSession): Promise<void> {
 		return;
 	}
 	try {
-		await files.write(path, JSON.stringify(session.collect(), null, "\t"));
+		await files.write(path, writeEndless(JSON.stringify(session.collect(), null, "\t")));
 		toast.success("Cinematic file saved.");
 	} catch (error) {
 		tellFailure(session.editor, error, "The cinematic was not saved: ");

@@ -54,7 +54,7 @@ export class CinematicSession {
 
 	private _film: Film = {
 		cinematic: { name: "", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [] },
-		unread: { tracks: [], stored: new Map() },
+		unread: { record: {}, said: {}, tracks: [], stored: new Map() },
 	};
 	/** The film while no scene is there to show it. */
 	private _record: PlainRecord | null = null;

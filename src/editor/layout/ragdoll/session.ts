@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { Observable, type PlainRecord, type RagdollBodyConfiguration, type Skeleton, type TransformNode } from "korvale";
 import { parseRagdollConfiguration, type RagdollConfiguration } from "korvale-editor-tools";
-import { isRecord } from "../../../kinds/files/unread-values.ts";
+import { isRecord, keepUnread } from "../../../kinds/files/unread-values.ts";
 import type { Moves } from "../../../project/moves/follow.ts";
 import { getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
 import { reasonOf } from "../../../tools/reason.ts";
@@ -22,6 +22,9 @@ export class RagdollSession {
 	selectedConfiguration: RagdollBodyConfiguration | null = null;
 	isLoading = false;
 	private record: RagdollConfiguration = { scalingFactor: 100, runtimeConfiguration: [] };
+	/** What the file holds, and what the record said when it was read: a later version may have written more than is known here. */
+	private stored: PlainRecord = {};
+	private said: PlainRecord = {};
 	private preview: RagdollPreview | null = null;
 	/** What the bodies that there are lack, as the console has it already. */
 	private toldFaults: readonly string[] = [];
@@ -51,11 +54,17 @@ export class RagdollSession {
 			scalingFactor: scalingFactor > 0 ? scalingFactor : 100,
 			runtimeConfiguration,
 		};
+		this.stored = stored;
+		this.said = this.serialize();
 		this.selectedConfiguration = null;
 		await this.loadModel();
 	}
 
 	collect(): PlainRecord {
+		return keepUnread(this.stored, this.said, this.serialize()) as PlainRecord; // of records comes a record
+	}
+
+	private serialize(): PlainRecord {
 		const { assetRelativePath, rootNodeId = "", skeletonName = "", scalingFactor, runtimeConfiguration } = this.record;
 		return {
 			...(assetRelativePath && { assetRelativePath }),

@@ -184,7 +184,8 @@ test("a menu that was opened and not edited is the same in the file", async () =
 	for (const { record } of Array.from({ length: 7 }, () => newControls).flat()) {
 		addControl(design, { ...record, fromLater: 1 });
 	}
-	const record = { name: "Menu", uniqueId: 7, guiType: "fullscreen", wrapU: 1, content: design.gui.serializeContent() };
+	const content = { ...design.gui.serializeContent(), fromLater: 1 };
+	const record = { name: "Menu", uniqueId: 7, guiType: "fullscreen", wrapU: 1, content };
 	expect(JSON.stringify(await open(JSON.parse(JSON.stringify({ ...record, base64String: "data:" }))))).toBe(JSON.stringify(record));
 	expect([...design.root.walk()]).toHaveLength(50);
 });
