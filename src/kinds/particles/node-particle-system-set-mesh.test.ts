@@ -35,6 +35,23 @@ test("an effect runs from its mesh, in the scene's units, and has no rows", asyn
 	expect(scene.particleSystems).toEqual([]);
 });
 
+test("an effect that can't be built leaves the former one, and the only one that a mesh has isn't lost", async () => {
+	const tooMany = structuredClone(record);
+	const system = tooMany["blocks"].find(({ customType }: PlainRecord) => customType === "KORVALE.ParticleSystemBlock");
+	tooMany["blocks"].push({ customType: "KORVALE.InputBlock", id: 1, type: 1, value: 1e15 });
+	system.inputs.push({ name: "capacity", blockId: 1, output: "output" });
+	const mesh = new NodeParticleSystemSetMesh("fire", scene);
+	await expect(mesh.buildNodeParticleSystemSet(tooMany)).rejects.toThrow();
+	expect(scene.particleSystems).toEqual([]);
+	expect(mesh.serialize()["nodeParticleSystemSet"].blocks).toHaveLength(tooMany["blocks"].length);
+
+	await mesh.buildNodeParticleSystemSet(record);
+	const [running] = scene.particleSystems;
+	await expect(mesh.buildNodeParticleSystemSet({ ...tooMany, id: "too many" })).rejects.toThrow();
+	expect(scene.particleSystems).toEqual([running]);
+	expect([running!.isStarted, mesh.nodeParticleSystemSet!.id]).toEqual([true, "fire-file"]);
+});
+
 test("of several effects in quick succession the last one stays, and none after the mesh", async () => {
 	const mesh = new NodeParticleSystemSetMesh("fire", scene);
 	await Promise.all(["a", "b", "c"].map((id) => mesh.buildNodeParticleSystemSet({ ...record, id })));

@@ -27,8 +27,13 @@ const allLayers = 2 ** 28 - 1;
 
 /** The place of an effect that a graph describes: its particle systems fly from here, and go where the mesh goes. */
 export class NodeParticleSystemSetMesh extends Mesh {
-	/** Off the enumerable fields, as all links are. `count` tells late builds from the last one. */
-	[own]: { graph: NodeParticleSystemSet | null; set: ParticleSystemSet | null; count: number } = { graph: null, set: null, count: 0 };
+	/** Off the enumerable fields, as all links are. `count` and `shown`: builds that were begun, and the one that shows. */
+	[own]: { graph: NodeParticleSystemSet | null; set: ParticleSystemSet | null; count: number; shown: number } = {
+		graph: null,
+		set: null,
+		count: 0,
+		shown: 0,
+	};
 
 	constructor(
 		name: string,
@@ -59,21 +64,24 @@ export class NodeParticleSystemSetMesh extends Mesh {
 		return this[own].set;
 	}
 
-	/** Takes another effect, from the record in a ".npss" file. Fails for a broken one, and keeps what it has. */
+	/** Takes another effect, from the record in a ".npss" file. Fails for one that can't be built, and keeps what it has. */
 	async buildNodeParticleSystemSet(record: PlainRecord): Promise<void> {
 		const links = this[own];
 		const graph = NodeParticleSystemSet.Parse(record);
-		const build = ++links.count;
-		this._endSet();
 		graph.id = record.id ?? graph.id;
 		graph.uniqueId = record.uniqueId ?? graph.uniqueId;
-		links.graph = graph;
+		const build = ++links.count;
+		// A save that comes before the systems, or an effect that can't be built here, must not lose the only graph.
+		links.graph ??= graph;
 		const set = await buildParticleSet(graph, this, getProjectAssetsRootUrl() ?? "");
-		if (links.count !== build || this.isDisposed()) {
+		if (links.shown > build || this.isDisposed()) {
 			set.dispose();
 			return;
 		}
-		links.set = set;
+		if (links.graph !== graph) {
+			this._endSet();
+		}
+		Object.assign(links, { graph, set, shown: build });
 		for (const system of set.systems) {
 			giveNewIds(system);
 			setNodeVisibleInGraph(system, false);

@@ -67,8 +67,10 @@ export class ParticleSystem extends BaseParticleSystem {
 	[inner]: { numbers: ParticleNumbers; count: number; isTurning: boolean; center: Vector3 | null; drift: Vector3 };
 
 	constructor(name: string, capacity: number, scene: Scene) {
+		// First: where there is no room for so many, no system must join the scene.
+		const numbers = makeNumbers(capacity);
 		super(name, capacity, scene);
-		this[inner] = { numbers: makeNumbers(capacity), count: 0, isTurning: false, center: null, drift: new Vector3() };
+		this[inner] = { numbers, count: 0, isTurning: false, center: null, drift: new Vector3() };
 	}
 
 	getClassName(): string {

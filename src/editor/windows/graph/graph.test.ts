@@ -1,4 +1,6 @@
 import {
+	BlockValueTypes,
+	Color4,
 	GraphError,
 	NodeMaterialBlock,
 	NodeParticleBlock,
@@ -13,6 +15,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { followMoves } from "../../../project/moves/follow.ts";
 import { redo, undo } from "../../../tools/undoredo.ts";
 import { makeMaterialGraph } from "../nme/material-graph.ts";
+import { findMixture } from "../npe/contents.ts";
 import { makeEffectGraph } from "../npe/effect-graph.ts";
 import { blockWidth, getBlockHeight } from "./arrange.ts";
 import { type Graph, getWireKey } from "./graph.ts";
@@ -186,4 +189,37 @@ test("what a graph holds is the same in the file as long as nobody edits it", ()
 		name: "assets/floor/wood.png",
 		url: "assets/floor/wood.png",
 	});
+});
+
+test("numbers aren't mixed with colours, also through ranges and gradients; a file that does so is opened, and a new wire mends it", () => {
+	const [number, color, range, first, second, system] = [
+		"InputBlock",
+		"InputBlock",
+		"RangeBlock",
+		"GradientPointBlock",
+		"GradientPointBlock",
+		"ParticleSystemBlock",
+	].map((className, index) => Object.assign(new NodeParticleBlock(className), { id: index + 1, name: `${className} ${index}` }));
+	Object.assign(color!, { type: BlockValueTypes.Color4, value: new Color4(1, 0, 0, 1) });
+	first!.connect("value", range!.connect("low", number!));
+	system!.connect("color", second!.connect("before", first!));
+	const graph = makeEffectGraph();
+	const blocks = [number, color, range, first, second, system].map((block) => block!.serialize());
+	graph.show({ customType: graph.kind.customType, blocks });
+	const refuses = (from: number, to: number, input: string) => {
+		const block = graph.blocks[from]!;
+		return graph.findRefusal({ from: block, output: block.kind.outputs[0]!, to: graph.blocks[to]!, input }) !== null;
+	};
+	const [numbers, colors, ranges, points, ends, systems] = [0, 1, 2, 3, 4, 5] as const;
+	expect(findMixture(graph)).toMatchObject({ block: graph.blocks[ranges], message: expect.stringContaining("wants colours") });
+	expect([refuses(numbers, ranges, "high"), refuses(numbers, ends, "value")]).toEqual([true, true]);
+	expect([refuses(numbers, ends, "position"), refuses(colors, ends, "value"), refuses(ranges, ends, "value")]).toEqual([
+		false,
+		false,
+		true,
+	]);
+	graph.connect({ from: graph.blocks[colors]!, output: "output", to: graph.blocks[ranges]!, input: "low" });
+	expect(findMixture(graph)).toBeNull();
+	expect([refuses(ranges, ends, "value"), refuses(points, systems, "size")]).toEqual([false, true]);
+	expect(graph.allows(graph.blocks[colors]!, { type: BlockValueTypes.Float })).toBe(false);
 });

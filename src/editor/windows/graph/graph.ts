@@ -20,6 +20,8 @@ export interface GraphKind<B extends GraphBlock> {
 	read(record: PlainRecord): B;
 	/** What a block was told to do or to show, where its name may not say it. */
 	describe(block: B): string;
+	/** Why a wire between plugs that fit can't be, for what the others bring or take. */
+	refuse?(wire: Wire<B>, all: readonly Wire<B>[]): string | null;
 	/** The last block of this kind stays: a graph without one couldn't be opened again. */
 	readonly requiredName?: string;
 }
@@ -163,7 +165,10 @@ export class Graph<B extends GraphBlock> {
 		if (!from.getOutputTypes(output).some((type) => taken.includes(type))) {
 			return `"${input}" of "${to.name}" doesn't take what "${from.name}" gives.`;
 		}
-		return this._leadsTo(to, from) ? "This wire would close a circle." : null;
+		if (this._leadsTo(to, from)) {
+			return "This wire would close a circle.";
+		}
+		return this.kind.refuse?.({ from, output, to, input }, this.getWires()) ?? null;
 	}
 
 	/** The best wire between a loose end and a new block, if there is one. */

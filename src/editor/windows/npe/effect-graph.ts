@@ -3,6 +3,7 @@ import { on, type Row } from "../../fields/row-kinds.ts";
 import { Graph, type NewBlock } from "../graph/graph.ts";
 import { toKindTitle, toPictureName } from "../graph/titles.ts";
 import { getCommonRows, getValueRows, listValues } from "../graph/value-rows.ts";
+import { refuseMixture } from "./contents.ts";
 
 const valueTypes = { Number: BlockValueTypes.Float, Vector: BlockValueTypes.Vector3, Color: BlockValueTypes.Color4 };
 
@@ -45,6 +46,7 @@ export const makeEffectGraph = (): Graph<NodeParticleBlock> =>
 		newBlocks,
 		read: NodeParticleBlock.Parse,
 		describe: ({ url, textureDataUrl }) => toPictureName(url) || (textureDataUrl ? "Embedded" : ""),
+		refuse: refuseMixture,
 	});
 
 export const getEffectRows = (graph: Graph<NodeParticleBlock>, block: NodeParticleBlock): Row<NodeParticleBlock, null>[] => [

@@ -6,6 +6,7 @@ import { SceneView } from "../../../assets/viewers/scene-view.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { followGraph } from "../graph/follow.ts";
 import type { Graph } from "../graph/graph.ts";
+import { findMixture } from "./contents.ts";
 
 /** The effect as a scene shows it, as large and as fast. Values take effect with the next particles, so it is built anew for them. */
 class Show {
@@ -56,7 +57,7 @@ export function EffectPreview({ graph, rootUrl }: { graph: Graph<NodeParticleBlo
 				clearTimeout(timer);
 				timer = setTimeout(() => void show.build(mesh).catch((error) => graph.tell(error)), 100);
 			};
-			const stop = followGraph(graph, () => show.build(mesh).then(() => null), buildSoon);
+			const stop = followGraph(graph, () => show.build(mesh).then(() => findMixture(graph)), buildSoon);
 			scene.onDisposeObservable.addOnce(() => {
 				clearTimeout(timer);
 				stop();

@@ -116,6 +116,47 @@ test("particles fly from each of the nine shapes", async () => {
 	}
 });
 
+const systemKinds = ["ParticleSystemBlock", "GPUParticleSystemBlock"];
+
+/** Each input of both kinds of systems, with each way to range over its values: nothing is connected there yet. */
+const unfinished = systemKinds.flatMap((system) => {
+	const { inputs, types } = nodeParticleBlockKinds[system]!;
+	return inputs.flatMap((input) => [
+		...(types[input]!.includes("range") ? [[system, input, "range"] as const] : []),
+		...(types[input]!.includes("gradient") ? [[system, input, "gradient"] as const, [system, input, "gradient of ranges"] as const] : []),
+	]);
+});
+
+test.each(unfinished)('%s: "%s" takes a new %s, and one with a value of the other kind', async (system, input, way) => {
+	const wanted = input === "color" ? new Color4(0.1, 0.2, 0.3, 1) : 123.75;
+	for (const value of [null, wanted, input === "color" ? 123.75 : new Color4(1, 0, 0, 1)]) {
+		const graph = makeGraph((block, give) => {
+			const add = (className: string, input: string) => block(className, value === null ? undefined : { [input]: give(value) });
+			const range = () => add("RangeBlock", "high");
+			const point = () => (way === "gradient" ? add("GradientPointBlock", "value") : block("GradientPointBlock", { value: range() }));
+			block(system, { [input]: way === "range" ? range() : block("GradientPointBlock", { before: point(), position: give(1) }) });
+		});
+		const set = await NodeParticleSystemSet.Parse(graph.serialize()).buildAsync(scene);
+		const text = JSON.stringify(set.systems[0]!.serialize());
+		expect(text).not.toContain("null");
+		expect(text.includes(JSON.stringify(wanted instanceof Color4 ? wanted.asArray() : wanted))).toBe(value === wanted);
+		set.start();
+		set.systems[0]!._advance(0.5);
+		set.dispose();
+	}
+});
+
+test.each(systemKinds)("a %s that can't be built leaves nothing in the scene", async (kind) => {
+	const graph = makeGraph((block, input) => {
+		const texture = block("ParticleTextureSourceBlock");
+		texture.url = "assets/flame.png";
+		block(kind, { texture });
+		block("ParticleSystemBlock", { texture: block("ParticleTextureSourceBlock"), capacity: input(1e15) });
+	});
+	await expect(graph.buildAsync(scene)).rejects.toThrow();
+	expect([scene.particleSystems, scene.textures]).toEqual([[], []]);
+});
+
 test.each<[string, (blocks: PlainRecord[]) => void, string]>([
 	["an unknown block", (blocks) => void blocks.push({ customType: "KORVALE.Dream", id: 99 }), "Dream"],
 	["a lost connection", (blocks) => void (blocks.at(-1)!["inputs"][0].blockId = 99_999), "isn't there"],

@@ -6,12 +6,21 @@ import { RegisterClass } from "../../misc/registries.ts";
 import { Tools } from "../../misc/tools.ts";
 import { NextUniqueId } from "../../misc/uniqueId.ts";
 import type { Scene } from "../../scene/index.ts";
-import { type BaseTexture, Texture } from "../../textures/index.ts";
+import { BaseTexture, Texture } from "../../textures/index.ts";
 import type { BaseParticleSystem } from "../baseParticleSystem.ts";
 import { GPUParticleSystem } from "../gpuParticleSystem.ts";
 import { ParticleSystem } from "../particleSystem.ts";
 import { NodeParticleBlock } from "./particleBlock.ts";
-import { getEnds, type PlugValue, particleBlockKinds, toColors, toFactors, ValueGradient } from "./particleBlockKinds.ts";
+import {
+	getEnds,
+	getRangeContent,
+	type PlugValue,
+	particleBlockKinds,
+	type RangeContent,
+	toColors,
+	toFactors,
+	ValueGradient,
+} from "./particleBlockKinds.ts";
 import { ParticleSystemSet } from "./particleSystemSet.ts";
 import { softDot } from "./softDot.ts";
 
@@ -71,19 +80,17 @@ export class NodeParticleSystemSet {
 		});
 	}
 
-	/** Makes the systems of the graph. They wait for their start. Fails where the graph can't be built. */
+	/** Makes the systems of the graph. They wait for their start. Fails where the graph can't be built, and then leaves nothing behind. */
 	async buildAsync(scene: Scene, isVerbose = false, rootUrl = ""): Promise<ParticleSystemSet> {
 		refuseCycles(this.attachedBlocks);
 		const builder = new SetBuilder(scene, rootUrl);
-		const systems: BaseParticleSystem[] = [];
+		const { systems } = builder;
 		try {
 			for (const block of this.systemBlocks) {
-				systems.push(builder.makeSystem(block));
+				builder.addSystem(block);
 			}
 		} catch (error) {
-			for (const system of systems) {
-				system.dispose();
-			}
+			builder.dispose();
 			throw error;
 		}
 		if (isVerbose) {
@@ -119,28 +126,37 @@ export class NodeParticleSystemSet {
 	}
 }
 
-/** Works out a graph, each block once. */
+/** Works out a graph, each block once, or twice when a range or gradient is wanted of numbers and of colours. */
 class SetBuilder {
-	private readonly known = new Map<NodeParticleBlock, PlugValue>();
+	readonly systems: BaseParticleSystem[] = [];
+	private readonly known = {
+		number: new Map<NodeParticleBlock, PlugValue>(),
+		color: new Map<NodeParticleBlock, PlugValue>(),
+	};
 
 	constructor(
 		private readonly scene: Scene,
 		private readonly rootUrl: string,
 	) {}
 
-	private inputs(block: NodeParticleBlock): Record<string, PlugValue | undefined> {
-		return Object.fromEntries([...block.connections].map(([name, { block: from }]) => [name, this.output(from)]));
+	/** The last input on the way says what ranges and gradients are made of. */
+	private inputs(block: NodeParticleBlock, content: RangeContent = "number"): Record<string, PlugValue | undefined> {
+		const { types } = block.kind;
+		return Object.fromEntries(
+			[...block.connections].map(([name, { block: from }]) => [name, this.output(from, getRangeContent(types[name]!) ?? content)]),
+		);
 	}
 
-	private output(block: NodeParticleBlock): PlugValue {
-		let value = this.known.get(block);
+	private output(block: NodeParticleBlock, content: RangeContent): PlugValue {
+		const known = this.known[content];
+		let value = known.get(block);
 		if (value === undefined) {
 			value = block.isInput
 				? block.value
 				: block.isTexture
 					? this.makeTexture(block)
-					: particleBlockKinds[block.getClassName()]!.make(this.inputs(block)); // systems give nothing to others
-			this.known.set(block, value);
+					: particleBlockKinds[block.getClassName()]!.make(this.inputs(block, content), content); // systems give nothing to others
+			known.set(block, value);
 		}
 		return value;
 	}
@@ -150,10 +166,11 @@ class SetBuilder {
 		return Texture.Parse({ name, url: name, metadata }, this.scene, this.rootUrl)!; // records of this kind give one
 	}
 
-	makeSystem(block: NodeParticleBlock): BaseParticleSystem {
+	addSystem(block: NodeParticleBlock): void {
 		const inputs = this.inputs(block);
 		const type = block.getClassName() === "GPUParticleSystemBlock" ? GPUParticleSystem : ParticleSystem;
 		const system = new type(block.name, (inputs["capacity"] as number | undefined) ?? 1000, this.scene);
+		this.systems.push(system);
 		system.isNodeGenerated = true;
 		if (system instanceof ParticleSystem) {
 			system.onSizeAtCreation = () => {};
@@ -163,7 +180,13 @@ class SetBuilder {
 				apply[name]?.(system as ParticleSystem, value as never); // only the processor's systems have inputs of their own
 			}
 		}
-		return system;
+	}
+
+	dispose(): void {
+		const textures = [...this.known.number.values()].filter((value) => value instanceof BaseTexture);
+		for (const part of [...this.systems, ...textures]) {
+			part.dispose();
+		}
 	}
 }
 

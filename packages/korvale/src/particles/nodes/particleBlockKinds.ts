@@ -2,7 +2,7 @@
 // outputs that stand here, with what each of them takes and gives. Files keep the names.
 
 import type { BlockPlugs, BlockValue } from "../../graphs/graphBlock.ts";
-import type { Color4 } from "../../maths/color.ts";
+import { Color4 } from "../../maths/color.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { BaseTexture } from "../../textures/index.ts";
 import type { BaseParticleSystem } from "../baseParticleSystem.ts";
@@ -29,9 +29,25 @@ export type PlugValue =
 	BlockValue | ValueRange | ValueGradient | BaseTexture | ParticleEmitter | Partial<BaseParticleSystem> | BaseParticleSystem;
 type Inputs = Readonly<Record<string, PlugValue | undefined>>;
 
+/** What ranges and gradients are made of. */
+export type RangeContent = "number" | "color";
+
+/** Of two things that ranges and gradients are made of, the one that goes through a plug. Null: both can, or neither. */
+export function getRangeContent(types: readonly string[]): RangeContent | null {
+	const contents = (["number", "color"] as const).filter((type) => types.includes(type));
+	return contents.length === 1 ? contents[0]! : null;
+}
+
+/** A number in a gradient of colours, as files may have it, counts as little as nothing at all. */
+const pick = (value: PlugValue | undefined, content: RangeContent, usualNumber: number): BlockValue => {
+	const isColor = content === "color";
+	const fits = isColor ? value instanceof Color4 : typeof value === "number";
+	return fits ? (value as BlockValue) : isColor ? new Color4(1, 1, 1, 1) : usualNumber;
+};
+
 export interface ParticleBlockKind extends BlockPlugs<PlugType> {
-	/** Of the values under the inputs; undefined where nothing is connected. */
-	make(inputs: Inputs): PlugValue;
+	/** Of the values under the inputs; undefined where nothing is connected. `content`: what its range or gradient is to be made of. */
+	make(inputs: Inputs, content: RangeContent): PlugValue;
 }
 
 type Types = ParticleBlockKind["types"];
@@ -78,16 +94,17 @@ const cells = {
 
 export const particleBlockKinds: Readonly<Record<string, ParticleBlockKind>> = {
 	/** Each particle gets a value in between. */
-	RangeBlock: kind({ low: ["number", "color"], high: ["number", "color"] }, ["range", "range"], ({ low = 0, high = low }) => {
-		return new ValueRange(low as BlockValue, high as BlockValue); // as the types say
+	RangeBlock: kind({ low: ["number", "color"], high: ["number", "color"] }, ["range", "range"], ({ low, high = low }, content) => {
+		return new ValueRange(pick(low, content, 0), pick(high, content, 0));
 	}),
 	/** One more point of a gradient. */
 	GradientPointBlock: kind(
 		{ before: ["gradient"], position: number, value: ["number", "color", "range"] },
 		["gradient", "gradient"],
-		({ before, position = 0, value = 1 }) => {
+		({ before, position = 0, value }, content) => {
 			const points = before instanceof ValueGradient ? before.points : [];
-			return new ValueGradient([...points, { position: position as number, value: value as BlockValue | ValueRange }]);
+			const point = { position: position as number, value: isVague(value) ? value : pick(value, content, 1) };
+			return new ValueGradient([...points, point]);
 		},
 	),
 	...shapes,
