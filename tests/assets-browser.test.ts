@@ -178,6 +178,7 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 		"assets/a.png": "a",
 		"assets/b.png": "b",
 		"assets/c.txt": "c",
+		"assets/menu.gui": '{"uniqueId": 7}',
 		"assets/sub/c.txt": "other",
 		"assets/far/x": "",
 		"src/main.ts": "",
@@ -193,11 +194,14 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	// Copy and paste.
 	await browser.cell("a.png").click();
 	await browser.cell("c.txt").click({ modifiers: ["Control"] });
+	await browser.cell("menu.gui").click({ modifiers: ["Control"] });
 	await window.choose(browser.cell("a.png"), "Copy");
 	await browser.cell("sub").dblclick();
 	await browser.choose("Paste");
 	await browser.cell("a.png").waitFor();
 	expect(read("assets/sub/c.txt")).toBe("other");
+	// With the same number it would take the place of the first one in scenes.
+	expect(JSON.parse(read("assets/sub/menu.gui")).uniqueId).not.toBe(7);
 
 	// Several onto a folder, and on to one of the tree. What has a namesake there stays.
 	await browser.browse("assets");

@@ -23,6 +23,8 @@ export interface AssetFacts {
 	isPackage?: true;
 	/** These texts name other files of the project by their paths, and follow when those move. */
 	namesOthers?: true;
+	/** Scenes and games find what came from such a file by this value in it, wherever the file lies. */
+	foundBy?: "id" | "uniqueId";
 	/** Games get a copy. */
 	isExported?: true;
 	/** Its graph can hold pictures, which optimized games get as files of their own. */
@@ -32,10 +34,18 @@ export interface AssetFacts {
 // Menus offer to make them in this order.
 const facts = {
 	scene: { extensions: [".scene"], title: "Scene files", isPackage: true, namesOthers: true },
-	material: { extensions: [".material"], title: "Material files", namesOthers: true, isExported: true, holdsPictures: true },
+	material: {
+		extensions: [".material"],
+		title: "Material files",
+		foundBy: "uniqueId",
+		namesOthers: true,
+		isExported: true,
+		holdsPictures: true,
+	},
 	nodeParticleSystemSet: {
 		extensions: [".npss"],
 		title: "Node Particle System Set files",
+		foundBy: "id",
 		namesOthers: true,
 		isExported: true,
 		holdsPictures: true,
@@ -43,7 +53,7 @@ const facts = {
 	navmesh: { extensions: [".navmesh"], title: "NavMesh files", isPackage: true, isExported: true },
 	cinematic: { extensions: [".cinematic"], title: "Cinematic files", namesOthers: true, isExported: true },
 	ragdoll: { extensions: [".ragdoll"], title: "Ragdoll configuration files", namesOthers: true, isExported: true },
-	gui: { extensions: [".gui"], title: "GUI files", namesOthers: true, isExported: true },
+	gui: { extensions: [".gui"], title: "GUI files", foundBy: "uniqueId", namesOthers: true, isExported: true },
 	image: { extensions: [".png", ".jpg", ".jpeg", ".webp"], title: "Image files", isExported: true },
 	bitmap: { extensions: [".bmp"], isExported: true },
 	drawing: { extensions: [".svg", ".ico"] },

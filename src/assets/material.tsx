@@ -1,16 +1,17 @@
 import { files, paths } from "desktop-shell/page";
-import { type Material, type PlainRecord, type Scene, Tools } from "korvale";
+import type { Material, PlainRecord, Scene } from "korvale";
 import { Palette } from "lucide-react";
 import { applyMaterialAssetToObject } from "../editor/edits/apply-material.ts";
 import type { Editor } from "../editor/main.tsx";
+import { toTextAsRead } from "../kinds/files/unread-values.ts";
 import { libraryMaterialCommands, materialCommands } from "../project/add/material.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
+import { withNewNumbers } from "../project/newcomers.ts";
 import { followNodeMaterial, reloadMaterial } from "../project/reload/material.ts";
 import { isPlainName, toFileName } from "../tools/assets/file-name.ts";
-import { UniqueNumber } from "../tools/tools.ts";
 import { showAlert, showPrompt } from "../ui/dialog.tsx";
 import type { AssetCreation, AssetKind } from "./kind.ts";
-import { createJsonAsset, describeNew, toJson } from "./new-asset.ts";
+import { createJsonAsset, describeNew } from "./new-asset.ts";
 import { openAssetWindow } from "./open.ts";
 import { drawnPicture } from "./pictures/drawn-picture.tsx";
 import { icon } from "./pictures/pictures.tsx";
@@ -75,7 +76,7 @@ async function cloneMaterial(editor: Editor, path: string): Promise<void> {
 		return;
 	}
 	await freeNames(editor, [paths.relative(paths.dirname(editor.state.projectPath!), copy)]);
-	await files.write(copy, toJson({ ...record, id: Tools.RandomId(), uniqueId: UniqueNumber.Get() }));
+	await files.write(copy, toTextAsRead(withNewNumbers(record), "\t"));
 	await editor.layout.assets.refresh();
 	editor.layout.assets.setSelectedFile(copy);
 }

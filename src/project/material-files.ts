@@ -25,9 +25,13 @@ interface MaterialFile {
 	record: PlainRecord;
 }
 
+/** The user's files with an ending, as names in the project. */
+export const listOwnFiles = (projectPath: string, ending: string): Promise<string[]> =>
+	files.glob(`**/*${ending}`, { cwd: projectPath, ignore: ignored, nodir: true });
+
 /** As names in the project, those among its assets first. */
 export async function listMaterialFiles(projectPath: string): Promise<string[]> {
-	const found = await files.glob("**/*.material", { cwd: projectPath, ignore: ignored, nodir: true });
+	const found = await listOwnFiles(projectPath, ".material");
 	const isAsset = (name: string) => name.startsWith("assets/");
 	return [...found.filter(isAsset), ...found.filter((name) => !isAsset(name))];
 }

@@ -25,6 +25,9 @@ function protect(value: unknown): unknown {
 	return isRecord(value) ? Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, protect(inner)])) : value;
 }
 
+/** The text of a record that was read from one, for those who change only a part of it. */
+export const toTextAsRead = (record: PlainRecord, indent?: string): string => writeEndless(JSON.stringify(protect(record), null, indent));
+
 /**
  * Joins what a file holds with what an object says `now`. `said` is what it said when the file was read: where it says the
  * same again, the file is right.

@@ -1,8 +1,8 @@
 import { files, paths } from "desktop-shell/page";
 import { type AbstractMesh, type AssetContainer, type Node, type TransformNode, Vector3 } from "korvale";
 import { reloadAsset } from "../../assets/reload.ts";
+import { Newcomers } from "../../project/newcomers.ts";
 import { linkToSourceAsset } from "../../project/reload/meshes.ts";
-import { replaceOthers } from "../../project/replace-others.ts";
 import { findAvailableFilename } from "../../tools/fs.ts";
 import { type assetsTools, assetTypes } from "../descriptions/assets.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
@@ -126,19 +126,6 @@ async function getGltfResources(path: string): Promise<string[]> {
 	}
 }
 
-/** A file of the user that gets other bytes goes to the trash first. */
-async function copyTo(from: string, to: string): Promise<void> {
-	if (from === to) {
-		return;
-	}
-	await files.createFolder(paths.dirname(to));
-	if (await files.exists(to)) {
-		await replaceOthers(to, await files.read(from));
-	} else {
-		await files.copy(from, to);
-	}
-}
-
 const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", name, overwrite = false }, { editor }) => {
 	const project = getProjectFolder();
 	if (typeof sourcePath !== "string" || !sourcePath) {
@@ -175,6 +162,11 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 	const own = beside.length === 0 ? target : paths.join(target, overwrite ? base : await findAvailableFilename(target, base, ""));
 	const copy = paths.join(own, overwrite ? `${base}${extension}` : await findAvailableFilename(own, base, extension));
 	await freePath(editor, own === target ? copy : own);
+	const newcomers = new Newcomers(project);
+	const copyTo = async (from: string, to: string) => {
+		await files.createFolder(paths.dirname(to));
+		await newcomers.copy(from, to);
+	};
 	await copyTo(source, copy);
 	const resources: string[] = [];
 	for (const path of beside) {

@@ -4,6 +4,7 @@ import { assetsAllSupportedExtensions } from "../../../../assets/extensions.ts";
 import { getExtension } from "../../../../assets/index.ts";
 import { reloadAsset } from "../../../../assets/reload.ts";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
+import { Newcomers } from "../../../../project/newcomers.ts";
 import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
@@ -51,37 +52,20 @@ export async function bringIn(browser: EditorAssetsBrowser, folder: string, sour
 		browser.props.editor,
 		sources.map((source) => paths.join(inProject, paths.basename(source))),
 	);
-	const results = await Promise.allSettled(sources.map((source) => copyInto(browser, source, folder)));
+	const newcomers = new Newcomers(browser.projectFolder!);
+	const results = await Promise.allSettled(
+		sources.map(async (source) => {
+			const target = paths.join(folder, paths.basename(source));
+			if (await newcomers.copy(source, target)) {
+				await reloadAsset(browser.props.editor, target).catch((error) => browser.report("The scene shows the former version", error));
+			}
+		}),
+	);
 	const failures = results.flatMap((result, index) => (result.status === "rejected" ? [[sources[index]!, result.reason] as const] : []));
 	for (const [source, error] of failures) {
 		browser.report(`"${source}" was not copied`, error);
 	}
 	if (failures.length > 0) {
 		toast.error(`${failures.length === 1 ? "One item was" : `${failures.length} items were`} not copied. See the console.`);
-	}
-}
-
-async function copyInto(browser: EditorAssetsBrowser, source: string, folder: string): Promise<void> {
-	const target = paths.join(folder, paths.basename(source));
-	if (target === source) {
-		return;
-	}
-	if (paths.isInside(source, target)) {
-		throw new Error("a folder can't be copied into itself");
-	}
-	// Whole before it takes the place: a source that vanishes halfway must not cost what was there.
-	const copy = paths.join(folder, `.${crypto.randomUUID()}`);
-	try {
-		await files.copy(source, copy);
-		const isReplacing = await files.exists(target);
-		if (isReplacing && !system.trash([target])) {
-			throw new Error(`"${paths.basename(target)}" is there already and can't be moved to the trash`);
-		}
-		await files.move(copy, target);
-		if (isReplacing) {
-			await reloadAsset(browser.props.editor, target).catch((error) => browser.report("The scene shows the former version", error));
-		}
-	} finally {
-		await files.removeTree(copy, folder).catch(() => {}); // it has its place by now
 	}
 }

@@ -1,0 +1,82 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { shell } from "../../tests/support/file-shell.ts";
+import { Newcomers } from "./newcomers.ts";
+
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+
+let folder = "";
+const path = (name: string) => join(folder, name);
+const read = async (name: string) => JSON.parse(await readFile(path(name), "utf8"));
+
+async function write(name: string, content: object | string) {
+	await mkdir(dirname(path(name)), { recursive: true });
+	await writeFile(path(name), typeof content === "string" ? content : JSON.stringify(content, null, 4));
+}
+
+/** All at once, as the assets browser does it. */
+async function copy(...pairs: [string, string][]) {
+	const newcomers = new Newcomers(path("game"));
+	await Promise.all(pairs.map(([from, to]) => newcomers.copy(path(from), path(to))));
+}
+
+beforeEach(async () => {
+	folder = await mkdtemp(join(tmpdir(), "newcomers-"));
+	await mkdir(path("trash"));
+	shell.trash = path("trash");
+});
+afterEach(async () => {
+	shell.reset();
+	await rm(folder, { recursive: true, force: true });
+});
+
+test.each([
+	["menu", "gui", { uniqueId: 7, content: { uniqueId: 7 } }, ["uniqueId"]],
+	["material", "material", { id: "wood", uniqueId: 7, shine: 1 }, ["id", "uniqueId"]],
+	["effect", "npss", { id: "fire", uniqueId: 7, blocks: [{ id: 7 }] }, ["id", "uniqueId"]],
+])("a copy of a %s is one of its own, and says all else that the first one says", async (_, ending, record, numbers) => {
+	await write(`game/assets/a.${ending}`, record);
+	await mkdir(path("game/assets/sub"));
+	await copy([`game/assets/a.${ending}`, `game/assets/sub/a.${ending}`], [`game/assets/a.${ending}`, `game/assets/b.${ending}`]);
+	const all = await Promise.all(["a", "sub/a", "b"].map((name) => read(`game/assets/${name}.${ending}`)));
+	expect(all[0]).toEqual(record);
+	for (const name of numbers) {
+		expect(new Set(all.map((one) => one[name])).size).toBe(3);
+	}
+	const without = ({ id: _, uniqueId: __, ...rest }: Record<string, unknown>) => rest;
+	expect(all.map(without)).toEqual(Array(3).fill(without(record)));
+});
+
+test("what nobody else has keeps every byte, and so does what has no number", async () => {
+	await write("game/assets/a.gui", { uniqueId: 7 });
+	const texts = { "new.gui": '{"uniqueId":  8}', "damaged.gui": "{", "plain.gui": "{}", "picture.png": '{"uniqueId": 7}' };
+	for (const [name, text] of Object.entries(texts)) {
+		await write(name, text);
+		await copy([name, `game/assets/${name}`]);
+		expect(await readFile(path(`game/assets/${name}`), "utf8")).toBe(text);
+	}
+});
+
+test("a file that is replaced goes on being the one that scenes know", async () => {
+	await write("game/assets/a.gui", { uniqueId: 7, title: "A" });
+	await write("game/assets/b.gui", { uniqueId: 8, title: "B" });
+	await write("backup/a.gui", { uniqueId: 7, title: "A of yesterday" });
+	await copy(["backup/a.gui", "game/assets/a.gui"]);
+	expect(await read("game/assets/a.gui")).toEqual({ uniqueId: 7, title: "A of yesterday" });
+	await copy(["game/assets/a.gui", "game/assets/b.gui"]);
+	expect(await read("game/assets/b.gui")).toEqual({ uniqueId: 8, title: "A of yesterday" });
+	expect((await readdir(path("trash"))).sort()).toEqual(["a.gui", "b.gui"]);
+});
+
+test("in a folder that is copied, each file gets a number of its own", async () => {
+	await write("game/assets/ui/a.gui", { uniqueId: 7 });
+	await write("game/assets/ui/deep/b.gui", { uniqueId: 8 });
+	await copy(["game/assets/ui", "game/assets/more"]);
+	const names = ["ui/a", "ui/deep/b", "more/a", "more/deep/b"];
+	const numbers = await Promise.all(names.map(async (name) => (await read(`game/assets/${name}.gui`)).uniqueId));
+	expect(numbers.slice(0, 2)).toEqual([7, 8]);
+	expect(new Set(numbers).size).toBe(4);
+	expect((await readdir(path("game/assets"))).sort()).toEqual(["more", "ui"]);
+});

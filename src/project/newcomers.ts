@@ -1,0 +1,112 @@
+import { parseJson } from "desktop-shell/json";
+import { files, paths, system } from "desktop-shell/page";
+import { type PlainRecord, Tools } from "korvale";
+import { findAssetFacts, getExtension } from "../assets/index.ts";
+import { isRecord, toTextAsRead } from "../kinds/files/unread-values.ts";
+import { UniqueNumber } from "../tools/tools.ts";
+import { decodeText, readFiles } from "./load/read-files.ts";
+import { listOwnFiles } from "./material-files.ts";
+
+/** Scenes and games find by these what came from a file. */
+const numberNames = ["id", "uniqueId"] as const;
+
+/** The record of a copy that is a thing of its own. */
+export const withNewNumbers = (record: PlainRecord): PlainRecord => ({
+	...record,
+	...(record.id !== undefined && { id: Tools.RandomId() }),
+	uniqueId: UniqueNumber.Get(),
+});
+
+const getNumbers = (record: PlainRecord): PlainRecord => Object.fromEntries(numberNames.map((name) => [name, record[name]]));
+
+/** Files and folders that are copied into a project at one time, from within it or from elsewhere. */
+export class Newcomers {
+	/** By ending: the numbers of all such files in the project, by their paths. */
+	private readonly known = new Map<string, Promise<Map<string, PlainRecord>>>();
+
+	constructor(private readonly projectFolder: string) {}
+
+	/** What has the name goes to the trash. Answers whether something had it. */
+	async copy(source: string, target: string): Promise<boolean> {
+		if (target === source) {
+			return false;
+		}
+		if (paths.isInside(source, target)) {
+			throw new Error("a folder can't be copied into itself");
+		}
+		const folder = paths.dirname(target);
+		// Whole before it takes the place: a source that vanishes halfway must not cost what was there.
+		const copy = paths.join(folder, `.${crypto.randomUUID()}`);
+		try {
+			await files.copy(source, copy);
+			await this.separate(copy, target);
+			const isReplacing = await files.exists(target);
+			if (isReplacing && !system.trash([target])) {
+				throw new Error(`"${paths.basename(target)}" is there already and can't be moved to the trash`);
+			}
+			await files.move(copy, target);
+			return isReplacing;
+		} finally {
+			await files.removeTree(copy, folder).catch(() => {}); // it has its place by now
+		}
+	}
+
+	/** A menu with the number of another one would take that one's place in scenes and games. */
+	private async separate(copy: string, target: string): Promise<void> {
+		if (!(await files.stat(copy))?.isFolder) {
+			await this.separateFile(copy, target);
+			return;
+		}
+		for (const name of (await files.listTree(copy)).keys()) {
+			await this.separateFile(paths.join(copy, name), paths.join(target, name));
+		}
+	}
+
+	private async separateFile(copy: string, target: string): Promise<void> {
+		const { foundBy } = findAssetFacts(target) ?? {};
+		if (!foundBy) {
+			return;
+		}
+		const text = await files.readText(copy);
+		const record = tryToParse(text);
+		if (!record?.[foundBy]) {
+			return;
+		}
+		const known = await this.getKnown(getExtension(target));
+		const isTaken = (numbers: PlainRecord) => [...known].some(([path, other]) => path !== target && other[foundBy] === numbers[foundBy]);
+		const replaced = known.get(target);
+		const isCopy = isTaken(record);
+		const own = !isCopy ? record : replaced && !isTaken(replaced) ? { ...record, ...replaced } : withNewNumbers(record);
+		known.set(target, getNumbers(own));
+		if (isCopy) {
+			await files.write(copy, toTextAsRead(own, /^([ \t]+)"/m.exec(text)?.[1]));
+		}
+	}
+
+	private getKnown(ending: string): Promise<Map<string, PlainRecord>> {
+		const known = this.known.get(ending) ?? this.readKnown(ending);
+		this.known.set(ending, known);
+		return known;
+	}
+
+	private async readKnown(ending: string): Promise<Map<string, PlainRecord>> {
+		const known = new Map<string, PlainRecord>();
+		for await (const { name, content } of readFiles(this.projectFolder, await listOwnFiles(this.projectFolder, ending))) {
+			const record = content instanceof Error ? null : tryToParse(decodeText(content));
+			if (record) {
+				known.set(paths.join(this.projectFolder, name), getNumbers(record));
+			}
+		}
+		return known;
+	}
+}
+
+/** Damaged files have no numbers, and stay as they are. */
+function tryToParse(text: string): PlainRecord | null {
+	try {
+		const record = parseJson(text);
+		return isRecord(record) ? record : null;
+	} catch {
+		return null;
+	}
+}
