@@ -14,7 +14,8 @@ const page = vi.hoisted(() => {
 	return body;
 });
 vi.mock("sonner", () => ({ toast: {} }));
-vi.mock("desktop-shell/page", () => ({
+vi.mock("desktop-shell/page", async () => ({
+	...(await import("../../packages/desktop-shell/src/page/keys.ts")),
 	application: { platform: "linux", env: {} },
 	messages: { on() {}, send() {} },
 	paths: {},
@@ -88,6 +89,7 @@ test("its keys belong to the text that is typed, and to nobody else's keys", () 
 	expect(press("k")).toBe(false);
 	state.isTyping = false;
 	expect(press("K")).toBe(true);
+	expect(press("л", { code: "KeyK" }), "on a Russian keyboard").toBe(true);
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { nameOfKey } from "desktop-shell/page";
 import { isDarwin } from "./os.ts";
 
 export interface Keys {
@@ -11,9 +12,9 @@ const keysOf = ({ keys, macKeys }: Keys) => (isDarwin() ? (macKeys ?? keys) : ke
 
 /** Whether exactly these keys are pressed. */
 export function arePressed(keys: Keys, event: KeyboardEvent): boolean {
-	const { ctrlKey, metaKey, altKey, shiftKey, key } = event;
+	const { ctrlKey, metaKey, altKey, shiftKey } = event;
 	const [command, other] = isDarwin() ? [metaKey, ctrlKey] : [ctrlKey, metaKey];
-	const pressed = [command && "CommandOrControl", altKey && "Alt", shiftKey && "Shift", key.toUpperCase()].filter(Boolean).join("+");
+	const pressed = [command && "CommandOrControl", altKey && "Alt", shiftKey && "Shift", nameOfKey(event)].filter(Boolean).join("+");
 	return !other && pressed.toUpperCase() === keysOf(keys)?.toUpperCase();
 }
 

@@ -23,6 +23,7 @@ export { archives, digests, images } from "./bytes.ts";
 export { installFileAddresses } from "./file-addresses.ts";
 export type { FileFacts } from "./file-tree.ts";
 export { files } from "./files.ts";
+export { nameOfKey } from "./keys.ts";
 export { modules } from "./modules/index.ts";
 export * as paths from "./paths.ts";
 export { processes } from "./processes.ts";

@@ -19,7 +19,7 @@ const editingKeys = new Set("ACVXZY".split(""));
 let accelerators: PageAccelerator[] = [];
 
 /** Letters by what is printed on the key; by its place where the keyboard writes another alphabet. */
-function nameOfKey({ key, code }: KeyboardEvent): string {
+export function nameOfKey({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
 	const letter = /^Key([A-Z])$/.exec(code)?.[1];
 	return letter && !/^[a-z]$/i.test(key) ? letter : key.toUpperCase();
 }
