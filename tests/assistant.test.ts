@@ -159,8 +159,7 @@ const listLoaded = () =>
 	});
 
 test("what was built is there again with its conversation, and in the game; the project holds nothing of the agent's", async () => {
-	// In the panel the keys are the agent's.
-	await assistant.toggle();
+	// The agent's prompt has the keyboard.
 	await editor.save();
 	editor = await editor.reopen();
 	assistant = new AssistantPanel(editor, home);

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
@@ -67,6 +67,15 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	expect((await size())[0]).toBeGreaterThan(rows);
 	await page.keyboard.type("clear; printf '\\e[31mred \\e[42mgreen\\e[0m \\u65e5\\u672c|\\n'\n");
 	await editor.screenshot("terminal");
+
+	// The browser of the user opens links, not the editor's own.
+	const opened = join(application.folder, "opened");
+	writeFileSync(join(application.dialogs.programs, "xdg-open"), `#!/bin/sh\necho "$1" >> "${opened}"\n`, { mode: 0o755 });
+	await page.keyboard.type("clear; printf '\\e]8;;%s\\e\\\\%s\\e]8;;\\e\\\\\\n' file:///etc/passwd a-file https://x.org/a a-page\n");
+	for (const link of ["a-file", "a-page"]) {
+		await area.getByText(link, { exact: true }).last().click({ force: true }); // the screen lies above its text
+	}
+	await expect.poll(() => existsSync(opened) && readFileSync(opened, "utf8")).toBe("https://x.org/a\n");
 
 	const shell = Number(await answer("echo $$"));
 	const other = application.copyFixture("every-kind");

@@ -4,6 +4,7 @@ import { FitAddon } from "@xterm/addon-fit";
 import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
+import { system } from "desktop-shell/page";
 import { clearTimeout, setTimeout } from "../tools/load-time-timers.ts";
 import { hasGraphicsCard } from "./graphics-card.ts";
 
@@ -25,6 +26,8 @@ const settings: ITerminalOptions = {
 		selectionBackground: "rgba(255, 255, 255, 0.3)",
 		selectionForeground: "#ffffff",
 	},
+	// By itself the emulator opens a link in the editor's own profile. It passes on web addresses only.
+	linkHandler: { activate: (_event, address) => system.openUrl(address) },
 	// What programs may ask of the window. Nothing that changes it.
 	windowOptions: { getWinSizePixels: true, getCellSizePixels: true, getWinSizeChars: true },
 };
@@ -38,6 +41,7 @@ export class TerminalView {
 	private nextFit = 0;
 	private waitingFit: ReturnType<typeof setTimeout> | undefined;
 	private endReading = () => {};
+	private isForWindow = (_event: KeyboardEvent) => false;
 	private readonly hasEnded = new Promise<void>((resolve) => (this.endReading = resolve));
 
 	constructor(
@@ -53,7 +57,7 @@ export class TerminalView {
 		this.terminal.unicode.activeVersion = "11";
 		this.terminal.open(area);
 		area.classList.add("terminal-area");
-		this.terminal.attachCustomKeyEventHandler((event) => this.copyByKey(event));
+		this.terminal.attachCustomKeyEventHandler((event) => !this.isForWindow(event) && this.copyByKey(event));
 		if (hasGraphicsCard()) {
 			try {
 				const renderer = new WebglAddon();
@@ -85,6 +89,11 @@ export class TerminalView {
 	/** Only what the user presses: answers to programs come as input, too. */
 	onKey(listener: () => void): void {
 		this.terminal.onKey(listener);
+	}
+
+	/** Keys that keep their meaning for the window while the terminal has the keyboard. All others are the program's. */
+	leaveKeys(isForWindow: (event: KeyboardEvent) => boolean): void {
+		this.isForWindow = isForWindow;
 	}
 
 	onTitle(listener: (title: string) => void): void {

@@ -4,7 +4,9 @@ import type { MCPServerHandle } from "../../../mcp/server.ts";
 import { askForTrust } from "../../../project/load/trust.ts";
 import type { AgentExecutable } from "../../../tools/agents/agent.ts";
 import { getAgent } from "../../../tools/agents/index.ts";
+import { getMenuItems } from "../../../tools/commands.ts";
 import { openSingleFileDialog } from "../../../tools/dialog.ts";
+import { arePressed } from "../../../tools/keys.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import {
 	tryGetAssistantAgentFromLocalStorage,
@@ -67,6 +69,8 @@ const themes = {
 		selectionForeground: "#000000",
 	},
 };
+
+const saveKeys = getMenuItems().find(({ id }) => id === "save-project") ?? {};
 
 const getTheme = () => themes[document.documentElement.classList.contains("dark") ? "dark" : "light"];
 
@@ -295,6 +299,8 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 			view.onResize((columns, rows) => this._run?.resize(columns, rows));
 			view.onKey(() => this.state.welcome && this.setState({ welcome: false }));
 			view.onTitle((title) => this._readTitle(title));
+			// The agent's prompt has the keyboard after each request, and agents know no key for saving.
+			view.leaveKeys((event) => arePressed(saveKeys, event));
 			this._shownView = view;
 			view.fit();
 			return view;
