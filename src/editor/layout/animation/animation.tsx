@@ -5,7 +5,6 @@ import { isNode } from "../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
-import { onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
 import { isUndoRedoEnabled, onEditedObservable } from "../../../tools/undoredo.ts";
 import type { AnimationPanel } from "../../editor-window.ts";
 import type { AnimatedObject } from "../../edits/animation-tracks.ts";
@@ -72,9 +71,6 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		const keepZoom = (event: WheelEvent) => (event.ctrlKey || event.metaKey) && event.preventDefault();
 		this._root.current!.addEventListener("wheel", keepZoom, { signal, passive: false });
 
-		const observer = onBeforeSceneIsRead.add((scene) => this._playback?.scene === scene && this.stop());
-		this._stops.push(() => onBeforeSceneIsRead.remove(observer));
-
 		// A panel behind another has no size.
 		const sizes = new ResizeObserver(([entry]) => this.setState({ isShown: entry!.contentRect.width > 0 }));
 		sizes.observe(this._root.current!);
@@ -112,7 +108,18 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 	play(): void {
 		const { animatable } = this.state;
 		if (!this._playback && animatable) {
-			this._playback = new Playback(animatable, this.currentTime, (time) => this._showTime(time));
+			const start = this.currentTime;
+			this._playback = new Playback(
+				animatable,
+				start,
+				(time) => this._showTime(time),
+				() => {
+					this._playback = null;
+					this.setState({ playing: false });
+					this._showTime(start);
+					this._tellInspector();
+				},
+			);
 			this.setState({ playing: true });
 		}
 	}
@@ -121,9 +128,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 	stop(): void {
 		const playback = this._playback;
 		if (playback) {
-			this._playback = null;
 			playback.stop();
-			this.setState({ playing: false });
 			this._goTo(playback.object, playback.start);
 		}
 	}
@@ -160,6 +165,10 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 	private _goTo(object: AnimatedObject, time: number) {
 		this._showTime(time);
 		showFrame(object, time);
+		this._tellInspector();
+	}
+
+	private _tellInspector() {
 		clearTimeout(this._restTimer);
 		// The inspector shows other values, but nothing was edited that would have to be saved.
 		this._restTimer = setTimeout(() => onEditedObservable.notify({ isShown: false }), rest);

@@ -1,6 +1,7 @@
 import type { Animation, Scene } from "korvale";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
+import { stopMovements, tryMovement } from "../../../tools/scene/tried-animations.ts";
 import type { AnimatedObject } from "../../edits/animation-tracks.ts";
 import { fitsTrack } from "../../timeline/animated-value.ts";
 import { RunningTime } from "../../timeline/running-time.ts";
@@ -28,7 +29,10 @@ export function showFrame(object: AnimatedObject, frame: number): void {
 	running?.stop();
 }
 
-/** All tracks of an object on their way. At the last key they rest until they are stopped. */
+/**
+ * All tracks of an object on their way. At the last key they rest until they are stopped. It is no edit: whatever ends it, the
+ * object is back where it was.
+ */
 export class Playback {
 	readonly end: number;
 	private readonly _time = new RunningTime();
@@ -38,23 +42,39 @@ export class Playback {
 		/** Where the time was before. */
 		readonly start: number,
 		show: (frame: number) => void,
+		/** Called however it ends: a save, a film and others end it, too. */
+		private readonly _tellEnd: () => void,
 	) {
 		const scene = getSceneOf(object);
 		this.end = getLastFrame(object);
-		const from = start < this.end ? start : 0;
-		scene?.stopAnimation(object);
-		scene?.beginDirectAnimation(object, getFittingTracks(object), from, this.end);
-		if (scene) {
-			this._time.start(scene, from, this.end, show);
+		if (!scene) {
+			return;
 		}
-	}
-
-	get scene(): Scene | null {
-		return getSceneOf(this.object);
+		const from = start < this.end ? start : 0;
+		const tracks = getFittingTracks(object);
+		tryMovement(scene, this, {
+			moved: tracks.map(({ targetProperty }) => [object, targetProperty]),
+			start: () => {
+				scene.stopAnimation(object);
+				scene.beginDirectAnimation(object, tracks, from, this.end);
+				this._time.start(scene, from, this.end, show);
+			},
+			stop: () => this._end(),
+		});
 	}
 
 	stop(): void {
+		const scene = getSceneOf(this.object);
+		if (scene) {
+			stopMovements(scene, [this]);
+		} else {
+			this._end();
+		}
+	}
+
+	private _end(): void {
 		this._time.stop();
-		this.scene?.stopAnimation(this.object);
+		getSceneOf(this.object)?.stopAnimation(this.object);
+		this._tellEnd();
 	}
 }

@@ -52,8 +52,11 @@ export function EditorAnimationTracker({ animationEditor, scale, scroller, start
 		if (event.button !== 0) {
 			return;
 		}
-		animationEditor.stop();
+		// While it plays, the time stays where it is grabbed.
 		const before = animationEditor.currentTime;
+		if (animationEditor.playingUntil !== null) {
+			animationEditor.setCurrentTime(before);
+		}
 		setHeldTime(before);
 		const show = (time: number) => {
 			animationEditor.setCurrentTime(time);
