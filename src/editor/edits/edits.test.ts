@@ -270,6 +270,24 @@ test("a node with a quaternion takes the turn of one with angles", () => {
 	expect(quaternion.rotationQuaternion).toEqual(Quaternion.Identity());
 });
 
+test.each(["track", "group"])("a node whose angles a %s animates takes the turn of an imported one as angles", (kind) => {
+	const [imported, door, plain] = [createBox("imported"), createBox("door"), createBox("plain")];
+	imported.rotationQuaternion = Quaternion.FromEulerAngles(0, 1, 0);
+	const swing = new Animation("swing", "rotation.y", 60, Animation.ANIMATIONTYPE_FLOAT);
+	if (kind === "track") {
+		door.animations.push(swing);
+	} else {
+		new AnimationGroup("swing", window.scene).addTargetedAnimation(swing, door);
+	}
+	pasteTransform(imported, door);
+	pasteTransform(imported, plain);
+	expect([door.rotationQuaternion, plain.rotationQuaternion]).toEqual([null, imported.rotationQuaternion]);
+	expect(door.rotation.y).toBeCloseTo(1);
+	undo();
+	undo();
+	expect([door.rotation.y, door.rotationQuaternion, plain.rotationQuaternion]).toEqual([0, null, null]);
+});
+
 test("clones that no redo can bring back end, those in the scene live on", () => {
 	const box = createBox("box");
 	createInstance(window.editor, box);

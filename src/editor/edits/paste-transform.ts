@@ -1,6 +1,7 @@
 import type { Node, Quaternion, Vector3 } from "korvale";
 import { Orbit } from "../../tools/camera/orbit.ts";
 import { isArcRotateCamera } from "../../tools/guards/nodes.ts";
+import { turnByAngles } from "../timeline/animated-value.ts";
 import { runEdit } from "./edit.ts";
 
 const vectors = ["position", "rotation", "scaling", "direction"] as const;
@@ -30,6 +31,9 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 			const turn = source.rotationQuaternion ?? (target.rotationQuaternion && source.rotation?.toQuaternion());
 			if (turn && target.rotationQuaternion !== undefined) {
 				target.rotationQuaternion = turn.clone();
+				for (const path of listAnimatedPaths(target)) {
+					turnByAngles(target, path);
+				}
 			}
 		},
 		undo: () => {
@@ -38,6 +42,13 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 			}
 		},
 	});
+}
+
+/** By its own tracks and by animation groups. */
+function listAnimatedPaths(node: Node): string[] {
+	const moving = node.getScene().animationGroups.flatMap(({ targetedAnimations }) => targetedAnimations);
+	const ofGroups = moving.filter(({ target }) => target === node).map(({ animation }) => animation);
+	return [...node.animations, ...ofGroups].map(({ targetProperty }) => targetProperty);
 }
 
 function rememberTransform(target: Node & Transform): () => void {
