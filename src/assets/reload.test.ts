@@ -1,6 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
+	Animation,
 	FileReading,
 	HDRCubeTexture,
 	type InstancedMesh,
@@ -9,7 +10,10 @@ import {
 	MeshBuilder,
 	NodeMaterial,
 	NullEngine,
+	ParticleSystem,
 	PBRMaterial,
+	PhysicsMotionType,
+	PhysicsShapeType,
 	type PlainRecord,
 	PointLight,
 	Scene,
@@ -22,6 +26,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { messages } from "../../tests/support/file-shell.ts";
 import { createScene, project, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
 import { applyMaterialToObject } from "../editor/edits/apply-material.ts";
+import { createBody } from "../kinds/mesh/body.ts";
 import { loadImportedSceneFile } from "../loader/import.ts";
 import { linkToSourceAsset } from "../project/reload/meshes.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
@@ -159,7 +164,17 @@ test("a model that has changed takes the place of the former one, and keeps what
 	lamp.parent = arm;
 	const again = arm.createInstance("again");
 	again.position.y = 3;
+	const flag = new TransformNode("flag", scene);
+	flag.parent = again;
+	const sparks = new ParticleSystem("sparks", 10, scene);
+	sparks.emitter = arm;
+	const { id: armId } = arm;
 	const instanceId = again.id;
+	arm.metadata!["scripts"] = [{ key: "arm.ts" }];
+	for (const node of [crane!, arm, again]) {
+		node.animations.push(new Animation(`${node.name} turns`, "rotation.y", 60, Animation.ANIMATIONTYPE_FLOAT));
+		createBody(node, { shape: { type: PhysicsShapeType.BOX, density: 1 }, body: { motionType: PhysicsMotionType.STATIC } } as never); // the usual values
+	}
 
 	await writeCrane(4, "arm", "rope");
 	expect((await reloadAsset(editor, path)).reloaded).toBe(1);
@@ -172,6 +187,10 @@ test("a model that has changed takes the place of the former one, and keeps what
 	const instance = scene.getMeshById(instanceId) as InstancedMesh;
 	expect([instance.sourceMesh, instance.position.y]).toEqual([lamp.parent, 3]);
 	expect(scene.meshes.length).toBe(before + 3);
+	const newArm = scene.getMeshByName("arm")!;
+	expect([newArm.id, newArm.metadata!.scripts, sparks.emitter, flag.parent]).toEqual([armId, [{ key: "arm.ts" }], newArm, instance]);
+	const given = [now, newArm, instance].map(({ animations, physicsAggregate }) => [animations[0]?.name, physicsAggregate !== null]);
+	expect(given).toEqual(["crane", "arm", "again"].map((name) => [`${name} turns`, true]));
 
 	// Without a single root it is another thing, and the old one stays.
 	await write("assets/crane.korvale", "{}");

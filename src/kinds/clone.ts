@@ -105,8 +105,8 @@ function cloneLevels(pairs: readonly ClonePair[]): ClonePair[] {
 }
 
 /** A shadow map draws the meshes of its list, which the engine's clones don't join. */
-function castSameShadows(pairs: ClonePair[]) {
-	for (const light of pairs[0]![1].getScene().lights) {
+export function castSameShadows(pairs: readonly ClonePair[]): void {
+	for (const light of pairs[0]?.[1].getScene().lights ?? []) {
 		const list = light.getShadowGenerator()?.getShadowMap()?.renderList;
 		const casting = new Set<Node>(list);
 		list?.push(...pairs.flatMap(([from, to]) => (casting.has(from) ? [to as AbstractMesh] : []))); // of the same kind as its source

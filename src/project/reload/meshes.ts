@@ -1,8 +1,11 @@
-import type { AbstractMesh, AssetContainer, Node, PlainRecord, Scene, TransformNode } from "korvale";
+import type { AbstractMesh, AssetContainer, Mesh, Node, PlainRecord, Scene, TransformNode } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { castSameShadows } from "../../kinds/clone.ts";
+import { copyBody } from "../../kinds/mesh/body.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
-import { isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { isAbstractMesh, isAnyTransformNode, isMesh, isNode } from "../../tools/guards/nodes.ts";
 import { Belongings } from "../../tools/node/belongings.ts";
+import { readAtRest } from "../../tools/scene/tried-animations.ts";
 
 /** On the root of a model that follows its file: the file's path in the project. */
 export const sourceAssetMetadataKey = "editorSourceAsset";
@@ -50,7 +53,7 @@ async function replaceMeshes(editor: EditorWindow, relativePath: string, absolut
 		// Somebody may have removed the model in the meantime.
 		if (first && others.length === 0 && !root.isDisposed()) {
 			linkToSourceAsset(first, relativePath);
-			replaceHierarchy(editor, root, first as Root); // models have no light for a root
+			readAtRest(() => replaceHierarchy(editor, root, first as Root)); // models have no light for a root
 			count++;
 		} else {
 			loaded?.dispose();
@@ -61,7 +64,9 @@ async function replaceMeshes(editor: EditorWindow, relativePath: string, absolut
 
 const transformed = ["position", "rotation", "scaling"] as const;
 
-function takePlace(node: TransformNode | AbstractMesh, former: TransformNode | AbstractMesh): void {
+type Placed = TransformNode | AbstractMesh;
+
+function takePlace(node: Placed, former: Placed): void {
 	node.parent = former.parent;
 	node.name = former.name;
 	for (const key of transformed) {
@@ -72,37 +77,93 @@ function takePlace(node: TransformNode | AbstractMesh, former: TransformNode | A
 	node.setEnabled(former.isEnabled(false));
 }
 
-/** The new root becomes the old one to all that know it: place, name, ids, scripts, and what the user has hung below. */
+/** Pairs the parts of two models by their names, and those that share a name in their order. */
+function pairParts(former: readonly Node[], present: readonly Node[]): [former: Node, present: Node][] {
+	const waiting = new Map<string, Node[]>();
+	for (const node of present) {
+		waiting.set(node.name, [...(waiting.get(node.name) ?? []), node]);
+	}
+	return former.flatMap((node) => {
+		const successor = waiting.get(node.name)?.shift();
+		return successor ? [[node, successor]] : [];
+	});
+}
+
+const isPlaced = (node: Node): node is Placed => isAbstractMesh(node) || isAnyTransformNode(node);
+
+/** The file says how a part looks and where it is. What the user has said of it stays. */
+function keepSettings(node: Node, former: Node): void {
+	const scripts = former.metadata?.scripts ?? node.metadata?.scripts;
+	node.metadata = { ...former.metadata, ...node.metadata, ...(scripts && { scripts }) };
+	if (isPlaced(node) && isPlaced(former) && node.rotationQuaternion && !former.rotationQuaternion) {
+		// By its angles, or tracks that turn it would rest.
+		node.rotation.copyFrom(node.rotationQuaternion.toEulerAngles());
+		node.rotationQuaternion = null;
+	}
+}
+
+/** Tracks, a body and particles were given to the object, so they don't end with its former look. */
+function takeOver(node: Node, former: Node): void {
+	const animated = new Set(former.animations.map(({ targetProperty }) => targetProperty));
+	node.animations = [...former.animations, ...node.animations.filter(({ targetProperty }) => !animated.has(targetProperty))];
+	if (!isPlaced(node) || !isPlaced(former)) {
+		return;
+	}
+	if (former.physicsAggregate) {
+		node.physicsAggregate?.dispose();
+		copyBody(former, node);
+	}
+	const { particleSystems } = node.getScene();
+	const ownNames = new Set(particleSystems.filter(({ emitter }) => emitter === node).map(({ name }) => name));
+	for (const system of particleSystems.filter(({ emitter, name }) => emitter === former && !ownNames.has(name))) {
+		system.emitter = node as AbstractMesh; // as its former one
+	}
+}
+
+/** The new model becomes the old one to all that know it: place, name, ids, and what the user has given to it or hung below. */
 function replaceHierarchy({ layout: { preview, inspector } }: EditorWindow, oldRoot: Root, newRoot: Root): void {
 	const { scene } = preview;
 	const all = [oldRoot, ...oldRoot.getDescendants()];
 	const isMarked = all.some(({ metadata }) => metadata?.[partKey]);
 	const isPart = (node: Node) => node === oldRoot || !isMarked || Boolean(node.metadata?.[partKey]);
-	const newNodes = newRoot.getDescendants();
+	const newParts = newRoot.getDescendants();
+	const successors = new Map<Node, Node>([[oldRoot, newRoot], ...pairParts(all.filter(isPart).slice(1), newParts)]);
 	for (const node of all.filter((node) => !isPart(node) && node.parent && isPart(node.parent))) {
-		node.parent = newNodes.find(({ name }) => name === node.parent!.name) ?? newRoot;
+		node.parent = successors.get(node.parent!) ?? newRoot;
 	}
 	const oldNodes = new Set<Node>([oldRoot, ...oldRoot.getDescendants()]);
 	const oldMeshes = [...oldNodes].filter(isMesh);
-	const newMeshes = [newRoot, ...newNodes].filter(isMesh);
 
+	for (const [former, node] of successors) {
+		keepSettings(node, former);
+	}
 	takePlace(newRoot, oldRoot);
-	const renumbered: [node: Node, id: string, uniqueId: number][] = [[newRoot, oldRoot.id, oldRoot.uniqueId]];
-	// Instances end with their mesh; those that the user has placed elsewhere come again.
+	// Instances end with their mesh, and all below them with them; those that the user has placed elsewhere come again.
+	const instances: [former: Node, instance: Node][] = [];
 	for (const mesh of oldMeshes) {
-		const source = newMeshes.find(({ name }) => name === mesh.name);
-		for (const former of source ? mesh.instances.filter((instance) => !oldNodes.has(instance)) : []) {
-			const instance = source!.createInstance(former.name); // there is one
+		const source = successors.get(mesh) ?? newParts.find(({ name }) => name === mesh.name);
+		for (const former of isMesh(source) ? mesh.instances.filter((instance) => !oldNodes.has(instance)) : []) {
+			const instance = (source as Mesh).createInstance(former.name); // asked just now
 			takePlace(instance, former);
 			instance.isVisible = former.isVisible;
-			renumbered.push([instance, former.id, former.uniqueId]);
+			for (const child of former.getChildren()) {
+				child.parent = instance;
+			}
+			instances.push([former, instance]);
 		}
 	}
+	castSameShadows(instances);
+	// Once all stand in their places: bodies are as large as their nodes.
+	const replaced = [...successors, ...instances];
+	for (const [former, node] of replaced) {
+		takeOver(node, former);
+	}
+	const renumbered = replaced.map(([{ id, uniqueId }, node]) => ({ node, id, uniqueId }));
 	const belongings = new Belongings(oldNodes, oldMeshes);
 	const isShown = isNode(inspector.state.editedObject) && oldNodes.has(inspector.state.editedObject);
 	oldRoot.dispose();
 	// Only now: two objects of one number would take each other's files.
-	for (const [node, id, uniqueId] of renumbered) {
+	for (const { node, id, uniqueId } of renumbered) {
 		Object.assign(node, { id, uniqueId });
 	}
 	belongings.dispose(scene!); // the old model lay in it
