@@ -1,3 +1,4 @@
+import { Quaternion } from "@korvale/core/Maths/math";
 import type { Mesh } from "@korvale/core/Meshes/mesh";
 
 export default class MyScriptComponent {
@@ -8,6 +9,13 @@ export default class MyScriptComponent {
     }
 
     public onUpdate(): void {
-        this.mesh.rotation.y += 0.04 * this.mesh.getScene().getAnimationRatio();
+        const angle = 0.04 * this.mesh.getScene().getAnimationRatio();
+        const { rotation, rotationQuaternion } = this.mesh;
+        if (rotationQuaternion) {
+            // Imported models have one, and as long as they do, their angles mean nothing.
+            this.mesh.rotationQuaternion = Quaternion.FromEulerAngles(0, angle, 0).multiply(rotationQuaternion);
+        } else {
+            rotation.y += angle;
+        }
     }
 }

@@ -1,3 +1,4 @@
+import { Quaternion } from "@korvale/core/Maths/math";
 import type { Mesh } from "@korvale/core/Meshes/mesh";
 
 export function onStart(mesh: Mesh): void {
@@ -5,5 +6,12 @@ export function onStart(mesh: Mesh): void {
 }
 
 export function onUpdate(mesh: Mesh): void {
-    mesh.rotation.y += 0.04 * mesh.getScene().getAnimationRatio();
+    const angle = 0.04 * mesh.getScene().getAnimationRatio();
+    const { rotation, rotationQuaternion } = mesh;
+    if (rotationQuaternion) {
+        // Imported models have one, and as long as they do, their angles mean nothing.
+        mesh.rotationQuaternion = Quaternion.FromEulerAngles(0, angle, 0).multiply(rotationQuaternion);
+    } else {
+        rotation.y += angle;
+    }
 }

@@ -1,3 +1,4 @@
+import { Quaternion } from "@korvale/core/Maths/math";
 import type { Mesh } from "@korvale/core/Meshes/mesh";
 import { visibleAsNumber } from "korvale-editor-tools";
 
@@ -9,6 +10,13 @@ export default class Turn {
 	public constructor(public mesh: Mesh) {}
 
 	public onUpdate(): void {
-		this.mesh.rotation.y += 0.01 * this.speed * this.mesh.getScene().getAnimationRatio();
+		const angle = 0.01 * this.speed * this.mesh.getScene().getAnimationRatio();
+		const { rotation, rotationQuaternion } = this.mesh;
+		if (rotationQuaternion) {
+			// Imported models have one, and as long as they do, their angles mean nothing.
+			this.mesh.rotationQuaternion = Quaternion.FromEulerAngles(0, angle, 0).multiply(rotationQuaternion);
+		} else {
+			rotation.y += angle;
+		}
 	}
 }
