@@ -188,6 +188,7 @@ function createDefaultSkybox(scene: Scene, texture: BaseTexture, options: Defaul
 	material.reflectionTexture = picture;
 	material.microSurface = 1 - blur;
 	material.disableLighting = true;
+	material.fogEnabled = false; // it would hide all of the sky
 	material.backFaceCulling = false;
 	skybox.material = material;
 	skybox.infiniteDistance = true;

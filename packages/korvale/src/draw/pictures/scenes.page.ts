@@ -56,6 +56,17 @@ export const scenes: Case[] = [
 	},
 	{ name: "scene environmentIntensity", build: withSky(), change: (_, scene) => void (scene.environmentIntensity = 0) },
 	{
+		name: "no fog lies before the sky",
+		build: async (scene) => {
+			const sky = await withSky()(scene);
+			scene.createDefaultSkybox(scene.environmentTexture!, { size: 100 });
+			Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogStart: 20, fogEnd: 30 });
+			return sky;
+		},
+		change: (_, scene) => void (scene.fogEnabled = false),
+		most: 0.01,
+	},
+	{
 		name: "a scene in the corner leaves the rest as it is",
 		build: cube,
 		change: (_, scene) => {
