@@ -372,6 +372,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				this._renderScene = true;
 				this.loadedScenePath = previous.loadedScenePath;
 				this.updateGizmoSnapPreferences(previous.state.gizmoSnap);
+				const { playEnabled, playHindrance } = previous.state;
+				this.setState({ playEnabled, playHindrance });
 				this._show(previous as EditScene); // with a scene it has all the rest
 			} else {
 				this._show(createEditScene(editor, await startEngine(editor)));
