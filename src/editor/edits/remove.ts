@@ -13,13 +13,9 @@ export function removeNodes(editor: EditorWindow): void {
 		.getSelectedNodes()
 		.map((row) => row.nodeData)
 		.filter((object) => !getKind(object)?.isOnly);
-	const instances = listInstancesElsewhere(objects);
-	removeObjects(editor, objects);
-
-	// Pasted copies are instances, which nobody sees by looking at them, and they may stand out of view.
-	const count = instances.filter((instance) => !instance._isInScene).length;
-	if (count > 0) {
-		toast.info(`${count === 1 ? "An instance" : `${count} instances`} of what you removed went with it. Undo brings all of it back.`);
+	const loss = removeObjects(editor, objects);
+	if (loss) {
+		toast.info(loss);
 	}
 }
 
@@ -29,13 +25,14 @@ function listInstancesElsewhere(objects: readonly GraphObject[]): InstancedMesh[
 	return [...nodes].flatMap((node) => (isMesh(node) ? node.instances : [])).filter((instance) => !nodes.has(instance));
 }
 
-/** As one step of the history. */
-export function removeObjects(editor: EditorWindow, objects: readonly GraphObject[]): void {
+/** As one step of the history. The answer tells of instances that stand elsewhere and went along; it is empty without any. */
+export function removeObjects(editor: EditorWindow, objects: readonly GraphObject[]): string {
 	const { graph, preview, inspector } = editor.layout;
 	const scene = preview.scene;
 	if (!scene || objects.length === 0) {
-		return;
+		return "";
 	}
+	const instances = listInstancesElsewhere(objects);
 	let putBack = () => {};
 	runEdit({
 		objects,
@@ -51,4 +48,9 @@ export function removeObjects(editor: EditorWindow, objects: readonly GraphObjec
 		},
 	});
 	preview.selectionOutlineLayer?.clearSelection();
+
+	// Pasted copies are instances, which nobody sees by looking at them, and they may stand out of view.
+	const count = instances.filter((instance) => !instance._isInScene).length;
+	const lost = count === 1 ? "An instance" : `${count} instances`;
+	return count > 0 ? `${lost} of what you removed went with it. Undo brings all of it back.` : "";
 }

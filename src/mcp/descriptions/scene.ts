@@ -51,7 +51,14 @@ export const sceneTools = {
 		arguments: { ...nodeArguments, newName: text("The new name.") },
 		required: ["newName"],
 	},
-	delete_node: { description: "Removes a node with all below it. The user can bring it back with Ctrl+Z.", arguments: nodeArguments },
-	select_node: { description: "Selects a node in the editor, so that the user sees which one you mean.", arguments: nodeArguments },
+	delete_node: {
+		description:
+			"Removes a node with all below it, and the instances of its meshes, wherever they stand: the answer tells how many. The user can bring it back with Ctrl+Z.",
+		arguments: nodeArguments,
+	},
+	select_node: {
+		description: "Selects a node in the editor, so that the user sees which one you mean. Not while the scene plays.",
+		arguments: nodeArguments,
+	},
 	get_selected_nodes: { description: 'Lists what the user has selected: what he means by "this".', arguments: {} },
 } satisfies ToolTable;

@@ -1,11 +1,12 @@
 import { Animation, AnimationGroup, Color3, type PlainRecord, Quaternion, type Scene, Vector2, Vector3 } from "korvale";
 import { removeGroups } from "../../editor/layout/inspector/scene/animation-groups/edits.ts";
+import { turnByAngles } from "../../editor/timeline/animated-value.ts";
 import { stopAnimations, tryAnimations } from "../../tools/scene/tried-animations.ts";
 import type { animationsTools } from "../descriptions/animations.ts";
 import type { HandlersOf } from "../handler.ts";
 import { checkCanDelete, refuseLinked, resolveOwnNode } from "../objects.ts";
 import { coerceValueForExistingProperty, isListed, readPath, toVector3 } from "../properties.ts";
-import { showInInspector, tellChanged } from "../show.ts";
+import { changeAtRest, showInInspector } from "../show.ts";
 
 function findGroup(scene: Scene, name: unknown): AnimationGroup {
 	const group = scene.animationGroups.find((group) => group.name === name);
@@ -95,9 +96,11 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 		if (former) {
 			removeGroup(scene, former);
 		}
-		const group = new AnimationGroup(name, scene);
+		const group = changeAtRest(editor, () => {
+			turnByAngles(node, targetProperty);
+			return new AnimationGroup(name, scene);
+		});
 		group.addTargetedAnimation(animation, node);
-		tellChanged(editor);
 		showInInspector(editor, scene);
 		return { name, from: group.from, to: group.to, targetedAnimationCount: group.targetedAnimations.length };
 	},

@@ -2,6 +2,7 @@ import { paths } from "desktop-shell/page";
 import type { Node, PlainRecord, Scene } from "korvale";
 import { isAround, runMove } from "../../editor/edits/move-nodes.ts";
 import { removeObjects } from "../../editor/edits/remove.ts";
+import { turnByAngles } from "../../editor/timeline/animated-value.ts";
 import { saveProject, waitForRunningSave } from "../../project/save/save.ts";
 import {
 	isAbstractMesh,
@@ -43,6 +44,9 @@ const describeSettings = (scene: Scene): PlainRecord => ({
 });
 
 const nameOfScene = (path: string) => paths.basename(path).replace(/\.scene$/, "");
+
+/** The editor's own, without which it can't go on. */
+const isEquipment = (node: Node) => isEditorCamera(node) || isClusteredLightContainer(node);
 
 /** What `get_node` tells beside the values that all nodes have. */
 function describeKind(node: Node): PlainRecord {
@@ -142,7 +146,12 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	set_node_properties(scene, { nodeId, nodeName, properties }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
-		const news = changeAtRest(editor, () => deepSetAll(node, properties));
+		const news = changeAtRest(editor, () => {
+			for (const path of Object.keys(properties ?? {})) {
+				turnByAngles(node, path);
+			}
+			return deepSetAll(node, properties);
+		});
 		showObject(editor, node);
 		return { ...toNodeSummary(node), ...news };
 	},
@@ -150,6 +159,9 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	set_node_parent(scene, { nodeId, nodeName, preserveWorldTransform = true, ...named }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
 		const parent = resolveOptionalParent(scene, named);
+		if (parent && isEquipment(node)) {
+			throw new Error(`"${node.name}" belongs to the editor, which keeps it at the scene's root.`);
+		}
 		changeAtRest(editor, () => {
 			if (isAround(node, parent)) {
 				return;
@@ -178,15 +190,20 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	delete_node(scene, { nodeId, nodeName }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
-		if (isEditorCamera(node) || isClusteredLightContainer(node)) {
-			throw new Error(`"${node.name}" belongs to the editor and can't be deleted.`);
+		const equipment = [node, ...node.getDescendants()].find(isEquipment);
+		if (equipment) {
+			const place = equipment === node ? "" : `, and hangs below "${node.name}". Take it out with set_node_parent first`;
+			throw new Error(`"${equipment.name}" belongs to the editor and can't be deleted${place}.`);
 		}
 		checkCanDelete();
-		removeObjects(editor, [node]);
-		return { deleted: true };
+		const message = removeObjects(editor, [node]);
+		return { deleted: true, ...(message && { message }) };
 	},
 
 	select_node(scene, { nodeId, nodeName }, { editor }) {
+		if (editor.layout.preview.play?.canPlayScene) {
+			throw new Error("While the scene plays, the editor shows the game, and nothing of the edited scene can be selected. Stop it first.");
+		}
 		showObject(editor, resolveNode(scene, nodeId, nodeName));
 		return { selected: true };
 	},

@@ -1,0 +1,60 @@
+import { type Node, type PlainRecord, Quaternion, TransformNode } from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
+import type { Editor } from "../../editor/main.tsx";
+import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
+import { meshesHandlers } from "./meshes.ts";
+import { sceneHandlers } from "./scene.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+
+const handlers = { ...sceneHandlers, ...meshesHandlers };
+let window: SelectingEditor;
+
+beforeEach(() => {
+	clearUndoRedo();
+	window = createSelectingEditor();
+});
+
+const call = (name: keyof typeof handlers, data: PlainRecord = {}) =>
+	handlers[name](window.scene, data, { editor: window.editor as Editor }) as PlainRecord;
+
+test("a removed mesh tells how many of its instances went with it", () => {
+	call("create_primitive_mesh", { type: "box", name: "Tree" });
+	call("create_instance", { sourceNodeName: "Tree", name: "Oak", count: 3 });
+	expect(call("delete_node", { nodeName: "Oak 0" })).toEqual({ deleted: true });
+	expect(call("delete_node", { nodeName: "Tree" })).toEqual({
+		deleted: true,
+		message: "2 instances of what you removed went with it. Undo brings all of it back.",
+	});
+	expect(window.scene.meshes).toEqual([]);
+	undo();
+	expect(window.scene.meshes).toHaveLength(3);
+});
+
+test("what belongs to the editor gets no parent, and isn't removed with one", () => {
+	const { camera, clusteredLightContainer } = window.editor.layout.preview;
+	const group = new TransformNode("group", window.scene);
+	for (const own of [camera, clusteredLightContainer] as Node[]) {
+		expect(() => call("set_node_parent", { nodeId: own.id, parentName: "group" })).toThrow("belongs to the editor");
+		own.parent = group; // as files of former versions have it
+		expect(() => call("delete_node", { nodeName: "group" })).toThrow(`"${own.name}" belongs to the editor`);
+		call("set_node_parent", { nodeId: own.id });
+		expect(own.parent).toBeNull();
+	}
+	expect(call("delete_node", { nodeName: "group" })).toEqual({ deleted: true });
+});
+
+test("one angle of a model is set, and the others stay", () => {
+	const hero = new TransformNode("hero", window.scene);
+	hero.rotationQuaternion = Quaternion.FromEulerAngles(0.5, 0, 0);
+	call("set_node_properties", { nodeName: "hero", properties: { "rotation.y": 1 } });
+	expect(hero.rotationQuaternion).toBeNull();
+	expect([hero.rotation.x, hero.rotation.y]).toEqual([expect.closeTo(0.5), 1]);
+});
+
+test("nothing of the edited scene is selected while a game runs, and that is told", () => {
+	new TransformNode("group", window.scene);
+	Object.assign(window.editor.layout.preview, { play: { canPlayScene: true } });
+	expect(() => call("select_node", { nodeName: "group" })).toThrow("Stop it first.");
+});
