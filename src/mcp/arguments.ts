@@ -43,13 +43,18 @@ const checkedKinds: Partial<Record<NonNullable<ToolArgument["type"]>, CheckedKin
 	object: { words: "a record of values", fits: isRecord },
 };
 
+const text: CheckedKind = { words: "a text", fits: (value) => typeof value === "string" };
+
+/** These have an answer of their own to a name that is no text. */
+const readsName = (tool: string) => /_(animation|animation_group|agent_script)$|^import_asset$/.test(tool);
+
 /**
- * A text in place of a number would darken the scene or silence a sound, and be saved. All other kinds of values are read by
- * the tools themselves, which know more forms of them.
+ * A text in place of a number would darken the scene or silence a sound, and be saved, and a record in place of a name breaks
+ * the panels that show it. All other kinds of values are read by the tools themselves, which know more forms of them.
  */
 export function withCheckedArguments(name: string, handler: MCPToolHandler): MCPToolHandler {
 	const checked = Object.entries(tools[name]!.arguments).flatMap(([argument, { type }]) => {
-		const kind = type && checkedKinds[type];
+		const kind = argument === "name" && !readsName(name) ? text : type && checkedKinds[type];
 		return kind ? [{ argument, kind }] : [];
 	});
 	return (scene, data, options) => {

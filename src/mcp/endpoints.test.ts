@@ -68,6 +68,7 @@ test("a text in place of a number or a switch reaches no scene", () => {
 		["set_sound_properties", { nodeName: "Bell", volume: "loud" }, '"volume" must be a number.'],
 		["import_asset", { sourcePath: "/a.png", overwrite: "false" }, '"overwrite" must be true or false.'],
 		["set_scene_settings", { properties: "fog" }, '"properties" must be a record of values.'],
+		["create_primitive_mesh", { type: "box", name: { first: "Box" } }, '"name" must be a text.'],
 	];
 	for (const [name, data, error] of wrong) {
 		expect(() => MCPEndpoints[name]!(nothing as Scene, data, nothing as never)).toThrow(new Error(error));

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { type AbstractMesh, MeshBuilder, type PBRMaterial, type PlainRecord, TransformNode } from "korvale";
+import { type AbstractMesh, MeshBuilder, type PBRMaterial, type PlainRecord, Quaternion, TransformNode } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor, type SceneEditor } from "../../../tests/support/scene-editor.ts";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
@@ -174,6 +174,27 @@ test("an animation of a node plays in a group of its own, whatever order its key
 	await expect(call("play_animation_group", { name: "close" })).rejects.toThrow("Animation group not found: close");
 	await call("play_animation_group", { name: "open", loop: false });
 	await call("stop_animation_group");
+});
+
+test("a door of a model opens: what turned it gives way to the angle that is animated, and it keeps its place", async () => {
+	const door = new TransformNode("door", window.scene);
+	door.rotationQuaternion = Quaternion.FromEulerAngles(0.5, 1, 0);
+	const keys = [{ frame: 0, value: 1 }];
+	await expect(call("create_animation", { nodeName: "door", name: "open", targetProperty: "rotation.y", keys: [] })).rejects.toThrow();
+	expect(door.rotationQuaternion).not.toBeNull();
+	await call("create_animation", { nodeName: "door", name: "open", targetProperty: "rotation.y", keys });
+	expect(door.rotationQuaternion).toBeNull();
+	expect(door.rotation.x).toBeCloseTo(0.5);
+	expect(door.rotation.y).toBeCloseTo(1);
+});
+
+test("a model that can't be loaded names the files that it lacks", async () => {
+	Object.assign(window.editor.layout.preview, { importSceneFile: async () => null });
+	write("assets/chair.gltf", JSON.stringify({ buffers: [{ uri: "chair.bin" }], images: [{ uri: "wood%20floor.png" }] }));
+	write("assets/chair.bin");
+	const load = (path: string) => call("instantiate_mesh_asset", { path });
+	await expect(load("assets/chair.gltf")).rejects.toThrow("Failed to load mesh asset: assets/chair.gltf. It lacks wood floor.png,");
+	await expect(load("assets/chair.bin")).rejects.toThrow(/chair.bin$/);
 });
 
 test("particles come from a mesh, and nothing stays of those that can't be made", async () => {

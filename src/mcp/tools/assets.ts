@@ -94,8 +94,7 @@ const instantiate: MCPToolHandler = async (scene, { path, name, position, ...nam
 	checkIsOpen(editor, scene);
 	const container = await editor.layout.preview.importSceneFile(absolute);
 	if (!container) {
-		const reason = (await files.exists(absolute)) ? "" : ". There is no such file in the project.";
-		throw new Error(`Failed to load mesh asset: ${path}${reason}`);
+		throw new Error(`Failed to load mesh asset: ${path}${await explainFailure(absolute)}`);
 	}
 	checkIsOpen(editor, scene);
 	if (parent) {
@@ -124,6 +123,17 @@ async function getGltfResources(path: string): Promise<string[]> {
 	} catch {
 		return [];
 	}
+}
+
+/** Why a model may not have been loaded, as far as its files tell. */
+async function explainFailure(model: string): Promise<string> {
+	if (!(await files.exists(model))) {
+		return ". There is no such file in the project.";
+	}
+	const beside = extensionOf(model) === ".gltf" ? await getGltfResources(model) : [];
+	const areThere = await Promise.all(beside.map((path) => files.exists(paths.join(paths.dirname(model), path))));
+	const missing = beside.filter((_, index) => !areThere[index]);
+	return missing.length > 0 ? `. It lacks ${missing.join(", ")}, which must lie beside it.` : "";
 }
 
 const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", name, overwrite = false }, { editor }) => {
