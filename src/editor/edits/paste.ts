@@ -21,6 +21,19 @@ export function pasteCutNodes(editor: EditorWindow, cut: readonly Node[], target
 	}
 }
 
+/** Adds as many copies of a node, each with all below it, where the node stands. Fewer where it can't be copied. */
+export function copyNode(editor: EditorWindow, node: Node, count: number): Node[] {
+	const clones: GraphObject[] = [];
+	const made = Array.from({ length: count }, () => {
+		const copies: Copies = new Map();
+		const clone = cloneWithChildren(editor, node, clones, copies);
+		tieCopies(copies);
+		return clone;
+	});
+	addCollisionShapes(clones);
+	return made.filter(isNode);
+}
+
 /** Adds clones of the objects, with all below them, under the target, or beside their sources without one. */
 export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[], target: Node | null, keepPlace: boolean): void {
 	createObjects(editor, () => {

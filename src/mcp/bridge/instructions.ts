@@ -9,7 +9,7 @@ export const instructions = `You work in the Korvale Editor, in the scene that i
 
 # Order of work
 1. get_scene_hierarchy, and get_selected_nodes when the user says "this". get_node tells everything of one node.
-2. Build: create_primitive_mesh, instantiate_mesh_asset, create_light, create_material with set_mesh_material. Many copies of one mesh are instances: create_instance takes a list of places.
+2. Build: create_primitive_mesh, instantiate_mesh_asset, create_light, create_material with set_mesh_material. Many copies of one mesh or model are instances: create_instance takes a list of places.
 3. Send many calls as one execute_batch: it is far quicker.
 4. Look: focus_node, then get_screenshot. The picture is the active camera's, and focus_node moves the editor's own (EditorCamera): set_active_camera makes that one active to look around, and the game's again before you play. Mend what looks wrong before you say that it is done.
 5. Test games: play_scene, simulate_input, inspect_play_scene, get_console_logs, stop_scene.

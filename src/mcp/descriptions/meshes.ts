@@ -5,8 +5,8 @@ export const shapeTypes = ["box", "sphere", "capsule", "cylinder", "mesh"] as co
 export const motionTypes = ["static", "dynamic", "animated"] as const;
 
 const sourceArguments = {
-	sourceNodeId: text("Id of the mesh. It is asked first."),
-	sourceNodeName: text("Name of the mesh. Of several the first counts."),
+	sourceNodeId: text("Id of the mesh, or of the root of a model. It is asked first."),
+	sourceNodeName: text("Its name. Of several the first counts."),
 };
 
 export const meshesTools = {
@@ -22,10 +22,13 @@ export const meshesTools = {
 		required: ["type"],
 	},
 	create_instance: {
-		description: "Repeats a mesh at little cost. Its instances share geometry and material: for trees, stones, fences.",
+		description:
+			"Repeats a mesh at little cost. Its instances share geometry and material: for trees, stones, fences. Of a node without geometry, such as the root of most models, all that is below it is repeated.",
 		arguments: {
 			...sourceArguments,
-			count: number("How many, at most 20000 in one call. Default: one for each of the transforms, at least one."),
+			count: number(
+				"How many, at most 20000 in one call, of which each part of a model counts. Default: one for each of the transforms, at least one.",
+			),
 			transforms: {
 				type: "array",
 				items: {
@@ -41,7 +44,8 @@ export const meshesTools = {
 		},
 	},
 	clone_mesh: {
-		description: "Copies a mesh where it stands, without its children. The copy can have a material of its own.",
+		description:
+			"Copies a mesh where it stands, without its children, or a model by its root, with all of it. The copy can have a material of its own.",
 		arguments: {
 			...sourceArguments,
 			name: text('Default: the name of the mesh with " (Clone)".'),
@@ -49,7 +53,8 @@ export const meshesTools = {
 		},
 	},
 	set_mesh_material: {
-		description: "Gives a material of the scene to a mesh. For an instance, all that share its mesh wear it.",
+		description:
+			"Gives a material of the scene to a mesh. For an instance, all that share its mesh wear it. The root of a model wears none: its error names the meshes below.",
 		arguments: { ...nodeArguments, materialId: text("Id of the material, as list_materials names it.") },
 		required: ["materialId"],
 	},
@@ -76,7 +81,7 @@ export const meshesTools = {
 	},
 	get_mesh_bounding_info: {
 		description:
-			"Measures a mesh in centimetres: its box in its own space, in the world, and the box in the world around it and all below it. To place things on and beside each other.",
+			"Measures a mesh in centimetres: its box in its own space, in the world, and, as `hierarchyWorld`, the box in the world around it and all below it. Of a model whose root is no mesh it answers only that one. To place things on and beside each other.",
 		arguments: nodeArguments,
 	},
 } satisfies ToolTable;

@@ -1,4 +1,4 @@
-import { type Mesh, type PlainRecord, Quaternion, StandardMaterial, TransformNode, Vector3 } from "korvale";
+import { type AbstractMesh, Mesh, type PlainRecord, Quaternion, type Scene, StandardMaterial, TransformNode, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor, type SceneEditor } from "../../../tests/support/scene-editor.ts";
 import { openScene, project, scenePath, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
@@ -123,5 +123,50 @@ test("a mesh is measured below a scaled parent, and together with its children",
 		world: { min: [-100, -100, -100], max: [100, 100, 100], center: [0, 0, 0], size: [200, 200, 200] },
 		hierarchyWorld: { min: [-100, -100, -100], max: [300, 100, 100], size: [400, 200, 200] },
 	});
-	expect(() => call("get_mesh_bounding_info", { nodeName: "big" })).toThrow('Node "big" is not a mesh and has no bounding info.');
+	expect(call("get_mesh_bounding_info", { nodeName: "big" })).toEqual({
+		hierarchyWorld: { min: [-100, -100, -100], max: [300, 100, 100], size: [400, 200, 200] },
+	});
+	new TransformNode("nothing", window.scene);
+	expect(() => call("get_mesh_bounding_info", { nodeName: "nothing" })).toThrow('Node "nothing" is not a mesh and has no bounding info.');
+});
+
+test.each([
+	["a mesh", (scene: Scene) => new Mesh("tree", scene)],
+	["none", (scene: Scene) => new TransformNode("tree", scene)],
+])("a model whose root has no geometry and is %s is repeated whole", (_, makeRoot) => {
+	const { scene } = window;
+	const root = makeRoot(scene);
+	for (const [name, y] of [
+		["trunk", 50],
+		["leaves", 150],
+	] as const) {
+		call("create_primitive_mesh", { type: "box", name, parentName: "tree", position: [0, y, 0] });
+	}
+	const material = new StandardMaterial("bark", scene);
+	const readSize = (nodeId: string) => call("get_mesh_bounding_info", { nodeId })["hierarchyWorld"].size;
+
+	const copies: PlainRecord[] = call("create_instance", {
+		sourceNodeName: "tree",
+		name: "oak",
+		transforms: [{ position: [300, 0, 0] }, { position: [600, 0, 0], scaling: [1, 2, 1] }],
+	})["instances"];
+	expect(copies).toMatchObject([
+		{ name: "oak 0", position: [300, 0, 0] },
+		{ name: "oak 1", position: [600, 0, 0], scaling: [1, 2, 1] },
+	]);
+	expect(copies.map(({ id }) => readSize(id))).toEqual([
+		[100, 200, 100],
+		[100, 400, 100],
+	]);
+	expect(() => call("create_instance", { sourceNodeName: "tree", count: 6667 })).toThrow("at most 6666 instances");
+
+	const clone = call("clone_mesh", { sourceNodeName: "tree", name: "elm" });
+	expect([clone["name"], readSize(clone["id"])]).toEqual(["elm", [100, 200, 100]]);
+
+	const [trunk, leaves] = root.getChildMeshes() as [AbstractMesh, AbstractMesh];
+	const wear = (nodeName: string) => call("set_mesh_material", { nodeName, materialId: material.id });
+	expect(() => wear("tree")).toThrow(`Below it are "trunk" (${trunk.id}), "leaves" (${leaves.id}).`);
+	const cloned = scene.getNodeById(clone["id"])!.getChildMeshes()[0]!;
+	call("set_mesh_material", { nodeId: cloned.id, materialId: material.id });
+	expect([cloned.material, trunk.material]).toEqual([material, null]);
 });

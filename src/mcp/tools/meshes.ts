@@ -1,6 +1,7 @@
 import { type AbstractMesh, type Mesh, type Node, PhysicsMotionType, PhysicsShapeType, type PlainRecord, type Vector3 } from "korvale";
 import { attachBody, BodyValues, canHaveShape, createAggregate, createShape } from "../../editor/edits/body.ts";
 import { createMeshInstance } from "../../editor/edits/create-instance.ts";
+import { copyNode } from "../../editor/edits/paste.ts";
 import { wearMaterial } from "../../editor/edits/wear-material.ts";
 import { cloneNode } from "../../kinds/clone.ts";
 import { getPhysicsShapeForMesh } from "../../kinds/mesh/body.ts";
@@ -9,6 +10,7 @@ import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { lookThrough } from "../../tools/mesh/passing-look.ts";
 import type { meshesTools, motionTypes, shapeTypes } from "../descriptions/meshes.ts";
 import type { HandlersOf } from "../handler.ts";
+import { countParts, hasForm, isModel, listForms, measureBelow } from "../models.ts";
 import { complete, findNamed, resolveMaterial, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { placeNode } from "../places.ts";
 import { toVector3 } from "../properties.ts";
@@ -34,6 +36,9 @@ const physicsMotionTypes: Record<(typeof motionTypes)[number], PhysicsMotionType
 /** Many more would take the page down, with all that isn't saved. */
 const mostInstances = 20_000;
 
+/** Meshes that an error lists. */
+const mostNamed = 20;
+
 function requireMesh(node: Node, lack = ""): AbstractMesh {
 	if (!isAbstractMesh(node)) {
 		throw new Error(`Node "${node.name}" is not a mesh${lack}.`);
@@ -41,11 +46,21 @@ function requireMesh(node: Node, lack = ""): AbstractMesh {
 	return node;
 }
 
-function requireSource(node: Node, use: string): Mesh {
-	if (!isMesh(node)) {
-		throw new Error(`Source node "${node.name}" is not a Mesh and cannot be ${use}.`);
+const refuseSource = ({ name }: Node, use: string): never => {
+	throw new Error(`Source node "${name}" is not a Mesh and cannot be ${use}.`);
+};
+
+/** A material on the root of a model would be seen nowhere. */
+function requireForm(node: Node): AbstractMesh {
+	if (hasForm(node)) {
+		return node;
 	}
-	return node;
+	const forms = listForms(node).map(({ id, name }) => `"${name}" (${id})`);
+	if (forms.length === 0) {
+		throw new Error(`Node "${node.name}" ${isAbstractMesh(node) ? "has no geometry" : "is not a mesh"}.`);
+	}
+	const others = forms.length > mostNamed ? ` and ${forms.length - mostNamed} more` : "";
+	throw new Error(`Node "${node.name}" has no geometry of its own. Below it are ${forms.slice(0, mostNamed).join(", ")}${others}.`);
 }
 
 /** Where instances are to stand; read before there is one. */
@@ -59,10 +74,12 @@ function readTransforms(transforms: unknown): PlainRecord[] {
 	});
 }
 
-function countInstances(count: unknown, transforms: readonly unknown[]): number {
+function countInstances(count: unknown, transforms: readonly unknown[], parts: number): number {
 	const wanted = Math.max(Number(count ?? 0), transforms.length, 1);
-	if (!Number.isInteger(wanted) || wanted > mostInstances) {
-		throw new Error(`"count" must be a whole number, and at most ${mostInstances} instances can be made in one call.`);
+	const most = Math.floor(mostInstances / parts);
+	if (!Number.isInteger(wanted) || wanted > most) {
+		const reason = parts > 1 ? `, since each has ${parts} parts` : "";
+		throw new Error(`"count" must be a whole number, and at most ${most} instances can be made in one call${reason}.`);
 	}
 	return wanted;
 }
@@ -122,6 +139,11 @@ const describeBox = (min: Vector3, max: Vector3): PlainRecord => ({
 	size: max.subtract(min).asArray(),
 });
 
+function describeHierarchy({ min, max }: { min: Vector3; max: Vector3 }): PlainRecord {
+	const { center: _, ...hierarchyWorld } = describeBox(min, max);
+	return hierarchyWorld;
+}
+
 export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 	create_primitive_mesh(scene, { type, name, position, ...named }, { editor }) {
 		const parent = resolveOptionalParent(scene, named);
@@ -138,28 +160,37 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 	},
 
 	create_instance(scene, { sourceNodeId, sourceNodeName, count, transforms, name, ...named }, { editor }) {
-		const source = requireSource(resolveOwnNode(scene, sourceNodeId, sourceNodeName), "instanced");
+		const source = resolveOwnNode(scene, sourceNodeId, sourceNodeName);
+		const isWhole = isModel(source);
+		if (!isMesh(source) && !isWhole) {
+			refuseSource(source, "instanced");
+		}
 		const parent = resolveOptionalParent(scene, named);
 		const places = readTransforms(transforms ?? []);
-		const wanted = countInstances(count, places);
-		const make = (index: number) => {
-			const instance = createMeshInstance(editor, source);
-			if (name) {
-				instance.name = wanted > 1 ? `${name} ${index}` : name;
+		const wanted = countInstances(count, places, countParts(source));
+		const instances = changeAtRest(editor, () => {
+			const made = isWhole
+				? copyNode(editor, source, wanted)
+				: Array.from({ length: wanted }, () => createMeshInstance(editor, source as Mesh)); // see above
+			for (const [index, instance] of made.entries()) {
+				if (name) {
+					instance.name = wanted > 1 ? `${name} ${index}` : name;
+				}
+				instance.parent = parent ?? instance.parent;
+				placeNode(instance, places[index] ?? {});
 			}
-			instance.parent = parent ?? instance.parent;
-			placeNode(instance, places[index] ?? {});
-			return instance;
-		};
-		const instances = changeAtRest(editor, () => Array.from({ length: wanted }, (_, index) => make(index)));
-		showObject(editor, instances.at(-1)!); // there is one at least
+			return made;
+		});
+		showObject(editor, instances.at(-1) ?? refuseSource(source, "instanced"));
 		return { instances: instances.map(toNodeSummary) };
 	},
 
 	clone_mesh(scene, { sourceNodeId, sourceNodeName, name, cloneGeometry = false }, { editor }) {
-		const source = requireSource(resolveOwnNode(scene, sourceNodeId, sourceNodeName), "cloned");
-		const options = { doNotCloneChildren: true, shareGeometry: !cloneGeometry, shareSkeleton: true };
-		const clone = changeAtRest(editor, () => cloneNode(editor, source, options));
+		const source = resolveOwnNode(scene, sourceNodeId, sourceNodeName);
+		const isWhole = isModel(source);
+		const options = { doNotCloneChildren: !isWhole, shareGeometry: !cloneGeometry, shareSkeleton: true };
+		const clone =
+			isMesh(source) || isWhole ? changeAtRest(editor, () => cloneNode(editor, source, options)) : refuseSource(source, "cloned");
 		if (!clone) {
 			throw new Error(`Source node "${source.name}" cannot be cloned.`);
 		}
@@ -169,7 +200,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 	},
 
 	set_mesh_material(scene, { nodeId, nodeName, materialId }, { editor }) {
-		const mesh = requireMesh(resolveOwnNode(scene, nodeId, nodeName));
+		const mesh = requireForm(resolveOwnNode(scene, nodeId, nodeName));
 		wearMaterial(mesh, resolveMaterial(scene, materialId));
 		showChanged(editor, mesh);
 		return toNodeSummary(mesh);
@@ -202,10 +233,14 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 	},
 
 	get_mesh_bounding_info(scene, { nodeId, nodeName }) {
-		const mesh = requireMesh(resolveNode(scene, nodeId, nodeName), " and has no bounding info");
+		const node = resolveNode(scene, nodeId, nodeName);
+		const below = isAbstractMesh(node) ? null : measureBelow(node);
+		if (below) {
+			return { hierarchyWorld: describeHierarchy(below) };
+		}
+		const mesh = requireMesh(node, " and has no bounding info");
 		const { minimum, maximum, minimumWorld, maximumWorld } = mesh.getBoundingInfo().boundingBox;
-		const hierarchy = mesh.getHierarchyBoundingVectors();
-		const { center: _, ...hierarchyWorld } = describeBox(hierarchy.min, hierarchy.max);
+		const hierarchyWorld = describeHierarchy(mesh.getHierarchyBoundingVectors());
 		return { local: describeBox(minimum, maximum), world: describeBox(minimumWorld, maximumWorld), hierarchyWorld };
 	},
 };

@@ -10,6 +10,7 @@ import { readBlobAsDataUrl, wait } from "../../tools/tools.ts";
 import type { playTools } from "../descriptions/play.ts";
 import type { HandlersOf } from "../handler.ts";
 import { getKeyDescription, type KeyDescription } from "../keys.ts";
+import { measureBelow } from "../models.ts";
 import { resolveNode } from "../objects.ts";
 import { getProjectFolder } from "../project.ts";
 import { requireTrust } from "../trust.ts";
@@ -139,10 +140,11 @@ async function takeGamePicture(scene: Scene, size: ScreenshotSize | undefined): 
 	return picture && readBlobAsDataUrl(size ? await resizePicture(picture, size) : picture);
 }
 
-/** What the camera frames: a mesh with all below it, or the surroundings of anything else. */
+/** What the camera frames: a mesh or another node with all below it, or the surroundings of what has no form. */
 function getSurroundings(node: Node): { center: Vector3; radius: number } {
-	if (isAbstractMesh(node)) {
-		const { min, max } = node.getHierarchyBoundingVectors();
+	const box = isAbstractMesh(node) ? node.getHierarchyBoundingVectors() : measureBelow(node);
+	if (box) {
+		const { min, max } = box;
 		return { center: min.add(max).scale(0.5), radius: Math.max(max.subtract(min).length() / 2, 10) };
 	}
 	return { center: node.computeWorldMatrix(true).getTranslation(), radius: 100 };

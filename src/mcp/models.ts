@@ -1,0 +1,27 @@
+import { type AbstractMesh, type Node, Vector3 } from "korvale";
+import { isAbstractMesh, isAnyGaussianSplattingMesh, isAnyTransformNode } from "../tools/guards/nodes.ts";
+import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
+
+// Most models hang on a node without a form of its own, which in some formats isn't even a mesh. Whoever names it means all of it.
+
+export const hasForm = (node: Node): node is AbstractMesh =>
+	isAbstractMesh(node) && (node.getTotalVertices() > 0 || isAnyGaussianSplattingMesh(node));
+
+/** What the user knows of all that is below a node. */
+const listParts = (node: Node): Node[] => node.getDescendants(false, isNodeVisibleInGraph);
+
+export const listForms = (node: Node): AbstractMesh[] => listParts(node).filter(hasForm);
+
+/** How many nodes a copy of it has: one, or those of a whole model. */
+export const countParts = (node: Node): number => (isModel(node) ? 1 + listParts(node).length : 1);
+
+export const isModel = (node: Node): boolean =>
+	(isAbstractMesh(node) || isAnyTransformNode(node)) && !hasForm(node) && listParts(node).length > 0;
+
+/** The box in the world around all that is to be seen below a node, if there is anything. */
+export function measureBelow(node: Node): { min: Vector3; max: Vector3 } | null {
+	const boxes = listForms(node).map((mesh) => mesh.getHierarchyBoundingVectors(false));
+	return boxes.length === 0
+		? null
+		: { min: boxes.map(({ min }) => min).reduce(Vector3.Minimize), max: boxes.map(({ max }) => max).reduce(Vector3.Maximize) };
+}
