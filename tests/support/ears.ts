@@ -1,9 +1,10 @@
 import type { Page } from "playwright-core";
 
-/** A sound file that is silent up to its tone, which is high enough to be heard on one side only. In seconds. */
-export function makeTone({ from = 0, to = 1 } = {}): Buffer {
-	const rate = 8000;
-	const count = Math.round(rate * to);
+const rate = 8000;
+
+/** A sound file with one channel. Samples lie between -1 and 1. */
+function makeSound(seconds: number, getSample: (second: number) => number): Buffer {
+	const count = Math.round(rate * seconds);
 	const header = Buffer.alloc(44);
 	header.write("RIFF\0\0\0\0WAVEfmt ", "latin1");
 	header.writeUInt32LE(36 + count * 2, 4);
@@ -16,12 +17,19 @@ export function makeTone({ from = 0, to = 1 } = {}): Buffer {
 	header.writeUInt16LE(16, 34);
 	header.write("data", 36, "latin1");
 	header.writeUInt32LE(count * 2, 40);
-	const tone = Buffer.alloc(count * 2);
-	for (let at = Math.round(rate * from); at < count; at++) {
-		tone.writeInt16LE(Math.round(Math.sin((at / rate) * 3000 * Math.PI * 2) * 16_000), at * 2);
+	const samples = Buffer.alloc(count * 2);
+	for (let at = 0; at < count; at++) {
+		samples.writeInt16LE(Math.round(getSample(at / rate) * 32_767), at * 2);
 	}
-	return Buffer.concat([header, tone]);
+	return Buffer.concat([header, samples]);
 }
+
+/** Silent up to its tone, which is high enough to be heard on one side only. In seconds. */
+export const makeTone = ({ from = 0, to = 1 } = {}): Buffer =>
+	makeSound(to, (second) => (second < from ? 0 : Math.sin(second * 3000 * Math.PI * 2) / 2));
+
+/** Grows evenly from silence to its full loudness, so that what is heard tells where it stands. */
+export const makeRise = (seconds: number): Buffer => makeSound(seconds, (second) => second / seconds);
 
 type Loudness = readonly [left: number, right: number];
 

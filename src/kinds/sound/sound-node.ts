@@ -1,4 +1,13 @@
-import { type PlainRecord, RegisterNodeType, readTransformRecord, type Scene, Sound, type SoundPlayOptions, TransformNode } from "korvale";
+import {
+	type PlainRecord,
+	RegisterNodeType,
+	readTransformRecord,
+	type Scene,
+	Sound,
+	type SoundPlayOptions,
+	type SoundTime,
+	TransformNode,
+} from "korvale";
 import { tellAssetFailure } from "../../tools/failed-assets.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
@@ -130,6 +139,10 @@ export class SoundNode extends TransformNode {
 
 	play(options?: SoundPlayOptions): void {
 		this.sound?.play(options);
+	}
+
+	keepInStep(scene: Scene, getTime: () => SoundTime): void {
+		this.sound?.keepInStep(scene, getTime);
 	}
 
 	stop(): void {

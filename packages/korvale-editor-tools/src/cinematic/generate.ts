@@ -1,4 +1,13 @@
-import { Animation, type AnimationEvent, AnimationGroup, Observable, type Scene, type TransformNode, Vector3 } from "korvale";
+import {
+	Animation,
+	type AnimationEvent,
+	AnimationGroup,
+	Observable,
+	type Scene,
+	type SoundTime,
+	type TransformNode,
+	Vector3,
+} from "korvale";
 import { GroupsAnimation } from "./groups-animation.ts";
 import { getCinematicGroupLength, getCinematicKeyFrame, getCinematicSoundLength } from "./keys.ts";
 import { getCinematicTarget, getCinematicValueType } from "./read.ts";
@@ -113,8 +122,21 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		const left = getCinematicSoundLength(key) - elapsed;
 		if (left > 0 && this.speedRatio > 0) {
 			this._sounds.add(sound);
-			sound.play({ startOffset: (key.startFrame + elapsed) / rate, duration: left / rate });
+			const startOffset = (key.startFrame + elapsed) / rate;
+			const start = key.frame + elapsed;
+			sound.play({ startOffset, duration: left / rate });
+			sound.keepInStep?.(this.getScene(), () => this._getSoundTime(startOffset, start, start + left));
 		}
+	}
+
+	/** A sound has one speed: where the film has another, it goes on by itself. */
+	private _getSoundTime(startOffset: number, start: number, end: number): SoundTime {
+		const { isStill, animationsEnabled, useConstantAnimationDeltaTime } = this.getScene();
+		const { frame } = this._hand;
+		if (!this.isPlaying || this.speedRatio !== 1 || useConstantAnimationDeltaTime || frame < start || frame >= end) {
+			return undefined;
+		}
+		return isStill || !animationsEnabled ? null : startOffset + (frame - start) / 60;
 	}
 
 	private _apply(data: CinematicEventData): void {

@@ -1,4 +1,4 @@
-import type { AnimationGroup, SoundPlayOptions, Vector3 } from "korvale";
+import type { AnimationGroup, Scene, SoundPlayOptions, SoundTime, Vector3 } from "korvale";
 
 // A film as it is edited and played. Frames are those of a timeline with sixty of them a second.
 
@@ -75,6 +75,8 @@ export interface EnabledObject extends CinematicObject {
 export interface PlayableSound {
 	volume: number;
 	play(options?: SoundPlayOptions): void;
+	/** Lets what plays now stand where the film stands. */
+	keepInStep?(scene: Scene, getTime: () => SoundTime): void;
 	stop(): void;
 }
 

@@ -1,3 +1,4 @@
+import type { Engine } from "../engine/index.ts";
 import { LoadFile } from "../misc/webRequest.ts";
 import type { Scene } from "../scene/index.ts";
 import { type AudioOutput, getAudioOutput } from "./audioOutput.ts";
@@ -17,12 +18,32 @@ export interface SoundPlayOptions {
 /** The scene may end while a sound is loaded. */
 const findOutput = (scene: Scene): AudioOutput | null => (scene.isDisposed ? null : getAudioOutput(scene.getEngine()));
 
+/**
+ * Where a sound is to stand, in seconds of its file. Null: what it belongs to stands still, so that nothing is heard. Undefined: it
+ * goes on by itself.
+ */
+export type SoundTime = number | null | undefined;
+
+/** Seconds between a sound and what it belongs to that nobody notices. To mend less would be heard. */
+const unnoticed = 0.05;
+
 const links = Symbol("links");
+
+/** What is heard of a sound, in seconds. */
+interface Voice {
+	source: AudioBufferSourceNode;
+	/** On the sound system's clock: when the file would have begun. */
+	origin: number;
+}
 
 interface SoundLinks {
 	output: AudioOutput | null;
 	gain: GainNode | null;
-	voice: AudioBufferSourceNode | null;
+	voice: Voice | null;
+	/** The second of the file at which it ends. */
+	end: number;
+	/** Ends what `keepInStep` has begun. */
+	leaveStep: (() => void) | null;
 	isDisposed: boolean;
 	/** Forgets the scene, with which the sound would end. */
 	leaveScene: () => void;
@@ -47,7 +68,7 @@ export class Sound {
 		gain?.connect(output!.context.destination);
 		const ending = scene.onDisposeObservable.addOnce(() => this.dispose());
 		const leaveScene = () => void scene.onDisposeObservable.remove(ending);
-		this[links] = { output, gain, voice: null, isDisposed: false, leaveScene };
+		this[links] = { output, gain, voice: null, end: 0, leaveStep: null, isDisposed: false, leaveScene };
 	}
 
 	/** Rejects when the file can't be loaded or holds no sound. */
@@ -120,27 +141,84 @@ export class Sound {
 		if (!own.output || !own.gain || !this.buffer) {
 			return;
 		}
-		const { context } = own.output;
-		void context.resume().catch(() => {}); // the page may not be allowed to sound yet
-		const voice = context.createBufferSource();
-		voice.buffer = this.buffer;
-		voice.loop = loop;
-		voice.connect(own.gain);
-		voice.onended = () => {
-			if (own.voice === voice) {
+		void own.output.context.resume().catch(() => {}); // the page may not be allowed to sound yet
+		const start = Math.min(Math.max(0, startOffset), this.buffer.duration);
+		own.end = Math.min(this.buffer.duration, start + (duration ?? Number.POSITIVE_INFINITY));
+		this._begin(start, duration, loop);
+	}
+
+	private _begin(start: number, duration?: number, loop = false): void {
+		const own = this[links];
+		const { context } = own.output!; // whoever plays has one
+		const source = context.createBufferSource();
+		source.buffer = this.buffer;
+		source.loop = loop;
+		source.connect(own.gain!);
+		source.onended = () => {
+			if (own.voice?.source !== source) {
+				return;
+			}
+			this._quieten();
+			// What it belongs to may not be as far yet.
+			if (!own.leaveStep) {
 				this.stop();
 			}
 		};
-		voice.start(0, Math.min(Math.max(0, startOffset), this.buffer.duration), duration);
-		own.voice = voice;
+		source.start(0, start, duration);
+		own.voice = { source, origin: context.currentTime - start };
+	}
+
+	private _quieten(): void {
+		const own = this[links];
+		own.voice?.source.stop();
+		own.voice?.source.disconnect();
+		own.voice = null;
+	}
+
+	/**
+	 * Lets what plays now stand where something in a scene stands, such as a film, until it is played or stopped anew. By
+	 * themselves the two part: while the page is busy, or isn't allowed to sound yet.
+	 */
+	keepInStep(scene: Scene, getTime: () => SoundTime): void {
+		const own = this[links];
+		if (own.voice) {
+			const frames = scene.onBeforeRenderObservable;
+			const observer = frames.add(() => this._step(scene.getEngine(), getTime()));
+			own.leaveStep = () => void frames.remove(observer);
+		}
+	}
+
+	private _step(engine: Engine, time: SoundTime): void {
+		const { output, voice, end } = this[links];
+		const { context } = output!; // as it has played
+		if (time === undefined) {
+			if (!voice) {
+				this.stop();
+			}
+			return;
+		}
+		if (time === null || context.state !== "running") {
+			this._quieten();
+			return;
+		}
+		// What is seen stands where it stood when the frame began.
+		const late = engine.isInFrame ? (performance.now() - engine.frameStart) / 1000 : 0;
+		const wanted = Math.min(end, time + late);
+		const place = voice ? context.currentTime - voice.origin : end;
+		if (Math.abs(place - wanted) > unnoticed) {
+			this._quieten();
+			this._begin(wanted, end - wanted);
+		} else if (!voice) {
+			this.stop();
+		}
 	}
 
 	stop(): void {
 		const own = this[links];
 		this._state = SoundState.Stopped;
-		own.voice?.stop();
-		own.voice?.disconnect();
-		own.voice = null;
+		own.leaveStep?.();
+		own.leaveStep = null;
+		this._quieten();
 	}
 
 	dispose(): void {
