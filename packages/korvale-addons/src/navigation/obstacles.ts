@@ -1,4 +1,5 @@
 import type { NavMesh, Obstacle, TileCache } from "@recast-navigation/core";
+import { Ground } from "./ground.ts";
 import type { NavigationSizes } from "./parameters.ts";
 import { bringUpToDate } from "./updates.ts";
 
@@ -102,17 +103,21 @@ export interface NavigationObstacle {
 export class Obstacles {
 	/** Obstacles that have come or gone since the last update. */
 	private waiting = 0;
+	private readonly ground: Ground;
 
 	constructor(
 		private readonly tileCache: TileCache,
 		private readonly navMesh: NavMesh,
 		private readonly sizes: NavigationSizes,
-	) {}
+	) {
+		this.ground = new Ground(navMesh);
+	}
 
 	/** Null when there is no place left for it. */
 	add(shape: ObstacleShape): NavigationObstacle | null {
 		const parts: Obstacle[] = [];
-		for (const part of toParts(shape, this.sizes)) {
+		// The library gives the place of a part free when a tile is built anew without it. One that touches none would keep it for good.
+		for (const part of toParts(shape, this.sizes).filter((part) => this.ground.isReachedBy(part))) {
 			const added = this.addPart(part);
 			if (!added) {
 				this.removeParts(parts);

@@ -376,6 +376,32 @@ describe("obstacles", () => {
 		}
 	});
 
+	test("take no place for good where nobody walks", async () => {
+		const { addGround, addBox } = createLevel();
+		// Its last tiles are empty for the most part, and so is the air between the two.
+		const { plugin, findPath } = await build([addGround(2000), addBox([600, 10, 600], [1400, 500, 0])], null, { maxObstacles: 8 });
+		const shape = { type: "box", extent: { x: 30, y: 50, z: 30 }, angle: 0.5 } as const;
+		for (const [x, y, z] of [
+			[1080, 0, 0],
+			[1200, 0, 1100],
+			[9000, 0, 0],
+			[0, 700, 0],
+			[0, -300, 0],
+		] as const) {
+			for (let round = 0; round < 20; round++) {
+				const obstacle = plugin.addObstacle({ ...shape, position: { x, y, z } });
+				expect([x, y, z, round, obstacle !== null]).toEqual([x, y, z, round, true]);
+				plugin.removeObstacle(obstacle!);
+			}
+		}
+		// Between two tiles as well.
+		for (const z of [-995, -360, 0, 280, 995]) {
+			expect([z, plugin.addObstacle({ ...shape, position: { x: 0, y: 0, z } }) !== null]).toEqual([z, true]);
+		}
+		expect(findPath([-500, 0, 0], [500, 0, 0]).length).toBeGreaterThan(2);
+		expect(findPath([1200, 500, 0], [1600, 500, 0])).toHaveLength(2);
+	});
+
 	test("hold also when they are many, and come and go ten times", async () => {
 		const { addGround } = createLevel();
 		const { plugin, findPath } = await build([addGround(4000)], null, { maxObstacles: 200 });
