@@ -1,4 +1,4 @@
-import { FloatArray, markConvexPolyArea, NavMeshQuery, Recast } from "@recast-navigation/core";
+import { FloatArray, markConvexPolyArea, type NavMesh, NavMeshQuery, Recast } from "@recast-navigation/core";
 import { tileCacheGeneratorConfigDefaults } from "@recast-navigation/generators";
 import type { AbstractMesh } from "korvale";
 import {
@@ -33,6 +33,30 @@ export interface GenerationProgress {
 /** Reference nodes stand above the ground or in it. In centimetres, since agents can be as low as one. */
 const leastSearchedHeight = 100;
 
+/** The library counts these cells in a byte: there is no way for whoever is taller, and whoever is wider walks through walls. */
+const limits = [
+	{ name: "walkableHeight", label: "Walkable Height", cells: "Cell Height", most: 255 },
+	{ name: "walkableRadius", label: "Walkable Radius", cells: "Cell Size", most: 127 },
+] as const;
+
+function refuseGiants(parameters: NavigationParameters): void {
+	for (const { name, label, cells, most } of limits) {
+		const count = Math.floor(parameters[name] ?? 0);
+		if (count > most) {
+			throw new Error(`"${label}" is ${count} cells, and there is room for ${most}. With a larger "${cells}" it takes fewer.`);
+		}
+	}
+}
+
+function hasGround(navMesh: NavMesh): boolean {
+	for (let index = 0; index < navMesh.getMaxTiles(); index++) {
+		if (navMesh.getTile(index).header()?.polyCount()) {
+			return true;
+		}
+	}
+	return false;
+}
+
 /** What the editor puts in place of the navigation plug-in's own generation. */
 export async function generateNavMesh(
 	library: NavigationLibrary,
@@ -41,6 +65,7 @@ export async function generateNavMesh(
 	options: IsolatedAreasRemovalOptions | null,
 	onProgress?: (progress: GenerationProgress) => void,
 ): Promise<NavigationMesh> {
+	refuseGiants(parameters);
 	if (meshes.length === 0 || !((parameters.maxObstacles ?? 0) > 0)) {
 		return generatePlainNavMesh(library, meshes, parameters);
 	}
@@ -54,6 +79,12 @@ export async function generateNavMesh(
 		});
 
 	const first = withQuery(await generate("Generating"));
+	if (!hasGround(first.navMesh)) {
+		end(first);
+		throw new Error(
+			'Nothing is left to walk on. The static meshes are steeper than "Walkable Slope Angle", or too narrow for "Walkable Radius" and "Walkable Height".',
+		);
+	}
 	if (!options) {
 		return first;
 	}
@@ -68,9 +99,7 @@ export async function generateNavMesh(
 	if (removed.length === 0) {
 		return first;
 	}
-	first.navMeshQuery.destroy();
-	first.tileCache.destroy();
-	first.navMesh.destroy();
+	end(first);
 	if (kept.length === 0) {
 		throw new Error("No walkable area found around the reference node of the isolated areas.");
 	}
@@ -85,6 +114,12 @@ export async function generateNavMesh(
 }
 
 const withQuery = (result: TileCacheResult) => ({ ...result, navMeshQuery: new NavMeshQuery(result.navMesh) });
+
+function end({ navMeshQuery, tileCache, navMesh }: ReturnType<typeof withQuery>): void {
+	navMeshQuery.destroy();
+	tileCache.destroy();
+	navMesh.destroy();
+}
 
 function getKeptAreas(
 	{ navMeshQuery }: ReturnType<typeof withQuery>,

@@ -123,6 +123,16 @@ describe("the generator", () => {
 		await expect(build([addGround(size)], null, { cs: size / 1000 })).resolves.toBeDefined();
 	});
 
+	test.each<[string, NavigationParameters, RegExp]>([
+		["too tall", { walkableHeight: 256 }, /"Walkable Height" is 256 cells/],
+		["too wide to be counted", { walkableRadius: 128 }, /"Walkable Radius" is 128 cells/],
+		["too wide for the ground", { walkableRadius: 110 }, /Nothing is left to walk on/],
+	])("says why there is no way for somebody who is %s", async (_, agent, reason) => {
+		const { addGround } = createLevel();
+		await expect(build([addGround(2000)], null, agent)).rejects.toThrow(reason);
+		await expect(build([addGround(2000)], { referencePosition: null }, agent)).rejects.toThrow(reason);
+	});
+
 	test("tells its progress and ends at 1, also without triangles", async () => {
 		const seen: number[] = [];
 		const { navMesh, tileCache } = await generateTileCache(
