@@ -208,17 +208,24 @@ test("a folder is saved as one: all of its files or none", async () => {
 	expect(await readdir(inFolder("trash"))).toEqual(["old.bin"]);
 	expect((await read("level.navmesh/config.json"))["cells"]).toBe(2);
 
-	await write("{ damaged", "level.navmesh/config.json");
-	let cells = 3;
+	// As a merge leaves it.
+	const torn = '<<<<<<< HEAD\n{ "cells": 3 }\n=======';
+	await write(torn, "level.navmesh/config.json");
+	watches.get(file.path)!();
+	await expect.poll(() => notices.at(-1)).toMatch(/it can't be shown. .*JSON.*Here you see the version before/);
+	expect([content, file.problem]).toMatchObject([{ "config.json": { cells: 2 } }, null]);
 	const again = new AssetFile({
 		path: inFolder("level.navmesh"),
 		format: packageFolder,
 		show: () => {},
-		collect: () => ({ "config.json": { cells } }),
+		collect: () => ({}),
 		savedNotice: "Saved",
 	});
 	await again.open();
-	cells = 4;
-	expect(await again.save()).toBe(true);
-	expect((await readdir(inFolder("trash"))).sort()).toEqual(["config.json", "new.bin", "old.bin"]);
+	expect(again.problem).toMatch(/JSON/);
+	expect(await again.save()).toBe(false);
+	expect(await readFile(inFolder("level.navmesh/config.json"), "utf8")).toBe(torn);
+	expect(await file.save()).toBe(true);
+	expect((await read("level.navmesh/config.json"))["cells"]).toBe(2);
+	expect(await readFile(inFolder("trash/config.json"), "utf8")).toBe(torn);
 });

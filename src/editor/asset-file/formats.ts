@@ -19,7 +19,13 @@ export interface AssetFormat<C> {
 	isFolder?: boolean;
 }
 
-const decoder = new TextDecoder();
+async function readRecord(path: string): Promise<PlainRecord> {
+	const content = await files.readJson<PlainRecord>(path);
+	if (typeof content !== "object" || content === null || Array.isArray(content)) {
+		throw new Error(`${path} holds no record`);
+	}
+	return content;
+}
 
 /** One file that holds a record. */
 export const jsonFile = (indentation: number | "\t"): AssetFormat<PlainRecord> => ({
@@ -27,13 +33,7 @@ export const jsonFile = (indentation: number | "\t"): AssetFormat<PlainRecord> =
 		const status = await files.stat(path);
 		return status && `${status.size} ${status.modified}`;
 	},
-	async read(path) {
-		const content = await files.readJson<PlainRecord>(path);
-		if (typeof content !== "object" || content === null || Array.isArray(content)) {
-			throw new Error(`${path} holds no record`);
-		}
-		return content;
-	},
+	read: readRecord,
 	async write(path, content, isOthers) {
 		const text = writeEndless(JSON.stringify(content, null, indentation));
 		// A new name takes the place of the old one, which a mark on the file doesn't prevent.
@@ -46,19 +46,13 @@ export const jsonFile = (indentation: number | "\t"): AssetFormat<PlainRecord> =
 	print: (content) => JSON.stringify(content),
 });
 
-/** Of a folder that is one asset to its user, by names in it: what ends in ".json" as a record, all else as bytes. */
+/** What a package says of itself: without it, nobody knows what its other files are for. */
+const packageRecord = "config.json";
+
+/** Of a folder that is one asset to its user, by names in it: "config.json" as a record, all else as bytes. */
 export type PackageContent = Record<string, PlainRecord | Uint8Array>;
 
-/** The editor could take nothing of these, so what replaces them holds nothing of them either. */
-async function findDamaged(folder: string, names: string[], present: ReadonlyMap<string, unknown>): Promise<string[]> {
-	const damaged: string[] = [];
-	for (const name of names.filter((name) => name.endsWith(".json") && present.has(name))) {
-		await files.readJson(paths.join(folder, name)).catch(() => damaged.push(name));
-	}
-	return damaged;
-}
-
-/** Files that can't be read are missing from the content. They go to the trash with a save, and so do those that its content doesn't have. */
+/** Other files that can't be read are missing from the content. They go to the trash with a save, and so do those that its content doesn't have. */
 export const packageFolder: AssetFormat<PackageContent> = {
 	isFolder: true,
 	async look(path) {
@@ -66,18 +60,19 @@ export const packageFolder: AssetFormat<PackageContent> = {
 	},
 	async read(path) {
 		await mendInterruptedTransaction(path, () => {});
-		const names = [...(await files.listTree(path)).keys()];
-		const contents = await files.readMany(names.map((name) => paths.join(path, name)));
+		const present = await files.listTree(path);
 		const found: PackageContent = {};
-		for (const [index, name] of names.entries()) {
+		if (present.has(packageRecord)) {
+			found[packageRecord] = await readRecord(paths.join(path, packageRecord));
+		}
+		const others = [...present.keys()].filter((name) => name !== packageRecord);
+		const contents = await files.readMany(others.map((name) => paths.join(path, name)));
+		for (const [index, name] of others.entries()) {
 			const content = contents[index]!;
-			try {
-				if (content instanceof Error) {
-					throw content;
-				}
-				found[name] = name.endsWith(".json") ? JSON.parse(decoder.decode(content)) : content;
-			} catch (error) {
-				console.warn(`"${paths.join(path, name)}" can't be read.`, error);
+			if (content instanceof Error) {
+				console.warn(`"${paths.join(path, name)}" can't be read.`, content);
+			} else {
+				found[name] = content;
 			}
 		}
 		return found;
@@ -94,8 +89,7 @@ export const packageFolder: AssetFormat<PackageContent> = {
 				await transaction.stage(name, value instanceof Uint8Array ? value : JSON.stringify(value, null, "\t"));
 			}
 			const removed = [...present.keys()].filter((name) => !Object.hasOwn(content, name));
-			const replaced = isOthers ? [...present.keys()] : [...removed, ...(await findDamaged(path, Object.keys(content), present))];
-			const { failures } = await transaction.commit(present, removed, new Set(replaced));
+			const { failures } = await transaction.commit(present, removed, new Set(isOthers ? present.keys() : removed));
 			for (const [, error] of failures) {
 				throw error;
 			}

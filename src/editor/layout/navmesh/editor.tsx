@@ -222,6 +222,9 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	private _take(content: PackageContent): void {
 		const { [fileNames.configuration]: stored, [fileNames.navMesh]: navMesh, [fileNames.tileCache]: tileCache, ...others } = content;
 		const { console } = this.props.editor.layout;
+		if (!stored && this.file.isOpen) {
+			throw new Error(`${fileNames.configuration} is gone`);
+		}
 		const { configuration, faults } = readNavMeshConfiguration(stored);
 		if (faults.length > 0) {
 			console.error(`${fileNames.configuration} of "${this.file.name}" holds what can't be used: ${faults.join(", ")}.`);
