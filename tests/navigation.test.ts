@@ -72,9 +72,14 @@ async function openFolder(name = "New NavMesh") {
 	await rebuild().waitFor();
 }
 
-async function closeTab() {
-	await editor.click(editor.page.locator(".flexlayout__tab_button").filter({ hasText: "NavMesh Editor" }).getByTitle("Close"));
-	await expect.poll(() => editor.page.getByRole("toolbar", { name: "Navigation mesh" }).count()).toBe(0);
+/** Answers the question for unsaved work, if one is expected. */
+async function closeTab(answer?: "Save") {
+	const tab = editor.page.locator(".flexlayout__tab_button").filter({ hasText: "NavMesh Editor" });
+	await editor.click(tab.getByTitle("Close"));
+	if (answer) {
+		await editor.page.getByRole("alertdialog").getByRole("button", { name: answer, exact: true }).click();
+	}
+	await expect.poll(() => tab.count()).toBe(0);
 }
 
 /** What the navigation mesh shows over the scene. */
@@ -186,6 +191,33 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	};
 	await expect.poll(lookFar).toEqual([true, true, true, true]);
 	await editor.screenshot("navigation-far");
+});
+
+test("what becomes of an obstacle while the tab is closed is unsaved when it opens", async () => {
+	const readPlace = () =>
+		editor.readJson<{ obstacleMeshes: { position?: Point }[] }>(`${folder}/config.json`).obstacleMeshes[0]!.position?.map(Math.round);
+	const move = (x: number) =>
+		viewport.editor.evaluate(({ layout }, x) => {
+			layout.preview.scene!.getMeshByName("crate")!.position.x = x;
+		}, x);
+	await closeTab();
+	await editor.select("crate");
+	await editor.keys("Delete");
+	await openFolder();
+	await closeTab("Save");
+	expect(readPlace()).toBeUndefined();
+
+	await editor.select("court");
+	await editor.keys("Control+z");
+	for (const x of [9300, 9000]) {
+		await move(x);
+		await openFolder();
+		await closeTab("Save");
+		expect(readPlace()).toEqual([x, 50, 0]);
+	}
+	await openFolder();
+	await closeTab();
+	await openFolder();
 });
 
 test("the lists take what is dropped, and are searched, selected and emptied", async () => {
@@ -381,11 +413,6 @@ test("of a damaged folder the sound part is shown, and the rest is named", async
 		],
 		["foreign", (path) => cpSync(pathOf("assets/wood.png"), `${path}/navmesh.bin`), /navmesh\.bin of "foreign/],
 		[
-			"torn",
-			(path) => writeFileSync(`${path}/config.json`, "{ <<<<"),
-			/config\.json of "torn\.navmesh" holds what can't be used: the whole file/,
-		],
-		[
 			"texts",
 			(path) => writeFileSync(`${path}/config.json`, '{ "navMeshParameters": { "cs": "big" } }'),
 			/can't be used: cs, staticMeshes, obstacleMeshes/,
@@ -405,6 +432,21 @@ test("of a damaged folder the sound part is shown, and the rest is named", async
 		await closeTab();
 	}
 	await openFolder("half");
+	await expect.poll(overlays).toHaveLength(2);
+	// As a merge leaves it.
+	const configuration = readFileSync(pathOf("assets/half.navmesh/config.json"), "utf8");
+	const tear = () => writeFileSync(pathOf("assets/half.navmesh/config.json"), `<<<<<<< HEAD\n${configuration}`);
+	await editor.tells(/"half\.navmesh", and it can't be shown/, async () => tear());
+	await saveNavMesh();
+	expect(readFileSync(pathOf("assets/half.navmesh/config.json"), "utf8")).toBe(configuration);
+	await closeTab();
+	tear();
+	await browser.cell("half.navmesh").dblclick();
+	await editor.page
+		.getByRole("alert")
+		.filter({ hasText: /can't be edited.*config\.json/ })
+		.waitFor();
+	writeFileSync(pathOf("assets/half.navmesh/config.json"), configuration);
 	await expect.poll(overlays).toHaveLength(2);
 	// Without static meshes there is nothing to walk on, in games either.
 	await row("Static meshes", "court").click();

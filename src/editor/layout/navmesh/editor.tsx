@@ -88,7 +88,8 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			this._stops.push(() => observable.remove(observer));
 		};
 		observe(onEditedObservable, () => this._followEdit());
-		observe(this.file.onChanged, () => this.forceUpdate());
+		// Once the file knows what the disk has: an obstacle that stands elsewhere by now is an edit, which games don't have yet.
+		observe(this.file.onChanged, () => this._show());
 		observe(onSceneClosingObservable, () => this._hide());
 		observe(onSceneOpenedObservable, () => {
 			// A run in another scene may have failed.
@@ -246,8 +247,6 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		this._hide();
 		this._disposePlugin();
 		this._read();
-		// At once: the places of the obstacles belong to what the folder holds.
-		this._show();
 	}
 
 	private _collect(): PackageContent {

@@ -1,4 +1,4 @@
-import { type AbstractMesh, Matrix, type Mesh, Quaternion, type Scene, Vector3 } from "korvale";
+import { type AbstractMesh, Matrix, type Mesh, type PlainRecord, Quaternion, type Scene, Vector3 } from "korvale";
 import { type NavigationObstacle, type NavigationPlugin, type StoredObstacle, toObstacleShape } from "korvale-addons";
 import { isInstancedMesh, isMesh } from "../../../tools/guards/nodes.ts";
 import type { NavMeshObstacleMeshEntry } from "./configuration.ts";
@@ -51,6 +51,22 @@ export function measureObstacle(mesh: AbstractMesh, type: StoredObstacle["type"]
 	return type === "cylinder" ? { position, radius: extent.x, height: extent.y } : { position, extent: extent.asArray(), angle: 0 };
 }
 
+/** Geometry loses digits on its way through the file of a scene. A millimetre is no move. */
+const leastMove = 0.1;
+
+const isNear = (value: unknown, former: unknown): boolean =>
+	Array.isArray(value)
+		? Array.isArray(former) && value.every((part, index) => isNear(part, former[index]))
+		: Math.abs(Number(value) - Number(former)) < leastMove;
+
+/** Lets an entry say where its obstacle stands. One that hasn't moved keeps every digit: there is nothing to save. */
+export function storePlace(entry: StoredObstacle, place: Partial<StoredObstacle>): void {
+	const former: PlainRecord = { ...entry };
+	if (!Object.entries(place).every(([name, value]) => isNear(value, former[name]))) {
+		Object.assign(entry, place);
+	}
+}
+
 /**
  * Places all enabled obstacles. While another scene is open their meshes are missing: then they stand where they stood last, and
  * nothing shows them. `onRefused` hears the ids of those for which there is no room.
@@ -69,10 +85,10 @@ export function placeObstacles(
 	for (const config of entries.filter(({ enabled }) => enabled)) {
 		const mesh = found.get(config);
 		if (mesh) {
-			Object.assign(config, measureObstacle(mesh, config.type));
-		} else if (isOwnScene) {
-			// Its mesh has left the scene. Games must not walk round it either.
-			delete config.position;
+			storePlace(config, measureObstacle(mesh, config.type));
+		} else if (isOwnScene && config.position) {
+			// Its mesh has left the scene. Games must not walk round it either. The key keeps its place for an undo.
+			config.position = undefined;
 		}
 		const shape = toObstacleShape(config);
 		const obstacle = shape && plugin.addObstacle(shape, false);
