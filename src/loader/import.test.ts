@@ -1,7 +1,7 @@
 import { cpSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import assimpjs from "assimpjs";
 import {
@@ -143,6 +143,16 @@ test("a picture is known by its plain path in the project, however the model nam
 	writeFileSync(inProject("pictured.mtl"), "newmtl ink\nmap_Kd .\\pictures\\..\\wood.png\n");
 	await loadImportedSceneFile(scene, inProject("pictured.obj"), editor);
 	expect(scene.textures.map(({ name }) => name)).toEqual(["wood.png"]);
+});
+
+test.each(["WOOD.PNG", "C:\\maps\\Wood.png"])("a picture called %s is found beside a model that no converter reads", async (name) => {
+	const place = mkdtempSync(inProject("misnamed-"));
+	writeFileSync(join(place, "letter.obj"), letterAsObj(100, "letter.mtl"));
+	writeFileSync(join(place, "letter.mtl"), `newmtl ink\nmap_Kd ${name}\n`);
+	writeFileSync(join(place, "wood.png"), "");
+	const { editor, scene, lines } = createSceneEditor();
+	await loadImportedSceneFile(scene, join(place, "letter.obj"), editor);
+	expect([lines, scene.textures.map(({ name }) => name)]).toEqual([[], [`${basename(place)}/wood.png`]]);
 });
 
 test("an import into a scene that has ended meanwhile comes to its end", async () => {

@@ -13,6 +13,7 @@ import { getAssetName, getAssetPath, projectConfiguration } from "../tools/proje
 import { reasonOf } from "../tools/reason.ts";
 import { toast } from "../ui/toaster.tsx";
 import { configureEmbeddedTexture } from "./embedded-textures.ts";
+import { findPicture, listFolder, listOnce } from "./find-picture.ts";
 import { convertGltfToLeftHanded } from "./left-handed/convert.ts";
 import { giveOwnIdentity } from "./new-identity.ts";
 import { readModel } from "./read-model.ts";
@@ -63,7 +64,7 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 	if (extension === ".korvale") {
 		await findPictures(textures, `${paths.dirname(path)}/`);
 	}
-	missing.push(...(await listMissingFiles(textures, paths.dirname(path))));
+	missing.push(...(await findMisnamed(textures, paths.dirname(path))));
 	if (scene.isDisposed) {
 		throw new Error("The scene has ended.");
 	}
@@ -139,11 +140,29 @@ async function findPictures(textures: readonly Texture[], rootUrl: string): Prom
 	);
 }
 
-/** As a model names them where they should lie below its folder. */
-async function listMissingFiles(textures: readonly Texture[], folder: string): Promise<string[]> {
-	const addresses = textures.flatMap(({ url, _buffer }) => (url && !_buffer && paths.isAbsolute(url) ? url : []));
-	const found = await Promise.all(addresses.map((address) => files.exists(address)));
-	return addresses.filter((_, index) => !found[index]).map((address) => address.replace(`${folder}/`, ""));
+/**
+ * Gives textures their pictures that lie beside the model, though it names them otherwise. Answers those that aren't there, as the
+ * model names them where they should lie below its folder.
+ */
+async function findMisnamed(textures: readonly Texture[], folder: string): Promise<string[]> {
+	const list = listOnce(listFolder);
+	const missing = await Promise.all(
+		textures.map(async (texture) => {
+			const { url, _buffer } = texture;
+			if (!url || _buffer || !paths.isAbsolute(url) || (await files.exists(url))) {
+				return [];
+			}
+			const name = url.replace(`${folder}/`, "");
+			const path = await findPicture(folder, name, list);
+			if (!path) {
+				return name;
+			}
+			texture.name = path;
+			texture.reload(path);
+			return [];
+		}),
+	);
+	return missing.flat();
 }
 
 /** The meshes receive shadows, and throw them wherever others do. */

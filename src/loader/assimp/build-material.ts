@@ -29,7 +29,7 @@ const slotsBySemantic: Record<number, TextureSlot> = {
 	12: "albedoTexture",
 };
 
-/** Files have the colours that a screen shows. */
+/** Files have the colours that a screen shows. One beyond that is none of them: bent like these, a soft glow outshines a street. */
 const colors: Record<string, ColorSlot> = {
 	"$raw.Diffuse": "albedoColor",
 	"$clr.diffuse": "albedoColor",
@@ -88,7 +88,8 @@ export function parseMaterial({ properties }: ConvertedMaterial, pictures: Pictu
 			wear(slot, value);
 		} else if (color && Array.isArray(value)) {
 			const [red, green, blue] = value;
-			material[color] = new Color3(number(red), number(green), number(blue)).toLinearSpace();
+			const written = new Color3(number(red), number(green), number(blue));
+			material[color] = Math.max(written.r, written.g, written.b) > 1 ? written : written.toLinearSpace();
 		} else if (typeof value === "number" && Number.isFinite(value)) {
 			setNumber?.(material, value);
 		}

@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
@@ -140,15 +140,33 @@ test("a model whose materials are all written as invisible is seen", async () =>
 	expect((await load("unseen.dae")).materials.map(({ alpha }) => alpha)).toEqual([1]);
 });
 
-test.each(["wood.png", "WOOD.PNG", "C:/models/wood.png", "../maps/WOOD.PNG"])(
-	"a picture called %s is found beside the model",
-	async (name) => {
-		writeFileSync(join(folder, "wood.png"), "");
-		const letter = String(convertedLetters[".x"]);
-		writeFileSync(join(folder, "wooden.x"), letter.replace("0.0;0.0;0.0;; }", `0.0;0.0;0.0;; TextureFilename { "${name}"; } }`));
-		expect((await load("wooden.x")).textures.map((texture) => texture.name)).toEqual([join(folder, "wood.png")]);
-	},
-);
+test("a glow that is brighter than any screen stays as it is written", async () => {
+	const written = String(convertedLetters[".dae"]).replace("<diffuse>", "<emission><color>3.14 0.5 0 1</color></emission><diffuse>");
+	writeFileSync(join(folder, "glowing.dae"), written);
+	const [material] = (await load("glowing.dae")).materials as PBRMaterial[];
+	expect(material!.emissiveColor.asArray().map((channel) => channel.toFixed(2))).toEqual(["3.14", "0.50", "0.00"]);
+});
+
+test.each([
+	["wood.png", "wood.png"],
+	["WOOD.PNG", "wood.png"],
+	["C:/models/wood.png", "wood.png"],
+	["../maps/WOOD.PNG", "wood.png"],
+	["CWALL02.JPG", "CWALL02.jpg"],
+	["cwall02.jpg", "CWALL02.jpg"],
+	["textures\\\\Stone.png", "Textures/stone.PNG"],
+	// Of several, the exact one.
+	["Twin.png", "Twin.png"],
+	["twin.png", "twin.png"],
+])("a picture called %s is found beside the model", async (name, found) => {
+	mkdirSync(join(folder, "Textures"), { recursive: true });
+	for (const picture of ["wood.png", "CWALL02.jpg", "Textures/stone.PNG", "Twin.png", "twin.png"]) {
+		writeFileSync(join(folder, picture), "");
+	}
+	const letter = String(convertedLetters[".x"]);
+	writeFileSync(join(folder, "wooden.x"), letter.replace("0.0;0.0;0.0;; }", `0.0;0.0;0.0;; TextureFilename { "${name}"; } }`));
+	expect((await load("wooden.x")).textures.map((texture) => texture.name)).toEqual([join(folder, found)]);
+});
 
 // ── Skins ──
 

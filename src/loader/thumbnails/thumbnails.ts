@@ -5,7 +5,7 @@ import { ensureTemporaryDirectoryExists, temporaryDirectoryName } from "../../to
 import { getProjectAssetsRootUrl, projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { createTurns } from "../../tools/turns.ts";
-import type { ThumbnailWorkerRequest, ThumbnailWorkerResponse } from "./worker.ts";
+import type { ThumbnailWorkerQuestion, ThumbnailWorkerRequest, ThumbnailWorkerResponse } from "./worker.ts";
 
 export interface Thumbnail {
 	/** A PNG as data URL. */
@@ -63,8 +63,10 @@ export function getAssetThumbnailBase64(
 			timer = setTimeout(() => resolve(""), longestPause);
 		};
 		wait();
-		worker.onmessage = ({ data }: MessageEvent<ThumbnailWorkerResponse>) => {
-			if (data.id === id) {
+		worker.onmessage = async ({ data }: MessageEvent<ThumbnailWorkerResponse | ThumbnailWorkerQuestion>) => {
+			if ("folder" in data) {
+				data.port.postMessage(await files.list(data.folder).catch(() => []));
+			} else if (data.id === id) {
 				data.preview === null ? wait() : finish(data.preview);
 			}
 		};

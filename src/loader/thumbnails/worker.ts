@@ -3,6 +3,7 @@ import { ArcRotateCamera, Color4, Engine, LoadFile, type PlainRecord, Scene, toB
 import "korvale-materials";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { configureDecoders } from "../decoders.ts";
+import type { ListFolder } from "../find-picture.ts";
 import { registerFormats } from "../formats.ts";
 import { createSphere, lightAssetScene, parseMaterial, showModel } from "./asset-scene.ts";
 import { convertHere } from "./convert-here.ts";
@@ -11,8 +12,14 @@ import { convertHere } from "./convert-here.ts";
 
 installFileAddresses();
 configureDecoders();
-const isFile = async (path: string) => (await fetch(path, { method: "HEAD" })).ok;
-registerFormats(convertHere, isFile);
+/** Only pages can look into folders. */
+const list: ListFolder = (folder) =>
+	new Promise((resolve) => {
+		const { port1, port2 } = new MessageChannel();
+		port1.onmessage = ({ data }) => resolve(data);
+		self.postMessage({ folder, port: port2 } satisfies ThumbnailWorkerQuestion, { transfer: [port2] });
+	});
+registerFormats(convertHere, list);
 
 export interface ThumbnailWorkerRequest {
 	id: string;
@@ -28,6 +35,12 @@ export interface ThumbnailWorkerResponse {
 	id: string;
 	/** Null while it comes on; empty when the asset can't be shown. */
 	preview: string | null;
+}
+
+/** Which files a folder has. */
+export interface ThumbnailWorkerQuestion {
+	folder: string;
+	port: MessagePort;
 }
 
 async function fill(scene: Scene, request: ThumbnailWorkerRequest): Promise<void> {

@@ -1,0 +1,36 @@
+import { files, paths } from "desktop-shell/page";
+
+export type ListFolder = (folder: string) => Promise<{ name: string; isFolder: boolean }[]>;
+
+/** A model can name folders that only its maker has. */
+export const listFolder: ListFolder = (folder) => files.list(folder).catch(() => []);
+
+/** For all pictures of a model: most of them lie in one folder. */
+export function listOnce(list: ListFolder): ListFolder {
+	const known = new Map<string, ReturnType<ListFolder>>();
+	return (folder) => {
+		const entries = known.get(folder) ?? list(folder);
+		known.set(folder, entries);
+		return entries;
+	};
+}
+
+/** What the disk calls a place below a folder. Where nothing has that very name, upper and lower case don't count. */
+async function findOnDisk(folder: string, [part, ...rest]: string[], list: ListFolder): Promise<string | null> {
+	if (part === "..") {
+		return findOnDisk(paths.dirname(folder), rest, list);
+	}
+	const entries = (await list(folder)).filter(({ isFolder }) => isFolder === rest.length > 0);
+	const found = entries.find(({ name }) => name === part) ?? entries.find(({ name }) => name.toLowerCase() === part?.toLowerCase());
+	const path = found && paths.join(folder, found.name);
+	return path ? (rest.length > 0 ? findOnDisk(path, rest, list) : path) : null;
+}
+
+/**
+ * Many models name their pictures by places on the computer where they were made; they lie beside the model now. Their names were
+ * often written where upper and lower case are one, some all in capitals.
+ */
+export async function findPicture(folder: string, name: string, list: ListFolder): Promise<string | null> {
+	const place = paths.normalize(name.replaceAll("\\", "/"));
+	return (await findOnDisk(folder, place.split("/").filter(Boolean), list)) ?? findOnDisk(folder, [paths.basename(place)], list);
+}
