@@ -3,6 +3,7 @@ import { isNodeParticleSystemSetMesh } from "../tools/guards/particles.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { getMeshFocus } from "./mesh/focus.ts";
+import { findNewestEffects } from "./particles/newest-effects.ts";
 import { NodeParticleSystemSetMesh } from "./particles/node-particle-system-set-mesh.ts";
 
 export const nodeParticleSystemSet: ObjectKind<NodeParticleSystemSetMesh> = {
@@ -12,6 +13,7 @@ export const nodeParticleSystemSet: ObjectKind<NodeParticleSystemSetMesh> = {
 	file: fileForEach<NodeParticleSystemSetMesh>({
 		folder: "nodeParticleSystemSets",
 		words: "node particle system set",
+		startLoading: findNewestEffects,
 		read: (record, { scene, rootUrl }) => NodeParticleSystemSetMesh.Parse(record, scene, rootUrl),
 	}),
 	clone: (mesh, name, { doNotCloneChildren }) => mesh.clone(name, mesh.parent, doNotCloneChildren),

@@ -1,24 +1,27 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { AssetRecords } from "../kinds/files/scene-file-kind.ts";
+import { type MovedPath, replaceMovedPaths } from "../tools/assets/replace-paths.ts";
+import { loadSavedAssetsCache } from "./assets-cache.ts";
 import { listFiles } from "./export/files.ts";
 
-function parse(content: Uint8Array | Error): PlainRecord | Error {
+function parse(content: Uint8Array | Error, moves: MovedPath[]): PlainRecord | Error {
 	try {
 		if (content instanceof Error) {
 			return content;
 		}
-		const record: unknown = JSON.parse(new TextDecoder().decode(content));
+		const record: unknown = JSON.parse(replaceMovedPaths(new TextDecoder().decode(content), moves));
 		return typeof record === "object" && record !== null ? record : new Error("it holds no record");
 	} catch (error) {
 		return error as Error; // the parser throws no others
 	}
 }
 
-/** The records in all assets with this extension, by their places below the project's assets. */
+/** The records in all assets with this extension, by their places below the project's assets. They name moved files by their new paths. */
 export async function readAssets(projectPath: string, extension: string): Promise<AssetRecords> {
 	const folder = paths.join(projectPath, "assets");
 	const names = [...(await listFiles(folder)).keys()].filter((name) => name.toLowerCase().endsWith(extension));
+	const moves = Object.entries(loadSavedAssetsCache());
 	const contents = await files.readMany(names.map((name) => paths.join(folder, name)));
-	return new Map(names.map((name, index) => [name, parse(contents[index]!)]));
+	return new Map(names.map((name, index) => [name, parse(contents[index]!, moves)]));
 }

@@ -18,6 +18,8 @@ interface FileForEach<T extends StoredObject> {
 	/** What messages call one of them. */
 	words: string;
 	find?: SceneFileKind<T>["find"];
+	/** Runs before the files are read, if there are any. It answers what to put in the place of their records. */
+	startLoading?(loading: SceneLoading): Promise<(record: PlainRecord) => Promise<PlainRecord>>;
 	/** Null: nothing comes of the record, and its file stays. */
 	read(record: PlainRecord, loading: SceneLoading): T | null;
 	/** The name of an object's file, when it isn't its `id`. */
@@ -43,10 +45,12 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 		...(kind.find && { find: kind.find }),
 		async load(entries, loading) {
 			const names = entries.filter(isVisibleName).map((entry) => `${folder}/${entry}`);
+			const renew = names.length > 0 ? await kind.startLoading?.(loading) : undefined;
 			for await (const { name, content } of loading.read(names)) {
 				const mark = new SceneMark(loading.lists);
 				try {
-					const record = loading.parse(name, content);
+					const stored = loading.parse(name, content);
+					const record = renew ? await renew(stored) : stored;
 					const object = watch.read(
 						record,
 						(sound) => loading.make(() => read(sound, loading)),

@@ -1,13 +1,14 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
-import { join } from "node:path";
-import { FileReading, FreeCamera, MeshBuilder, NullEngine, type PlainRecord, Scene, TransformNode, Vector3 } from "korvale";
+import { dirname, join } from "node:path";
+import { FileReading, FreeCamera, type Mesh, MeshBuilder, NullEngine, type PlainRecord, Scene, TransformNode, Vector3 } from "korvale";
 import { CancellationToken, type PackOptions, type S3Options } from "korvale-editor-cli";
 import { loadScene } from "korvale-editor-tools";
 import { afterEach, expect, test, vi } from "vitest";
 import { openProject as openEmptyProject, playBoth } from "../../../tests/support/node-game.ts";
 import { createScene, openScene, project, scenePath, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { account, startStorage } from "../../../tests/support/storage.ts";
+import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
@@ -151,6 +152,48 @@ test("a played scene finds the others as they are saved", async () => {
 	await rm(join(project(), "assets/second.scene/lights/lamp.json"));
 	await update();
 	expect(await listLights()).not.toContain("Lamp");
+});
+
+test("a played scene finds the others with the effects, materials and menus that were edited since, and only these are packed", async () => {
+	const { editor, scene } = await openProject();
+	const assets = join(project(), "assets");
+	const write = async (name: string, record: unknown) => {
+		await mkdir(dirname(join(project(), name)), { recursive: true });
+		await writeFile(join(project(), name), JSON.stringify(record));
+	};
+	await Promise.all(["second", "broken", "draft"].map((name) => rm(join(assets, `${name}.scene`), { recursive: true })));
+	/** One with an effect, one with a material, and one that links to the first. */
+	const others = { fire: ["nodeParticleSystemSets/campfire.json"], wood: ["meshes/box.json", "geometries"], host: [] };
+	for (const [name, parts] of Object.entries(others)) {
+		for (const part of ["config.json", ...parts]) {
+			await cp(join(scenePath(), part), join(assets, `${name}.scene`, part), { recursive: true });
+		}
+	}
+	await write("assets/host.scene/sceneLinks/link.json", { id: "link", uniqueId: 99_999, name: "link", _relativePath: "assets/fire.scene" });
+	const update = () => packOutdatedScenes(editor, project(), scenePath());
+	const readTimes = () => Promise.all(Object.keys(others).map(async (name) => (await stat(join(exported(), `${name}.korvale`))).mtimeMs));
+	const listUpdated = async () => {
+		const before = await readTimes();
+		await update();
+		const after = await readTimes();
+		return Object.keys(others).filter((_, index) => before[index] !== after[index]);
+	};
+	await update();
+	const effect: PlainRecord = scene.meshes.find(isNodeParticleSystemSetMesh)!.serialize()["nodeParticleSystemSet"];
+	const findRate = ({ blocks }: PlainRecord) => blocks.find(({ name }: PlainRecord) => name === "Rate");
+	findRate(effect).value = 40;
+
+	await write("assets/fire.npss", effect);
+	expect(await listUpdated()).toEqual(["fire", "host"]);
+	for (const name of ["fire", "host"]) {
+		const { nodeParticleSystemSet } = (await readExported(name)).meshes.find(({ name }: PlainRecord) => name === "Campfire");
+		expect([name, findRate(nodeParticleSystemSet).value]).toEqual([name, 40]);
+	}
+	expect(await listUpdated()).toEqual([]);
+	await write("wood.material", (scene.getNodeById("box") as Mesh).material!.serialize());
+	expect(await listUpdated()).toEqual(["wood", "host"]);
+	await write("assets/another.gui", { uniqueId: 123_456 });
+	expect(await listUpdated()).toEqual(["host"]);
 });
 
 test("a game starts without what is missing in a scene, but not without a scene", async () => {

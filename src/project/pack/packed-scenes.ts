@@ -96,8 +96,8 @@ function groupFiles(listing: ReadonlyMap<string, FileFacts>, getGroup: (name: st
 	return groups;
 }
 
-/** Scenes take what these say of their materials, wherever in the project they lie. */
-async function describeMaterials(projectFolder: string): Promise<unknown[]> {
+/** The last changes of those that are no assets: scenes take what material files say, wherever in the project they lie. */
+export async function describeMaterials(projectFolder: string): Promise<[name: string, modified: number][]> {
 	const names = (await listMaterialFiles(projectFolder)).filter((name) => !name.startsWith("assets/"));
-	return Promise.all(names.map(async (name) => [name, (await files.stat(paths.join(projectFolder, name)))?.modified]));
+	return Promise.all(names.map(async (name) => [name, (await files.stat(paths.join(projectFolder, name)))?.modified ?? 0]));
 }
