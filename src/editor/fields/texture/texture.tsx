@@ -83,6 +83,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 		<IsSearched value={false}>
 			<fieldset
 				aria-label={name}
+				title={texture ? undefined : "Drop a file here"}
 				className={`flex w-full min-w-0 gap-2 rounded-md p-1 text-sm ${texture ? "" : "items-center"} ${zone.isOver ? "bg-selection outline-1 outline-ring" : "bg-muted/50"}`}
 				{...zone.handlers}
 			>
@@ -109,7 +110,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 					<div className={pictureLook}>{picture}</div>
 				)}
 				<div className="flex min-w-0 flex-1 flex-col gap-1">
-					{label && <b className="truncate">{label}</b>}
+					{label && <b className={`truncate ${texture ? "" : "text-muted-foreground"}`}>{label}</b>}
 					{texture && thumbnail?.isMissing && <MissingFile address={texture.url!} />}
 					{texture?.loadingError && <FailedPicture address={texture.url!} onReload={reload} />}
 					{texture && !texture.loadingError && (
