@@ -51,14 +51,30 @@ export const makeMaterialGraph = (rootUrl: string, scene = new Scene(new NullEng
 			isTexture ? toPictureName(texture?.name) : source === null ? toKindTitle(option) : toSourceTitle(source),
 	});
 
+const isShown = ({ hasValue, visibleInInspector }: NodeMaterialBlock) => hasValue && visibleInInspector;
+
+/** A number of any size is a bound, so that a switch says whether there is one. `getFirst`: one that leaves the value as it is. */
+function getBoundRows(property: "min" | "max", title: string, getFirst: (value: number) => number): Row<NodeMaterialBlock, null>[] {
+	const isNumber = (block: NodeMaterialBlock) => isShown(block) && typeof block.value === "number";
+	const isBound = (stored: number | null | undefined) => typeof stored === "number";
+	return [
+		{
+			kind: "switch",
+			label: title,
+			property,
+			when: isNumber,
+			convert: ({ value }) => ({ show: isBound, store: (isOn: boolean) => (isOn ? getFirst(value as number) : undefined) }), // asked before
+		},
+		{ kind: "number", label: property === "min" ? "Min" : "Max", property, when: (block) => isNumber(block) && isBound(block[property]) },
+	];
+}
+
 export function getMaterialRows(graph: Graph<NodeMaterialBlock>, scene: Scene, block: NodeMaterialBlock): Row<NodeMaterialBlock, null>[] {
 	const { options } = nodeMaterialBlockKinds[block.getClassName()]!; // it could be made
 	const sources = nodeMaterialSources.filter((source) => source === block.source || graph.allows(block, { source }));
 	// There is no field for the numbers of a matrix: those come from scripts and from the sources.
 	const types = Object.values(BlockValueTypes).filter((type) => type !== BlockValueTypes.Matrix || type === block.type);
 	const isInput = ({ isInput }: NodeMaterialBlock) => isInput;
-	const isShown = ({ hasValue, visibleInInspector }: NodeMaterialBlock) => hasValue && visibleInInspector;
-	const isShownNumber = (block: NodeMaterialBlock) => isShown(block) && typeof block.value === "number";
 	return [
 		...getCommonRows<NodeMaterialBlock>(),
 		{
@@ -78,8 +94,8 @@ export function getMaterialRows(graph: Graph<NodeMaterialBlock>, scene: Scene, b
 		...getValueRows(graph, block, types),
 		{ kind: "switch", label: "In the inspector", property: "visibleInInspector", when: ({ hasValue }) => hasValue },
 		{ kind: "text", label: "Group", property: "groupInInspector", when: isShown },
-		{ kind: "number", label: "Min", property: "min", when: isShownNumber },
-		{ kind: "number", label: "Max", property: "max", when: isShownNumber },
+		...getBoundRows("min", "Has a minimum", (value) => Math.min(0, value)),
+		...getBoundRows("max", "Has a maximum", (value) => Math.max(1, value)),
 		{ kind: "texture", label: "Picture", property: "texture", when: ({ isTexture }) => isTexture, scene, hideLevel: true },
 	];
 }
