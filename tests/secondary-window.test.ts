@@ -1,6 +1,6 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { createShell, type Shell } from "desktop-shell/main";
 import { type Browser, chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
@@ -47,6 +47,8 @@ test.each([
 	await expect.poll(() => page.getByRole("heading").textContent()).toBe(title);
 	await page.reload();
 	await expect.poll(() => page.getByRole("heading").textContent()).toBe(title);
+	// As the system's list of windows names it.
+	await expect.poll(() => page.title()).toBe(basename(options.filePath));
 	const closed = window!.once("closed");
 	await page.getByRole("button", { name: "Close" }).click();
 	await closed;

@@ -84,6 +84,8 @@ export function AssetWindow<C extends object>({
 	const commands = useRef<WindowCommand[]>([]);
 	commands.current = allMenus.flatMap(([, groups]) => groups.flat());
 	useCommands(commands);
+	// Many may be open: by it the system's list of windows tells them apart.
+	useEffect(() => currentWindow.setTitle(file.name), [file.name]);
 	useEffect(followOtherWindows, []);
 	useEffect(tellOfRevival, []);
 
