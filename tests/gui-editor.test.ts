@@ -81,10 +81,14 @@ test("a menu is made by hand, shown by its cell, laid over the scene, and follow
 	await expect.poll(async () => Math.abs(Number(await inspector.getByLabel("Width", { exact: true }).inputValue()) - 360)).toBeLessThan(8);
 	await window.keys("Control+Z");
 	expect(await inspector.getByLabel("Width", { exact: true }).inputValue()).toBe("320");
+	// The outermost row stands for the menu itself.
+	await window.click(page.getByRole("treeitem", { name: "New GUI", exact: true }));
+	await inspector.getByLabel("Name", { exact: true }).fill("Harbour menu");
 	expect(canvas.width).toBeGreaterThan(400);
 	await window.save("GUI saved");
 
-	const { content, base64String, guiType } = read("New GUI.gui");
+	const { name, content, base64String, guiType } = read("New GUI.gui");
+	expect(name).toBe("Harbour menu");
 	const [panel] = content.root.children;
 	const classes = panel.children[0].children.map(({ className }: PlainRecord) => className);
 	expect([guiType, content.width, content.height, classes]).toEqual(["fullscreen", 1920, 1080, ["Text", "Image", "Button", "Button"]]);
@@ -134,6 +138,7 @@ test("unsaved edits are asked about, follow a renamed file, and win over those o
 		.toBe("Begin");
 	await browser.rename("start.gui", "title.gui");
 	await window.page.getByRole("heading", { name: /title\.gui/ }).waitFor();
+	await expect.poll(() => window.page.title()).toBe("title.gui");
 
 	await title.fill("Mine");
 	writeFileSync(pathOf("title.gui"), JSON.stringify(menu("Theirs")));

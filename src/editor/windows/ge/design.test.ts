@@ -5,6 +5,7 @@ import { clearUndoRedo, onEditedObservable, redo, stack, undo } from "../../../t
 import { Design } from "./design.ts";
 import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
 import { newControls } from "./new-controls.ts";
+import { overlap } from "./place.ts";
 import { addControl, canHold, copySelected, moveSelected, paste, removeSelected, shiftSelected } from "./tree-edits.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -18,6 +19,13 @@ const brush = new Proxy(
 		set: () => true,
 	},
 ) as unknown as CanvasRenderingContext2D;
+
+vi.stubGlobal(
+	"OffscreenCanvas",
+	class {
+		getContext = () => brush;
+	},
+);
 
 let design: Design;
 
@@ -142,8 +150,8 @@ test("controls are added, nested, copied and removed; every step is undone with 
 	expect(paste(design, copySelected(design))).toBe(true);
 	expect(panel.children.map(({ name, left }) => [name, left])).toEqual([
 		["Button", 0],
-		["Button 2", 20],
-		["Button 3", 40],
+		["Button 2", 0],
+		["Button 3", 20],
 	]);
 	expect(paste(design, "some text")).toBe(false);
 
@@ -163,6 +171,24 @@ test("controls are added, nested, copied and removed; every step is undone with 
 		undo();
 	}
 	expect(stack).toHaveLength(6);
+});
+
+test("a new control covers no other: it comes below what is there, and beside it where no room is left", () => {
+	add(design.root, { className: "Container", name: "ground", width: "100%", height: "100%" });
+	for (const { record } of Array(4).fill(newControls.slice(0, 3)).flat()) {
+		design.select([]);
+		addControl(design, record);
+	}
+	paint();
+	const [, ...added] = design.root.children;
+	const [first, second] = added.map(({ box }) => box);
+	expect(second!.top).toBeGreaterThanOrEqual(first!.top + first!.height);
+	expect(second!.left + second!.width / 2).toBe(960);
+	expect(added.some(({ left }) => left !== 0)).toBe(true);
+	for (const { box } of added) {
+		expect(added.filter((other) => overlap(other.box, box))).toHaveLength(1);
+		expect(Math.max(box.left + box.width - 1920, box.top + box.height - 1080, -box.left, -box.top)).toBeLessThanOrEqual(0);
+	}
 });
 
 test("a control that moves into its neighbour comes out again by an undo", () => {

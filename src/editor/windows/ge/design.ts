@@ -20,8 +20,8 @@ export class Design {
 	readonly onChanged = new Observable<void>();
 	/** In the order in which they were selected. */
 	selected: readonly Control[] = [];
-	/** All that the file holds besides the controls. */
-	private _record: PlainRecord = {};
+	/** All that the file holds besides the controls: the menu's name, its number. */
+	record: PlainRecord = {};
 
 	constructor() {
 		installProjectImages();
@@ -69,7 +69,7 @@ export class Design {
 			savedNotice: "GUI saved",
 			news: "gui",
 			show: (record) => this._show(record),
-			collect: () => ({ ...this._record, guiType: "fullscreen", content: this.gui.serializeContent() }),
+			collect: () => ({ ...this.record, guiType: "fullscreen", content: this.gui.serializeContent() }),
 			complete: async (record) => {
 				const base64String = await this._takePicture();
 				return base64String ? { ...record, base64String } : record;
@@ -90,8 +90,7 @@ export class Design {
 			throw new Error("Its controls are missing.");
 		}
 		this.gui.parseContent(record["content"], imageUrlRewriter);
-		this.gui.name = record["name"] ?? "";
-		this._record = record;
+		this.record = record;
 		this.selected = [];
 		this.refresh();
 	}

@@ -1,7 +1,7 @@
 import { Container, type Control } from "korvale-gui";
 import type { TimelineGesture } from "../../timeline/drag.ts";
 import type { Design } from "./design.ts";
-import { isAlongWidth, isLine, Placing, type Rectangle } from "./place.ts";
+import { isAlongWidth, isLine, overlap, Placing, type Rectangle } from "./place.ts";
 import { TreeEdit } from "./tree-edit.ts";
 import { findButton, inOrder, putTogether } from "./tree-edits.ts";
 
@@ -96,9 +96,6 @@ export function startSelecting(
 		},
 	};
 }
-
-const overlap = (a: Rectangle, b: Rectangle) =>
-	a.left < b.left + b.width && b.left < a.left + a.width && a.top < b.top + b.height && b.top < a.top + a.height;
 
 /**
  * What a click means: the topmost control, of those that can be seen if there is one. A button is one thing with what lies in

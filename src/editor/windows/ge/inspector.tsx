@@ -1,9 +1,10 @@
+import type { PlainRecord } from "korvale";
 import { Control, type FieldMeaning, Image } from "korvale-gui";
 import { MousePointerClick } from "lucide-react";
 import { useMemo } from "react";
 import { EmptyState } from "../../../ui/empty-state.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
-import type { Row } from "../../fields/row-kinds.ts";
+import { on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import type { Design } from "./design.ts";
 import { getRoom } from "./place.ts";
@@ -56,6 +57,10 @@ function makeRow(design: Design, name: string, meaning: FieldMeaning): ControlRo
 	}
 }
 
+/** The outermost control stands for the menu, whose name is the file's: scenes take it over. */
+const getMenuNameRow = (design: Design): ControlRow =>
+	on(() => design.record, [{ kind: "text", label: "Name", property: "name" }] as Row<PlainRecord, null>[]);
+
 /** Only sides are lengths. */
 function measure(control: Control, name: string, design: Design) {
 	const side = name === "height" ? "height" : "width";
@@ -67,7 +72,9 @@ export function getControlRows(design: Design, control: Control): ControlRow[] {
 	const isPlace = (name: string, meaning: FieldMeaning) =>
 		Object.hasOwn(Control.fields, name) && (meaning === "length" || meaning === "offset" || typeof meaning !== "string");
 	const makeRows = (isWanted: (name: string, meaning: FieldMeaning) => boolean) =>
-		fields.filter((field) => isWanted(...field)).map((field) => makeRow(design, ...field));
+		fields
+			.filter((field) => isWanted(...field))
+			.map(([name, meaning]) => (control === design.root && name === "name" ? getMenuNameRow(design) : makeRow(design, name, meaning)));
 	const missingPicture: ControlRow = {
 		kind: "info",
 		when: (object) => object instanceof Image && object.loadingError !== null,
@@ -86,7 +93,10 @@ const designRows: Row<Design["gui"]["designSize"], null>[] = [
 		rows: [
 			{ kind: "number", label: "Width", property: "width", min: 1, step: 1 },
 			{ kind: "number", label: "Height", property: "height", min: 1, step: 1 },
-			{ kind: "info", text: () => "The size at which the menu shows here. In a game it fills the view, whatever size that has." },
+			{
+				kind: "info",
+				text: () => "The size at which the menu shows here. In a game it fills the view: sizes in percent follow it, pixels don't.",
+			},
 		],
 	},
 ];

@@ -148,7 +148,7 @@ function Label({ design, control }: { design: Design; control: Control }) {
 				}
 			}}
 		>
-			{control.parent ? control.name || control.getClassName() : design.gui.name || "Menu"}
+			{control.parent ? control.name || control.getClassName() : design.record["name"] || "Menu"}
 		</span>
 	);
 }

@@ -31,14 +31,17 @@ export const isLine = (container: Container | null): container is Row | Column =
 
 export const isAlongWidth = (line: Container): boolean => line instanceof Row;
 
+/** What a container leaves to those in it. */
+const getInside = ({ box, padding }: Container): Rectangle => ({
+	left: box.left + padding,
+	top: box.top + padding,
+	width: box.width - 2 * padding,
+	height: box.height - 2 * padding,
+});
+
 /** Of the room that it is given. */
-export function getRoom(control: Control, design: Design): { width: number; height: number } {
-	const { parent } = control;
-	if (!parent) {
-		return design.gui.designSize;
-	}
-	return { width: parent.box.width - 2 * parent.padding, height: parent.box.height - 2 * parent.padding };
-}
+export const getRoom = ({ parent }: Control, design: Design): { width: number; height: number } =>
+	parent ? getInside(parent) : design.gui.designSize;
 
 /** A length of the same kind that gives so many pixels. What was as large as its content is so no more. */
 function resize(length: Placement["width"], pixels: number, room: number): Placement["width"] {
@@ -113,4 +116,47 @@ export function surround(boxes: readonly Rectangle[]): Rectangle {
 	const right = Math.max(...boxes.map((box) => box.left + box.width));
 	const bottom = Math.max(...boxes.map((box) => box.top + box.height));
 	return boxes.length > 0 ? { left, top, width: right - left, height: bottom - top } : { left: 0, top: 0, width: 0, height: 0 };
+}
+
+export const overlap = (a: Rectangle, b: Rectangle): boolean =>
+	a.left < b.left + b.width && b.left < a.left + a.width && a.top < b.top + b.height && b.top < a.top + a.height;
+
+/** Between controls that come one after the other. */
+const gap = 16;
+
+/** A place where something new covers nothing: where it would lie by itself, else below what is there, else beside it. */
+function findFreePlace(wanted: Rectangle, room: Rectangle, others: readonly Rectangle[]): Rectangle | undefined {
+	const within = (start: number, length: number, roomStart: number, roomLength: number) =>
+		Math.max(roomStart, Math.min(start, roomStart + roomLength - length));
+	const upwards = (a: number, b: number) => a - b;
+	const rows = others.map(({ top, height }) => top + height + gap).filter((top) => top > wanted.top);
+	const atRight = others.map(({ left, width }) => left + width + gap).filter((left) => left > wanted.left);
+	const atLeft = others.map(({ left }) => left - gap - wanted.width).filter((left) => left < wanted.left);
+	const columns = [wanted.left, ...atRight.sort(upwards), ...atLeft.sort(upwards).reverse()];
+	return columns
+		.flatMap((left) => [wanted.top, ...rows.sort(upwards)].map((top) => ({ left, top })))
+		.map(({ left, top }) => ({
+			...wanted,
+			left: within(left, wanted.width, room.left, room.width),
+			top: within(top, wanted.height, room.top, room.height),
+		}))
+		.find((place) => !others.some((other) => overlap(place, other)));
+}
+
+/** Puts a new control where it covers no other one of the container, as long as there is room. */
+export function placeFreely(design: Design, control: Control, container: Container): void {
+	// The last picture may be older than the last edit. Nobody sees this one: it tells where everything lies.
+	const brush = new OffscreenCanvas(1, 1).getContext("2d")!; // a canvas without any other context
+	design.root.draw(brush, { left: 0, top: 0, ...design.gui.designSize });
+	const room = getInside(container);
+	control.draw(brush, room);
+	const { box } = control;
+	// On what fills the room everything else lies.
+	const isGround = ({ width, height }: Rectangle) => width >= room.width && height >= room.height;
+	const others = container.children.filter((other) => other.isVisible && !isGround(other.box)).map((other) => other.box);
+	const place = others.length > 0 && findFreePlace(box, room, others);
+	if (place) {
+		control.left += Math.round(place.left - box.left);
+		control.top += Math.round(place.top - box.top);
+	}
 }

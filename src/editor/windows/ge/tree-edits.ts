@@ -1,7 +1,7 @@
 import type { PlainRecord } from "korvale";
 import { Button, Container, Control } from "korvale-gui";
 import { type Design, listParents } from "./design.ts";
-import { isLine } from "./place.ts";
+import { isLine, placeFreely } from "./place.ts";
 import { TreeEdit } from "./tree-edit.ts";
 
 /** In which a control lies, if it does. */
@@ -52,10 +52,14 @@ function nameFreely({ root }: Design, controls: readonly Control[]): void {
 	}
 }
 
-/** Made through the registry, from what files would say. `place` moves it from the middle of the menu. */
-export function addControl(design: Design, record: PlainRecord, place?: { left: number; top: number }): void {
-	const control = Control.Parse({ ...record, ...place, name: record["name"] ?? record["className"] });
-	insert(design, [control], place && { parent: design.root, index: design.root.children.length });
+/** Made through the registry, from what files would say. `offset` moves it from the middle of the menu; without one it looks for room. */
+export function addControl(design: Design, record: PlainRecord, offset?: { left: number; top: number }): void {
+	const control = Control.Parse({ ...record, ...offset, name: record["name"] ?? record["className"] });
+	const place = offset ? { parent: design.root, index: design.root.children.length } : findPlace(design);
+	if (!offset && !isLine(place.parent)) {
+		placeFreely(design, control, place.parent);
+	}
+	insert(design, [control], place);
 }
 
 export function removeSelected(design: Design): void {

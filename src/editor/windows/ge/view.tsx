@@ -47,7 +47,7 @@ export function DesignView({ design, stage }: { design: Design; stage: Stage }) 
 		}
 	};
 	return (
-		<div className="relative h-full min-h-0 overflow-hidden bg-[#17181b]">
+		<div className="relative h-full min-h-0 select-none overflow-hidden bg-[#17181b]">
 			{/* A menu lies over a scene: what lets it through must be told from what is dark. */}
 			<div ref={sheet} className="absolute top-0 left-0 bg-[repeating-conic-gradient(#595d67_0_25%,#61656f_0_50%)] bg-size-[32px_32px]" />
 			<canvas
