@@ -91,6 +91,11 @@ export interface PictureStep extends Part {
 	isGathering?(picture: Picture): boolean;
 	/** Draws into the renderer's present target, and leaves the renderer as it was. */
 	draw(picture: Picture): void;
+	/**
+	 * Comes after each picture. Whatever this step has drawn for the shaders to read must not stay where those of all engines
+	 * read: the library empties it as soon as another engine builds a shader there.
+	 */
+	hide?(): void;
 	/** Only for steps that can draw a part of the picture alone: how many pixels beyond a thing they draw because of it. */
 	reach?(picture: Picture): number;
 	/**

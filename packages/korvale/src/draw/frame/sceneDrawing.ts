@@ -226,6 +226,17 @@ export class SceneDrawing implements Stage {
 		const target = renderer.getRenderTarget();
 		const before = renderer.info.render.drawCalls;
 		this.show();
+		try {
+			this.drawPicture(picture, target, frame, patch);
+		} finally {
+			this.hide();
+		}
+		if (!patch) {
+			this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
+		}
+	}
+
+	private drawPicture(picture: Picture, target: RenderTarget | null, frame: (camera: Camera) => void, patch?: Patch): void {
 		if (patch) {
 			const looking = patch.look(picture.drawnCamera, picture.camera.viewport);
 			if (looking) {
@@ -241,9 +252,6 @@ export class SceneDrawing implements Stage {
 			this.sceneStep.draw(picture, frame);
 		} else {
 			this.drawSteps(picture, target, frame);
-		}
-		if (!patch) {
-			this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
 		}
 	}
 
@@ -277,10 +285,14 @@ export class SceneDrawing implements Stage {
 	/** Does what comes before the scene itself is drawn, so that its shaders can be built as it will need them. */
 	drawAhead(picture: Picture): void {
 		this.show();
-		for (const step of this.steps.slice(0, this.steps.indexOf(this.sceneStep))) {
-			if (step.isNeeded(picture)) {
-				step.draw(picture);
+		try {
+			for (const step of this.steps.slice(0, this.steps.indexOf(this.sceneStep))) {
+				if (step.isNeeded(picture)) {
+					step.draw(picture);
+				}
 			}
+		} finally {
+			this.hide();
 		}
 	}
 
@@ -290,6 +302,12 @@ export class SceneDrawing implements Stage {
 		this.lights.show();
 		for (const kind of this.kinds) {
 			kind.show?.();
+		}
+	}
+
+	private hide(): void {
+		for (const step of this.steps) {
+			step.hide?.();
 		}
 	}
 

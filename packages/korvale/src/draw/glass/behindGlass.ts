@@ -71,11 +71,12 @@ export class BehindGlass implements PictureStep {
 		showBehindGlass(this.target.texture, scene.clearColor);
 	}
 
+	hide(): void {
+		showBehindGlass(null);
+	}
+
 	dispose(): void {
-		if (this.target) {
-			showBehindGlass(null);
-			this.target.dispose();
-			this.target = null;
-		}
+		this.target?.dispose();
+		this.target = null;
 	}
 }

@@ -170,6 +170,10 @@ export class ShadowMaps implements PictureStep {
 		}
 	}
 
+	hide(): void {
+		showSheet(null);
+	}
+
 	private measure(shadow: LightShadow): void {
 		const { known, revision } = this.meshes;
 		if (shadow.measured === revision) {
@@ -259,9 +263,6 @@ export class ShadowMaps implements PictureStep {
 	}
 
 	private freeSheet(): void {
-		if (this.sheet) {
-			showSheet(null);
-		}
 		this.sheet?.depthTexture?.dispose();
 		this.sheet?.dispose();
 		this.sheet = null;

@@ -17,6 +17,8 @@ import { directionRows, showSurroundingsShadows } from "./surroundingsShadowShad
 
 const mostDirections = 96;
 
+const nothing = { count: 0, side: 1, size: 1, opacity: 0 };
+
 const limit = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value || 0));
 
 const viewProjection = new Matrix4();
@@ -102,7 +104,7 @@ export class SurroundingsShadows implements PictureStep {
 		const { effect } = this;
 		if (!effect) {
 			this.table.show();
-			showSurroundingsShadows(this.sheet?.depthTexture ?? null, { count: 0, side: 1, size: 1, opacity: 0 });
+			showSurroundingsShadows(this.sheet?.depthTexture ?? null, nothing);
 			return;
 		}
 		const size = 2 ** Math.round(limit(effect.resolutionExp, 3, 9));
@@ -119,6 +121,10 @@ export class SurroundingsShadows implements PictureStep {
 		this.table.show();
 		const opacity = this.extent.isEmpty ? 0 : limit(effect.shadowOpacity, 0, 1);
 		showSurroundingsShadows(this.sheet.depthTexture!, { count: directions, side, size, opacity });
+	}
+
+	hide(): void {
+		showSurroundingsShadows(null, nothing);
 	}
 
 	private drawMaps(directions: number, side: number, size: number): void {
@@ -184,11 +190,8 @@ export class SurroundingsShadows implements PictureStep {
 	}
 
 	private free(): void {
-		if (this.sheet) {
-			showSurroundingsShadows(null, { count: 0, side: 1, size: 1, opacity: 0 });
-			this.sheet.depthTexture?.dispose();
-			this.sheet.dispose();
-		}
+		this.sheet?.depthTexture?.dispose();
+		this.sheet?.dispose();
 		this.sheet = null;
 		this.drawnFor = "";
 	}
