@@ -241,9 +241,11 @@ test("keys are added, dragged past each other, taken along with Shift, and remov
 	await editor.keys("Space");
 	expect(await read()).toMatchObject({ playing: false, time: 20 });
 	// The keys of the panel are not those of the scene.
-	await editor.keys("Delete");
+	await editor.keys("Control+c", "Control+v", "Delete");
 	await editor.keys("Control+Z");
 	expect((await read()).y).toBeDefined();
+	// The step before was the last key's removal, and no paste.
+	await expect.poll(async () => (await readTracks())[0]).toBe("position.y: 60=0");
 });
 
 test("the prompt takes the keyboard and typed paths, and says why it refuses one", async () => {

@@ -34,14 +34,19 @@ test("a window with unsaved edits offers to save them before it closes, and one 
 	expect(hasFile(editor, "Ball")).toBe(true);
 });
 
-test("Delete in the assets browser leaves the selected object of the scene alone", async () => {
+test("keys pressed in the assets browser leave the selected object of the scene alone", async () => {
 	const editor = await openFixture("every-kind");
 	const { page } = editor;
 	const sphere = page.getByTestId("graph").getByRole("treeitem", { name: "Sphere", exact: true });
 	await editor.select("Sphere");
 	await page.getByTestId("assets-browser").getByRole("option").first().click();
-	await editor.keys("Delete", "Control+x");
+	await editor.keys("Delete", "Control+c", "Control+v", "Control+x");
 	expect(await sphere.count()).toBe(1);
+	await sphere.click();
+	await editor.keys("Control+c", "Control+v");
+	const copies = page.getByTestId("graph").getByRole("treeitem", { name: "Sphere (Instanced Mesh)" });
+	await copies.first().waitFor();
+	expect(await copies.count()).toBe(1);
 	await sphere.click();
 	await editor.keys("Delete");
 	await expect.poll(() => sphere.count()).toBe(0);

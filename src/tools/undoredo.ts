@@ -156,8 +156,12 @@ export function noteOtherEdit({ isShown = false } = {}): void {
 	onEditedObservable.notify({ isShown });
 }
 
+/** What undo or redo would act on now. */
+export const getNextStep = (way: "undo" | "redo"): UndoRedoConfiguration | undefined =>
+	enabled ? stack[way === "undo" ? cursor : cursor + 1] : undefined;
+
 export function undo(): void {
-	const entry = enabled ? stack[cursor] : undefined;
+	const entry = getNextStep("undo");
 	if (!entry) {
 		system.beep();
 		return;
@@ -169,7 +173,7 @@ export function undo(): void {
 }
 
 export function redo(): void {
-	const entry = enabled ? stack[cursor + 1] : undefined;
+	const entry = getNextStep("redo");
 	if (!entry) {
 		system.beep();
 		return;

@@ -1,17 +1,37 @@
+import { system } from "desktop-shell/page";
 import { editText } from "../../tools/edit-text.ts";
-import { redo, undo } from "../../tools/undoredo.ts";
+import { getNextStep, redo, undo } from "../../tools/undoredo.ts";
 import type { Command } from "../commands.ts";
 import { removeNodes } from "../edits/remove.ts";
+import { doKeysMeanScene, isStepMeant } from "../own-keys.ts";
+
+/** Who works in a tab with a file of its own doesn't mean what he has done in the scene before. */
+function takeStep(way: "undo" | "redo"): void {
+	const step = getNextStep(way);
+	if (step && !isStepMeant(step)) {
+		system.beep();
+	} else {
+		way === "undo" ? undo() : redo();
+	}
+}
+
+const undoStep = () => editText("undo", () => takeStep("undo"));
 
 export const commands: Record<string, Command> = {
-	undo: { run: () => editText("undo", undo) },
+	undo: { run: undoStep },
 	// Whoever still holds Shift from the last click means the same. macOS has these keys for Redo.
-	"undo-with-shift": { text: "Undo", keys: "CommandOrControl+Shift+Z", macKeys: "", isSceneKey: true, run: () => editText("undo", undo) },
-	redo: { run: () => editText("redo", redo) },
+	"undo-with-shift": { text: "Undo", keys: "CommandOrControl+Shift+Z", macKeys: "", isSceneKey: true, run: undoStep },
+	redo: { run: () => editText("redo", () => takeStep("redo")) },
 	"select-all": { run: () => editText("selectAll", () => document.execCommand("selectAll")) },
 	copy: { run: ({ layout }) => editText("copy", () => layout.graph.copySelectedNodes()) },
 	paste: { run: ({ layout }) => editText("paste", () => layout.graph.pasteSelectedNodes()) },
-	cut: { text: "Cut", keys: "CommandOrControl+X", isSceneKey: true, run: ({ layout }) => layout.graph.cutSelectedNodes() },
+	cut: {
+		text: "Cut",
+		keys: "CommandOrControl+X",
+		isSceneKey: true,
+		isEnabled: doKeysMeanScene,
+		run: ({ layout }) => layout.graph.cutSelectedNodes(),
+	},
 	"edit-project": { run: (editor) => editor.setState({ editProject: true }) },
 	"edit-preferences": { run: (editor) => editor.setState({ editPreferences: true }) },
 	"remove-selection": {

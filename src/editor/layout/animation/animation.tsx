@@ -10,6 +10,7 @@ import type { AnimationPanel } from "../../editor-window.ts";
 import type { AnimatedObject } from "../../edits/animation-tracks.ts";
 import type { Editor } from "../../main.tsx";
 import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
+import { takeKeys } from "../../own-keys.ts";
 import { areKeysResting } from "../../resting-keys.ts";
 import { EditorAnimationInspector } from "./key-inspector.tsx";
 import { Playback, showFrame } from "./playback.ts";
@@ -63,7 +64,10 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 	override componentDidMount() {
 		const listening = new AbortController();
 		const { signal } = listening;
-		this._stops.push(() => listening.abort());
+		this._stops.push(
+			() => listening.abort(),
+			takeKeys(() => this._body.current),
+		);
 		window.addEventListener("keydown", (event) => this._keepKey(event), { signal, capture: true });
 		window.addEventListener("keyup", (event) => this._handleKey(event), { signal });
 
@@ -179,15 +183,10 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		this.onTimeChanged.notify(time);
 	}
 
-	/** Delete would remove the animated object from the scene, and the space bar would scroll. */
+	/** The space bar would scroll. */
 	private _keepKey(event: KeyboardEvent) {
 		const hasKeys = this._isFocused || this._body.current?.contains(document.activeElement);
-		if (!hasKeys || isDomTextInputFocused()) {
-			return;
-		}
-		if (event.key === "Delete" || event.key === "Backspace") {
-			event.stopPropagation();
-		} else if (event.key === " " && !isDomElementFocusable(document.activeElement)) {
+		if (event.key === " " && hasKeys && !isDomTextInputFocused() && !isDomElementFocusable(document.activeElement)) {
 			event.preventDefault();
 		}
 	}

@@ -1,5 +1,5 @@
 import { type FolderEntry, files, paths, watchers } from "desktop-shell/page";
-import { Component, createRef, type DragEvent, type KeyboardEvent, type MouseEvent } from "react";
+import { Component, createRef, type DragEvent, type MouseEvent } from "react";
 import { isPackage } from "../../../assets/index.ts";
 import { openAsset } from "../../../assets/open.ts";
 import { followOtherWindows } from "../../../assets/reload.ts";
@@ -10,7 +10,7 @@ import { reasonOf } from "../../../tools/reason.ts";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Editor } from "../../main.tsx";
-import { takesFromScene } from "../../own-removal.ts";
+import { takeKeys } from "../../own-keys.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import { FolderBreadcrumb } from "./breadcrumb.tsx";
 import { FolderPane } from "./folder-pane.tsx";
@@ -50,13 +50,6 @@ function keepListed(selectedKeys: string[], listed: readonly FolderEntry[]): str
 	return selectedKeys.filter((key) => names.has(paths.basename(key)));
 }
 
-/** Who presses Delete here means the files, and must not lose the object that is selected in the scene. */
-function keepFromScene(event: KeyboardEvent): void {
-	if (takesFromScene(event.nativeEvent)) {
-		event.stopPropagation();
-	}
-}
-
 /**
  * The files of the project: a tree of its folders, and what one of them holds. The panel knows what is browsed, selected and
  * searched. Kinds of files stand in src/assets, work on files in work/.
@@ -75,6 +68,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	/** What "Paste" copies. */
 	copiedFiles: string[] = [];
 
+	private readonly _root = createRef<HTMLDivElement>();
 	private readonly _grid = createRef<AssetGridHandle>();
 	private readonly _tree = createRef<FolderPane>();
 	/** Pictures of one refresh stay; the next makes them anew. */
@@ -94,6 +88,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		// The first save of a project makes a scene.
 		const saved = onProjectSavedObservable.add(() => void this.refreshItems());
 		this._stops.push(
+			takeKeys(() => this._root.current),
 			followOtherWindows(this.props.editor),
 			() => onProjectConfigurationChangedObservable.remove(project),
 			() => onSelectedAssetChanged.remove(asset),
@@ -332,7 +327,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		const { browsedPath } = this.state;
 		const { projectFolder } = this;
 		return (
-			<ResizablePanelGroup orientation="horizontal" className="h-full w-full" data-testid="assets-browser" onKeyDown={keepFromScene}>
+			<ResizablePanelGroup orientation="horizontal" className="h-full w-full" data-testid="assets-browser" elementRef={this._root}>
 				<ResizablePanel defaultSize="25%" minSize="20%">
 					{browsedPath && projectFolder && (
 						<FolderPane key={projectFolder} ref={this._tree} browser={this} projectFolder={projectFolder} browsedPath={browsedPath} />

@@ -8,7 +8,7 @@ import { useRedraw } from "../../../ui/use-redraw.ts";
 import { AssetFileProblem } from "../../asset-file/asset-file-notes.tsx";
 import { jsonFile } from "../../asset-file/formats.ts";
 import { useAssetFile } from "../../asset-file/use-asset-file.ts";
-import { useOwnRemoval } from "../../own-removal.ts";
+import { useOwnKeys } from "../../own-keys.ts";
 import { areKeysResting } from "../../resting-keys.ts";
 import { CinematicEditorCurves } from "./curves/curves.tsx";
 import { CinematicEditorInspector } from "./inspector.tsx";
@@ -36,7 +36,7 @@ export default function CinematicEditor({ editor, absolutePath, tab }: AssetEdit
 			session.close();
 		};
 	}, [session, redraw]);
-	const root = useOwnRemoval();
+	const root = useOwnKeys();
 	useSpaceBar(session, root);
 
 	if (file.problem) {

@@ -24,6 +24,7 @@ import { renameObject } from "../../edits/rename.ts";
 import { keepSelectionTogether, showCameraView } from "../../edits/select-object.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
+import { doKeysMeanScene } from "../../own-keys.ts";
 import { areKeysResting } from "../../resting-keys.ts";
 import { NodeClipboard } from "./clipboard.ts";
 import { EditorGraphContextMenu } from "./context-menu.tsx";
@@ -114,7 +115,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			paste: () => this.pasteSelectedNodes(),
 		};
 		for (const [name, run] of Object.entries(clipboardEvents)) {
-			document.addEventListener(name, () => !isDomTextInputFocused() && !areKeysResting() && run(), { signal });
+			document.addEventListener(name, () => !isDomTextInputFocused() && !areKeysResting() && doKeysMeanScene() && run(), { signal });
 		}
 		// The release of the Enter that ends a rename would begin the next one.
 		document.addEventListener("keydown", (event) => this._handleRenameKey(event), { signal });

@@ -18,7 +18,7 @@ import { reasonOf } from "../../../tools/reason.ts";
 import { initializeRecast } from "../../../tools/scene/recast.ts";
 import { readAtRest } from "../../../tools/scene/tried-animations.ts";
 import { wait } from "../../../tools/tools.ts";
-import { onEditedObservable } from "../../../tools/undoredo.ts";
+import { onEditedObservable, type UndoRedoConfiguration } from "../../../tools/undoredo.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { toast } from "../../../ui/toaster.tsx";
 import { AssetFile } from "../../asset-file/asset-file.ts";
@@ -213,6 +213,13 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			});
 		// A film may show a door open that stands in the way when the game begins.
 		return JSON.stringify(readAtRest(measure));
+	}
+
+	/** Of the fields in this tab. Lists have no undo. */
+	isOwnStep({ objects = [] }: UndoRedoConfiguration): boolean {
+		const { configuration } = this;
+		const edited: object[] = [configuration, configuration.navMeshParameters, configuration.isolatedAreas];
+		return objects.some((object) => edited.includes(object));
 	}
 
 	save(): Promise<boolean> {

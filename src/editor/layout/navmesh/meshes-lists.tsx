@@ -8,7 +8,7 @@ import { MenuGroups } from "../../../ui/menu-groups.tsx";
 import { SearchField } from "../../../ui/search-field.tsx";
 import { graphNodeDragType, useDropZone } from "../../dragged.ts";
 import type { EditorWindow } from "../../editor-window.ts";
-import { useOwnRemoval } from "../../own-removal.ts";
+import { useOwnKeys } from "../../own-keys.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { NavMeshObstacleMeshEntry, NavMeshStaticMeshEntry } from "./configuration.ts";
 import type NavMeshEditor from "./editor.tsx";
@@ -77,7 +77,7 @@ function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: Nav
 		const removed = new Set(selected);
 		onItemsChange(items.filter(({ id }) => !removed.has(id)));
 	};
-	const list = useOwnRemoval(remove);
+	const list = useOwnKeys({ remove });
 	const virtualizer = useVirtualizer({
 		count: shown.length,
 		getScrollElement: () => list.current,

@@ -3,7 +3,7 @@ import { Button } from "../../../ui/button.tsx";
 import { GridSpinner } from "../../../ui/spinner.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
 import type { SceneEntity } from "../../fields/entity.tsx";
-import { on, type Row } from "../../fields/row-kinds.ts";
+import { aside, on } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import type { NavMeshConfiguration } from "./configuration.ts";
 import type NavMeshEditor from "./editor.tsx";
@@ -14,7 +14,7 @@ const positive = { kind: "number", min: 0.1, step: 0.1 } as const;
 /** What the library takes where a folder says nothing. */
 const defaults = { walkableSlopeAngle: 60, walkableClimb: 2 };
 
-export const parameterRows: Row<NavMeshConfiguration>[] = [
+export const parameterRows = aside<NavMeshConfiguration>([
 	{
 		kind: "section",
 		title: "Parameters",
@@ -81,7 +81,7 @@ export const parameterRows: Row<NavMeshConfiguration>[] = [
 			),
 		],
 	},
-];
+]);
 
 export interface NavMeshEditorInspectorProps {
 	editor: EditorWindow;

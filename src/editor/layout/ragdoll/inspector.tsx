@@ -10,7 +10,7 @@ import type { Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { EditorInspectorSectionField } from "../../fields/section.tsx";
 import type { ValueConversion } from "../../fields/value.ts";
-import { useOwnRemoval } from "../../own-removal.ts";
+import { useOwnKeys } from "../../own-keys.ts";
 import type { RagdollSession } from "./session.ts";
 
 export interface RagdollInspectorProps {
@@ -113,7 +113,7 @@ export function RagdollEditorInspector({ editor, session }: RagdollInspectorProp
 
 function Configurations({ session }: { session: RagdollSession }) {
 	const { configurations, selectedConfiguration: selected } = session;
-	const list = useOwnRemoval(() => session.removeSelected());
+	const list = useOwnKeys({ remove: () => session.removeSelected() });
 	return (
 		<EditorInspectorSectionField title="Configuration">
 			<div className="flex justify-end gap-1">

@@ -5,7 +5,7 @@ import { getObjectKey } from "../../../../ui/object-key.ts";
 import { ReorderableList } from "../../../../ui/reorderable-list.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { Searched } from "../../../fields/search.ts";
-import { useOwnRemoval } from "../../../own-removal.ts";
+import { useOwnKeys } from "../../../own-keys.ts";
 
 interface PickedListProps<T extends object> {
 	/** What the list belongs to. */
@@ -36,7 +36,7 @@ export function PickedList<T extends { name: string }>(props: PickedListProps<T>
 		redraw();
 	};
 	const remove = () => selected && onRemove(selected);
-	const list = useOwnRemoval(remove, owner);
+	const list = useOwnKeys({ remove, owner });
 	const row = (item: T) => (
 		<div
 			role="option"

@@ -20,7 +20,7 @@ import { SearchField } from "../../../../../ui/search-field.tsx";
 import { FieldControls, FieldRow } from "../../../../fields/field-row.tsx";
 import { Searched } from "../../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../../fields/section.tsx";
-import { useOwnRemoval } from "../../../../own-removal.ts";
+import { useOwnKeys } from "../../../../own-keys.ts";
 import { useTriedMovements } from "../../use-tried-movements.ts";
 import { leaveOutOfGames, mergeGroups, removeGroups, renameGroup, reorderGroups, selectByClick } from "./edits.ts";
 
@@ -54,7 +54,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 		removeGroups(scene, selected);
 		redraw();
 	};
-	const list = useOwnRemoval(remove);
+	const list = useOwnKeys({ remove });
 	const merge = async () => {
 		const name = await showPrompt("Merge Animation Groups", "Enter a name for the merged animation group", "Merged Animation Group");
 		if (name && !scene.isDisposed) {

@@ -1,0 +1,91 @@
+import { type RefObject, useEffect, useRef } from "react";
+import { isDomTextInputFocused } from "../tools/dom.ts";
+import type { UndoRedoConfiguration } from "../tools/undoredo.ts";
+import { areKeysResting } from "./resting-keys.ts";
+
+/*
+ * Who has the keyboard. It is the scene's: Delete, cut, copy and paste mean what is selected there. A click into a panel, a tab or
+ * a list with things of its own takes it, until there is a click elsewhere: who presses a key there doesn't mean the scene.
+ */
+
+export interface OwnKeys {
+	/** Takes away what is selected in the element itself. */
+	remove?(): unknown;
+	/** Whose things these are. The element keeps the keyboard when it is built anew for the same, as after each undo. */
+	owner?: object | null;
+	/** Undo and redo leave all other steps alone; without it, they go on as everywhere. */
+	isOwnStep?(step: UndoRedoConfiguration): boolean;
+}
+
+const removalKeys = ["Delete", "Backspace"];
+
+/** Menus and dialogs of an element stand elsewhere on the page, and leave the keyboard where it is. */
+const layers = "[role=menu], [role=dialog], [role=alertdialog], [data-radix-popper-content-wrapper]";
+
+/** Several when one stands within the other. */
+const holders = new Set<() => OwnKeys>();
+
+/** The owner of an element that had the keyboard and is just being drawn anew. */
+let formerOwner: object | null = null;
+
+export const doKeysMeanScene = (): boolean => holders.size === 0;
+
+/** Whether this step is one that the user means by his keys for undo and redo. */
+export const isStepMeant = (step: UndoRedoConfiguration): boolean => [...holders].every((getOwn) => getOwn().isOwnStep?.(step) ?? true);
+
+/** Lets an element take the keyboard. Returns how to end that. */
+export function takeKeys(getRoot: () => Element | null, getOwn: () => OwnKeys = () => ({})): () => void {
+	const listening = new AbortController();
+	const options = { signal: listening.signal, capture: true };
+	const { owner = null } = getOwn();
+	if (owner !== null && owner === formerOwner) {
+		holders.add(getOwn);
+	}
+	const turn = ({ target }: Event) => {
+		if (getRoot()?.contains(target as Node)) {
+			holders.add(getOwn);
+		} else if (!(target as Partial<Element>).closest?.(layers)) {
+			holders.delete(getOwn);
+		}
+	};
+	window.addEventListener("pointerdown", turn, options);
+	window.addEventListener("focusin", turn, options);
+	window.addEventListener(
+		"keydown",
+		(event) => {
+			if (holders.has(getOwn) && removalKeys.includes(event.key) && !isDomTextInputFocused()) {
+				event.stopPropagation();
+				if (!areKeysResting()) {
+					getOwn().remove?.();
+				}
+			}
+		},
+		options,
+	);
+	return () => {
+		listening.abort();
+		if (holders.delete(getOwn)) {
+			formerOwner = owner;
+			queueMicrotask(() => {
+				formerOwner = null;
+			});
+		}
+	};
+}
+
+export function useOwnKeys(own: OwnKeys = {}): RefObject<HTMLDivElement | null> {
+	const root = useRef<HTMLDivElement>(null);
+	const latest = useRef(own);
+	latest.current = own;
+	const { owner } = own;
+	// biome-ignore lint/correctness/useExhaustiveDependencies: the things of another owner have another keyboard
+	useEffect(
+		() =>
+			takeKeys(
+				() => root.current,
+				() => latest.current,
+			),
+		[owner],
+	);
+	return root;
+}
