@@ -90,6 +90,10 @@ const overlays = () =>
 			.map((mesh) => `${mesh.name} ${mesh.getTotalVertices()}`),
 	);
 
+/** Where games find the crate. */
+const readStoredPlace = () =>
+	editor.readJson<{ obstacleMeshes: { position?: Point }[] }>(`${folder}/config.json`).obstacleMeshes[0]!.position?.map(Math.round);
+
 async function lookFrom(place: Point, target: Point) {
 	await viewport.editor.evaluate(
 		({ layout: { preview } }, [place, target]) => {
@@ -143,6 +147,9 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	await editor.click("Inspector");
 	await editor.type("Position x", "9200");
 	await expect.poll(readPlace).toBe(9200);
+	// Its tab lies behind the inspector now, and is saved all the same.
+	await editor.save();
+	expect(readStoredPlace()).toEqual([9200, 50, 0]);
 	await editor.page.getByLabel("Position x").blur();
 	await editor.keys("Control+z");
 	await expect.poll(readPlace).toBe(9000);
@@ -194,8 +201,6 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 });
 
 test("what becomes of an obstacle while the tab is closed is unsaved when it opens", async () => {
-	const readPlace = () =>
-		editor.readJson<{ obstacleMeshes: { position?: Point }[] }>(`${folder}/config.json`).obstacleMeshes[0]!.position?.map(Math.round);
 	const move = (x: number) =>
 		viewport.editor.evaluate(({ layout }, x) => {
 			layout.preview.scene!.getMeshByName("crate")!.position.x = x;
@@ -205,7 +210,7 @@ test("what becomes of an obstacle while the tab is closed is unsaved when it ope
 	await editor.keys("Delete");
 	await openFolder();
 	await closeTab("Save");
-	expect(readPlace()).toBeUndefined();
+	expect(readStoredPlace()).toBeUndefined();
 
 	await editor.select("court");
 	await editor.keys("Control+z");
@@ -213,7 +218,7 @@ test("what becomes of an obstacle while the tab is closed is unsaved when it ope
 		await move(x);
 		await openFolder();
 		await closeTab("Save");
-		expect(readPlace()).toEqual([x, 50, 0]);
+		expect(readStoredPlace()).toEqual([x, 50, 0]);
 	}
 	await openFolder();
 	await closeTab();
@@ -262,13 +267,18 @@ test("the lists take what is dropped, and are searched, selected and emptied", a
 		],
 	});
 
-	// Delete means the row, not what is selected in the scene.
+	// Neither Delete nor an undo means the scene.
 	await editor.select("car");
 	await row("Static meshes", "car").click();
-	await editor.keys("Delete", "Delete");
+	await editor.keys("Delete", "Delete", "Control+z", "Control+z");
 	await expect.poll(names).toEqual(["court"]);
-	expect(await editor.page.getByTestId("graph").getByRole("treeitem", { name: "car", exact: true }).count()).toBe(1);
 	await saveNavMesh();
+	expect(
+		await editor.page
+			.getByTestId("graph")
+			.getByRole("treeitem", { name: /^(car|crate)$/ })
+			.count(),
+	).toBe(2);
 	await closeTab();
 });
 

@@ -30,8 +30,6 @@ export interface EditorPanels {
 	/** Brings a panel to the front. */
 	selectTab(id: string): void;
 	removeLayoutTab(id: string): void;
-	/** It isn't behind another. */
-	isTabShown(id: string): boolean;
 }
 
 export interface ViewportPanel {

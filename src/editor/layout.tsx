@@ -155,10 +155,6 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		return this._getTab(id) !== undefined;
 	}
 
-	isTabShown(id: string): boolean {
-		return this._getTab(id)?.isVisible() ?? false;
-	}
-
 	selectTab(id: string): void {
 		const tab = this._getTab(id);
 		if (!tab || tab.isVisible()) {

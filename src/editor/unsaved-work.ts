@@ -67,10 +67,10 @@ async function ask(tab?: string): Promise<boolean | null> {
 	return true;
 }
 
-/** Whoever saves the project means the film or navigation mesh before him, too. */
-export async function saveShownTabs({ layout }: EditorWindow): Promise<void> {
+/** Whoever saves the project means his films and navigation meshes, too, also those behind another tab: the game is to have them. */
+export async function saveTabs(): Promise<void> {
 	for (const work of works) {
-		if (work.tab !== undefined && layout.isTabShown(work.tab) && (await work.isUnsaved())) {
+		if (work.tab !== undefined && (await work.isUnsaved())) {
 			await work.save();
 		}
 	}

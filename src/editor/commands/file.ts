@@ -10,7 +10,7 @@ import { openInCodeEditor } from "../code-editor.ts";
 import type { Command } from "../commands.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { openProjectFile } from "../open-project.ts";
-import { saveShownTabs } from "../unsaved-work.ts";
+import { saveTabs } from "../unsaved-work.ts";
 
 const isForOneScene = ({ props }: EditorWindow) => props.editedScenePath !== undefined;
 
@@ -32,7 +32,7 @@ export const commands: Record<string, Command> = {
 async function save(editor: EditorWindow) {
 	// They are quick. Who then sees "Project saved" and plays has them in the game.
 	try {
-		await saveShownTabs(editor);
+		await saveTabs();
 	} finally {
 		await saveProject(editor);
 	}
