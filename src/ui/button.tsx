@@ -13,7 +13,7 @@ export const buttonVariants = cva(
 				outline: "border-input bg-transparent hover:bg-accent active:bg-accent/70",
 				ghost: "border-transparent hover:bg-accent active:bg-accent/70",
 				destructive: "border-transparent bg-destructive text-destructive-foreground hover:bg-destructive/85 active:bg-destructive/75",
-				link: "border-transparent text-ring underline-offset-4 hover:underline",
+				link: "border-transparent text-link underline-offset-4 hover:underline",
 			},
 			size: {
 				default: "h-7 px-3",

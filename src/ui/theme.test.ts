@@ -36,6 +36,7 @@ test.each(
 		// Of the entries that remove something, also under the pointer.
 		{ theme, front: "danger", backs: ["card", "popover", "accent"], least: 4.5 },
 		{ theme, front: "primary-foreground", backs: ["primary"], least: 4.5 },
+		{ theme, front: "link", backs: ["background", "card", "popover", "field"], least: 4.5 },
 		{ theme, front: "input", backs: ["field", "card", "popover"], least: 3 },
 	]),
 )("$front stands out from what lies behind it in the $theme theme", ({ theme, front, backs, least }) => {

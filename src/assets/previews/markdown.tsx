@@ -27,7 +27,7 @@ const components: Components = {
 			type="button"
 			role="link"
 			title={href}
-			className="text-ring underline-offset-4 hover:underline"
+			className="text-link underline-offset-4 hover:underline"
 			onClick={() => isOpened(href) && system.openUrl(href)}
 		>
 			{getPlainParts(children)}

@@ -51,7 +51,7 @@ export function EditorAnimationInspector({ animationEditor, edited, isLocked }: 
 		<aside
 			aria-label="Key"
 			inert={!edited || (isLocked && isOfShown())}
-			className={`absolute inset-y-0 right-0 z-40 flex w-80 max-w-full flex-col gap-2 overflow-y-auto border-l bg-background p-2 [transition:translate_.15s,opacity_.15s,pointer-events_.6s_allow-discrete] ${edited ? "shadow-layer" : "pointer-events-none translate-x-full opacity-0"}`}
+			className={`absolute inset-y-0 right-0 z-40 flex w-80 max-w-full flex-col gap-2 overflow-y-auto border-l bg-card p-2 dark:bg-background [transition:translate_.15s,opacity_.15s,pointer-events_.6s_allow-discrete] ${edited ? "shadow-layer" : "pointer-events-none translate-x-full opacity-0"}`}
 		>
 			{edited && (
 				<>
