@@ -1,14 +1,20 @@
-import { files } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
 import { writeEndless } from "../../../kinds/files/unread-values.ts";
 import { saveSingleFileDialog } from "../../../tools/dialog.ts";
 import { toast } from "../../../ui/toaster.tsx";
+import type { AssetFile } from "../../asset-file/asset-file.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { CinematicSession } from "./session.ts";
 
-/** Writes a copy. The tab goes on with its own file. */
-export async function saveFilmAs(session: CinematicSession): Promise<void> {
+/** Writes a copy. The tab goes on with its own file; chosen here, that is saved as always. */
+export async function saveFilmAs(session: CinematicSession, file: AssetFile<PlainRecord>): Promise<void> {
 	const path = saveSingleFileDialog({ title: "Save Cinematic File", filters: [{ name: "Cinematic Files", extensions: ["cinematic"] }] });
 	if (!path) {
+		return;
+	}
+	if (paths.normalize(path) === paths.normalize(file.path)) {
+		await file.save();
 		return;
 	}
 	try {

@@ -28,7 +28,7 @@ export function CinematicEditorToolbar({ session, file }: { session: CinematicSe
 								{ text: "Load From File...", disabled: true },
 								null,
 								{ text: "Save", action: () => file.save() },
-								{ text: "Save As...", action: () => saveFilmAs(session) },
+								{ text: "Save As...", action: () => saveFilmAs(session, file) },
 							],
 						],
 						[

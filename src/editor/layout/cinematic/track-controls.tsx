@@ -14,18 +14,20 @@ import {
 	Trash2,
 	Volume2,
 } from "lucide-react";
-import type { ReactElement } from "react";
-import { isAbstractMesh, isCamera, isLight, isTransformNode } from "../../../tools/guards/nodes.ts";
-import { isGPUParticleSystem, isParticleSystem } from "../../../tools/guards/particles.ts";
+import { type ReactElement, useSyncExternalStore } from "react";
+import { isAbstractMesh, isCamera, isLight, isNode, isTransformNode } from "../../../tools/guards/nodes.ts";
+import { isAnyParticleSystem, isGPUParticleSystem, isParticleSystem } from "../../../tools/guards/particles.ts";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
 import { getDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
 import { getVLSPostProcess } from "../../../tools/rendering/light-scattering.ts";
+import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
 import { showAlert } from "../../../ui/dialog.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../ui/select.tsx";
 import { graphNodeDragType, useDropZone } from "../../dragged.ts";
+import { isPresent } from "../../edits/scene-places.ts";
 import { showAddTrackPrompt } from "../../timeline/add-track-prompt.tsx";
 import { readAnimatedValue } from "../../timeline/animated-value.ts";
 import { editTrack } from "./edits/edit.ts";
@@ -78,6 +80,7 @@ interface TargetProps {
 	/** Of the object; none while it is to be chosen. */
 	name: string | undefined;
 	missing: string;
+	isGone: boolean;
 	onDrop(id: string): void;
 	dragged?: string | undefined;
 	/** The control beside its icon. */
@@ -85,14 +88,16 @@ interface TargetProps {
 }
 
 /** The object of a track. Rows of the scene tree can be dropped on it. */
-function Target({ Icon, name, missing, onDrop, dragged, children }: TargetProps) {
+function Target({ Icon, name, missing, isGone, onDrop, dragged, children }: TargetProps) {
 	const { isOver, handlers } = useDropZone(graphNodeDragType, onDrop, { onlyOwn: true });
 	return (
 		<div {...handlers} className="flex min-w-0 grow items-center gap-2">
 			<div
 				role="img"
 				aria-label={name ?? missing}
-				title={name ?? "Drag an object from the graph to this row"}
+				title={
+					isGone ? `"${name}" is no longer in the scene. Drop another object here.` : (name ?? "Drag an object from the graph to this row")
+				}
 				draggable={dragged !== undefined}
 				onDragStart={(event) => event.dataTransfer.setData(graphNodeDragType, JSON.stringify([dragged]))}
 				className={cn(slotLook, isOver && "border-ring bg-accent")}
@@ -104,6 +109,21 @@ function Target({ Icon, name, missing, onDrop, dragged, children }: TargetProps)
 	);
 }
 
+const followEdits = (redraw: () => void) => {
+	const observer = onEditedObservable.add(redraw);
+	return () => void onEditedObservable.remove(observer);
+};
+
+/** Whether the user has removed the object since. It lives on for undo, and its track with it. */
+function useIsGone({ editor, scene }: CinematicSession, object: unknown): boolean {
+	return useSyncExternalStore(
+		followEdits,
+		() =>
+			(isNode(object) && !isPresent(editor, object)) ||
+			(isAnyParticleSystem(object) && scene?.particleSystems.every((system) => system !== object) === true),
+	);
+}
+
 /** Effects are switched off and on: the track's object is the one that is there now. */
 const findTarget = ({ node, defaultRenderingPipeline, volumetricLightScattering }: CinematicTrack): object | null =>
 	(defaultRenderingPipeline ? getDefaultRenderingPipeline() : volumetricLightScattering ? getVLSPostProcess() : node) ?? null;
@@ -111,7 +131,8 @@ const findTarget = ({ node, defaultRenderingPipeline, volumetricLightScattering 
 function PropertyTrack({ session, track, isSelected }: TrackProps) {
 	const { node, propertyPath, defaultRenderingPipeline, volumetricLightScattering } = track;
 	const object = findTarget(track);
-	const Icon = targetIcons.find(([is]) => is(object))?.[1] ?? CircleHelp;
+	const isGone = useIsGone(session, object);
+	const Icon = (!isGone && targetIcons.find(([is]) => is(object))?.[1]) || CircleHelp;
 	const effect = defaultRenderingPipeline ? "Default Rendering Pipeline" : volumetricLightScattering && "Volumetric Light Scattering";
 	const { id, name } = (effect ? { name: effect } : (node ?? {})) as { id?: string; name?: string };
 	const property = propertyPath?.split(".").at(-1) ?? "No property";
@@ -124,7 +145,7 @@ function PropertyTrack({ session, track, isSelected }: TrackProps) {
 		}
 	};
 	return (
-		<Target Icon={Icon} name={name} missing="No object" onDrop={drop} dragged={id}>
+		<Target Icon={Icon} name={name} isGone={isGone} missing="Drop an object here" onDrop={drop} dragged={id}>
 			<Button
 				variant="outline"
 				aria-label={property}
@@ -134,7 +155,7 @@ function PropertyTrack({ session, track, isSelected }: TrackProps) {
 				onClick={() => chooseProperty(session, track)}
 			>
 				<span className="max-w-3/4 shrink-0 truncate">{property}</span>
-				<span className="truncate font-normal text-muted-foreground">{name ?? "No object"}</span>
+				<span className="truncate font-normal text-muted-foreground">{name ?? "Drop an object here"}</span>
 			</Button>
 		</Target>
 	);
@@ -188,6 +209,7 @@ function GroupTrack({ session, track, isSelected }: TrackProps) {
 
 function SoundTrack({ session, track }: TrackProps) {
 	const { name } = (track.sound ?? {}) as { name?: string }; // the editor's sounds are nodes
+	const isGone = useIsGone(session, track.sound);
 	const drop = (id: string) => {
 		const node = session.scene?.getNodeById(id);
 		if (isSoundNode(node) && node !== (track.sound as unknown)) {
@@ -195,7 +217,7 @@ function SoundTrack({ session, track }: TrackProps) {
 		}
 	};
 	return (
-		<Target Icon={Volume2} name={name} missing="No sound" onDrop={drop}>
+		<Target Icon={isGone ? CircleHelp : Volume2} isGone={isGone} name={name} missing="No sound" onDrop={drop}>
 			<Button variant="outline" className={controlLook} tabIndex={-1}>
 				<span className="truncate">{name ?? "No sound"}</span>
 			</Button>
