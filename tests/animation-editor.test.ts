@@ -122,6 +122,18 @@ test("a box rises and sinks within a second; stopped, box and time are back, and
 	await editor.click("Stop Animations");
 	expect(await read()).toEqual({ y: 0, time: 0, playing: false });
 
+	// Its cursor can be grabbed where it has come to.
+	await editor.click("Play Animations");
+	await expect.poll(async () => (await read()).time).toBe(60);
+	const { x, y } = await place("position.y", 60);
+	await editor.page.mouse.move(x, y - 20);
+	await editor.page.mouse.down();
+	expect(await read()).toEqual({ y: 0, time: 60, playing: false });
+	await editor.page.mouse.move(x - 1, y - 20);
+	await editor.page.mouse.move(x - 31, y - 20);
+	expect(await read()).toEqual({ y: 100, time: 30, playing: false });
+	await editor.page.mouse.up();
+
 	// Behind the last key it begins anew.
 	await setTime(100);
 	await editor.click("Play Animations");
@@ -642,11 +654,15 @@ test("a script plays the same in a game, where tracks are shown and played, and 
 });
 
 test("another scene ends what plays, and nothing has failed unseen", async () => {
+	await key("position.y", 30).click();
+	const fields = panel().getByRole("complementary", { name: "Key" }).getByLabel("Frame");
+	await fields.waitFor();
 	await editor.click("Play Animations");
 	await expect.poll(async () => (await read()).time).toBeGreaterThan(5);
 	await viewport.reset();
 	await expect.poll(async () => (await read()).playing).toBe(false);
 	await panel().getByText("No object selected.").waitFor();
+	await expect.poll(() => fields.count()).toBe(0);
 	await viewport.drawn();
 	expect(editor.application.output).not.toContain("Page error");
 });

@@ -72,6 +72,12 @@ test("a film moves a mesh, and leaves the scene as the user has made it", async 
 	]);
 	await film.save();
 	expect(readFileSync(file, "utf8")).toBe(saved);
+
+	await editor.select("Sphere");
+	await editor.keys("Delete");
+	await row.getByTitle('"Sphere" is no longer in the scene').waitFor();
+	await editor.keys("Control+z");
+	await row.getByTitle("Sphere", { exact: true }).waitFor();
 });
 
 const isEnabled = (name: string) =>
@@ -329,7 +335,7 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 	await editor.drop(property.getByRole("img"), "graph/node", "nobody");
 	await editor.drop(sound.getByRole("img"), "graph/node", await film.idOf("Sphere"));
 	expect([
-		await property.getByRole("img", { name: "No object" }).count(),
+		await property.getByRole("img", { name: "Drop an object here" }).count(),
 		await sound.getByRole("button", { name: "No sound" }).count(),
 	]).toEqual([1, 1]);
 	await editor.drop(sound.getByRole("img"), "graph/node", await film.idOf("Wind"));
@@ -439,7 +445,13 @@ test("points and handles of curves are dragged, and the view is moved, zoomed an
 test("at every scale marks stand on their frames and bars have their length; the pointer may leave the window", async () => {
 	const group = { type: "group", frame: 20, speed: -0.5, startFrame: 10, endFrame: 20, repeatCount: 1 };
 	const many = Array.from({ length: 200 }, () => ({ keyFrameEvents: [{ type: "event", frame: 7 }] }));
-	await film.openFilm("Scales", [await path([0, 0], [12, 0], [40, 40]), { animationGroup: "Walk/run", animationGroups: [group] }, ...many]);
+	const last = { keyFrameEvents: [{ type: "event", frame: 4000 }] };
+	await film.openFilm("Scales", [
+		await path([0, 0], [12, 0], [40, 40]),
+		{ animationGroup: "Walk/run", animationGroups: [group] },
+		last,
+		...many,
+	]);
 	const zoom = tab.getByLabel("Zoom");
 	for (const scale of [0.1, 1, 5]) {
 		await zoom.fill(String(scale));
@@ -466,8 +478,33 @@ test("at every scale marks stand on their frames and bars have their length; the
 	await mouse.up();
 	await zoom.fill("1");
 
-	// A tenth of the rows is there, wherever one scrolls.
+	// The present frame stays where one sees it; out of view, the middle does.
 	const grid = tab.getByRole("grid");
+	await film.scrubTo(100);
+	const { x: seen } = (await tab.getByTestId("cinematic-time").first().boundingBox())!;
+	await zoom.fill("3");
+	await expect.poll(() => film.time()).toBe(300);
+	expect((await tab.getByTestId("cinematic-time").first().boundingBox())!.x).toBeCloseTo(seen, 0);
+	const beside = 319; // names of tracks, and the margin before frame 0
+	const readMiddle = (scale: number) =>
+		grid.evaluate((element, [scale, beside]) => (element.scrollLeft + (element.clientWidth - beside) / 2) / scale, [
+			scale,
+			beside,
+		] as const);
+	await grid.evaluate(
+		(element) =>
+			new Promise((resolve) => {
+				element.addEventListener("scroll", resolve, { once: true });
+				element.scrollTo({ left: 6000 });
+			}),
+	);
+	const middle = await readMiddle(3);
+	await zoom.fill("1");
+	await expect.poll(() => film.time()).toBe(100);
+	expect(Math.abs((await readMiddle(1)) - middle)).toBeLessThan(1.5);
+	await grid.evaluate((element) => element.scrollTo({ left: 0 }));
+
+	// A tenth of the rows is there, wherever one scrolls.
 	await grid.evaluate((element) => element.scrollTo(0, 4000));
 	await expect.poll(() => tab.getByRole("row").first().getAttribute("data-track")).not.toBe("0");
 	expect(await tab.getByRole("row").count()).toBeLessThan(40);
@@ -527,7 +564,11 @@ test("a damaged file says what is wrong with it, and one of another program keep
 	await film.openFile("Foreign", text);
 	await tab.getByRole("row").first().waitFor();
 	await saveFilm("Foreign");
-	expect(readFileSync(join(editor.projectFolder, "assets/Foreign.cinematic"), "utf8")).toBe(text);
+	const file = join(editor.projectFolder, "assets/Foreign.cinematic");
+	const asked = editor.application.dialogs.answerNext(file);
+	await editor.tells("Cinematic file saved.", () => editor.click(tab.getByRole("menuitem", { name: "File" }), "Save As..."));
+	await asked;
+	expect(readFileSync(file, "utf8")).toBe(text);
 });
 
 test("another scene shows what it can of a film, and takes nothing out of it", async () => {

@@ -12,8 +12,9 @@ import type { Editor } from "../../main.tsx";
 import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
 import { takeKeys } from "../../own-keys.ts";
 import { areKeysResting } from "../../resting-keys.ts";
+import { TimelineHeader } from "../../timeline/look.tsx";
 import { EditorAnimationInspector } from "./key-inspector.tsx";
-import { Playback, showFrame } from "./playback.ts";
+import { getSceneOf, Playback, showFrame } from "./playback.ts";
 import { EditorAnimationTimelinePanel } from "./timeline.tsx";
 import { EditorAnimationToolbar } from "./toolbar.tsx";
 
@@ -54,6 +55,8 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 	readonly scrolled = { left: 0, top: 0 };
 
 	private _playback: Playback | null = null;
+	/** The fields of a key close with its scene. */
+	private _forgetKeysScene = () => {};
 	private _restTimer: ReturnType<typeof setTimeout> | undefined;
 	/** A click into the panel gives it the keys, until the pointer leaves it. */
 	private _isFocused = false;
@@ -151,9 +154,14 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 	}
 
 	setEditedKey(editedKey: TrackKey | null): void {
-		if (editedKey?.key !== this.state.editedKey?.key) {
-			this.setState({ editedKey });
+		if (editedKey?.key === this.state.editedKey?.key) {
+			return;
 		}
+		this._forgetKeysScene();
+		const scene = editedKey && this.state.animatable ? getSceneOf(this.state.animatable) : null;
+		const observer = scene?.onDisposeObservable.add(() => this.setEditedKey(null));
+		this._forgetKeysScene = () => void scene?.onDisposeObservable.remove(observer);
+		this.setState({ editedKey });
 	}
 
 	/** Shows the tracks as they are now. */
@@ -220,14 +228,12 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 				<div className="flex flex-col gap-1 px-2 empty:hidden">
 					<ObjectNotices object={animatable} isOfGame={animatable !== null && !isUndoRedoEnabled()} />
 				</div>
-				<div className="flex shrink-0 border-b text-xs leading-5 text-muted-foreground">
-					<div className="flex w-60 shrink-0 justify-between gap-4 border-r px-2">
-						Tracks
-						{/* Another object may be selected: what can't be animated leaves these tracks here. */}
-						<span className="truncate">{isScene(animatable) ? "Scene" : (animatable as { name?: string } | null)?.name}</span>
-					</div>
-					<div className="px-3">Timeline</div>
-				</div>
+				{/* Another object may be selected: what can't be animated leaves these tracks here. */}
+				<TimelineHeader
+					namesWidth={240}
+					owner={isScene(animatable) ? "Scene" : (animatable as { name?: string } | null)?.name}
+					title="Timeline"
+				/>
 				<div
 					ref={this._body}
 					className="relative min-h-0 flex-1 overflow-hidden"

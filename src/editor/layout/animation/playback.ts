@@ -7,7 +7,7 @@ import { fitsTrack } from "../../timeline/animated-value.ts";
 import { RunningTime } from "../../timeline/running-time.ts";
 
 /** The scene in which the object lives, which may be that of a running game; null once either has ended. */
-function getSceneOf(object: AnimatedObject): Scene | null {
+export function getSceneOf(object: AnimatedObject): Scene | null {
 	const scene = isScene(object) ? object : (object as AnimatedObject & { getScene(): Scene }).getScene(); // nodes and particle systems
 	return isDisposed(scene) || isDisposed(object) ? null : scene;
 }

@@ -2,6 +2,7 @@ import { type PointerEvent, type RefObject, useLayoutEffect, useRef, useState } 
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../../ui/tooltip.tsx";
 import { followDrag } from "../../timeline/drag.ts";
 import { describeTime, toWholeFrame } from "../../timeline/frames.ts";
+import { TimeHead } from "../../timeline/look.tsx";
 import { MovingCursor } from "../../timeline/moving-cursor.ts";
 import type { EditorAnimation } from "./animation.tsx";
 
@@ -89,12 +90,14 @@ export function EditorAnimationTracker({ animationEditor, scale, scroller, start
 						aria-valuenow={animationEditor.currentTime}
 						className="h-full w-0 outline-none will-change-transform"
 					>
+						<div className="absolute" style={{ top: rulerHeight }}>
+							<TimeHead className="pointer-events-auto bottom-0 cursor-ew-resize" onPointerDown={press} />
+						</div>
+						{/* Wide enough to be hit, and as fine as that of a film. */}
 						<div
-							className="pointer-events-auto absolute h-4 w-3 -translate-x-1/2 cursor-ew-resize bg-primary [clip-path:polygon(0_0,100%_0,100%_60%,50%_100%,0_60%)]"
-							style={{ top: rulerHeight - 16 }}
-							onPointerDown={press}
+							className="absolute bottom-0 -left-[1.5px] w-[3px] border-primary/25 border-x bg-primary bg-clip-padding"
+							style={{ top: rulerHeight }}
 						/>
-						<div className="absolute bottom-0 -left-[1.5px] w-[3px] bg-primary/70" style={{ top: rulerHeight }} />
 					</div>
 				</TooltipTrigger>
 				<TooltipContent className="pointer-events-none text-center tabular-nums" updatePositionStrategy="always">

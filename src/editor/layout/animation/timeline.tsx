@@ -3,14 +3,17 @@ import type { Animation, AnimationKey } from "korvale";
 import { Diamond, Plus, Trash2 } from "lucide-react";
 import { type PointerEvent, useLayoutEffect, useRef, useState, type WheelEvent } from "react";
 import { Button } from "../../../ui/button.tsx";
+import { cn } from "../../../ui/class-names.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { type MenuEntry, MenuGroups } from "../../../ui/menu-groups.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { type AnimatedObject, addKeys, removeKey } from "../../edits/animation-tracks.ts";
 import { tellFailure } from "../../tell-failure.ts";
-import { getTickStep, toWholeFrame } from "../../timeline/frames.ts";
+import { toWholeFrame } from "../../timeline/frames.ts";
+import { TimelineGrid } from "../../timeline/look.tsx";
 import { Ruler } from "../../timeline/ruler.tsx";
 import { useNewcomer } from "../../timeline/use-newcomer.ts";
+import { useSteadyZoom } from "../../timeline/use-steady-zoom.ts";
 import { useView } from "../../timeline/use-view.ts";
 import { askForTrack } from "./add-track.tsx";
 import type { EditorAnimation, TrackKey } from "./animation.tsx";
@@ -52,15 +55,35 @@ export function EditorAnimationTimelinePanel(props: TimelineProps) {
 	}
 	if (animatable.animations.length === 0) {
 		return (
-			<div className="flex h-full flex-col items-center justify-center gap-3 text-muted-foreground">
-				No animations found on this object.
-				<Button variant="secondary" disabled={!canAdd} onClick={() => askForTrack(animatable)}>
-					<Plus /> Add Track
-				</Button>
+			<div className="flex h-full">
+				<div className="w-60 shrink-0 border-r">
+					<TracksHeader animatable={animatable} canAdd={canAdd} className="w-full border-r-0 border-b" />
+				</div>
+				<div className="flex grow flex-col items-center justify-center gap-3 text-muted-foreground">
+					No animations found on this object.
+					<Button variant="secondary" disabled={!canAdd} onClick={() => askForTrack(animatable)}>
+						<Plus /> Add Track
+					</Button>
+				</div>
 			</div>
 		);
 	}
 	return <Tracks {...props} animatable={animatable} />;
+}
+
+function TracksHeader({ animatable, canAdd, className }: { animatable: AnimatedObject; canAdd: boolean; className: string }) {
+	return (
+		<div
+			data-names
+			className={cn("flex w-60 shrink-0 items-center justify-between border-r bg-muted pr-1 pl-2 text-muted-foreground", className)}
+			style={{ height: rowHeight }}
+		>
+			({animatable.animations.length} tracks)
+			<Button variant="ghost" size="icon-sm" title="Add Track" disabled={!canAdd} onClick={() => askForTrack(animatable)}>
+				<Plus />
+			</Button>
+		</div>
+	);
 }
 
 /**
@@ -104,23 +127,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 		scroller.current!.scrollTo(scrolled);
 	}, [scrolled]);
 
-	const lastScale = useRef(scale);
-	useLayoutEffect(() => {
-		const before = lastScale.current;
-		if (scale === before) {
-			return;
-		}
-		// One frame stays in its place: that under the wheel, else the present one, else the first in view.
-		const element = scroller.current!;
-		const { currentTime } = animationEditor;
-		const seen = currentTime * before - scrolled.left;
-		const isTimeSeen = seen >= 0 && seen <= element.clientWidth - content.current!.offsetLeft;
-		const frame = pointedFrame.current ?? (isTimeSeen ? currentTime : scrolled.left / before);
-		element.scrollLeft = scrolled.left + frame * (scale - before);
-		scrolled.left = element.scrollLeft;
-		pointedFrame.current = null;
-		lastScale.current = scale;
-	});
+	useSteadyZoom({ scroller, content, scale, getTime: () => animationEditor.currentTime, scrolled, pointed: pointedFrame });
 
 	const find = ({ target }: { target: EventTarget }): Place | null => {
 		// Menus and tooltips hang here, too, but stand elsewhere on the page.
@@ -205,27 +212,13 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 					>
 						<div className="relative min-h-full w-max min-w-full" style={{ height: virtualizer.getTotalSize() }}>
 							<div className="sticky top-0 z-30 flex border-b bg-muted" style={{ height: rowHeight }}>
-								<div
-									data-names
-									className="sticky left-0 z-10 flex w-60 shrink-0 items-center justify-between border-r bg-muted pr-1 pl-2 text-muted-foreground"
-								>
-									({tracks.length} tracks)
-									<Button variant="ghost" size="icon-sm" title="Add Track" disabled={!canAdd} onClick={() => askForTrack(animatable)}>
-										<Plus />
-									</Button>
-								</div>
+								<TracksHeader animatable={animatable} canAdd={canAdd} className="sticky left-0 z-10" />
 								<div ref={content} className="relative ml-3 grow" style={{ minWidth: width }}>
 									<Ruler scale={scale} from={view.from} to={view.to} />
 								</div>
 							</div>
-							<div
-								className="absolute right-0 bottom-0 left-63 opacity-60"
-								style={{
-									top: rowHeight,
-									backgroundImage: "linear-gradient(to right, var(--border) 1px, transparent 1px)",
-									backgroundSize: `${getTickStep(scale) * scale}px 100%`,
-								}}
-							>
+							<TimelineGrid scale={scale} className="left-63" style={{ top: rowHeight }} />
+							<div className="absolute left-63" style={{ top: rowHeight }}>
 								{hinted && tracks.includes(hinted.track) && (
 									<KeyFrameHint frame={hinted.key.frame} left={hinted.key.frame * scale} top={rowHeight * tracks.indexOf(hinted.track)} />
 								)}

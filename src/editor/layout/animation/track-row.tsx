@@ -71,7 +71,7 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 			aria-label={targetProperty}
 			tabIndex={-1}
 			data-track={getObjectKey(track)}
-			className="group absolute flex w-full border-b border-border/60 outline-none hover:bg-accent/50"
+			className="group absolute flex w-full border-b outline-none hover:bg-accent/50"
 			style={{ top, height }}
 		>
 			<div

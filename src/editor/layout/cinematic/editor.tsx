@@ -10,12 +10,14 @@ import { jsonFile } from "../../asset-file/formats.ts";
 import { useAssetFile } from "../../asset-file/use-asset-file.ts";
 import { useOwnKeys } from "../../own-keys.ts";
 import { areKeysResting } from "../../resting-keys.ts";
+import { TimelineHeader } from "../../timeline/look.tsx";
 import { CinematicEditorCurves } from "./curves/curves.tsx";
 import { CinematicEditorInspector } from "./inspector.tsx";
 import { CinematicSession } from "./session.ts";
+import { CinematicEditorTimelineOptions } from "./timeline-options.tsx";
 import { CinematicEditorTimelines } from "./timelines.tsx";
 import { CinematicEditorToolbar } from "./toolbar.tsx";
-import { CinematicEditorTracks } from "./tracks.tsx";
+import { CinematicEditorTracks, namesWidth } from "./tracks.tsx";
 
 export default function CinematicEditor({ editor, absolutePath, tab }: AssetEditorProps) {
 	const [session] = useState(() => new CinematicSession(editor));
@@ -46,19 +48,24 @@ export default function CinematicEditor({ editor, absolutePath, tab }: AssetEdit
 		<div ref={root} data-testid="cinematic" className="flex h-full flex-col overflow-hidden">
 			<CinematicEditorToolbar session={session} file={file} />
 			<div className="flex min-h-0 flex-1">
-				{session.view.editType === "keyframes" ? (
-					<CinematicEditorTimelines session={session} />
-				) : (
-					<>
-						<CinematicEditorTracks
-							session={session}
-							version={session.version}
-							tracksFilter={session.view.tracksFilter}
-							selectedTrack={session.view.selectedTrack}
-						/>
-						<CinematicEditorCurves session={session} />
-					</>
-				)}
+				<div className="flex min-w-0 flex-1 flex-col">
+					<TimelineHeader namesWidth={namesWidth} title="Timelines">
+						<CinematicEditorTimelineOptions session={session} />
+					</TimelineHeader>
+					{session.view.editType === "keyframes" ? (
+						<CinematicEditorTimelines session={session} />
+					) : (
+						<div className="flex min-h-0 flex-1">
+							<CinematicEditorTracks
+								session={session}
+								version={session.version}
+								tracksFilter={session.view.tracksFilter}
+								selectedTrack={session.view.selectedTrack}
+							/>
+							<CinematicEditorCurves session={session} />
+						</div>
+					)}
+				</div>
 				<CinematicEditorInspector session={session} />
 			</div>
 		</div>

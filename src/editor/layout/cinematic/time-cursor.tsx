@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from "react";
 import { cn } from "../../../ui/class-names.ts";
+import { TimeHead } from "../../timeline/look.tsx";
 import { MovingCursor } from "../../timeline/moving-cursor.ts";
 import type { CinematicSession } from "./session.ts";
 
@@ -32,7 +33,7 @@ export function CinematicEditorTracker({ session, scale, translationX = 0, class
 			data-testid="cinematic-time"
 			className={cn("pointer-events-none absolute inset-y-0 left-0 z-20 w-px bg-primary will-change-transform", className)}
 		>
-			{hasHead && <div className="absolute bottom-0 size-3.5 -translate-x-1/2 bg-primary [clip-path:polygon(0_0,100%_0,50%_100%)]" />}
+			{hasHead && <TimeHead className="bottom-0" />}
 		</div>
 	);
 }

@@ -17,8 +17,10 @@ import { Tooltip, TooltipContent, TooltipTrigger } from "../../../ui/tooltip.tsx
 import { tellFailure } from "../../tell-failure.ts";
 import { followDrag } from "../../timeline/drag.ts";
 import { describeTime, toWholeFrame } from "../../timeline/frames.ts";
+import { TimelineGrid } from "../../timeline/look.tsx";
 import { Ruler } from "../../timeline/ruler.tsx";
 import { useNewcomer } from "../../timeline/use-newcomer.ts";
+import { useSteadyZoom } from "../../timeline/use-steady-zoom.ts";
 import { useView } from "../../timeline/use-view.ts";
 import { KeysMove } from "./edits/drags.ts";
 import { addAnimationGroupKey, addAnimationKey, addEventKey, addSoundKey, removeKey, transformKey } from "./edits/keys.ts";
@@ -27,7 +29,6 @@ import { getKeyWidth, KeyMark } from "./key-mark.tsx";
 import { getKeyFrame, getTimelineKeys } from "./keys.ts";
 import type { CinematicSession, EditedKey } from "./session.ts";
 import { CinematicEditorTracker } from "./time-cursor.tsx";
-import { CinematicEditorTimelineOptions } from "./timeline-options.tsx";
 import { TrackControls } from "./track-controls.tsx";
 import { EmptyFilm, namesWidth, rowHeight, TracksHeader } from "./tracks.tsx";
 
@@ -54,6 +55,7 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 	const content = useRef<HTMLDivElement>(null);
 	const [menu, setMenu] = useState<MenuPlace | null>(null);
 	const [moving, setMoving] = useState<EditedKey | null>(null);
+	const scrolled = useRef({ left: 0 });
 	const view = useView(scroller);
 	const tracks = session.cinematic.tracks.filter((track) => isTrackInFilter(track, tracksFilter));
 	const width = getLastCinematicFrame(session.cinematic) * scale;
@@ -66,6 +68,7 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 	});
 
 	useNewcomer(scroller, tracks, rowHeight);
+	useSteadyZoom({ scroller, content, scale, getTime: () => session.currentTime, scrolled: scrolled.current });
 
 	const getFrame = ({ clientX }: { clientX: number }) => Math.max(0, clientX - content.current!.getBoundingClientRect().left) / scale;
 
@@ -131,87 +134,80 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 	};
 
 	return (
-		<div className="flex min-w-0 flex-1 flex-col">
-			<div className="flex h-8 shrink-0 items-center border-b">
-				<div className="shrink-0 border-r px-2 font-medium leading-8" style={{ width: namesWidth }}>
-					Tracks
-				</div>
-				<div className="flex items-center gap-1 px-2 font-medium">
-					Timelines
-					<CinematicEditorTimelineOptions session={session} />
-				</div>
-			</div>
-			<ContextMenu onOpenChange={(isOpen) => !isOpen && setMenu(null)}>
-				<ContextMenuTrigger asChild>
-					<div
-						ref={scroller}
-						role="grid"
-						aria-label="Timelines"
-						tabIndex={-1}
-						className="min-h-0 flex-1 select-none overflow-auto outline-none"
-						onPointerDown={press}
-						onClick={(event) => {
-							const place = find(event);
-							if (place?.key) {
-								session.setView({ editedKey: { track: place.track, key: place.key } });
-							}
-						}}
-						onDoubleClick={(event) => {
-							const key = find(event)?.key;
-							if (key) {
-								session.setCurrentTime(getKeyFrame(key));
-							}
-						}}
-						onContextMenu={(event) => {
-							const place = find(event);
-							if (place) {
-								setMenu({ ...place, frame: getFrame(event) });
-							} else {
-								event.preventDefault();
-							}
-						}}
-					>
-						<div className="relative min-h-full w-max min-w-full" style={{ height: virtualizer.getTotalSize() }}>
-							<div className="sticky top-0 z-40 flex border-b bg-muted" style={{ height: rowHeight }}>
-								<div data-names className="sticky left-0 z-30 shrink-0 border-r bg-muted" style={{ width: namesWidth }}>
-									<TracksHeader session={session} />
-								</div>
-								<div ref={content} className="relative grow" style={{ marginLeft: margin, minWidth: width }}>
-									<Ruler scale={scale} from={view.from} to={view.to} />
-									<CinematicEditorTracker session={session} scale={scale} hasHead className="w-0" />
-								</div>
+		<ContextMenu onOpenChange={(isOpen) => !isOpen && setMenu(null)}>
+			<ContextMenuTrigger asChild>
+				<div
+					ref={scroller}
+					role="grid"
+					aria-label="Timelines"
+					tabIndex={-1}
+					className="min-h-0 flex-1 select-none overflow-auto outline-none"
+					onPointerDown={press}
+					onScroll={({ currentTarget }) => {
+						scrolled.current.left = currentTarget.scrollLeft;
+					}}
+					onClick={(event) => {
+						const place = find(event);
+						if (place?.key) {
+							session.setView({ editedKey: { track: place.track, key: place.key } });
+						}
+					}}
+					onDoubleClick={(event) => {
+						const key = find(event)?.key;
+						if (key) {
+							session.setCurrentTime(getKeyFrame(key));
+						}
+					}}
+					onContextMenu={(event) => {
+						const place = find(event);
+						if (place) {
+							setMenu({ ...place, frame: getFrame(event) });
+						} else {
+							event.preventDefault();
+						}
+					}}
+				>
+					<div className="relative min-h-full w-max min-w-full" style={{ height: virtualizer.getTotalSize() }}>
+						<div className="sticky top-0 z-40 flex border-b bg-muted" style={{ height: rowHeight }}>
+							<div data-names className="sticky left-0 z-30 shrink-0 border-r bg-muted" style={{ width: namesWidth }}>
+								<TracksHeader session={session} />
 							</div>
-							{virtualizer.getVirtualItems().map(({ index, start }) => {
-								const track = tracks[index]!;
-								return (
-									<TrackRow
-										key={getObjectKey(track)}
-										session={session}
-										track={track}
-										index={index}
-										top={start}
-										scale={scale}
-										from={view.from}
-										to={view.to}
-										isSelected={track === selectedTrack}
-										editedKey={editedKey?.key}
-										version={`${session.version} ${moving && getMoveVersion(track)}`}
-									/>
-								);
-							})}
-							{session.cinematic.tracks.length === 0 && <EmptyFilm session={session} />}
-							<div className="pointer-events-none absolute right-0 bottom-0 z-20" style={{ left: namesWidth + margin, top: rowHeight }}>
-								<CinematicEditorTracker session={session} scale={scale} />
-								{moving && <MovingHint frame={getKeyFrame(moving.key)} scale={scale} top={tracks.indexOf(moving.track) * rowHeight} />}
+							<div ref={content} className="relative grow" style={{ marginLeft: margin, minWidth: width }}>
+								<Ruler scale={scale} from={view.from} to={view.to} />
+								<CinematicEditorTracker session={session} scale={scale} hasHead className="w-0" />
 							</div>
 						</div>
+						<TimelineGrid scale={scale} style={{ left: namesWidth + margin, top: rowHeight }} />
+						{virtualizer.getVirtualItems().map(({ index, start }) => {
+							const track = tracks[index]!;
+							return (
+								<TrackRow
+									key={getObjectKey(track)}
+									session={session}
+									track={track}
+									index={index}
+									top={start}
+									scale={scale}
+									from={view.from}
+									to={view.to}
+									isSelected={track === selectedTrack}
+									editedKey={editedKey?.key}
+									version={`${session.version} ${moving && getMoveVersion(track)}`}
+								/>
+							);
+						})}
+						{session.cinematic.tracks.length === 0 && <EmptyFilm session={session} />}
+						<div className="pointer-events-none absolute right-0 bottom-0 z-20" style={{ left: namesWidth + margin, top: rowHeight }}>
+							<CinematicEditorTracker session={session} scale={scale} />
+							{moving && <MovingHint frame={getKeyFrame(moving.key)} scale={scale} top={tracks.indexOf(moving.track) * rowHeight} />}
+						</div>
 					</div>
-				</ContextMenuTrigger>
-				<ContextMenuContent>
-					{menu && <MenuGroups groups={getEntries(session, menu)} report={(error) => tellFailure(session.editor, error)} />}
-				</ContextMenuContent>
-			</ContextMenu>
-		</div>
+				</div>
+			</ContextMenuTrigger>
+			<ContextMenuContent>
+				{menu && <MenuGroups groups={getEntries(session, menu)} report={(error) => tellFailure(session.editor, error)} />}
+			</ContextMenuContent>
+		</ContextMenu>
 	);
 }
 
