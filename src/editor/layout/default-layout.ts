@@ -32,7 +32,15 @@ export function createDefaultLayout(hasPanel: (key: string) => boolean): IJsonMo
 		marketplace,
 	];
 	return {
-		global: { tabSetEnableMaximize: true, tabEnableRename: false, tabSetMinHeight: 50, tabSetMinWidth: 192, enableEdgeDock: false },
+		global: {
+			tabSetEnableMaximize: true,
+			// Behind a small arrow nobody looks for the inspector.
+			tabSetEnableTabWrap: true,
+			tabEnableRename: false,
+			tabSetMinHeight: 50,
+			tabSetMinWidth: 192,
+			enableEdgeDock: false,
+		},
 		borders: [],
 		layout: {
 			type: "row",
