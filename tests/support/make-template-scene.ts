@@ -1,7 +1,18 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { Color3, Color4, type DirectionalLight, type Mesh, PBRMaterial, Scene, TonemappingOperator, Vector3 } from "korvale";
+import {
+	Color3,
+	Color4,
+	type DirectionalLight,
+	type FreeCamera,
+	type Mesh,
+	PBRMaterial,
+	Scene,
+	TonemappingOperator,
+	Vector3,
+} from "korvale";
 import type { EditorWindow } from "../../src/editor/editor-window.ts";
+import { getLens } from "../../src/editor/layout/inspector/camera/lens.ts";
 import { addHemisphericLight } from "../../src/kinds/light.ts";
 import { addPrimitive } from "../../src/kinds/mesh/primitives.ts";
 import { createNewSceneDefaultNodes } from "../../src/project/load/default-nodes.ts";
@@ -22,11 +33,19 @@ export async function makeTemplateScene(folder: string): Promise<void> {
 	camera.position.set(350, 230, -470);
 	camera.setTarget(new Vector3(0, 55, 0));
 	createNewSceneDefaultNodes(editor);
+	aim(scene);
 	furnish(editor, scene);
 	light(editor, scene);
 	if (!(await saveScene(editor, project, scenePath))) {
 		throw new Error(lines.join("\n"));
 	}
+}
+
+/** Nearly as in any new scene, but the inspector shows whole numbers for angle and focal length. */
+function aim(scene: Scene) {
+	const camera = scene.getCameraByName("New Free Camera") as FreeCamera;
+	camera.rotation.set((7 * Math.PI) / 180, -Math.PI / 4, 0);
+	getLens(camera).focalLength = 43;
 }
 
 /** So much more light than the lamps give the paints take for their pictures: what users add is plain, and must not burn out. */
