@@ -369,6 +369,8 @@ test("a search shows what it finds with the way to it, filters leave the rest ou
 	// Also after a search that hides what is selected.
 	await search.fill("sphere");
 	await expect.poll(rows).toEqual(["Scene", "New Sphere"]);
+	await search.fill("nobody");
+	await editor.sees("No object has such a name.");
 	await search.fill("");
 	await expect.poll(objects).toEqual(opened);
 

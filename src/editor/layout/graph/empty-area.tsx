@@ -9,7 +9,7 @@ import { tellFailure } from "../../tell-failure.ts";
 import { getAddEntry } from "./add-entry.ts";
 
 /** The space below the rows stands for the root of the scene: what is dropped or added here hangs under nothing. */
-export function GraphEmptyArea({ editor }: { editor: Editor }) {
+export function GraphEmptyArea({ editor, notice }: { editor: Editor; notice: string | null }) {
 	const drop = (event: DragEvent) => {
 		event.preventDefault();
 		const { scene } = editor.layout.preview;
@@ -22,7 +22,9 @@ export function GraphEmptyArea({ editor }: { editor: Editor }) {
 	return (
 		<ContextMenu>
 			<ContextMenuTrigger asChild>
-				<div data-testid="graph-empty-area" className="min-h-20 flex-1" onDragOver={(event) => event.preventDefault()} onDrop={drop} />
+				<div data-testid="graph-empty-area" className="min-h-20 flex-1" onDragOver={(event) => event.preventDefault()} onDrop={drop}>
+					{notice && <p className="px-2 pt-6 text-center whitespace-normal text-muted-foreground">{notice}</p>}
+				</div>
 			</ContextMenuTrigger>
 			<ContextMenuContent>
 				<AddMenu editor={editor} />

@@ -33,7 +33,7 @@ import { EditorGraphIcon } from "./icon.tsx";
 import { EditorGraphLabel, getRowName } from "./label.tsx";
 import { GraphPlayBar } from "./play-bar.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
-import { GraphSearchBar } from "./search-bar.tsx";
+import { GraphSearchBar, isFiltering } from "./search-bar.tsx";
 import { addObjectToSelection, getSelectedRows, selectByClick, selectRowsOf } from "./selection.ts";
 import { forEachRow, type GraphTreeNode, type RowId, sceneRowId } from "./tree-node.ts";
 import { WorkBeforePlay } from "./work-before-play.ts";
@@ -263,7 +263,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 								this._toggleRow(row);
 								this._handleNodeClicked(row, event);
 							}}
-							footer={<GraphEmptyArea editor={editor} />}
+							footer={<GraphEmptyArea editor={editor} notice={this._explainEmptiness()} />}
 						/>
 					</EditorGraphContextMenu>
 				</div>
@@ -282,6 +282,15 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		}
 		this._sceneTree.update(scene, scene.lights.find(isClusteredLightContainer) ?? preview.clusteredLightContainer, this._filters);
 		this._rows = this._sceneTree.rows;
+	}
+
+	/** Some rows stay whatever is searched, and would seem to be what was found. */
+	private _explainEmptiness(): string | null {
+		const isFiltered = isFiltering(this._filters);
+		if (!(isFiltered || this._filters.search) || this._sceneTree.hasFound) {
+			return null;
+		}
+		return isFiltered ? "No object fits the filters." : "No object has such a name.";
 	}
 
 	private _renderLabel(row: GraphTreeNode) {

@@ -126,6 +126,9 @@ test("particle systems stand under their emitters, sprites under their manager, 
 	expect(show()).toBe("Gui(menu) Clustered Light Container chimney(smoke) birds(bird)");
 	birds.spriteManager.sprites.push(createOther("Sprite", "crow"));
 	expect(show({ search: "o" })).toBe("Clustered Light Container chimney(smoke) birds(bird crow)");
+	expect(tree.hasFound).toBe(true);
+	expect(show({ search: "whale" })).toBe("birds(bird crow)");
+	expect(tree.hasFound).toBe(false);
 });
 
 test("selection and expansion follow the id, also to another object and over an absence", () => {

@@ -65,6 +65,15 @@ export class SceneTree {
 		return this._made.all;
 	}
 
+	/** Whether search and filters have left an object. */
+	get hasFound(): boolean {
+		let hasFound = false;
+		forEachRow(this.rows, ({ caption, nodeData }) => {
+			hasFound ||= caption === undefined && this._matches(nodeData as NamedObject); // the scene alone has no name, but a caption
+		});
+		return hasFound;
+	}
+
 	/** The search shows this object too, until it looks for something else. */
 	keep(object: GraphObject): void {
 		this._kept.add(object);

@@ -18,15 +18,16 @@ const switches: [text: string, filter: Exclude<keyof GraphFilters, "search">][] 
 	["Show Only Script Attached", "showOnlyScriptAttached"],
 ];
 
+export const isFiltering = (filters: GraphFilters): boolean => switches.some(([, filter]) => filters[filter]);
+
 /** The search field above the tree, and the menu of its filters. */
 export function GraphSearchBar({ filters, onChange }: { filters: GraphFilters; onChange(change: Partial<GraphFilters>): void }) {
-	const isFiltering = switches.some(([, filter]) => filters[filter]);
 	return (
 		<div className="flex items-center gap-1">
 			<SearchField label="Search the scene" value={filters.search} onChange={(search) => onChange({ search })} />
 			<DropdownMenu>
 				<DropdownMenuTrigger asChild>
-					<Button variant="ghost" size="icon" aria-label="Filters" className={isFiltering ? "text-primary" : ""}>
+					<Button variant="ghost" size="icon" aria-label="Filters" className={isFiltering(filters) ? "text-primary" : ""}>
 						<ListFilter className="size-4" />
 					</Button>
 				</DropdownMenuTrigger>
