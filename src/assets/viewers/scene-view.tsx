@@ -2,6 +2,7 @@ import { Color4, Engine, Scene } from "korvale";
 import { useEffect, useRef, useState } from "react";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { Progress } from "../../ui/progress.tsx";
 
 /** Fills the scene of a view, once. `tell` shows how much is loaded, from 0 to 1. */
 export type FillScene = (scene: Scene, tell: (progress: number) => void) => void | Promise<void>;
@@ -66,7 +67,7 @@ export function SceneView({ fill }: { fill: FillScene }) {
 				</p>
 			)}
 			{failure === null && !isShown && (
-				<progress value={progress} className="absolute top-1/2 left-1/2 w-3/5 -translate-x-1/2 -translate-y-1/2" />
+				<Progress value={progress * 100} className="absolute top-1/2 left-1/2 w-3/5 -translate-x-1/2 -translate-y-1/2" />
 			)}
 		</div>
 	);
