@@ -71,7 +71,7 @@ async function prepareToRun(editor: EditorWindow, options: CheckDependenciesOpti
 	if (await askForTrust(options.directory)) {
 		await prepare();
 	} else if (isOpen()) {
-		const playHindrance = "Can't play the scene: you have not trusted the project. Open it again to be asked anew.";
+		const playHindrance = "Can't play the scene: you have not trusted the project. The Terminal tab asks again.";
 		editor.layout.preview.setState({ playEnabled: false, playHindrance });
 		prepareOnceTrusted(prepare);
 	}

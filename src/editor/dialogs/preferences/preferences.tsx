@@ -6,6 +6,7 @@ import { Label } from "../../../ui/label.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../ui/select.tsx";
 import { Separator } from "../../../ui/separator.tsx";
 import { Switch } from "../../../ui/switch.tsx";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../../../ui/tooltip.tsx";
 import { FlightKeyFields } from "../../fields/flight-keys.tsx";
 import { EditorInspectorNumberField } from "../../fields/number.tsx";
 import type { Editor } from "../../main.tsx";
@@ -128,10 +129,15 @@ function ExperimentalPreference({ editor }: { editor: Editor }) {
 	};
 	return (
 		<Preference title="Experimental features">
-			<div className="flex items-center justify-between gap-4">
-				<Label htmlFor={id}>Enable experimental features</Label>
-				<Switch id={id} checked={editor.state.enableExperimentalFeatures} onCheckedChange={change} />
-			</div>
+			<Tooltip>
+				<TooltipTrigger asChild>
+					<div className="flex items-center justify-between gap-4">
+						<Label htmlFor={id}>Enable experimental features</Label>
+						<Switch id={id} checked={editor.state.enableExperimentalFeatures} onCheckedChange={change} />
+					</div>
+				</TooltipTrigger>
+				<TooltipContent>Animations, the AI assistant, new films and ragdolls, exports of nodes and scenes</TooltipContent>
+			</Tooltip>
 		</Preference>
 	);
 }

@@ -6,6 +6,7 @@ import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { isUndoRedoEnabled, onEditedObservable } from "../../../tools/undoredo.ts";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../../../ui/tooltip.tsx";
 import type { AnimationPanel } from "../../editor-window.ts";
 import type { AnimatedObject } from "../../edits/animation-tracks.ts";
 import type { Editor } from "../../main.tsx";
@@ -218,7 +219,16 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		const { editor } = this.props;
 		const { animatable, playing, scale, editedKey } = this.state;
 		if (!editor.state.enableExperimentalFeatures) {
-			return <div className="grid h-full place-content-center text-lg text-muted-foreground">Coming Soon</div>;
+			return (
+				<div className="grid h-full place-content-center text-lg text-muted-foreground">
+					<Tooltip>
+						<TooltipTrigger asChild>
+							<span>Coming Soon</span>
+						</TooltipTrigger>
+						<TooltipContent>Try it now: switch on "Enable experimental features" in the preferences.</TooltipContent>
+					</Tooltip>
+				</div>
+			);
 		}
 		const isLocked = isUneditable(animatable);
 		const canAdd = !isLocked && isUndoRedoEnabled();
