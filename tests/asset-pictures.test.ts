@@ -54,15 +54,22 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	for (const name of ["50% #1.fbx", "blend.material", "green.material", "letter.stl", "red.material"]) {
 		await browser.cell(name).locator("img").waitFor({ timeout: 60_000 });
 	}
-	const readThumbnail = async (name: string) => {
+	const getThumbnail = async (name: string) => {
 		const address = await browser.cell(name).locator("img").getAttribute("src");
-		return readMiddle(Buffer.from(address!.split(",")[1]!, "base64"));
+		return Buffer.from(address!.split(",")[1]!, "base64");
 	};
+	const readThumbnail = async (name: string) => readMiddle(await getThumbnail(name));
 	const [red, green] = [await readThumbnail("red.material"), await readThumbnail("green.material")];
 	expect(red[0]).toBeGreaterThan(red[1]! + 50);
 	expect(green[1]).toBeGreaterThan(green[0]! + 50);
 	expect(await readThumbnail("letter.stl")).not.toEqual(red);
 	expect(await readThumbnail("50% #1.fbx")).not.toEqual(await readThumbnail("letter.stl"));
+	// In a scene's units: 10 cm.
+	writeFileSync(join(assets, "waves.material"), '{ "customType": "KORVALE.WaterMaterial", "name": "Waves", "waveHeight": 10 }');
+	await browser.cell("waves.material").locator("img").waitFor();
+	const waves = await getThumbnail("waves.material");
+	const above = await sharp(waves).removeAlpha().extract({ left: 0, top: 0, width: 256, height: 20 }).raw().toBuffer();
+	expect([Math.max(...above) < 10, (await readMiddle(waves))[2]! > 50]).toEqual([true, true]);
 	expect(await browser.cell("menu.gui").locator("img").getAttribute("src")).toBe(storedPicture);
 	expect(await browser.cell("broken.glb").locator("img").count()).toBe(0);
 	const cache = join(dirname(projectFile), ".kvleditor/.assets-thumbnail-cache.json");

@@ -26,6 +26,9 @@ async function open(file: string): Promise<TestWindow> {
 	return window;
 }
 
+const plug = ({ page }: TestWindow, block: string, name: string) =>
+	page.locator(".react-flow__node").filter({ hasText: block }).locator(`[data-handleid="${name}"]`);
+
 test("the graph of a material gets a block, a wire and a value, and is saved", async () => {
 	const window = await open("wall.material");
 	const blocks = window.page.locator(".react-flow__node");
@@ -50,9 +53,8 @@ test("the graph of a material gets a block, a wire and a value, and is saved", a
 		return places === (places = now);
 	};
 	await expect.poll(isStill).toBe(true);
-	const plug = (block: string, name: string) => blocks.filter({ hasText: block }).locator(`[data-handleid="${name}"]`);
-	await window.drag(plug("Color", "output"), plug("Multiply", "left"));
-	await window.drag(plug("Multiply", "output"), plug("Light", "color"));
+	await window.drag(plug(window, "Color", "output"), plug(window, "Multiply", "left"));
+	await window.drag(plug(window, "Multiply", "output"), plug(window, "Light", "color"));
 	await expect.poll(() => window.page.locator(".react-flow__edge").count()).toBe(3);
 	await window.screenshot("graph-material");
 	await window.keys("Control+s");
@@ -68,10 +70,16 @@ test("the graph of a material gets a block, a wire and a value, and is saved", a
 	await expect.poll(() => editor.application.pages("secondary").length).toBe(0);
 });
 
-test("the graph of an effect plays", async () => {
+test("the graph of an effect plays until it ends, and once more", async () => {
 	await browser.choose("Add", "Node Particle System");
 	const window = await open("New Node Particle System Set.npss");
 	await new Promise((resolve) => setTimeout(resolve, 3000));
 	await window.screenshot("graph-effect");
 	await window.tells("Particle System saved", () => window.click("Save"));
+	await window.type("Search blocks", "number");
+	await window.click("Number");
+	await window.type(window.page.getByLabel("Value", { exact: true }), "0.5");
+	await window.drag(plug(window, "Number", "output"), plug(window, "Particle System", "stopDuration"));
+	await window.click("Play");
+	await window.page.getByRole("button", { name: "Stop", exact: true }).waitFor();
 });

@@ -29,7 +29,7 @@ export function openEnvViewer(absolutePath: string): void {
 		material.metallic = 1;
 		material.roughness = 0;
 		material.reflectionTexture = texture;
-		createSphere(scene, 100).material = material;
+		createSphere(scene).material = material;
 		await scene.whenReadyAsync();
 		if (texture.errorMessage) {
 			throw new Error(texture.errorMessage);
@@ -43,7 +43,7 @@ export function openMaterialViewer(editor: EditorWindow, absolutePath: string): 
 		if (rootUrl) {
 			createCamera(scene);
 			lightAssetScene(scene, getEnvironmentRecord(editor), rootUrl);
-			const sphere = createSphere(scene, 100);
+			const sphere = createSphere(scene);
 			const record = await files.readJson<PlainRecord>(absolutePath);
 			if (!scene.isDisposed) {
 				sphere.material = parseMaterial(scene, record, rootUrl);

@@ -25,8 +25,9 @@ export function lightAssetScene(scene: Scene, environment: PlainRecord | null, r
 	new HemisphericLight("light", Vector3.Up(), scene);
 }
 
-export function createSphere(scene: Scene, diameter: number): Mesh {
-	return MeshBuilder.CreateSphere("sphere", { diameter, segments: 32 }, scene);
+/** As large as new meshes are in scenes: waves and the like are measured in its units. */
+export function createSphere(scene: Scene): Mesh {
+	return MeshBuilder.CreateSphere("sphere", { diameter: 100, segments: 32 }, scene);
 }
 
 export function parseMaterial(scene: Scene, record: PlainRecord, rootUrl: string): Material {

@@ -12,7 +12,12 @@ export interface Thumbnail {
 	thumbnail: string;
 	/** Of the file when the picture was made, in milliseconds. */
 	lastModified: string;
+	/** What the asset was shown on. Pictures that say something else, or nothing, are drawn anew. */
+	stage?: string;
 }
+
+/** Materials were once drawn on a ball so small that waves turned it black. */
+const stages = { material: "1 m", mesh: undefined };
 
 export interface ThumbnailOptions {
 	type: "material" | "mesh";
@@ -131,9 +136,10 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 	const [status] = await Promise.all([files.stat(options.absolutePath), loaded.done]);
 	const key = options.absolutePath.replace(rootUrl, "");
 	const lastModified = String(status?.modified);
+	const stage = stages[options.type];
 	const findKnown = () => {
 		const known = thumbnailCache.get(key);
-		return known?.lastModified === lastModified ? known.thumbnail : null;
+		return known?.lastModified === lastModified && known.stage === stage ? known.thumbnail : null;
 	};
 	const known = findKnown();
 	if (known !== null) {
@@ -150,7 +156,7 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 			const thumbnail = options.signal?.aborted ? "" : (findKnown() ?? (await drawOnce(editor, options, rootUrl, lastModified)));
 			leave();
 			if (thumbnail) {
-				thumbnailCache.set(key, { thumbnail, lastModified });
+				thumbnailCache.set(key, { thumbnail, lastModified, ...(stage && { stage }) });
 			}
 			if (pending === 0) {
 				await saveAssetsThumbnailCache().catch((error) => {

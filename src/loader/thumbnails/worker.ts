@@ -50,9 +50,9 @@ async function fill(scene: Scene, request: ThumbnailWorkerRequest): Promise<void
 		await showModel(scene, absolutePath, serializedOverrideMaterial, rootUrl);
 		return;
 	}
-	scene.activeCamera = new ArcRotateCamera("camera", Math.PI / 4, Math.PI / 4, 10, Vector3.Zero(), scene);
+	scene.activeCamera = new ArcRotateCamera("camera", Math.PI / 4, Math.PI / 4, 200, Vector3.Zero(), scene);
 	const record = JSON.parse(new TextDecoder().decode(await LoadFile(absolutePath))) as PlainRecord;
-	createSphere(scene, 5).material = parseMaterial(scene, record, rootUrl);
+	createSphere(scene).material = parseMaterial(scene, record, rootUrl);
 }
 
 async function draw(request: ThumbnailWorkerRequest, tellProgress: () => void): Promise<string> {

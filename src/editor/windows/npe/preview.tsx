@@ -1,23 +1,31 @@
 import { ArcRotateCamera, Mesh, type NodeParticleBlock, NodeParticleSystemSet, type ParticleSystemSet, type Scene, Vector3 } from "korvale";
 import { buildParticleSet } from "korvale-editor-tools";
 import { Play, Square } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import { SceneView } from "../../../assets/viewers/scene-view.tsx";
 import { Button } from "../../../ui/button.tsx";
+import { useRedraw } from "../../../ui/use-redraw.ts";
 import { followGraph } from "../graph/follow.ts";
 import type { Graph } from "../graph/graph.ts";
 import { findMixture } from "./contents.ts";
 
 /** The effect as a scene shows it, as large and as fast. Values take effect with the next particles, so it is built anew for them. */
 class Show {
-	isPlaying = true;
+	/** Whoever has stopped it sees no new version play. */
+	private _isWanted = true;
 	private _set: ParticleSystemSet | null = null;
 	private _last = 0;
 
 	constructor(
 		private readonly _graph: Graph<NodeParticleBlock>,
 		private readonly _rootUrl: string,
+		private readonly _redraw: () => void,
 	) {}
+
+	/** Effects can end by themselves. */
+	get isPlaying(): boolean {
+		return this._set?.systems.some(({ isStarted }) => isStarted) ?? this._isWanted;
+	}
 
 	async build(mesh: Mesh): Promise<void> {
 		const turn = ++this._last;
@@ -28,22 +36,28 @@ class Show {
 		}
 		this._set?.dispose();
 		this._set = set;
-		if (this.isPlaying) {
+		for (const system of set.systems) {
+			system.onStoppedObservable.add(this._redraw);
+		}
+		if (this._isWanted) {
 			set.start();
 		}
+		this._redraw();
 	}
 
 	toggle(): void {
-		this.isPlaying = !this.isPlaying;
+		this._isWanted = !this.isPlaying;
 		for (const system of this._set?.systems ?? []) {
-			this.isPlaying ? system.start() : system.stop();
+			this._isWanted ? system.start() : system.stop();
 		}
+		this._redraw();
 	}
 }
 
 export function EffectPreview({ graph, rootUrl }: { graph: Graph<NodeParticleBlock>; rootUrl: string }) {
-	const show = useMemo(() => new Show(graph, rootUrl), [graph, rootUrl]);
-	const [isPlaying, setPlaying] = useState(true);
+	const redraw = useRedraw();
+	const show = useMemo(() => new Show(graph, rootUrl, redraw), [graph, rootUrl, redraw]);
+	const { isPlaying } = show;
 	const fill = useMemo(
 		() => (scene: Scene) => {
 			const camera = new ArcRotateCamera("camera", -1.2, 1.3, 300, new Vector3(0, 60, 0), scene);
@@ -68,15 +82,7 @@ export function EffectPreview({ graph, rootUrl }: { graph: Graph<NodeParticleBlo
 	return (
 		<div className="relative size-full">
 			<SceneView fill={fill} />
-			<Button
-				size="sm"
-				variant="ghost"
-				className="absolute bottom-1 left-1"
-				onClick={() => {
-					show.toggle();
-					setPlaying(show.isPlaying);
-				}}
-			>
+			<Button size="sm" variant="ghost" className="absolute bottom-1 left-1" onClick={() => show.toggle()}>
 				{isPlaying ? <Square /> : <Play />}
 				{isPlaying ? "Stop" : "Play"}
 			</Button>

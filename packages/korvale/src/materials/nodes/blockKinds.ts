@@ -220,7 +220,10 @@ export const ownKinds: Readonly<Record<string, BlockPlugs<PlugType>>> = {
 	PBRLightBlock: plugs({ color: vector3, normal: vector3, metallic: number, roughness: number }, { output: vector3 }),
 	/** Place of a corner in the world. */
 	VertexOutputBlock: plugs({ position: vector3 }, {}),
-	FragmentOutputBlock: plugs({ rgba: vector4, rgb: vector3, a: number }, {}),
+	FragmentOutputBlock: {
+		...plugs({ rgba: vector4, rgb: vector3, a: number }, {}),
+		hints: { rgba: 'Drawn opaque: only a wire to "a" makes the surface see-through', a: "0: can't be seen, 1: opaque" },
+	},
 };
 
 interface Source {

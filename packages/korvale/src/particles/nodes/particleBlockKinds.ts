@@ -151,12 +151,16 @@ const ownInputs: Types = {
 	billboardMode: number,
 };
 
+/** The mesh that an effect flies from is 100 times as large as its graph says. What has other units keeps them: files rely on that. */
 const hints = {
 	capacity: "Most particles at one time",
 	emitRate: "Particles a second",
 	stopDuration: "Seconds until no more come; 0: never",
+	emitPower: "Metres a second",
 	lifeTime: "Seconds",
 	angularSpeed: "Radians a second",
+	gravity: "Centimetres per second²",
+	offset: "Centimetres",
 	blendMode: "0 and 2: like light, 1: like smoke, 3 and 4: like glass",
 	logarithmicDepth: "1 for scenes that do the same",
 	isLocal: "1: particles go along with the emitter",
@@ -164,16 +168,26 @@ const hints = {
 	billboardMode: "7: turned to the camera, 2: upright, 8: stretched along their way",
 };
 
-const system = (inputs: Types) =>
-	({ inputs: Object.keys(inputs), outputs: ["system"], types: { ...inputs, system: ["system"] }, hints }) as const;
+const ownHints = {
+	size: "Metres",
+	gravity: "Centimetres per second²; with isLocal metres per second², in the emitter's own directions",
+};
+
+const system = (inputs: Types, more: Record<string, string>) =>
+	({
+		inputs: Object.keys(inputs),
+		outputs: ["system"],
+		types: { ...inputs, system: ["system"] },
+		hints: { ...hints, ...more },
+	}) as const;
 
 /** Blocks with a part in the set itself. */
 export const ownParticleKinds: Readonly<Record<string, Omit<ParticleBlockKind, "make">>> = {
 	/** Its own `type` says which of these it gives. */
 	InputBlock: { inputs: [], outputs: ["output"], types: { output: ["number", "vector", "color"] } },
 	ParticleTextureSourceBlock: { inputs: [], outputs: ["texture"], types: { texture: ["texture"] } },
-	ParticleSystemBlock: system(ownInputs),
-	GPUParticleSystemBlock: system(systemInputs),
+	ParticleSystemBlock: system(ownInputs, ownHints),
+	GPUParticleSystemBlock: system(systemInputs, { size: "Centimetres" }),
 };
 
 /** All blocks that a set of particle systems can have, by their class names. */
