@@ -106,10 +106,12 @@ function cloneLevels(pairs: readonly ClonePair[]): ClonePair[] {
 
 /** A shadow map draws the meshes of its list, which the engine's clones don't join. */
 export function castSameShadows(pairs: readonly ClonePair[]): void {
-	for (const light of pairs[0]?.[1].getScene().lights ?? []) {
+	// Of a pasted wood, thousands of groups come one by one, and the lists are long.
+	const meshes = pairs.filter(([from]) => isAbstractMesh(from)) as [AbstractMesh, AbstractMesh][]; // each of the same kind as its source
+	for (const light of meshes[0]?.[1].getScene().lights ?? []) {
 		const list = light.getShadowGenerator()?.getShadowMap()?.renderList;
-		const casting = new Set<Node>(list);
-		list?.push(...pairs.flatMap(([from, to]) => (casting.has(from) ? [to as AbstractMesh] : []))); // of the same kind as its source
+		const casting = new Set(list);
+		list?.push(...meshes.flatMap(([from, to]) => (casting.has(from) ? [to] : [])));
 	}
 }
 
