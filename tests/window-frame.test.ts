@@ -143,12 +143,17 @@ test("the scene has a quarter of the window and more, and its toolbar stays one 
 test("an error in one panel stays there, and the scene outlives it", async () => {
 	const editor = await openWindow();
 	await editor.click("Add", "Box Mesh");
+	await (await Viewport.of(editor)).editor.evaluate(({ layout }) => layout.preview.setState({ playEnabled: true, playHindrance: "" }));
 	for (const panel of ["inspector", "graph", "preview"] as const) {
 		await breakPanel(editor, panel);
 		await editor.sees("out of order");
 		await editor.click("Reload panel");
 		await editor.page.getByText("out of order", { exact: true }).waitFor({ state: "detached" });
 	}
+	await editor.page
+		.locator(":enabled")
+		.and(editor.page.getByRole("button", { name: "Play", exact: true }))
+		.waitFor();
 	const viewport = await Viewport.of(editor);
 	await viewport.drawn();
 	await editor.select("Scene");

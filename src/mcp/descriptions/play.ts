@@ -11,7 +11,7 @@ export const playTools = {
 	stop_scene: { description: "Ends the game. The edited scene shows again, as it was.", arguments: {} },
 	simulate_input: {
 		description:
-			"Presses keys, moves the pointer and clicks in the running game. Keys are held for the whole time and released at its end. Answers what the game wrote to the console meanwhile. Only a click of the user's own can lock the pointer.",
+			"Presses keys, moves the pointer and clicks in the running game. Keys are held for the whole time and released at its end. Answers what the game wrote to the console meanwhile. Only a click of the user's own can lock the pointer. Clicks go to the middle of the viewport, which comes to the front for them.",
 		arguments: {
 			keys: texts('Keys to hold together, such as ["w", "Shift"]: characters, or Space, Control, Alt, Enter, Escape, Tab, ArrowLeft, …'),
 			durationMs: number("For how long, in milliseconds, at most 30000. Default: 500."),

@@ -13,7 +13,7 @@ async function play() {
 	scene.clearColor = new Color4(1, 0, 0, 1);
 	new FreeCamera("camera", new Vector3(0, 0, -10), scene);
 	engine.runRenderLoop(() => scene.render());
-	const layout = { preview: { play: { scene } }, console: { nextEntryId: 0, getEntriesSince: () => [] } };
+	const layout = { preview: { play: { scene } }, console: { nextEntryId: 0, getEntriesSince: () => [] }, selectTab() {} };
 	return { canvas, scene, editor: { layout } as unknown as Editor };
 }
 

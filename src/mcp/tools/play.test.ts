@@ -131,7 +131,11 @@ test("starts nothing without a project, its packages, a scene and the user's tru
 /** What reaches the viewport, in short. */
 async function record(data: object, onEvent: (type: string) => void = () => {}) {
 	await play.play();
-	const target = Object.assign(new EventTarget(), { getBoundingClientRect: () => ({ left: 10, top: 0, width: 100, height: 50 }) });
+	let isHidden = true;
+	editor.layout.selectTab = (id) => void setTimeout(() => (isHidden = id !== "preview"));
+	const place = { left: 10, top: 0, width: 100, height: 50 };
+	const nowhere = { left: 0, top: 0, width: 0, height: 0 };
+	const target = Object.assign(new EventTarget(), { getBoundingClientRect: () => (isHidden ? nowhere : place) });
 	const events: string[] = [];
 	for (const type of ["keydown", "keyup", "pointerdown", "pointermove", "pointerup"]) {
 		target.addEventListener(type, (event) => {

@@ -18,6 +18,9 @@ import { requireTrust } from "../trust.ts";
 /** Milliseconds that a call may watch the game. */
 const longestWatch = 30_000;
 
+/** Milliseconds until a panel that is brought forward has its place. */
+const longestArrangement = 2000;
+
 /** A side and an area, in pixels, that every page can hold. */
 const largestSide = 8192;
 const largestArea = 2 ** 25;
@@ -92,6 +95,14 @@ function getNodeState(node: Node): PlainRecord {
 function press(target: HTMLElement, type: "keydown" | "keyup", description: KeyDescription) {
 	const shiftKey = type === "keydown" && description.key === "Shift";
 	pressForGame(() => target.dispatchEvent(new KeyboardEvent(type, { ...description, shiftKey, bubbles: true, cancelable: true })));
+}
+
+/** Behind a maximized panel, or another tab, the viewport has no place where a click could go. */
+async function bringForward({ layout }: Editor, viewport: HTMLElement): Promise<void> {
+	layout.selectTab("preview");
+	for (let waited = 0; viewport.getBoundingClientRect().width === 0 && waited < longestArrangement; waited += 50) {
+		await wait(50);
+	}
 }
 
 /** Events of one mouse over the middle of an element. */
@@ -219,6 +230,9 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 		const isMoving = x !== 0 || y !== 0;
 		const steps = isMoving ? 10 : Math.max(Math.ceil(duration / 100), 1);
 		const pointer = createPointer(target, click === "right" ? 2 : 0);
+		if (click) {
+			await bringForward(editor, target);
+		}
 		if (click && holdClick) {
 			pointer.down();
 		}
