@@ -228,5 +228,9 @@ export const calls: [name: string, data: PlainRecord, answer: unknown][] = [
 		{ actions: [{ endpoint: "toString" }] },
 		{ results: [{ endpoint: "toString", ok: false, error: "Unknown endpoint: toString" }] },
 	],
-	["delete_node", { nodeName: "Chest" }, { deleted: true }],
+	[
+		"delete_node",
+		{ nodeName: "Chest" },
+		{ deleted: true, message: "An instance of what you removed went with it. Undo brings all of it back." },
+	],
 ];

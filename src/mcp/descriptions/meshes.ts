@@ -34,7 +34,7 @@ export const meshesTools = {
 				items: {
 					type: "object",
 					description:
-						"{ position, rotation, scaling }: lists of three numbers, in centimetres and radians. What is missing is as for the mesh.",
+						"{ position, rotation, scaling }: lists of three numbers, in centimetres and radians, in place of those of the mesh. What is missing is as there. The root of a model has a scaling of its own, mostly 100: multiply that.",
 				},
 				description: "Where each instance stands, in their order.",
 			},

@@ -30,7 +30,7 @@ export const sceneTools = {
 			...nodeArguments,
 			position: vector("Place within its parent, in centimetres."),
 			rotation: vector("Angles in radians."),
-			scaling: vector("Factors."),
+			scaling: vector("Factors, in place of those that it has: the root of a model mostly has 100."),
 			direction: vector("Where a light shines."),
 			target: vector("What a camera looks at, in centimetres."),
 		},
