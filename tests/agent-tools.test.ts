@@ -285,8 +285,15 @@ test("calls at once, long ones, cancelled ones and large answers all end, for ol
 	const limit = { timeout: 7000, resetTimeoutOnProgress: true, onprogress() {} };
 	const long = older.callTool({ name: "run_agent_script", arguments: sleep(10_000) }, undefined, limit);
 	const cancelling = new AbortController();
-	const cancelled = older.callTool({ name: "run_agent_script", arguments: sleep(1000) }, undefined, { signal: cancelling.signal });
-	setTimeout(() => cancelling.abort("enough"), 500);
+	const building = {
+		endpoint: "run_agent_script",
+		data: { content: "export const main = () => void (window.built = (window.built ?? 0) + 1);" },
+	};
+	const actions = Array(500).fill(building);
+	const cancelled = older.callTool({ name: "execute_batch", arguments: { actions } }, undefined, { signal: cancelling.signal });
+	const countBuilt = () => editor.page.evaluate(() => (window as { built?: number }).built ?? 0);
+	await expect.poll(countBuilt).toBeGreaterThan(0);
+	cancelling.abort("enough");
 	await expect(cancelled).rejects.toThrow("enough");
 	write("src/large.ts", "/".repeat(20_000_000));
 	expect(await agent.fail("read_script", { path: "src/large.ts" })).toContain("too large for an agent (21 MB)");
@@ -296,6 +303,10 @@ test("calls at once, long ones, cancelled ones and large answers all end, for ol
 	const many = await Promise.all(Array.from({ length: 50 }, (_, index) => ask("get_node", { nodeName: index % 2 ? "Floor" : "Nobody" })));
 	expect(many.filter(({ isError }) => isError)).toHaveLength(25);
 	expect(await long).toMatchObject({ content: [{ text: expect.stringContaining('"awake"') }] });
+	const built = await countBuilt();
+	expect(built).toBeLessThan(actions.length);
+	await ask("run_agent_script", building.data);
+	expect(await countBuilt()).toBe(built + 1);
 	await older.close();
 });
 

@@ -335,6 +335,31 @@ async function breakOff({ hostname, port }: URL, token: string): Promise<void> {
 	socket.destroy();
 }
 
+test("what the agent has begun ends with Escape, and with the conversation", async () => {
+	await assistant.choose("Claude Code");
+	await assistant.says("(Claude Code)");
+	await assistant.says("79 tools");
+	const pause = "await new Promise((resolve) => setTimeout(resolve, 20));";
+	const content = `export async function main() { for (;;) { window.steps = (window.steps ?? 0) + 1; ${pause} } }`;
+	const steps = () => editor.page.evaluate(() => (window as { steps?: number }).steps ?? 0);
+	for (const end of [() => editor.keys("Escape"), () => editor.click("New conversation")]) {
+		const before = await steps();
+		await assistant.ask(`run_agent_script ${JSON.stringify({ content })}`);
+		await isWaiting();
+		await assistant.ask("yes");
+		await expect.poll(steps).toBeGreaterThan(before + 5);
+		await end();
+		await expect
+			.poll(async () => {
+				const first = await steps();
+				await editor.page.waitForTimeout(300);
+				return (await steps()) - first;
+			})
+			.toBe(0);
+	}
+	await assistant.says("79 tools");
+});
+
 test("no token can be seen by anybody, and the listener for hooks answers nobody without one", async () => {
 	await assistant.choose("Claude Code");
 	await assistant.says("(Claude Code)");

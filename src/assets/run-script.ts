@@ -24,12 +24,9 @@ async function runScript(editor: Editor, path: string): Promise<void> {
 		return;
 	}
 	try {
-		const script = modules.require(compiled) as { main(editor: Editor): unknown }; // the contract of these scripts
+		const script = modules.requireAnew(compiled) as { main(editor: Editor): unknown }; // the contract of these scripts
 		script.main(editor);
 	} catch (error) {
 		console.error(`Failed to run script: ${reasonOf(error)}`);
-	} finally {
-		// The next run loads the next build.
-		modules.forget(compiled);
 	}
 }

@@ -13,6 +13,10 @@ export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHan
 		}
 		const results: PlainRecord[] = [];
 		for (const { endpoint, data } of actions) {
+			if (options.signal?.aborted) {
+				results.push({ endpoint, ok: false, error: reasonOf(options.signal.reason) });
+				break;
+			}
 			try {
 				const given = readArgument(data ?? {}, "object");
 				if (!Object.hasOwn(endpoints, endpoint)) {

@@ -10,6 +10,8 @@ export interface MCPServerHandle {
 	/** Told the name of each tool that is about to run. */
 	onRequestObservable: Observable<string>;
 	onResponseObservable: Observable<{ endpoint: string; succeeded: boolean }>;
+	/** Ends what runs now as far as it can end. Some agents only stop listening when the user interrupts them. */
+	breakOff(): void;
 	close(): Promise<void>;
 }
 
@@ -17,6 +19,7 @@ export interface MCPServerHandle {
 export async function startMcpServer(editor: Editor, { port, token }: { port: number; token: string }): Promise<MCPServerHandle> {
 	const onRequestObservable = new Observable<string>();
 	const onResponseObservable = new Observable<{ endpoint: string; succeeded: boolean }>();
+	const running = new Set<AbortController>();
 	const server = await listenMCPServer(
 		{
 			token,
@@ -24,12 +27,18 @@ export async function startMcpServer(editor: Editor, { port, token }: { port: nu
 				const handler = Object.hasOwn(MCPEndpoints, endpoint) ? MCPEndpoints[endpoint] : undefined;
 				return (
 					handler &&
-					((data) => {
+					(async (data, unheard) => {
 						const { scene } = editor.layout.preview;
 						if (!scene) {
 							throw new Error("No scene is open yet.");
 						}
-						return handler(scene, data, { editor });
+						const call = new AbortController();
+						running.add(call);
+						try {
+							return await handler(scene, data, { editor, signal: AbortSignal.any([call.signal, unheard]) });
+						} finally {
+							running.delete(call);
+						}
 					})
 				);
 			},
@@ -38,7 +47,12 @@ export async function startMcpServer(editor: Editor, { port, token }: { port: nu
 		},
 		port,
 	);
-	return { port: server.port, token, onRequestObservable, onResponseObservable, close: () => server.close() };
+	const breakOff = () => {
+		for (const call of running) {
+			call.abort(new Error("The request was broken off."));
+		}
+	};
+	return { port: server.port, token, onRequestObservable, onResponseObservable, breakOff, close: () => server.close() };
 }
 
 export function createToken(): string {

@@ -7,7 +7,8 @@ export const MCPMaxRequestBodySize = 32 * 1024 * 1024;
 
 export interface MCPListenerOptions {
 	token: string;
-	getAction(endpoint: string): ((data: PlainRecord) => unknown) | undefined;
+	/** The signal aborts when nobody waits for the answer any more. */
+	getAction(endpoint: string): ((data: PlainRecord, signal: AbortSignal) => unknown) | undefined;
 	onRequest?(endpoint: string): void;
 	onResponse?(endpoint: string, succeeded: boolean): void;
 }
@@ -68,7 +69,7 @@ export async function answerRequest(request: ServerRequest, port: number, option
 	onRequest?.(endpoint);
 	let result: unknown;
 	try {
-		result = await action(data!);
+		result = await action(data!, request.signal);
 	} catch (error) {
 		onResponse?.(endpoint, false);
 		return refuse(500, reasonOf(error));

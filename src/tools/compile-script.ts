@@ -9,6 +9,8 @@ export interface CompileScriptOptions {
 	entryPoints: string[];
 	/** Absolute path of the one file that is written; ends with ".cjs". */
 	outfile: string;
+	/** Name, or path such as "window.name" → what stands there instead. */
+	define?: Record<string, string>;
 	/** Told of each source file that went in. */
 	onTransformSource?: (absolutePath: string) => void;
 }
@@ -26,12 +28,13 @@ let lastId = 0;
  * Packs scripts of the open project, with all that they import, into one file that the page can load.
  * Rejects with the bundler's text, which names file and line. Without an open project nothing happens.
  */
-export async function compileScript({ entryPoints, outfile, onTransformSource }: CompileScriptOptions): Promise<void> {
+export async function compileScript({ entryPoints, outfile, define = {}, onTransformSource }: CompileScriptOptions): Promise<void> {
 	if (!projectConfiguration.path) {
 		return;
 	}
 	compiler ??= loadWorker("workers/compile");
-	const request: CompileRequest = { id: ++lastId, entryPoints, outfile, projectFolder: paths.dirname(projectConfiguration.path) };
+	const projectFolder = paths.dirname(projectConfiguration.path);
+	const request: CompileRequest = { id: ++lastId, entryPoints, outfile, define, projectFolder };
 	let reply: CompileReply;
 	try {
 		reply = await executeSimpleWorker<CompileReply>(compiler, request);

@@ -228,6 +228,8 @@ export interface ShellNews {
 	"processes.output": [id: number, text: string, stream: "stdout" | "stderr"];
 	"watchers.event": [id: number, kind: WatchEventKind, path: string];
 	"watchers.error": [id: number, error: Error];
+	/** The client has gone before the answer came. */
+	"servers.left": [requestId: number];
 	"servers.request": [id: number, requestId: number, request: { method: string; target: string; headers: Record<string, string> }];
 	"workers.message": [id: number, data: unknown];
 	"workers.large": [id: number, messageId: number, size: number];

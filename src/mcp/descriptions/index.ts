@@ -30,7 +30,7 @@ export const tools: ToolTable = {
 	...agentScriptsTools,
 	execute_batch: {
 		description:
-			"Runs several tools one after another in one request, which is much quicker than single calls. Answers the result or the error of each.",
+			"Runs several tools one after another in one request, which is much quicker than single calls. Answers the result or the error of each. When the user interrupts you, no further one begins.",
 		arguments: {
 			actions: {
 				type: "array",

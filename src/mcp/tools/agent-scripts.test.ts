@@ -11,6 +11,7 @@ import type { CompileScriptOptions } from "../../tools/compile-script.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
+import { MCPEndpoints } from "../endpoints.ts";
 import { agentScriptsHandlers } from "./agent-scripts.ts";
 
 const page = vi.hoisted(() => ({ provided: {} as Record<string, unknown>, endLoop: null as (() => void) | null }));
@@ -24,14 +25,10 @@ vi.mock("desktop-shell/page", async () => ({
 		},
 	},
 	modules: {
-		forget() {},
-		require(path: string) {
+		requireAnew(path: string, globals: Record<string, unknown>) {
 			const module = { exports: {} };
-			new Function("module", "exports", "require", readFileSync(path, "utf8"))(
-				module,
-				module.exports,
-				(name: string) => page.provided[name],
-			);
+			const outer = { module, exports: module.exports, require: (name: string) => page.provided[name], ...globals };
+			new Function(...Object.keys(outer), readFileSync(path, "utf8"))(...Object.values(outer));
 			return module.exports;
 		},
 	},
@@ -104,6 +101,29 @@ test("each run runs the script's own, latest text", async () => {
 	expect(await run(returning("editor"))).toBe(null);
 	expect(await Promise.all([run(returning("'a'"), "trees/oak"), run(returning("'b'"), "trees_oak")])).toEqual(["a", "b"]);
 	expect(await call("run_agent_script", { name: "trees/oak" })).toMatchObject({ result: "a" });
+	// The first waits for the second.
+	const first = run("export const main = (editor) => new Promise((resolve) => (editor.goOn = resolve));");
+	const second = run(
+		"export async function main(editor) { while (!editor.goOn) await new Promise(setTimeout); editor.goOn('a'); return 'b'; }",
+	);
+	expect(await Promise.all([first, second])).toEqual(["a", "b"]);
+});
+
+test.each([
+	["a script", "run_agent_script", (content: string) => ({ content })],
+	["a batch", "execute_batch", (content: string) => ({ actions: Array(9).fill({ endpoint: "run_agent_script", data: { content } }) })],
+])("%s that is broken off makes nothing more, however it waits", async (_, tool, toData) => {
+	for (const wait of ["setTimeout(resolve)", "window.requestAnimationFrame(resolve)", "setInterval(resolve, 1)"]) {
+		const request = new AbortController();
+		const made = vi.fn(() => made.mock.calls.length === 3 && request.abort(new Error("Enough.")));
+		Object.assign(editor, { made });
+		const content = `export async function main(editor) { for (;;) { editor.made(); await new Promise((resolve) => ${wait}); } }`;
+		const ended = MCPEndpoints[tool]!(scene, toData(content), { editor, signal: request.signal }) as Promise<korvale.PlainRecord>;
+		const answer = await ended.catch((error: Error) => ({ results: [{ error: error.message }] }));
+		expect(answer["results"].at(-1).error).toContain("Enough.");
+		await new Promise((resolve) => setTimeout(resolve, 50));
+		expect(made).toHaveBeenCalledTimes(3);
+	}
 });
 
 test("failures reach the agent as they are", async () => {

@@ -11,6 +11,7 @@ import { compileScript } from "../../tools/compile-script.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { wait } from "../../tools/tools.ts";
+import { createTurns } from "../../tools/turns.ts";
 import type { agentScriptsTools } from "../descriptions/agent-scripts.ts";
 import { editorReference } from "../editor-reference.ts";
 import type { HandlersOf } from "../handler.ts";
@@ -47,46 +48,79 @@ async function write(path: string, content: unknown): Promise<void> {
 	await files.write(absolute, content);
 }
 
+type Task = (...values: unknown[]) => unknown;
+
+/** What a script waits by. It gets timers of its own, which stand still once the request is broken off: so it ends where it waits. */
+const createTimers = (signal?: AbortSignal) => {
+	const whileWanted =
+		(task: Task) =>
+		(...values: unknown[]) =>
+			signal?.aborted || task(...values);
+	return {
+		setTimeout: (task: Task, ...rest: [number?, ...unknown[]]) => setTimeout(whileWanted(task), ...rest),
+		setImmediate: (task: Task, ...rest: unknown[]) => setTimeout(whileWanted(task), 0, ...rest),
+		requestAnimationFrame: (task: Task) => requestAnimationFrame(whileWanted(task)),
+		setInterval(task: Task, ...rest: [number?, ...unknown[]]) {
+			const id = setInterval((...values) => (signal?.aborted ? clearInterval(id) : task(...values)), ...rest);
+			return id;
+		},
+	};
+};
+
+/** "window.setTimeout" and the like → the script's own. */
+const plainTimers = Object.fromEntries(
+	Object.keys(createTimers()).flatMap((name) => ["window", "globalThis", "self", "global"].map((owner) => [`${owner}.${name}`, name])),
+);
+
 /** The built script lies as deep in its folder as the source in its own, so that no two share a file. */
 async function compile(path: string): Promise<string> {
 	const name = path.slice(agentDataDirectoryName.length + 1).replace(/\.js$/, ".cjs");
 	const outfile = paths.join(getAgentScriptsBuildDirectory(projectConfiguration.path!), name); // see above
 	await files.createFolder(paths.dirname(outfile));
-	await compileScript({ entryPoints: [paths.join(getProjectFolder(), path)], outfile });
+	await compileScript({ entryPoints: [paths.join(getProjectFolder(), path)], outfile, define: plainTimers });
 	return outfile;
 }
 
-function loadMain(compiled: string): (editor: Editor) => unknown {
-	let script: { main?: unknown };
-	try {
-		modules.forget(compiled);
-		script = modules.require(compiled) as typeof script; // whatever the script exports
-	} finally {
-		// The next run loads the next build.
-		modules.forget(compiled);
-	}
-	if (typeof script.main !== "function") {
+type Main = (editor: Editor) => unknown;
+
+function loadMain(compiled: string, signal: AbortSignal | undefined): Main {
+	const { main } = modules.requireAnew(compiled, createTimers(signal)) as { main?: unknown }; // whatever the script exports
+	if (typeof main !== "function") {
 		throw new Error('The script must export a "main" function: export function main(editor) { ... }');
 	}
-	return script.main as (editor: Editor) => unknown;
+	return main as Main;
 }
 
-async function run(compiled: string, editor: Editor): Promise<unknown> {
-	let stopEndingLoops = () => {};
+/** Runs code of a script, until it is through, holds the window up, or is broken off. */
+async function guard<T>(compiled: string, signal: AbortSignal | undefined, work: () => T): Promise<Awaited<T>> {
+	let stopWatching = () => {};
 	const ended = new Promise<never>((_, reject) => {
 		const fail = () => reject(new Error(`The script held the editor up for ${longestPause} seconds without a pause, so it was ended.`));
-		stopEndingLoops = currentWindow.endLoops(fail, longestPause);
+		const stopEndingLoops = currentWindow.endLoops(fail, longestPause);
+		const breakOff = () => reject(signal?.reason);
+		signal?.addEventListener("abort", breakOff);
+		stopWatching = () => {
+			stopEndingLoops();
+			signal?.removeEventListener("abort", breakOff);
+		};
 	});
 	try {
 		// In a turn of its own, which is lost when the script is ended.
-		return await Promise.race([ended, wait(0).then(() => loadMain(compiled)(editor))]);
+		const done = wait(0).then(() => {
+			signal?.throwIfAborted();
+			return work();
+		});
+		return await Promise.race([ended, done]);
 	} catch (error) {
 		const place = new GameSources(getProjectFolder(), compiled).findStart(error);
 		throw new Error(place ? `${reasonOf(error)} (${place})` : reasonOf(error));
 	} finally {
-		stopEndingLoops();
+		stopWatching();
 	}
 }
+
+/** From its text to its code one script follows the other: two without a name share a file. Then they run side by side. */
+const takeTurn = createTurns(1);
 
 export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 	get_editor_api: () => ({ reference: editorReference }),
@@ -97,7 +131,7 @@ export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 		return { path };
 	},
 
-	async run_agent_script(scene, { name, content }, { editor }) {
+	async run_agent_script(scene, { name, content }, { editor, signal }) {
 		getProjectFolder();
 		if (!name && content === undefined) {
 			throw new Error("Provide a script `name` to run, or inline `content` to write-and-run.");
@@ -107,12 +141,17 @@ export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 			throw new Error(`Agent script not found: ${path}. Write it first with write_agent_script.`);
 		}
 		await requireTrust();
-		if (content !== undefined) {
-			await write(path, content);
-		}
-		const compiled = await compile(path);
+		const { compiled, main } = await takeTurn(async () => {
+			signal?.throwIfAborted();
+			if (content !== undefined) {
+				await write(path, content);
+			}
+			const compiled = await compile(path);
+			checkIsOpen(editor, scene);
+			return { compiled, main: await guard(compiled, signal, () => loadMain(compiled, signal)) };
+		});
 		checkIsOpen(editor, scene);
-		const result = await run(compiled, editor);
+		const result = await guard(compiled, signal, () => main(editor));
 		tellChanged(editor);
 		await refreshPanels(editor);
 		return { ran: true, script: path, result: ["string", "number", "boolean"].includes(typeof result) ? result : null };

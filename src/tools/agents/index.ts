@@ -9,4 +9,6 @@ export const agents: readonly Agent[] = [claude, codex, antigravity];
 export const getAgent = (id: string | null): Agent => agents.find((agent) => agent.id === id) ?? agents[0]!;
 
 /** Escape and Ctrl+C end the work, and nobody reports that. */
-export const afterInput = (state: WorkState, typed: string): WorkState => (typed === "\x1b" || typed === "\x03" ? "idle" : state);
+export const isInterruption = (typed: string): boolean => typed === "\x1b" || typed === "\x03";
+
+export const afterInput = (state: WorkState, typed: string): WorkState => (isInterruption(typed) ? "idle" : state);

@@ -10,6 +10,8 @@ export interface BundleRequest {
 	/** Absolute path; ends with ".cjs", so that its format doesn't depend on the project's manifest. */
 	outfile: string;
 	projectFolder: string;
+	/** Global name → what stands there instead. */
+	define?: Record<string, string>;
 	/** To be looked through, not to be played: the decorators of every class run, and nothing of the project's packages is needed. */
 	forInspector?: boolean;
 }
@@ -114,7 +116,7 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		...(existsSync(settings) ? { tsconfig: settings } : { tsconfigRaw: { compilerOptions: { experimentalDecorators: true } } }),
 		alias: scopedNames,
 		external: forInspector ? [...externalModules, "korvale-editor-tools"] : externalModules,
-		define: { "import.meta.dirname": "__dirname", "import.meta.env": JSON.stringify(environment) },
+		define: { ...request.define, "import.meta.dirname": "__dirname", "import.meta.env": JSON.stringify(environment) },
 		plugins: [importedFiles],
 		// The page loads modules at once, so an import that waits becomes a promise of what `require` gives.
 		supported: { "dynamic-import": false },

@@ -8,6 +8,8 @@ export interface ServerRequest {
 	headers: Record<string, string>;
 	/** Rejects when it is larger than the listener takes. */
 	body(): Promise<Uint8Array>;
+	/** Aborts when the client goes without waiting for the answer. */
+	signal: AbortSignal;
 }
 
 export interface ServerAnswer {
@@ -19,6 +21,8 @@ export interface ServerAnswer {
 type RequestListener = (request: ServerRequest) => Promise<ServerAnswer>;
 
 const listeners = new Map<number, RequestListener>();
+/** Requests that wait for their answers. */
+const open = new Map<number, AbortController>();
 let lastId = 0;
 
 /** A body of unknown length may be a large one. */
@@ -39,14 +43,21 @@ async function answer(requestId: number, { status, headers = {}, body = "" }: Se
 	}
 }
 
+on("servers.left", (requestId) => open.get(requestId)?.abort(new Error("The client has gone.")));
+
 on("servers.request", async (id, requestId, facts) => {
+	const client = new AbortController();
+	open.set(requestId, client);
 	try {
 		const listener = listeners.get(id);
-		const found = listener ? await listener({ ...facts, body: () => readBody(requestId, facts.headers) }) : { status: 503 };
+		const request = { ...facts, body: () => readBody(requestId, facts.headers), signal: client.signal };
+		const found = listener ? await listener(request) : { status: 503 };
 		await answer(requestId, found);
 	} catch (error) {
 		logError(error);
 		await answer(requestId, { status: 500, body: error instanceof Error ? error.message : String(error) });
+	} finally {
+		open.delete(requestId);
 	}
 });
 

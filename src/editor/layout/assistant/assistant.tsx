@@ -3,7 +3,7 @@ import { Component, createRef, type DragEvent } from "react";
 import type { MCPServerHandle } from "../../../mcp/server.ts";
 import { askForTrust } from "../../../project/load/trust.ts";
 import type { AgentExecutable } from "../../../tools/agents/agent.ts";
-import { getAgent } from "../../../tools/agents/index.ts";
+import { getAgent, isInterruption } from "../../../tools/agents/index.ts";
 import { getMenuItems } from "../../../tools/commands.ts";
 import { openSingleFileDialog } from "../../../tools/dialog.ts";
 import { arePressed } from "../../../tools/keys.ts";
@@ -258,10 +258,16 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 			this._wish = null;
 			this._run?.end();
 			this._run = null;
+			this._breakOff();
 			this._work.end();
 			// Also a search that is under way.
 			void askMainProcess("main:end-agent");
 		}
+	}
+
+	/** What the agent has begun would go on building without it. */
+	private _breakOff() {
+		this._server?.then((server) => server.breakOff()).catch(() => {}); // whoever asked for it has been told
 	}
 
 	/** One for all sessions. It brings most of the editor along, so it is loaded with the first. */
@@ -311,6 +317,9 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 	private _type(text: string) {
 		if (this._run?.isStarted) {
 			this._run.write(text);
+			if (isInterruption(text)) {
+				this._breakOff();
+			}
 			this._work.noteInput(this._run.options.agent, text);
 		}
 	}

@@ -111,7 +111,10 @@ async function runTool(tool, text, signal) {
 			return "was refused";
 		}
 	}
-	const { content, isError } = await client.callTool({ name: tool, arguments: JSON.parse(text || "{}") }, { signal, timeout: 600_000 });
+	const call = client.callTool({ name: tool, arguments: JSON.parse(text || "{}") }, { timeout: 600_000 });
+	// Whoever is interrupted only stops listening. Not all agents cancel what they have called.
+	const interrupted = new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
+	const { content, isError } = await Promise.race([call, interrupted]);
 	const answer = content[0]?.text ?? content[0]?.type ?? "";
 	log({ tool, isError: isError ?? false, answer: answer.slice(0, 50_000) });
 	await reports.used(tool, isError);

@@ -235,6 +235,29 @@ test("a listener answers on the page's thread and refuses too much", async () =>
 	expect((await ask()).status).toBe(404);
 });
 
+test("a listener hears when its client doesn't wait for the answer", async () => {
+	const page = await shell.open();
+	const port = await page.run(async ({ servers }) => {
+		const seen = globalThis as { asked?: boolean; left?: boolean };
+		const { port } = await servers.listen({}, async ({ target, signal }) => {
+			if (target === "/") {
+				seen.asked = true;
+				signal.addEventListener("abort", () => (seen.left = true));
+				await new Promise(() => {});
+			}
+			return { status: seen.asked ? (seen.left ? 200 : 202) : 404 };
+		});
+		return port;
+	});
+	const look = async () => (await fetch(`http://127.0.0.1:${port}/look`)).status;
+	const client = new AbortController();
+	const asking = expect(fetch(`http://127.0.0.1:${port}`, { signal: client.signal })).rejects.toThrow();
+	await expect.poll(look).toBe(202);
+	client.abort();
+	await asking;
+	await expect.poll(look).toBe(200);
+});
+
 test.each([
 	["objects", "new Array(1000).fill(list.length)"],
 	["buffers", "new Float32Array(1e6).fill(1)"],

@@ -40,7 +40,12 @@ function pass(page: Page, id: number, body: BodyOptions, request: IncomingMessag
 	// The client may go away, and so may the page: neither harms the other.
 	request.on("error", () => {});
 	response.on("error", () => {});
-	response.on("close", () => page.release(OpenRequest, requestId));
+	response.on("close", () => {
+		page.release(OpenRequest, requestId);
+		if (!response.writableFinished) {
+			page.tell("servers.left", requestId);
+		}
+	});
 	try {
 		page.own(requestId, new OpenRequest(request, response, body));
 	} catch {

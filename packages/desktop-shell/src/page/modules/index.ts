@@ -29,13 +29,13 @@ const answers: Answer[] = [];
 const notFound = (request: string, from: string) =>
 	Object.assign(new Error(`Cannot find module '${request}'\nRequire stack:\n- ${from}`), { code: "MODULE_NOT_FOUND" });
 
-function load(path: string, source: string): Module {
+function load(path: string, source: string, globals?: Record<string, unknown>): Module {
 	const require = createRequire(path);
 	const module: Module = { id: path, filename: path, exports: {}, loaded: false, require };
 	// Known before it runs: modules may ask for each other.
 	cache[path] = module;
 	try {
-		run(module, source);
+		run(module, source, globals);
 		module.loaded = true;
 	} catch (error) {
 		delete cache[path];
@@ -69,7 +69,7 @@ function findSyntaxError(code: string): string {
 	return place;
 }
 
-function run(module: Module, source: string): void {
+function run(module: Module, source: string, globals: Record<string, unknown> = {}): void {
 	const path = module.filename;
 	if (path.endsWith(".json")) {
 		module.exports = parse(path, () => JSON.parse(source));
@@ -80,12 +80,13 @@ function run(module: Module, source: string): void {
 	}
 	// Node's globals stand one function further out, since a module may declare the same names itself.
 	const text = source.replace(/^\uFEFF?(#!.*)?/, "");
-	const code = `(function (process, Buffer, global, setImmediate) { return function (exports, require, module, __filename, __dirname) {${text}\n}; })\n//# sourceURL=${nameInStacks(path)}`;
+	const outer = { process, Buffer, global: globalThis, setImmediate, ...globals };
+	const code = `(function (${Object.keys(outer).join(", ")}) { return function (exports, require, module, __filename, __dirname) {${text}\n}; })\n//# sourceURL=${nameInStacks(path)}`;
 	// Running code from outside is what this loader is for. Indirect: the code sees the page's globals, nothing of ours.
 	// biome-ignore lint/complexity/noCommaOperator: see above
 	// biome-ignore lint/security/noGlobalEval: see above
 	const evaluate = () => (0, eval)(code);
-	const wrapped = parse(path, evaluate, () => findSyntaxError(code))(process, Buffer, globalThis, setImmediate);
+	const wrapped = parse(path, evaluate, () => findSyntaxError(code))(...Object.values(outer));
 	wrapped.call(module.exports, module.exports, module.require, module, path, dirname(path));
 }
 
@@ -94,6 +95,14 @@ function createRequire(from: string): Require {
 		resolve: (request: string) => modules.resolve(request, from),
 		cache,
 	});
+}
+
+function findFile(request: string, from: string): { path: string; source: string } {
+	const file = requestSync("modules.find", request, from);
+	if (!file) {
+		throw notFound(request, from);
+	}
+	return file;
 }
 
 function requireFrom(request: string, from: string): unknown {
@@ -115,10 +124,7 @@ function requireFrom(request: string, from: string): unknown {
 	if (known) {
 		return known.exports;
 	}
-	const file = requestSync("modules.find", request, from);
-	if (!file) {
-		throw notFound(request, from);
-	}
+	const file = findFile(request, from);
 	found.set(key, file.path);
 	return (cache[file.path] ?? load(file.path, file.source)).exports;
 }
@@ -130,6 +136,15 @@ function requireFrom(request: string, from: string): unknown {
 export const modules = {
 	/** `from`: the file or folder that asks; it matters for relative requests and for packages. */
 	require: (request: string, from = "/"): unknown => requireFrom(request, from),
+	/** Runs a file as it is now, and keeps nothing of it. `globals` stand in its code for those of the page. */
+	requireAnew(path: string, globals?: Record<string, unknown>): unknown {
+		const file = findFile(path, "/");
+		try {
+			return load(file.path, file.source, globals).exports;
+		} finally {
+			modules.forget(file.path);
+		}
+	},
 	/** The whole request must be `name`. */
 	provide(name: string, exports: unknown): void {
 		provided.set(name, exports);

@@ -85,9 +85,12 @@ test("a file is loaded once, until it is forgotten", async () => {
 		const before = count();
 		modules.forget(path.replaceAll("/", "\\"));
 		modules.require(path);
-		return [before, count(), first.self()];
+		const counts = [before, count(), first.self()];
+		const own = { count: 7 };
+		modules.requireAnew(path, { globalThis: own });
+		return [...counts, own.count, count()];
 	}, path);
-	expect(counts).toEqual([1, 2, false]);
+	expect(counts).toEqual([1, 2, false, 8, 2]);
 });
 
 test("a module that fails is not kept half loaded", async () => {

@@ -58,12 +58,6 @@ export class GameCode {
 
 	/** Read anew each time: its modules begin as they do in a game that starts. */
 	load(): PlayBundle {
-		const path = this._path;
-		modules.forget(path);
-		try {
-			return modules.require(path) as PlayBundle; // the index of the scripts passes them on
-		} finally {
-			modules.forget(path);
-		}
+		return modules.requireAnew(this._path) as PlayBundle; // the index of the scripts passes them on
 	}
 }
