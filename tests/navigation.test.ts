@@ -232,7 +232,9 @@ test("the lists take what is dropped, and are searched, selected and emptied", a
 	const names = () => list("Static meshes").getByRole("option").allTextContents();
 	const chosen = () => list("Static meshes").getByRole("option", { selected: true }).allTextContents();
 	const drop = (...dropped: string[]) => editor.drop(list("Static meshes"), "graph/node", ...dropped.map((name) => ids[name]!));
+	expect(await rebuild().isEnabled()).toBe(false);
 	await drop("Sun", "crate", "court");
+	expect(await rebuild().isEnabled()).toBe(true);
 	await drop("car", "crate", "ramp");
 	expect(await names()).toEqual(["court", "ramp", "car", "crate"]);
 

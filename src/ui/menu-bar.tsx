@@ -1,4 +1,5 @@
 import { type ReactNode, useRef } from "react";
+import { Hindered } from "./hindered.tsx";
 import {
 	Menubar,
 	MenubarCheckboxItem,
@@ -19,6 +20,8 @@ export type MenuRow = {
 	text: string;
 	shortcut?: string | undefined;
 	disabled?: boolean;
+	/** Why it is off. */
+	hindrance?: string | null;
 	/** Makes it a check item. */
 	isChecked?: boolean | undefined;
 	/** Runs once the menu is gone, and whoever had the keyboard before has it again. */
@@ -62,7 +65,7 @@ export function MenuBar({ menus }: { menus: [title: string, rows: MenuRow[] | ((
 		if (!row) {
 			return <MenubarSeparator key={index} />;
 		}
-		const { text, shortcut, disabled, isChecked, isHeading, rows } = row;
+		const { text, shortcut, hindrance, disabled = Boolean(hindrance), isChecked, isHeading, rows } = row;
 		if (isHeading) {
 			return <MenubarLabel key={text}>{text}</MenubarLabel>;
 		}
@@ -84,11 +87,18 @@ export function MenuBar({ menus }: { menus: [title: string, rows: MenuRow[] | ((
 				</MenubarCheckboxItem>
 			);
 		}
-		return (
+		const item = (
 			<MenubarItem key={text} disabled={disabled} onSelect={choose}>
 				{text}
 				{shortcut && <MenubarShortcut aria-hidden>{shortcut}</MenubarShortcut>}
 			</MenubarItem>
+		);
+		return hindrance ? (
+			<Hindered key={text} hindrance={hindrance} side="right">
+				{item}
+			</Hindered>
+		) : (
+			item
 		);
 	};
 	return (

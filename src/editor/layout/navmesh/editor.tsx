@@ -132,6 +132,13 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		return <NavMeshEditorPanels editor={editor} navMeshEditor={this} generationProgress={generationProgress} />;
 	}
 
+	/** Why there is nothing to make or to clear. */
+	get hindrance(): string | null {
+		return this.configuration.staticMeshes.length === 0 && !this._data
+			? "There is nothing to walk on yet. Drop meshes of the scene tree on the list of static meshes."
+			: null;
+	}
+
 	/** Makes the navigation mesh anew. However often it is asked for during a run, one more run follows. */
 	async updateNavMesh(): Promise<void> {
 		if (this._generating) {

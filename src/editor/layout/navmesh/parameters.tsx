@@ -1,5 +1,6 @@
 import type { NavigationParameters } from "korvale-addons";
 import { Button } from "../../../ui/button.tsx";
+import { Hindered } from "../../../ui/hindered.tsx";
 import { GridSpinner } from "../../../ui/spinner.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
 import type { SceneEntity } from "../../fields/entity.tsx";
@@ -90,19 +91,22 @@ export interface NavMeshEditorInspectorProps {
 }
 
 export function NavMeshEditorInspector({ editor, navMeshEditor, generationProgress }: NavMeshEditorInspectorProps) {
+	const { hindrance } = navMeshEditor;
 	return (
 		<>
 			<Rows rows={parameterRows} object={navMeshEditor.configuration} editor={editor} />
 			{/* In sight, however far its panel is scrolled: it is what each change leads to. */}
 			<div className="sticky -bottom-2 -mb-2 bg-card pt-1 pb-2">
-				<Button
-					variant="secondary"
-					className="relative w-full overflow-hidden"
-					disabled={generationProgress !== null}
-					onClick={() => navMeshEditor.updateNavMesh()}
-				>
-					{generationProgress ? <Progress {...generationProgress} /> : "Rebuild NavMesh"}
-				</Button>
+				<Hindered hindrance={hindrance}>
+					<Button
+						variant="secondary"
+						className="relative w-full overflow-hidden"
+						disabled={generationProgress !== null || hindrance !== null}
+						onClick={() => navMeshEditor.updateNavMesh()}
+					>
+						{generationProgress ? <Progress {...generationProgress} /> : "Rebuild NavMesh"}
+					</Button>
+				</Hindered>
 			</div>
 		</>
 	);
