@@ -81,6 +81,10 @@ test("a menu is made by hand, shown by its cell, laid over the scene, and follow
 	await expect.poll(async () => Math.abs(Number(await inspector.getByLabel("Width", { exact: true }).inputValue()) - 360)).toBeLessThan(8);
 	await window.keys("Control+Z");
 	expect(await inspector.getByLabel("Width", { exact: true }).inputValue()).toBe("320");
+	// Over the inspector, whose labels are no text to select.
+	await window.drag({ x: x + 4, y: y + 4 }, inspector.getByText("Opacity", { exact: true }));
+	expect(await page.evaluate(() => String(getSelection()))).toBe("");
+	await window.keys("Control+Z");
 	// The outermost row stands for the menu itself.
 	await window.click(page.getByRole("treeitem", { name: "New GUI", exact: true }));
 	await inspector.getByLabel("Name", { exact: true }).fill("Harbour menu");
