@@ -16,6 +16,7 @@ import {
 	PhysicsShapeType,
 	type PlainRecord,
 	PointLight,
+	Quaternion,
 	Scene,
 	SceneSerializer,
 	TransformNode,
@@ -146,7 +147,9 @@ test("a model that has changed takes the place of the former one, and keeps what
 		const scene = new Scene(new NullEngine());
 		const crane = new TransformNode("crane", scene);
 		for (const name of parts) {
-			MeshBuilder.CreateBox(name, { size }, scene).parent = crane;
+			const part = MeshBuilder.CreateBox(name, { size }, scene);
+			part.parent = crane;
+			part.rotationQuaternion = Quaternion.FromEulerAngles(0, 1, 0);
 		}
 		return write("assets/crane.korvale", await SceneSerializer.SerializeAsync(scene));
 	};
@@ -176,6 +179,9 @@ test("a model that has changed takes the place of the former one, and keeps what
 		createBody(node, { shape: { type: PhysicsShapeType.BOX, density: 1 }, body: { motionType: PhysicsMotionType.STATIC } } as never); // the usual values
 	}
 
+	// As the editor does it with a node whose angles get a track.
+	arm.rotationQuaternion = null;
+
 	await writeCrane(4, "arm", "rope");
 	expect((await reloadAsset(editor, path)).reloaded).toBe(1);
 	const now = scene.getTransformNodeById(id)!;
@@ -189,6 +195,7 @@ test("a model that has changed takes the place of the former one, and keeps what
 	expect(scene.meshes.length).toBe(before + 3);
 	const newArm = scene.getMeshByName("arm")!;
 	expect([newArm.id, newArm.metadata!.scripts, sparks.emitter, flag.parent]).toEqual([armId, [{ key: "arm.ts" }], newArm, instance]);
+	expect([newArm.rotationQuaternion, newArm.rotation.y]).toEqual([null, expect.closeTo(1)]);
 	const given = [now, newArm, instance].map(({ animations, physicsAggregate }) => [animations[0]?.name, physicsAggregate !== null]);
 	expect(given).toEqual(["crane", "arm", "again"].map((name) => [`${name} turns`, true]));
 
