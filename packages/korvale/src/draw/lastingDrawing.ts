@@ -12,6 +12,7 @@ import type { ThreeDrawing } from "./threeDrawing.ts";
 export class LastingDrawing implements Drawing {
 	private readonly open: (onLost: () => void) => Promise<ThreeDrawing>;
 	private current: ThreeDrawing | null = null;
+	losses = 0;
 	private size = { width: 1, height: 1 };
 	private isTimed = false;
 	private isDisposed = false;
@@ -37,6 +38,7 @@ export class LastingDrawing implements Drawing {
 			return;
 		}
 		this.current = null;
+		this.losses++;
 		console.warn("The graphics card was reset. The scenes are sent to it again.");
 		lost.dispose(false);
 		this.start().catch((error) => console.error("The graphics card doesn't come back; nothing is drawn any more.", error));
@@ -105,6 +107,10 @@ export class LastingDrawing implements Drawing {
 
 	isGathering(scene: Scene): boolean {
 		return this.current?.isGathering(scene) ?? false;
+	}
+
+	keepMovement(scene: Scene, isKept: boolean): void {
+		this.current?.keepMovement(scene, isKept);
 	}
 
 	async unpack(bytes: ArrayBuffer): Promise<void> {

@@ -279,6 +279,10 @@ export class ThreeDrawing implements Drawing, Painter {
 		return this.scenes.get(scene)?.isGathering ?? false;
 	}
 
+	keepMovement(scene: Scene, isKept: boolean): void {
+		this.scenes.get(scene)?.keepMovement(isKept);
+	}
+
 	unpack(bytes: ArrayBuffer): Promise<void> {
 		return this.textures.unpack(bytes);
 	}

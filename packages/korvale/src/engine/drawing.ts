@@ -12,8 +12,12 @@ export interface Drawing {
 	setSize(width: number, height: number): void;
 	/** Draws one scene as one camera sees it, over what this frame already shows unless the scene clears. */
 	render(scene: Scene, camera: Camera): void;
+	/** How often the graphics card has lost all that it held. */
+	readonly losses?: number;
 	/** The camera's effects make the last picture of this scene better when it is drawn again. */
 	isGathering?(scene: Scene): boolean;
+	/** While movement is kept, all pictures of this scene show one moment, and what has moved since the last picture of another one. */
+	keepMovement?(scene: Scene, isKept: boolean): void;
 	/** Prepares a material for a mesh ahead of its first picture; rejects when it can't be drawn. */
 	compile?(material: Material, mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean }): Promise<void>;
 	/** Resolves when the next picture of this scene shows all of it. What can't be drawn holds up nothing. */

@@ -26,6 +26,12 @@ interface DrawnEffect {
 	drawing: EffectDrawing;
 }
 
+/** Whether another picture would look different, though everything stands still. `isPassing`: what has moved shows no movement then. */
+const hasMore = (effects: readonly DrawnEffect[], { still }: EffectView, isPassing: boolean): boolean =>
+	effects.some(
+		({ effect, drawing }) => still < (drawing.countGathered?.(effect) ?? 0) || (isPassing && drawing.showsMovement === true && still < 2),
+	);
+
 /** Lets the effects of a camera work on the picture of the scene, in the order of the camera's list. */
 export class CameraEffects implements PictureStep {
 	readonly comesAfter = true;
@@ -36,6 +42,7 @@ export class CameraEffects implements PictureStep {
 	private readonly targets = new Targets();
 	private views: { camera: Camera; view: EffectView }[] = [];
 	private pictures = 0;
+	private isMovementKept = false;
 	private readonly projection = new Matrix4();
 	private readonly input = inputPicture();
 	private readonly toLight = new Pass("toLight", () => drawnColor(this.input));
@@ -62,7 +69,7 @@ export class CameraEffects implements PictureStep {
 			view.still = 0;
 		}
 		const isMoving = effects.some(({ effect, drawing }) => drawing.isMoving?.(effect, view));
-		if (isMoving || this.isGathering(picture)) {
+		if (isMoving || hasMore(effects, view, true)) {
 			numbers.differ();
 		}
 	}
@@ -77,8 +84,16 @@ export class CameraEffects implements PictureStep {
 		if (effects.length === 0) {
 			return false;
 		}
-		const { still } = this.open(picture);
-		return effects.some(({ effect, drawing }) => still < (drawing.countGathered?.(effect) ?? 0));
+		return hasMore(effects, this.open(picture), !this.isMovementKept);
+	}
+
+	keepMovement(isKept: boolean): void {
+		this.isMovementKept = isKept;
+		if (!isKept) {
+			for (const { view } of this.views) {
+				view.remember();
+			}
+		}
 	}
 
 	isNeeded(picture: Picture): boolean {
@@ -133,6 +148,9 @@ export class CameraEffects implements PictureStep {
 		}
 		renderer.autoClear = autoClear;
 		view.end();
+		if (!this.isMovementKept) {
+			view.remember();
+		}
 		view.still++;
 		view.lastDrawn = ++this.pictures;
 		this.targets.endPicture();

@@ -18,6 +18,8 @@ export interface EffectDrawing<E extends CameraEffect = CameraEffect> {
 	 * effects and what lies over them.
 	 */
 	prepare?(effect: E, view: EffectView): void;
+	/** It shows what has moved since the last picture, so that one more comes after the last movement. */
+	readonly showsMovement?: boolean;
 	/** Adds what decides about the picture beside the effect's own values, such as the content of a texture. */
 	describe?(effect: E, numbers: PictureNumbers): void;
 	/** So many pictures are drawn after a change, until all is gathered. `view.still` counts them. */

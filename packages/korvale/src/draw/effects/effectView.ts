@@ -135,6 +135,10 @@ export class EffectView {
 		this.forget(longestRest);
 		this.current = null;
 		this.mayShow = this.isShown = false;
+	}
+
+	/** Whatever moves from now on has moved since the picture that was drawn last. */
+	remember(): void {
 		if (this.target instanceof FactTarget) {
 			this.target.memory.end();
 		}

@@ -58,6 +58,12 @@ describePictures<Effects>("packages/korvale/src/draw/effects/screenEffects.page.
 		});
 	}
 
+	picture("a moment that is gathered from several pictures keeps the movement that has led to it", async () => {
+		const [first, second, resting] = await call("smearMoments");
+		expect(Math.min(first!, second!)).toBeGreaterThan(4);
+		expect(resting).toBeLessThan(3);
+	});
+
 	picture("without things that move by themselves, only the camera's movement smears", async () => {
 		expect(await call("smear", "equal", false, { hasEvenDepth: true })).toEqual({ flying: 0, standing: 0, resting: 0 });
 		const smeared = await call("smear", "plain", false, { isFlat: true }, true);

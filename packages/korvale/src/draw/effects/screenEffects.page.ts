@@ -308,6 +308,33 @@ export async function smear(mover: Mover, isObjectBased: boolean, view: View, do
 	return result;
 }
 
+/** Width of a flying box's blurred edges in moments of several pictures each, as those of a video; then when it rests. */
+export async function smearMoments() {
+	const { scene, camera } = openScene();
+	scene.clearColor.set(0, 0, 1, 1);
+	const move = movers.plain(scene);
+	scene.getMeshByName("floor")!.material = matt(scene, 0, 0, 1);
+	addGathering(scene, camera);
+	new MotionBlurPostProcess("blur", scene, camera);
+	move(0);
+	await draw(scene, 20);
+	const row = pixelOf(camera, new Vector3(0, 80, 0))[1];
+	const { drawing } = stage.engine;
+	const widths: number[] = [];
+	for (const place of [25, 50, 50]) {
+		drawing!.keepMovement!(scene, true);
+		move(place);
+		let pixels = await draw(scene);
+		while (drawing!.isGathering!(scene)) {
+			pixels = await draw(scene);
+		}
+		drawing!.keepMovement!(scene, false);
+		widths.push(countMixed(pixels, row));
+	}
+	scene.dispose();
+	return widths;
+}
+
 /** Shades along a slanted edge: how many there are at once, and after many pictures; and what a box leaves behind. */
 export async function gather(view: View) {
 	const { scene, camera } = openScene(view);

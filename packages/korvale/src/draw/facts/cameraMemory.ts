@@ -13,16 +13,20 @@ export class CameraMemory {
 	readonly formerView = new Matrix4();
 	readonly presentView = new Matrix4();
 	private hasPicture = false;
+	/** A picture was begun since the last one that counts. */
+	private isBegun = false;
 	/** By the tables that the present picture reads. */
 	private tables = new Map<Texture, FormerTable>();
 	private used = new Map<Texture, FormerTable>();
 
+	/** Several pictures of one moment may follow one another before `end`. */
 	begin({ projectionMatrixInverse, matrixWorldInverse }: DrawnCamera): void {
 		// The projection itself may be shifted by parts of a pixel, to smooth edges; its inverse isn't.
 		this.presentView.copy(projectionMatrixInverse).invert().multiply(matrixWorldInverse);
 		if (!this.hasPicture) {
 			this.formerView.copy(this.presentView);
 		}
+		this.isBegun = true;
 		showFormerView(this.formerView);
 	}
 
@@ -44,6 +48,10 @@ export class CameraMemory {
 
 	/** To be called when the picture is drawn. */
 	end(): void {
+		if (!this.isBegun) {
+			return;
+		}
+		this.isBegun = false;
 		this.hasPicture = true;
 		this.formerView.copy(this.presentView);
 		for (const [table, former] of this.tables) {

@@ -89,6 +89,8 @@ export interface PictureStep extends Part {
 	isNeeded(picture: Picture): boolean;
 	/** More pictures of the same make this one better. */
 	isGathering?(picture: Picture): boolean;
+	/** For steps that show how things have moved since the last picture: while it is kept, since the last one before. */
+	keepMovement?(isKept: boolean): void;
 	/** Draws into the renderer's present target, and leaves the renderer as it was. */
 	draw(picture: Picture): void;
 	/**

@@ -219,6 +219,13 @@ export class SceneDrawing implements Stage {
 		return picture !== null && this.steps.some((step) => step.isGathering?.(picture));
 	}
 
+	/** While it is kept, all pictures show the movement that has led to one moment. */
+	keepMovement(isKept: boolean): void {
+		for (const step of this.steps) {
+			step.keepMovement?.(isKept);
+		}
+	}
+
 	/** `frame` tells the renderer which part of its present target the camera fills. With a patch, only that is drawn anew. */
 	draw(frame: (camera: Camera) => void, patch?: Patch): void {
 		const picture = this.picture!; // everybody looks first

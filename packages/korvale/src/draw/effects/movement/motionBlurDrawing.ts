@@ -20,6 +20,7 @@ const mostSamples = 128;
  */
 export class MotionBlurDrawing implements EffectDrawing<MotionBlurPostProcess> {
 	readonly readsFacts = true;
+	readonly showsMovement = true;
 	/** Width and height in pixels, strength, 1 when things count that move by themselves. */
 	private readonly values = new Vector4();
 	private readonly samples = tsl.uniform(0, "int");
@@ -44,11 +45,6 @@ export class MotionBlurDrawing implements EffectDrawing<MotionBlurPostProcess> {
 			return longest(this.tiles, 3, place.sub(step), step);
 		});
 		this.smear = new Pass("smear", () => this.smearColor(size));
-	}
-
-	/** One more picture after the last movement: then nothing is smeared any more. */
-	countGathered(): number {
-		return 2;
 	}
 
 	draw(effect: MotionBlurPostProcess, view: EffectView): void {
