@@ -144,6 +144,13 @@ test("a video that ends early leaves the former file, the folder and the picture
 	await startVideo("Render 1080p", 40, video);
 	await editor.sees("Rendering cinematic...");
 	await editor.screenshot("cinematic-rendering");
+	// The key that plays a film must not press "Cancel", and no game takes the viewport.
+	await page.keyboard.press("Space");
+	const isPlaying = await film.viewport.editor.evaluate(async ({ layout: { preview } }) => {
+		await preview.play!.play();
+		return !preview.play!.isStopped;
+	});
+	expect([isPlaying, await page.getByText("Rendering cinematic...").count()]).toEqual([false, 1]);
 	await page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
 	await isUnchanged();
 

@@ -4,6 +4,7 @@ import { setupEditorMenu } from "../main-process/editor-menu.ts";
 import { getMenuItems, menus } from "../tools/commands.ts";
 import { getAddGroups } from "./commands/add.ts";
 import { getCommandKeys, getCommands, handleCommandKeys, registerCommands, runCommand } from "./commands.ts";
+import { claimSceneForVideo } from "./drawn-video.ts";
 import { getMenus, getNativeMenuOptions } from "./layout/toolbar/menus.ts";
 import type { Editor } from "./main.tsx";
 
@@ -33,6 +34,15 @@ menus
 	.groups.push([{ id: "fly-kite", text: "Fly the Kite", keys: "CommandOrControl+K", isSceneKey: true }]);
 registerCommands({
 	"fly-kite": { palette: "Scene", isEnabled: () => state.isBlowing, isChecked: () => flights.length > 0, run: () => flights.push("up") },
+});
+
+test("while a video is drawn no command runs", () => {
+	const end = claimSceneForVideo();
+	runCommand(editor, "fly-kite");
+	end();
+	expect(flights).toEqual([]);
+	runCommand(editor, "fly-kite");
+	expect(flights).toEqual(["up"]);
 });
 
 beforeEach(() => {

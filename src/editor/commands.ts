@@ -4,6 +4,7 @@ import { getMenuItems } from "../tools/commands.ts";
 import { isDomTextInputFocused } from "../tools/dom.ts";
 import { arePressed, describeKeys, type Keys } from "../tools/keys.ts";
 import { getAddCommands } from "./commands/add.ts";
+import { isVideoDrawn } from "./drawn-video.ts";
 import type { Editor } from "./main.tsx";
 import { areKeysResting } from "./resting-keys.ts";
 
@@ -63,9 +64,10 @@ export function getCommandKeys(id: string): string | undefined {
 	return command && describeKeys(command);
 }
 
+/** Menus of the system reach here whatever lies over the window. */
 export function runCommand(editor: Editor, id: string): void {
 	const command = findCommand(id);
-	if (command && (command.isEnabled?.(editor) ?? true)) {
+	if (command && !isVideoDrawn() && (command.isEnabled?.(editor) ?? true)) {
 		void command.run(editor);
 	}
 }

@@ -1,4 +1,5 @@
 import { type AnimationGroup, type Camera, type Node, type PlainRecord, type Scene, Vector3 } from "korvale";
+import { isVideoDrawn, videoHindrance } from "../../editor/drawn-video.ts";
 import { pressForGame } from "../../editor/game-keys.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { installingHindrance } from "../../project/install/check-dependencies.ts";
@@ -75,6 +76,9 @@ function checkPlayable({ state, layout }: Editor): void {
 		const isInstalling = !playHindrance || playHindrance === installingHindrance;
 		const reason = isInstalling ? "the dependencies of the project are still being installed. Try again in a moment." : playHindrance;
 		throw new Error(`The scene can't be played yet: ${reason}`);
+	}
+	if (isVideoDrawn()) {
+		throw new Error(videoHindrance);
 	}
 	if (!state.lastOpenedScenePath) {
 		throw new Error("There is no scene to play: none is open.");

@@ -57,6 +57,8 @@ export class FilmPicture {
 	private _isHeldBack = false;
 	/** One that is to come once it is held back no more. */
 	private _isDue = false;
+	/** Null while no video is drawn. */
+	private _video: { stop(): void; bringBack: (() => void) | null } | null = null;
 
 	constructor(readonly owner: Owner) {}
 
@@ -75,6 +77,12 @@ export class FilmPicture {
 	}
 
 	holdBack(): void {
+		if (this._video) {
+			// Its bodies fall on from where they are.
+			this._video.bringBack ??= stage.visitRest(false);
+			this._isHeldBack = true;
+			return;
+		}
 		this.owner.stop();
 		this._isDue ||= this.isShown;
 		this.leave();
@@ -84,6 +92,10 @@ export class FilmPicture {
 	release(): void {
 		const { _isDue: isDue } = this;
 		this._isHeldBack = this._isDue = false;
+		this._video?.bringBack?.();
+		if (this._video) {
+			this._video.bringBack = null;
+		}
 		if (isDue) {
 			this.show(this._frame);
 		}
@@ -209,6 +221,8 @@ export class FilmPicture {
 		this._group = group;
 		stage.releaseBodies(scene);
 		group.start(false, 1, 0);
+		const drawn = scene.onAfterRenderObservable.add(() => stage.remember());
+		this._video = { stop: () => scene.onAfterRenderObservable.remove(drawn), bringBack: null };
 		return (frame) => {
 			group.goToFrame(frame);
 			stage.switchObjects(this.owner.cinematic, frame, false);
@@ -216,6 +230,11 @@ export class FilmPicture {
 	}
 
 	endRendering(): void {
+		if (!this._video) {
+			return;
+		}
+		this._video.stop();
+		this._video = null;
 		this.dropGroup();
 		this._comeToRest();
 		if (this._wasShown) {

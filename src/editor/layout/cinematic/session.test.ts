@@ -112,6 +112,26 @@ test("a frame is a frame: sought from either side, played from anywhere, or rend
 	session.close();
 });
 
+test("who saves the scene while a video is drawn finds it at rest, and the video goes on", async () => {
+	const { editor, scene, session, saved, rest } = await openHarbour();
+	const show = session.picture.beginRendering(scene);
+	for (let frame = 0; frame <= 120; frame++) {
+		show(frame);
+		run(scene, 1);
+	}
+	const shown = readFilmed(scene);
+	expect(shown).not.toEqual(rest);
+	const saving = saveScene(editor, project(), scenePath());
+	expect([session.picture.isHeldBack, readFilmed(scene)]).toEqual([true, rest]);
+	expect(await saving).toBe(true);
+	expect(await readFolder()).toEqual(saved);
+	tellSceneIsRead(editor);
+	expect([session.picture.isHeldBack, readFilmed(scene)]).toEqual([false, shown]);
+	session.picture.endRendering();
+	expect(readFilmed(scene)).toEqual(rest);
+	session.close();
+});
+
 test("a film plays until its slowest group is through, as in a game", async () => {
 	const { session } = await openHarbour();
 	const slow = { type: "group", frame: 30, speed: 0.5, startFrame: 0, endFrame: 60, repeatCount: 1 };

@@ -5,7 +5,7 @@ import { openLayer } from "../../../../ui/show-dialog.tsx";
 import type { Row } from "../../../fields/row-kinds.ts";
 import { Rows } from "../../../fields/rows.tsx";
 import type { CinematicSession } from "../session.ts";
-import { type RenderType, renderFilm } from "./render.tsx";
+import { isHinderedByGame, type RenderType, renderFilm } from "./render.tsx";
 
 interface Range {
 	from: number;
@@ -21,6 +21,9 @@ const getRows = (last: number): Row<Range, null>[] => [
 ];
 
 export function openRenderDialog(session: CinematicSession, type: RenderType): void {
+	if (isHinderedByGame(session)) {
+		return;
+	}
 	session.stop();
 	const last = Math.ceil(getLastCinematicFrame(session.cinematic));
 	if (last === 0) {

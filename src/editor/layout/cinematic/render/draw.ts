@@ -19,34 +19,35 @@ export interface VideoFrames {
 /** Something that never comes must not hold up a video. */
 const mostAttempts = 5;
 
+/** Waits no longer than the user: a drawing that was killed never answers. */
+export function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+	return new Promise((resolve, reject) => {
+		signal.throwIfAborted();
+		signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+		work.then(resolve, reject);
+	});
+}
+
+/** The window shows how far it is, and hears its user. A minimized one has no frames. */
+const takeBreath = () => Promise.race([waitNextAnimationFrame(), wait(50)]);
+
 /**
  * Draws the film frame by frame. Each one lacks nothing, however long that takes. Afterwards the scene and its picture are as
  * before.
  */
 export async function drawFrames(session: CinematicSession, scene: Scene, frames: VideoFrames): Promise<void> {
-	const { from, to, type, signal, onProgress } = frames;
 	const { preview } = session.editor.layout;
 	const { fixedDimensions } = preview.state;
 	const wasConstant = scene.useConstantAnimationDeltaTime;
 	preview.setRenderScene(false);
 	// Else the size would change twice for each frame, which takes longer than to draw it.
-	preview.setFixedDimensions(type);
+	preview.setFixedDimensions(frames.type);
 	scene.useConstantAnimationDeltaTime = true;
 	try {
-		const showFrame = session.picture.beginRendering(scene);
-		await scene.whenReadyAsync();
-		for (let frame = from; frame < to; frame++) {
-			signal.throwIfAborted();
-			if (scene.isDisposed) {
-				throw new Error("The scene was closed");
-			}
-			showFrame(frame);
-			await drawFrame(scene, frames);
-			onProgress((frame - from + 1) / (to - from));
-			// The window shows how far it is, and hears its user. A minimized one has no frames.
-			await Promise.race([waitNextAnimationFrame(), wait(50)]);
-		}
+		await untilAborted(drawAll(session, scene, frames), frames.signal);
 	} finally {
+		scene.isStill = false;
+		scene.getEngine().drawing?.keepMovement?.(scene, false);
 		scene.useConstantAnimationDeltaTime = wasConstant;
 		session.picture.endRendering();
 		preview.setFixedDimensions(fixedDimensions);
@@ -54,24 +55,65 @@ export async function drawFrames(session: CinematicSession, scene: Scene, frames
 	}
 }
 
-async function drawFrame(scene: Scene, { width, height, take }: VideoFrames): Promise<void> {
+async function drawAll(session: CinematicSession, scene: Scene, frames: VideoFrames): Promise<void> {
+	const { from, to, signal, onProgress } = frames;
+	const losses = scene.getEngine().drawing?.losses;
+	/** Whoever saves the scene meanwhile finds it at rest. */
+	const awaitTurn = async () => {
+		while (session.picture.isHeldBack) {
+			await takeBreath();
+		}
+		signal.throwIfAborted();
+		if (scene.isDisposed) {
+			throw new Error("The scene was closed");
+		}
+		if (scene.getEngine().drawing?.losses !== losses) {
+			throw new Error("The graphics card was reset");
+		}
+	};
+	await awaitTurn();
+	const showFrame = session.picture.beginRendering(scene);
+	await scene.whenReadyAsync();
+	for (let frame = from; frame < to; frame++) {
+		await awaitTurn();
+		showFrame(frame);
+		await drawFrame(scene, frames, awaitTurn);
+		onProgress((frame - from + 1) / (to - from));
+		await takeBreath();
+	}
+	await awaitTurn();
+}
+
+/** After a loss some browsers go on showing a canvas, yet every copy of it is empty: the whole video would be black. */
+function isEmpty(canvas: HTMLCanvasElement): boolean {
+	const copy = new OffscreenCanvas(16, 9).getContext("2d", { willReadFrequently: true })!; // every page has it
+	copy.drawImage(canvas, 0, 0, 16, 9);
+	return copy.getImageData(0, 0, 16, 9).data.every((value) => value === 0);
+}
+
+async function drawFrame(scene: Scene, { width, height, take }: VideoFrames, awaitTurn: () => Promise<void>): Promise<void> {
 	const { drawing } = scene.getEngine();
-	try {
-		for (let attempt = 1; ; attempt++) {
-			let taken: Promise<void> | null = null;
-			drawWithoutHelpers(scene, { width, height }, (canvas) => {
-				if (!drawing?.isBehind || attempt === mostAttempts) {
-					taken = take(canvas);
-				}
-			});
-			if (taken) {
-				return await taken;
-			}
-			// The next picture shows the same moment, with what was missing.
+	let taken: Promise<void> | null = null;
+	// However many pictures it takes, all show one moment.
+	drawing?.keepMovement?.(scene, true);
+	for (let attempt = 1; taken === null; attempt++) {
+		if (attempt > 1) {
 			scene.isStill = true;
 			await scene.whenReadyAsync();
+			await awaitTurn();
 		}
-	} finally {
-		scene.isStill = false;
+		drawWithoutHelpers(scene, { width, height }, (canvas) => {
+			if (!drawing?.isBehind || attempt === mostAttempts) {
+				if (drawing?.losses && isEmpty(canvas)) {
+					throw new Error(
+						"Since the graphics card was reset, the browser gives no pictures away. Save your work and start the application anew",
+					);
+				}
+				taken = take(canvas);
+			}
+		});
 	}
+	scene.isStill = false;
+	drawing?.keepMovement?.(scene, false);
+	await taken;
 }

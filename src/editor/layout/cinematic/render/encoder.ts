@@ -91,9 +91,9 @@ export class VideoChunks {
 			return;
 		}
 		const chunk = await this._chunk;
-		this._chunk = null;
 		await chunk.encoder.flush();
 		chunk.encoder.close();
+		this._chunk = null;
 		await chunk.written;
 		this._check();
 		await chunk.output.finalize();
@@ -102,13 +102,16 @@ export class VideoChunks {
 		this.paths.push(path);
 	}
 
-	/** Nothing of what is there is needed any more. */
-	async cancel(): Promise<void> {
-		const chunk = await this._chunk?.catch(() => null);
-		this._chunk = null;
-		if (chunk && chunk.encoder.state !== "closed") {
-			chunk.encoder.close();
-		}
-		await chunk?.output.cancel();
+	/** Nothing of what is there is needed any more, and nothing more comes to lie in the folder. */
+	cancel(): void {
+		this._fail(new Error("The video was given up"));
+		this._chunk
+			?.then(({ encoder, output }) => {
+				if (encoder.state !== "closed") {
+					encoder.close();
+				}
+				return output.cancel();
+			})
+			.catch((error) => console.warn("The encoder of a video that was given up can't be closed.", error));
 	}
 }

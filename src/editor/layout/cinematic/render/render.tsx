@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import { Tools } from "korvale";
+import { type Scene, Tools } from "korvale";
 import { saveSingleFileDialog } from "../../../../tools/dialog.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
 import { AlertDialogCancel } from "../../../../ui/alert-dialog.tsx";
@@ -10,8 +10,10 @@ import { openLayer } from "../../../../ui/show-dialog.tsx";
 import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
+import { claimSceneForVideo } from "../../../drawn-video.ts";
+import { protectWork } from "../../../unsaved-work.ts";
 import type { CinematicSession } from "../session.ts";
-import { drawFrames } from "./draw.ts";
+import { drawFrames, untilAborted } from "./draw.ts";
 import { VideoChunks } from "./encoder.ts";
 import { convertToMp4, findFfmpeg } from "./ffmpeg.ts";
 
@@ -25,6 +27,15 @@ const sizes: Record<RenderType, { width: number; height: number }> = {
 
 export const getVideoDimensions = (type: RenderType) => sizes[type];
 
+/** One would take the viewport from the other. Tells the user so. */
+export function isHinderedByGame({ editor }: CinematicSession): boolean {
+	const isPlaying = editor.layout.preview.play?.isStopped === false;
+	if (isPlaying) {
+		toast.warning("A cinematic can't be rendered while a game runs. Stop it first.");
+	}
+	return isPlaying;
+}
+
 /** Asks where to, draws the frames while the window waits, and makes the MP4 of them while the user works on. */
 export async function renderFilm(session: CinematicSession, range: { from: number; to: number }, type: RenderType): Promise<void> {
 	const { scene, editor } = session;
@@ -37,87 +48,123 @@ export async function renderFilm(session: CinematicSession, range: { from: numbe
 		title: "Save cinematic video as...",
 		filters: [{ name: "Mpeg-4 Video", extensions: ["mp4"] }],
 	});
-	if (!destination || !scene) {
+	if (!destination || !scene || isHinderedByGame(session)) {
 		return;
 	}
-	const folder = await TemporaryFolder.create(destination).catch((error) => {
-		new Work().tellFailure(session, destination, error);
-		return null;
-	});
-	if (!folder) {
-		return;
-	}
-	const chunks = new VideoChunks(folder.path, getVideoDimensions(type));
-	const drawing = new Work();
-	const overlay = showOverlay(drawing);
-	try {
-		await drawFrames(session, scene, {
-			...range,
-			type,
-			...getVideoDimensions(type),
-			signal: drawing.signal,
-			onProgress: (share) => drawing.show(share),
-			take: (canvas) => chunks.add(canvas),
-		});
-		await chunks.finish();
-		drawing.signal.throwIfAborted();
-	} catch (error) {
-		await chunks.cancel();
-		await folder.remove();
-		drawing.tellFailure(session, destination, error);
-		return;
-	} finally {
-		overlay.close();
-	}
-	void convert(session, { ffmpeg, destination, folder, chunks: chunks.paths, framesCount: range.to - range.from });
+	const video = makeVideo(session, scene, { ffmpeg, destination, ...range, type });
+	const endProtection = protectWork({ getName: () => paths.basename(destination), isUnsaved: () => true, save: () => video });
+	await video;
+	endProtection();
 }
 
 interface Video {
 	ffmpeg: string;
 	destination: string;
-	folder: TemporaryFolder;
-	chunks: readonly string[];
-	framesCount: number;
+	/** The first frame, and the one after the last. */
+	from: number;
+	to: number;
+	type: RenderType;
 }
 
-async function convert(session: CinematicSession, { ffmpeg, destination, folder, chunks, framesCount }: Video): Promise<void> {
-	const { console } = session.editor.layout;
-	const work = new Work();
-	const notice = toast(<CinematicConvertProgressComponent work={work} />, { duration: Number.POSITIVE_INFINITY, dismissible: false });
+/** Answers whether the file is there. A former one stays whole otherwise. */
+async function makeVideo(session: CinematicSession, scene: Scene, video: Video): Promise<boolean> {
+	const { destination } = video;
+	const folder = new TemporaryFolder(destination);
+	const [drawing, conversion] = [new Work(), new Work()];
 	try {
-		const conversion = {
-			chunks,
-			framesCount,
-			folder: folder.path,
-			framesPerSecond: session.cinematic.outputFramesPerSecond || 60,
-			onProgress: (share: number) => work.show(share),
-			signal: work.signal,
-		};
-		const video = await convertToMp4(ffmpeg, conversion, (text) => text && console.log(text));
-		// Only now: a former video stays whole whatever happens before.
-		await files.rename(video, destination);
+		const chunks = await draw(session, scene, video, folder, drawing);
+		await files.rename(await convert(session, video, folder, chunks, conversion), destination);
 		toast.success("Cinematic video saved.", { description: destination });
+		return true;
 	} catch (error) {
-		work.tellFailure(session, destination, error);
+		if (!drawing.signal.aborted && !conversion.signal.aborted) {
+			tellFailure(session, destination, error);
+		}
+		return false;
 	} finally {
-		toast.dismiss(notice);
 		await folder.remove();
 	}
 }
 
+/** Answers the files that hold the frames. */
+async function draw(
+	session: CinematicSession,
+	scene: Scene,
+	{ from, to, type }: Video,
+	folder: TemporaryFolder,
+	work: Work,
+): Promise<readonly string[]> {
+	const endClaim = claimSceneForVideo();
+	const overlay = showOverlay(work);
+	const size = getVideoDimensions(type);
+	const chunks = new VideoChunks(folder.path, size);
+	const { signal } = work;
+	try {
+		await folder.create();
+		await drawFrames(session, scene, {
+			from,
+			to,
+			type,
+			...size,
+			signal,
+			onProgress: (share) => work.show(share),
+			take: (canvas) => chunks.add(canvas),
+		});
+		await untilAborted(chunks.finish(), signal);
+		return chunks.paths;
+	} catch (error) {
+		chunks.cancel();
+		throw error;
+	} finally {
+		overlay.close();
+		endClaim();
+	}
+}
+
+/** Answers where the video lies. */
+async function convert(
+	{ editor, cinematic }: CinematicSession,
+	{ ffmpeg, from, to }: Video,
+	folder: TemporaryFolder,
+	chunks: readonly string[],
+	work: Work,
+): Promise<string> {
+	const { console } = editor.layout;
+	const notice = toast(<CinematicConvertProgressComponent work={work} />, { duration: Number.POSITIVE_INFINITY, dismissible: false });
+	const conversion = {
+		chunks,
+		framesCount: to - from,
+		folder: folder.path,
+		framesPerSecond: cinematic.outputFramesPerSecond || 60,
+		onProgress: (share: number) => work.show(share),
+		signal: work.signal,
+	};
+	try {
+		return await convertToMp4(ffmpeg, conversion, (text) => text && console.log(text));
+	} finally {
+		toast.dismiss(notice);
+	}
+}
+
+function tellFailure({ editor }: CinematicSession, destination: string, error: unknown): void {
+	const reason = reasonOf(error);
+	editor.layout.console.error(`Failed to convert cinematic video at: ${destination}\n ${reason}`);
+	toast.error("The cinematic video was not saved", { description: reason });
+}
+
 /** Holds the parts of a video beside its destination, under a name that lets the window write there, and goes with the page. */
 class TemporaryFolder {
-	private constructor(
-		readonly path: string,
-		private readonly _parent: string,
-	) {}
+	readonly path: string;
+	private readonly _parent: string;
 
-	static async create(destination: string): Promise<TemporaryFolder> {
-		const parent = paths.dirname(destination);
-		const folder = new TemporaryFolder(paths.join(parent, `.${paths.basename(destination)}.${Tools.RandomId()}`), parent);
-		await files.createFolder(folder.path);
-		window.addEventListener("pagehide", folder._leave);
-		return folder;
+	constructor(destination: string) {
+		this._parent = paths.dirname(destination);
+		this.path = paths.join(this._parent, `.${paths.basename(destination)}.${Tools.RandomId()}`);
+	}
+
+	async create(): Promise<void> {
+		await files.createFolder(this.path);
+		window.addEventListener("pagehide", this._leave);
 	}
 
 	private readonly _leave = () => void files.removeTree(this.path, this._parent);
@@ -146,15 +193,6 @@ class Work {
 			this.onProgress();
 		}
 	}
-
-	/** Says nothing when the user has cancelled it. */
-	tellFailure({ editor }: CinematicSession, destination: string, error: unknown): void {
-		if (!this.signal.aborted) {
-			const reason = reasonOf(error);
-			editor.layout.console.error(`Failed to convert cinematic video at: ${destination}\n ${reason}`);
-			toast.error("The cinematic video was not saved", { description: reason });
-		}
-	}
 }
 
 function WorkProgress({ work, className }: { work: Work; className?: string }) {
@@ -168,7 +206,8 @@ const showOverlay = (work: Work) =>
 		title: "Rendering cinematic...",
 		asChild: true,
 		body: (
-			<div className="flex flex-col items-center gap-4">
+			// It has the keyboard: the space bar, which plays a film, would press "Cancel" otherwise.
+			<div data-first tabIndex={-1} className="flex flex-col items-center gap-4 outline-none">
 				<SpinnerUIComponent width={64} />
 				<WorkProgress work={work} className="w-64" />
 			</div>

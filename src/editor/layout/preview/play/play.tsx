@@ -14,6 +14,7 @@ import { reasonOf } from "../../../../tools/reason.ts";
 import { enablePhysics, initializePhysics } from "../../../../tools/scene/physics.ts";
 import { wait } from "../../../../tools/tools.ts";
 import { setUndoRedoEnabled } from "../../../../tools/undoredo.ts";
+import { isVideoDrawn, videoHindrance } from "../../../drawn-video.ts";
 import type { Editor } from "../../../main.tsx";
 import { listUnsavedTabs } from "../../../unsaved-work.ts";
 import { PlayControls } from "./controls.tsx";
@@ -102,6 +103,10 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		}
 		if (!editor.state.projectPath || !editor.state.lastOpenedScenePath) {
 			toast.warning("There is no scene to play. Open one in the assets browser.");
+			return;
+		}
+		if (isVideoDrawn()) {
+			toast.warning(videoHindrance);
 			return;
 		}
 		commitTypedText();
