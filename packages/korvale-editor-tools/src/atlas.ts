@@ -1,4 +1,4 @@
-import { LoadJson, type PlainRecord, type SpriteMapAtlas } from "korvale";
+import { LoadJson, NameInFolder, type PlainRecord, type SpriteMapAtlas } from "korvale";
 
 export interface AtlasFrame {
 	filename: string;
@@ -29,7 +29,7 @@ export async function loadAtlas(path: string, content?: PlainRecord): Promise<Sp
 /** The path of an atlas's picture, which is named as seen from the atlas. It must lie in the project. */
 export function getAtlasImage(path: string, atlas: { meta: { image: string } }, rootUrl: string): string {
 	const names = path.split("/").slice(0, -1);
-	for (const name of atlas.meta.image.split("/")) {
+	for (const name of NameInFolder(atlas.meta.image, rootUrl).split("/")) {
 		if (name === "..") {
 			names.pop();
 		} else if (name !== ".") {

@@ -1,13 +1,11 @@
-import type { PlainRecord, Scene } from "korvale";
+import { type PlainRecord, ResolveAddress, type Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
-
-const isComplete = (address: string) => /^([a-z][a-z0-9+.-]*:|\/)/i.test(address);
 
 /** Layouts name their pictures as seen from the project's folder. */
 export const findGuiPicture =
 	(rootUrl: string) =>
 	(address: string): string =>
-		isComplete(address) ? address : rootUrl + address;
+		ResolveAddress(address, rootUrl);
 
 /** Lays a GUI over the view. One that the scene has already is that one. */
 export function showGui({ name, uniqueId, content }: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture {

@@ -14,7 +14,8 @@ function showProgress(): HTMLProgressElement {
 /**
  * Shows an exported scene of the project on a canvas. Returns how to end it.
  * "example" is the scene assets/example.scene, as the editor writes it to public/scene at each save. A page that is open
- * already shows it when it is loaded again.
+ * already shows it when it is loaded again. Pictures, sounds and other files that are new or were renamed come with "Generate
+ * Current Scene" in the editor's menu "File".
  */
 export function startGame(canvas: HTMLCanvasElement, sceneName = "example"): () => void {
 	const engine = new Engine(canvas, { antialias: true, audioEngine: true, adaptToDeviceRatio: true });

@@ -1,3 +1,5 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import {
 	ClusteredLightContainer,
 	FileReading,
@@ -20,7 +22,7 @@ import {
 } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import sharp from "sharp";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { scriptsDictionary } from "../scripts/run-scripts.ts";
 import { visibleAsEntity } from "../scripts/visible-in-inspector.ts";
 import { getPlacedSound } from "../sounds.ts";
@@ -320,6 +322,55 @@ test.each(["constructor", "onStart", "onUpdate"])("a script that fails in its %s
 	}
 	const run = async () => runFrames((await play({ "bad.ts": { default: Bad } })).scene, 1);
 	await expect(run()).rejects.toThrow('The script "bad.ts" of "box" has failed: no ammunition');
+});
+
+test("a game asks a web server for files by their whole names, whatever stands in these", async () => {
+	await exportScene((scene) => {
+		const { material } = Object.assign(scene.getMeshByName("box")!, { material: new StandardMaterial("wall", scene) });
+		material.diffuseTexture = Object.assign(new Texture(null, scene), { name: "assets/50% #1?.png" });
+		const door = new TransformNode("door", scene);
+		const birds = new TransformNode("birds", scene);
+		const records = [
+			[door, { isSoundNode: true, soundRelativePath: "assets/creak #2.wav" }],
+			[
+				birds,
+				{
+					isSpriteManager: true,
+					spriteManager: { textureUrl: "assets/birds%20.png", sprites: [] },
+					atlasJsonRelativePath: "assets/a?b.json",
+				},
+			],
+		] as const;
+		for (const [node, more] of records) {
+			const record = { ...node.serialize(), ...more };
+			node.serialize = () => record;
+		}
+		scene.metadata!.scripts = [{ key: "talk.ts", enabled: true, values: { text: { type: "asset", value: "assets/text #3.json" } } }];
+	});
+	const exported = JSON.parse(files.get("/game/level.korvale")!);
+	exported.meshes.find(({ name }: { name: string }) => name === "box").delayLoadingFile = "level #1/box.korvalebinarymeshdata";
+	const asked: string[] = [];
+	const server = createServer(({ url }, response) => {
+		const name = decodeURIComponent(url!.split("?")[0]!);
+		asked.push(name);
+		response.end(name.endsWith(".korvale") ? JSON.stringify(exported) : "damaged");
+	});
+	await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+	onTestFinished(() => void server.close());
+	vi.spyOn(console, "error").mockImplementation(() => {});
+	FileReading.read = null;
+	const scene = new Scene(new NullEngine());
+	const { port } = server.address() as AddressInfo;
+	await loadScene(`http://127.0.0.1:${port}/game/`, "level #1.korvale?newest", scene, { "talk.ts": { default: class {} } });
+	const names = [
+		"level #1.korvale",
+		"level #1/box.korvalebinarymeshdata",
+		"assets/50% #1?.png",
+		"assets/creak #2.wav",
+		"assets/birds%20.png",
+	];
+	const all = [...names, "assets/a?b.json", "assets/text #3.json"].map((name) => `/game/${name}`);
+	await vi.waitFor(() => expect([...new Set(asked)].sort()).toEqual(all.sort()));
 });
 
 test("a missing file rejects; a scene that ends meanwhile is left alone; a missing asset costs only itself", async () => {

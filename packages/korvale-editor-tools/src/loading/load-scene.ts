@@ -1,6 +1,6 @@
 // Scenes name these by their classes.
 import "korvale-materials";
-import { LoadFile, type PlainRecord, type Scene, SceneLoader } from "korvale";
+import { LoadFile, type PlainRecord, ResolveAddress, type Scene, SceneLoader } from "korvale";
 import { runInOwnTurn } from "../own-turn.ts";
 import {
 	_applyScriptsForObject,
@@ -34,7 +34,12 @@ export async function loadScene(
 	scriptsMap: ScriptsMap = {},
 	{ quality = "high", onProgress }: LoadSceneOptions = {},
 ): Promise<void> {
-	const bytes = await LoadFile(rootUrl + fileName, ({ loaded, total }) => total > 0 && onProgress?.((loaded / total) * shares.file));
+	// Pages may ask for the newest version by a query.
+	const [, name = "", query = ""] = /^(.*?)((?<=\.korvale)\?.*)?$/.exec(fileName) ?? [];
+	const bytes = await LoadFile(
+		ResolveAddress(name, rootUrl) + query,
+		({ loaded, total }) => total > 0 && onProgress?.((loaded / total) * shares.file),
+	);
 	if (scene.isDisposed) {
 		return;
 	}

@@ -2,7 +2,7 @@
 
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { Tools } from "../misc/tools.ts";
-import { LoadFile } from "../misc/webRequest.ts";
+import { LoadFile, ResolveAddress } from "../misc/webRequest.ts";
 import type { Scene } from "../scene/index.ts";
 import { ReadBinaryGeometry } from "./binaryGeometry.ts";
 import { Geometry } from "./geometry.ts";
@@ -59,7 +59,7 @@ function loadOnce(url: string): ReturnType<typeof LoadFile> {
 
 /** Begins to read the file at once. Meshes that name one geometry and one file share both. */
 export function loadDelayedGeometry(mesh: Mesh, record: PlainRecord, rootUrl: string): void {
-	const url = rootUrl + record.delayLoadingFile;
+	const url = ResolveAddress(record.delayLoadingFile, rootUrl);
 	const scene = mesh.getScene();
 	const shared = findShared(scene, record.geometryId, url);
 	const geometry = shared ?? new Geometry(record.geometryId ?? Tools.RandomId(), scene);

@@ -36,6 +36,20 @@ export function GetAddressPath(address: string): string {
 	return address.replace(/^[a-z][a-z0-9+.-]+:\/\//i.test(address) ? /[?#].*$/ : /\?[^/]*$/, "");
 }
 
+/** What has an address of its own, wherever it is named. */
+const isWholeAddress = (name: string) => /^([a-z][a-z0-9+.-]*:|\/|\\\\)/i.test(name);
+
+/**
+ * A name as it stands behind a folder. On the web "#" and "?" would end it, and "%" begins another letter. Paths on a disk have
+ * names as they are: who asks for these escapes them.
+ */
+export const NameInFolder = (name: string, folder: string): string =>
+	/^[a-z][a-z0-9+.-]+:\/\//i.test(folder) ? name.replace(/[%#?]/g, encodeURIComponent) : name;
+
+/** Where a file lies that is named as seen from `rootUrl`. Whole addresses stay. */
+export const ResolveAddress = (name: string, rootUrl: string): string =>
+	isWholeAddress(name) ? name : rootUrl + NameInFolder(name, rootUrl);
+
 export type LoadProgress = (event: { loaded: number; total: number; lengthComputable: boolean }) => void;
 
 function openRequest(url: string): WebRequest {

@@ -1,7 +1,7 @@
 import { fromBase64 } from "../misc/base64.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass } from "../misc/registries.ts";
-import { LoadFile } from "../misc/webRequest.ts";
+import { LoadFile, ResolveAddress } from "../misc/webRequest.ts";
 import type { Scene } from "../scene/scene.ts";
 import { readTransformRecord } from "../scene/transformNode.ts";
 import { GaussianSplattingMesh, GaussianSplattingMeshBase } from "./gaussianSplattingMesh.ts";
@@ -76,7 +76,7 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 			part._receive([record.splatsData, ...(record.shData ?? [])].map(fromBase64));
 		} else if (record.splatDataPath && !capture.splatsData) {
 			const names: string[] = [record.splatDataPath, ...(record.shDataPaths ?? [])];
-			Promise.all(names.map((name) => LoadFile(rootUrl + name))).then(
+			Promise.all(names.map((name) => LoadFile(ResolveAddress(name, rootUrl)))).then(
 				(files) => !part.isDisposed() && part._receive(files.map((bytes) => new Uint8Array(bytes))),
 				(error) => console.error(`The splats of "${part.name}" could not be loaded.`, error),
 			);

@@ -1,5 +1,6 @@
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { GetClass } from "../misc/registries.ts";
+import { ResolveAddress } from "../misc/webRequest.ts";
 import type { Scene } from "../scene/index.ts";
 import type { BaseTexture } from "./baseTexture.ts";
 
@@ -7,13 +8,8 @@ interface ParsedTextureClass {
 	_FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): BaseTexture;
 }
 
-/** Names in records are relative to the root, unless they are whole addresses already. */
-export function resolveAddress(name: string | null | undefined, rootUrl: string): string | null {
-	if (!name) {
-		return null;
-	}
-	return /^([a-z][a-z0-9+.-]*:|\/|\\\\)/i.test(name) ? name : rootUrl + name;
-}
+export const resolveAddress = (name: string | null | undefined, rootUrl: string): string | null =>
+	name ? ResolveAddress(name, rootUrl) : null;
 
 /** Builds the class that the record names; null when there is none of that name. */
 export function DefaultTextureParser(record: PlainRecord, scene: Scene, rootUrl: string): BaseTexture | null {

@@ -1,10 +1,11 @@
+import { ResolveAddress } from "korvale";
 // Imported by games for its effect: scripts may name ".navmesh" folders as values.
 import { registerScriptAssetLoader } from "../../../../scripts/script-assets.ts";
 
 // Games that have no navigation mesh load nothing of the navigation library.
 registerScriptAssetLoader(".navmesh", async ({ scene, rootUrl, path }) => {
 	const { loadNavMesh } = await import("../../../../navigation.ts");
-	const navigation = await loadNavMesh(`${rootUrl}${path}`);
+	const navigation = await loadNavMesh(ResolveAddress(path, rootUrl));
 	// The library frees nothing by itself, and outlives the game where that is played in the editor.
 	const end = () => navigation.dispose();
 	scene.isDisposed ? end() : scene.onDisposeObservable.addOnce(end);
