@@ -116,6 +116,43 @@ test("of two copies only one falls, and a script on a mesh finds its own charact
 	expect(heightOf(other.hips)).toBeLessThan(50);
 });
 
+test.each([
+	["above the model", "crowd", true],
+	["on the model", "character", true],
+	["on the skinned mesh", "skin", true],
+	["above the model, with an older file", "crowd", false],
+	["on the skinned mesh, with an older file", "skin", false],
+] as const)("the bodies fit a character whose script is %s", (_, wearer, isNew) => {
+	const measured = addCharacter({});
+	const skeletonPlace = measured.hips.parent!.computeWorldMatrix(true).asArray();
+	const { character, skin, hips } = addCharacter({ size: 50, turn: Math.PI / 2 });
+	const crowd = new TransformNode("crowd", scene);
+	character.parent = crowd;
+	const wearers = { crowd, character, skin };
+	skin.parent = hips.parent; // beside the bones, where exporters put it
+	const ragdoll = createRagdoll({ ...record(), ...(isNew && { skeletonPlace }) }, wearers[wearer]);
+	const { shape, transformNode } = ragdoll.getAggregate(0)!;
+	expect(shape.parameters.size!.y).toBeCloseTo(20, 4);
+	expect(Math.abs(transformNode.rotationQuaternion!.y)).toBeCloseTo(Math.SQRT1_2, 4);
+});
+
+test("of two characters that share a skeleton only one has bodies, until his ragdoll has gone", () => {
+	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+	const [guard, clone] = [addCharacter({}), addCharacter({ x: 300 })];
+	clone.skin.skeleton = guard.skin.skeleton;
+	const first = createRagdoll(record(), guard.character);
+	expect(warn).not.toHaveBeenCalled();
+	const second = createRagdoll(record(), clone.character);
+	expect(second.parts).toEqual([]);
+	expect(warn.mock.calls.flat()).toEqual([expect.stringContaining("shares it")]);
+	second.fall();
+	run(0.1);
+	expect(heightOf(guard.hips)).toBeCloseTo(100, 3);
+	first.dispose();
+	expect(createRagdoll(record(), clone.character).parts).toHaveLength(2);
+	warn.mockRestore();
+});
+
 test("limits that can't be are named, and a character without a skeleton is refused", () => {
 	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
 	const configuration = record();

@@ -1,10 +1,13 @@
 import {
 	type Bone,
+	getRagdolls,
+	Matrix,
 	type Node,
 	type PlainRecord,
 	Quaternion,
 	Ragdoll,
 	type RagdollBodyConfiguration,
+	type RagdollFrame,
 	type Skeleton,
 	type TransformNode,
 	Vector3,
@@ -17,6 +20,8 @@ export interface RagdollConfiguration {
 	skeletonName?: string;
 	/** How large the model was when its bodies were measured. */
 	scalingFactor: number;
+	/** The matrix of the space in which its bones were then. Older files don't have it. */
+	skeletonPlace?: number[];
 	runtimeConfiguration: RagdollBodyConfiguration[];
 }
 
@@ -65,18 +70,39 @@ function findSkeleton(character: TransformNode, { skeletonName, runtimeConfigura
 	);
 }
 
-/** The nearest node that holds both: the model as somebody has placed it, also for a script on one of its meshes. */
-function findCommonParent(a: Node, b: Node): Node {
-	const above = (node: Node): Node[] => (node.parent ? [node, ...above(node.parent)] : [node]);
-	const ofA = new Set(above(a));
-	return above(b).find((node) => ofA.has(node)) ?? a;
+const listAncestors = (node: Node): Node[] => (node.parent ? [node, ...listAncestors(node.parent)] : [node]);
+
+function decompose(matrix: Matrix): RagdollFrame {
+	const [scaling, turn] = [new Vector3(), new Quaternion()];
+	matrix.decompose(scaling, turn);
+	return { turn, scale: Math.cbrt(Math.abs(scaling.x * scaling.y * scaling.z)) };
 }
 
-const getSize = ({ scaling }: { scaling: Vector3 }) => Math.cbrt(Math.abs(scaling.x * scaling.y * scaling.z));
+/**
+ * How the model's topmost node stands: the nearest that holds both script and bones, unless the script is above or within the
+ * model. Scenes count in centimetres and models mostly in metres, so it is the topmost of those that enlarge them.
+ */
+function findModelFrame(character: TransformNode, space: TransformNode): RagdollFrame {
+	const ofCharacter = new Set(listAncestors(character));
+	const aboveBones = listAncestors(space);
+	const common = aboveBones.find((node) => ofCharacter.has(node)) ?? character;
+	const frames = [common, ...aboveBones.reverse()].map((node) => decompose(node.computeWorldMatrix(true)));
+	return frames.reduce((best, frame) => (frame.scale > best.scale * 1.001 ? frame : best));
+}
+
+/** How he stands, compared with the model on which the bodies were measured. */
+function getFrame({ skeletonPlace, scalingFactor }: RagdollConfiguration, character: TransformNode, space: TransformNode): RagdollFrame {
+	if (skeletonPlace?.length === 16) {
+		return decompose(Matrix.FromArray(skeletonPlace).inverse().multiply(space.computeWorldMatrix(true)));
+	}
+	const { turn, scale } = findModelFrame(character, space);
+	return { turn, scale: scale / (scalingFactor || 1) };
+}
 
 /**
  * Puts a ragdoll on a character, wherever he stands, however large he is, and in the middle of a movement. At first his bodies follow
- * him; `fall()` drops him, `rise()` gives him back to his animations, `dispose()` takes the bodies away.
+ * him; `fall()` drops him, `rise()` gives him back to his animations, `dispose()` takes the bodies away. Of characters that share
+ * a skeleton only the first gets bodies: two sets would throw each other out of the same bones.
  */
 export function createRagdoll(configuration: RagdollConfiguration, character: TransformNode): Ragdoll {
 	const skeleton = findSkeleton(character, configuration);
@@ -84,12 +110,16 @@ export function createRagdoll(configuration: RagdollConfiguration, character: Tr
 	if (!space) {
 		throw new Error(`"${character.name}" has no skeleton that fits the ragdoll.`);
 	}
-	const placed = { scaling: new Vector3(), turn: new Quaternion() };
-	findCommonParent(character, space).computeWorldMatrix(true).decompose(placed.scaling, placed.turn);
+	const frame = getFrame(configuration, character, space);
+	if ([...getRagdolls(skeleton.getScene())].some((other) => other.skeleton === skeleton && other.parts.length > 0)) {
+		console.warn(
+			`The ragdoll of "${character.name}" has no bodies: its skeleton has a ragdoll already, as that of a clone that shares it. Clone the character with a skeleton of its own, or dispose the other ragdoll first.`,
+		);
+		return new Ragdoll(skeleton, space, [], frame);
+	}
 	const pose = rememberPose(skeleton.bones);
 	try {
 		skeleton.returnToRest();
-		const frame = { turn: placed.turn, scale: getSize(placed) / (configuration.scalingFactor || 1) };
 		const ragdoll = new Ragdoll(skeleton, space, configuration.runtimeConfiguration, frame);
 		applyRagdollJointLimits(ragdoll, configuration.runtimeConfiguration);
 		for (const fault of ragdoll.faults) {

@@ -8,5 +8,5 @@ export { PhysicsJoint, type PhysicsJointOptions } from "./physicsJoint.ts";
 export { PhysicsConstraintType, PhysicsMaterialCombineMode, PhysicsMotionType, PhysicsShapeType } from "./physicsKinds.ts";
 export { type PhysicsMaterial, PhysicsShape, type PhysicsShapeParameters } from "./physicsShape.ts";
 export { PhysicsViewer } from "./physicsViewer.ts";
-export { Ragdoll, type RagdollBodyConfiguration, type RagdollPart } from "./ragdoll.ts";
+export { getRagdolls, Ragdoll, type RagdollBodyConfiguration, type RagdollFrame, type RagdollPart } from "./ragdoll.ts";
 export { startPhysics } from "./simulation/library.ts";
