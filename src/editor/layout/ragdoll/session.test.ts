@@ -1,5 +1,19 @@
+import {
+	Bone,
+	Matrix,
+	Mesh,
+	NullEngine,
+	Ragdoll,
+	type RagdollBodyConfiguration,
+	Scene,
+	Skeleton,
+	startPhysics,
+	type TransformNode,
+	Vector3,
+} from "korvale";
 import { expect, test, vi } from "vitest";
 import type { EditorWindow } from "../../editor-window.ts";
+import type { RagdollPreview } from "./preview.ts";
 import { RagdollSession } from "./session.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -12,4 +26,40 @@ test("what a newer version has written stays in a ragdoll that is edited", async
 	session.skeletonName = "Others";
 	session.configurations[0]!.name = "skull";
 	expect(session.collect()).toEqual({ ...stored, skeletonName: "Others", runtimeConfiguration: [{ ...head, name: "skull" }] });
+});
+
+test("the first press lets a character fall whose only entry was just added, and the next one ends it", async () => {
+	await startPhysics();
+	const scene = new Scene(new NullEngine());
+	scene.enablePhysics(new Vector3(0, -981, 0));
+	const skin = new Mesh("skin", scene);
+	skin.skeleton = new Skeleton("Skeleton", "Skeleton", scene);
+	new Bone("Hips", skin.skeleton, null, Matrix.Identity(), Matrix.Identity());
+	/** The room without its pictures. */
+	const room = {
+		container: { skeletons: [skin.skeleton], meshes: [skin], transformNodes: [] },
+		ragdoll: null as Ragdoll | null,
+		listNodes: () => [skin],
+		setScale: () => {},
+		wake: () => {},
+		removeRagdoll() {
+			this.ragdoll?.dispose();
+			this.ragdoll = null;
+		},
+		createRagdoll(skeleton: Skeleton, rootNode: TransformNode, entries: readonly RagdollBodyConfiguration[]) {
+			this.ragdoll = new Ragdoll(skeleton, rootNode, entries);
+			return this.ragdoll;
+		},
+	};
+	const session = new RagdollSession({} as EditorWindow);
+	session.show(room as unknown as RagdollPreview);
+	session.rebuild();
+	session.toggleFall();
+	expect(session.isRunning).toBe(false); // there is nothing to fall
+	session.add();
+	session.toggleFall();
+	expect([session.isRunning, room.ragdoll?.parts.length]).toEqual([true, 1]);
+	session.toggleFall();
+	expect(session.isRunning).toBe(false);
+	scene.dispose();
 });

@@ -46,12 +46,13 @@ export class RagdollSession {
 		}
 		const record = structuredClone(stored);
 		parseRagdollConfiguration(record);
-		const { assetRelativePath, rootNodeId, skeletonName, scalingFactor, runtimeConfiguration = [] } = record;
+		const { assetRelativePath, rootNodeId, skeletonName, scalingFactor, skeletonPlace, runtimeConfiguration = [] } = record;
 		this.record = {
 			...(typeof assetRelativePath === "string" && { assetRelativePath }),
 			...(typeof rootNodeId === "string" && { rootNodeId }),
 			...(typeof skeletonName === "string" && { skeletonName }),
 			scalingFactor: scalingFactor > 0 ? scalingFactor : 100,
+			...(Array.isArray(skeletonPlace) && { skeletonPlace }),
 			runtimeConfiguration,
 		};
 		this.stored = stored;
@@ -65,12 +66,13 @@ export class RagdollSession {
 	}
 
 	private serialize(): PlainRecord {
-		const { assetRelativePath, rootNodeId = "", skeletonName = "", scalingFactor, runtimeConfiguration } = this.record;
+		const { assetRelativePath, rootNodeId = "", skeletonName = "", scalingFactor, skeletonPlace, runtimeConfiguration } = this.record;
 		return {
 			...(assetRelativePath && { assetRelativePath }),
 			rootNodeId,
 			skeletonName,
 			scalingFactor,
+			...(skeletonPlace && { skeletonPlace }),
 			runtimeConfiguration: runtimeConfiguration.map((entry) => {
 				const stored: PlainRecord = { ...entry };
 				for (const name of axisNames) {
@@ -218,6 +220,8 @@ export class RagdollSession {
 		preview?.removeRagdoll();
 		preview?.setScale(this.scalingFactor > 0 ? this.scalingFactor : 1);
 		if (preview && skeleton && rootNode) {
+			const space = getRagdollRootNode(preview.container!, skeleton); // the skeleton is one of its own
+			this.record.skeletonPlace = space?.computeWorldMatrix(true).asArray();
 			const { faults } = preview.createRagdoll(skeleton, rootNode, this.configurations);
 			for (const fault of faults.filter((fault) => !this.toldFaults.includes(fault))) {
 				this.editor.layout.console.warn(fault);
@@ -228,9 +232,11 @@ export class RagdollSession {
 	}
 
 	toggleFall(): void {
+		const { isRunning } = this;
+		// Entries that were added or removed since have no effect on the bodies yet.
+		this.rebuild();
 		const { ragdoll } = this.preview ?? {};
-		if (!ragdoll || ragdoll.isFalling) {
-			this.rebuild();
+		if (isRunning || !ragdoll || ragdoll.parts.length === 0) {
 			return;
 		}
 		ragdoll.fall();
