@@ -6,6 +6,7 @@ import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { runEdit } from "./edit.ts";
 import { takeOut } from "./take-out.ts";
+import { listUppermost } from "./uppermost.ts";
 
 /** Removes the objects selected in the scene tree, with all that hangs on them. */
 export function removeNodes(editor: EditorWindow): void {
@@ -50,7 +51,7 @@ export function removeObjects(editor: EditorWindow, objects: readonly GraphObjec
 	preview.selectionOutlineLayer?.clearSelection();
 
 	// Pasted copies are instances, which nobody sees by looking at them, and they may stand out of view.
-	const count = instances.filter((instance) => !instance._isInScene).length;
+	const count = listUppermost(instances.filter((instance) => !instance._isInScene)).length;
 	const lost = count === 1 ? "An instance" : `${count} instances`;
 	return count > 0 ? `${lost} of what you removed went with it. Undo brings all of it back.` : "";
 }

@@ -1,4 +1,4 @@
-import { type Node, type PlainRecord, Quaternion, TransformNode } from "korvale";
+import { Mesh, type Node, type PlainRecord, Quaternion, TransformNode } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import type { Editor } from "../../editor/main.tsx";
@@ -30,6 +30,11 @@ test("a removed mesh tells how many of its instances went with it", () => {
 	expect(window.scene.meshes).toEqual([]);
 	undo();
 	expect(window.scene.meshes).toHaveLength(3);
+
+	new Mesh("House", window.scene);
+	call("create_primitive_mesh", { type: "box", name: "Wall", parentName: "House" });
+	call("create_instance", { sourceNodeName: "House" });
+	expect(call("delete_node", { nodeName: "House" })["message"]).toMatch(/^An instance of/);
 });
 
 test("what belongs to the editor gets no parent, and isn't removed with one", () => {
