@@ -198,7 +198,9 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	await window.choose(browser.cell("a.png"), "Copy");
 	await browser.cell("sub").dblclick();
 	await browser.choose("Paste");
-	await browser.cell("a.png").waitFor();
+	for (const name of ["a.png", "menu.gui"]) {
+		await browser.cell(name).waitFor();
+	}
 	expect(read("assets/sub/c.txt")).toBe("other");
 	// With the same number it would take the place of the first one in scenes.
 	expect(JSON.parse(read("assets/sub/menu.gui")).uniqueId).not.toBe(7);
