@@ -67,7 +67,7 @@ export class GraphError extends Error {
 	}
 }
 
-/** A graph that can be built, but may not be drawn everywhere. */
+/** A graph that can be built, but of which not everything may show. */
 export class GraphRisk extends GraphError {}
 
 /** A block of a graph: of a material, or of a set of particle systems. Its kind says what can be connected to it. */

@@ -20,6 +20,8 @@ export interface GraphKind<B extends GraphBlock> {
 	read(record: PlainRecord): B;
 	/** What a block was told to do or to show, where its name may not say it. */
 	describe(block: B): string;
+	/** What it means when a graph is drawn, but has a problem all the same. */
+	readonly risk: string;
 	/** Why a wire between plugs that fit can't be, for what the others bring or take. */
 	refuse?(wire: Wire<B>, all: readonly Wire<B>[]): string | null;
 	/** The last block of this kind stays: a graph without one couldn't be opened again. */

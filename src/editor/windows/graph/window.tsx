@@ -123,7 +123,7 @@ function Problem<B extends GraphBlock>({ graph, onShow }: { graph: Graph<B>; onS
 	return (
 		problem && (
 			<p role="alert" className={cn("whitespace-normal border-b p-2", problem.isDrawn ? "bg-orange/20" : "bg-destructive/20")}>
-				{problem.isDrawn ? "This may not be drawn in every game" : "The preview keeps its last look"}: {problem.message}.
+				{problem.isDrawn ? graph.kind.risk : "The preview keeps its last look"}: {problem.message}.
 				{block && (
 					<Button variant="link" className="h-auto p-0 pl-1 whitespace-normal" onClick={() => onShow(block)}>
 						Show "{block.name}"

@@ -39,13 +39,13 @@ export function refuseMixture(
 	return isFitting ? null : `"${input}" of "${to.name}" wants ${words[wanted[0]!]}, and "${from.name}" gives ${words[given[0]!]}.`;
 }
 
-/** Files may have such wires from before they were refused. */
+/** Files may have such wires from before they were refused. Of all on the way, the first one brings what isn't wanted. */
 export function findMixture(graph: Graph<NodeParticleBlock>): GraphRisk | null {
 	const wires = graph.getWires();
-	for (const wire of wires) {
+	for (const wire of wires.filter(({ from, output }) => getRangeContent(from.getOutputTypes(output)))) {
 		const reason = refuseMixture(wire, wires);
 		if (reason) {
-			return new GraphRisk(`${reason} The wire does nothing.`, wire.to);
+			return new GraphRisk(reason.replace(/\.$/, ""), wire.to);
 		}
 	}
 	return null;

@@ -47,6 +47,7 @@ export const makeEffectGraph = (): Graph<NodeParticleBlock> =>
 		read: NodeParticleBlock.Parse,
 		describe: ({ url, textureDataUrl }) => toPictureName(url) || (textureDataUrl ? "Embedded" : ""),
 		refuse: refuseMixture,
+		risk: "A wire does nothing",
 	});
 
 export const getEffectRows = (graph: Graph<NodeParticleBlock>, block: NodeParticleBlock): Row<NodeParticleBlock, null>[] => [
