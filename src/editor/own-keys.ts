@@ -41,10 +41,11 @@ export function takeKeys(getRoot: () => Element | null, getOwn: () => OwnKeys = 
 	if (owner !== null && owner === formerOwner) {
 		holders.add(getOwn);
 	}
-	const turn = ({ target }: Event) => {
+	const turn = ({ type, target }: Event) => {
 		if (getRoot()?.contains(target as Node)) {
 			holders.add(getOwn);
-		} else if (!(target as Partial<Element>).closest?.(layers)) {
+		} else if (type === "pointerdown" && !(target as Element).closest(layers)) {
+			// A focus alone takes nothing away: panels that are built anew give it to one of their fields.
 			holders.delete(getOwn);
 		}
 	};
