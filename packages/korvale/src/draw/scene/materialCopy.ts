@@ -12,6 +12,12 @@ import type { SurfaceReader } from "../surface/surfaceReader.ts";
 import type { Surfaces } from "../surface/surfaces.ts";
 import { setTraits } from "./meshTraits.ts";
 
+/**
+ * Steps of depth for each `zOffset`. Alone it acts by the slope, so a decal on a wall seen straight on would lie in the wall. Two
+ * are more than rounding makes of one plane, and too few to shine through what stands before it.
+ */
+const flatShift = 2;
+
 /** How a material is drawn on meshes of certain traits. */
 interface Variant {
 	readonly traits: number;
@@ -177,7 +183,7 @@ export class MaterialCopy {
 		form.isWireframe = material.wireframe || look.isWireframe;
 		form.alphaMode = material.alphaMode;
 		form.depthSlope = material.zOffset;
-		form.depthShift = material.zOffsetUnits;
+		form.depthShift = material.zOffsetUnits + material.zOffset * flatShift;
 	}
 
 	private addTraits(traits: number): void {

@@ -135,8 +135,10 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			return;
 		}
 		// The graphics card leaves out the material's own shift where a shader gives the depth.
+		const depth = evenDepth(tsl.positionView.z).toVar();
+		const slope = tsl.max(depth.dFdx().abs(), depth.dFdy().abs());
 		const shift = tsl.materialReference("polygonOffsetUnits", "float").mul(1e-5);
-		tsl.depth.assign(evenDepth(tsl.positionView.z).add(shift)).toStack();
+		tsl.depth.assign(depth.add(shift).add(tsl.materialReference("polygonOffsetFactor", "float").mul(slope))).toStack();
 	}
 
 	override setupDiffuseColor(builder: NodeBuilder): void {
