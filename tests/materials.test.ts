@@ -30,12 +30,26 @@ test("a mesh loses its material, gets one of the library, and has the first one 
 test("a material that was exported dresses a mesh again, also when it is dropped among other files", async () => {
 	const assets = join(editor.projectFolder, "assets");
 	await editor.select("Sphere");
-	const asked = editor.application.dialogs.answerNext(join(assets, "paint.material"));
-	await inspector().getByRole("button", { name: "Export...", exact: true }).click();
-	expect(await asked).toContain("Export Material");
-	await editor.sees("Material exported successfully!");
+	const exportTo = async (file: string) => {
+		const asked = editor.application.dialogs.answerNext(join(assets, file));
+		await editor.tells("Material exported successfully!", () =>
+			inspector().getByRole("button", { name: "Export...", exact: true }).click(),
+		);
+		expect(await asked).toContain("Export Material");
+	};
+	await exportTo("paint.material");
 	const { uniqueId, name } = editor.readJson("assets/paint.material");
 	expect([uniqueId, name]).toEqual([expect.any(Number), "Paint"]);
+
+	// Another file is another material, and the first one goes on following the scene.
+	await editor.type(inspector().getByLabel("Alpha", { exact: true }), "0.5");
+	await exportTo("other.material");
+	await editor.save();
+	expect(editor.readJson("assets/paint.material")).toMatchObject({ uniqueId, alpha: 0.5 });
+	const other = editor.readJson("assets/other.material");
+	expect([other.name, other.alpha, other.uniqueId === uniqueId]).toEqual(["Paint", 0.5, false]);
+	await exportTo("paint.material");
+	expect(editor.readJson("assets/paint.material").uniqueId).toBe(uniqueId);
 	await inspector().getByRole("button", { name: "Remove", exact: true }).click();
 	await editor.page.getByRole("button", { name: "Continue" }).click();
 	await editor.drop(editor.page.getByTestId("material-drop"), "assets", join(assets, "wood.png"), join(assets, "paint.material"));

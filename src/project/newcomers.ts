@@ -63,24 +63,30 @@ export class Newcomers {
 	}
 
 	private async separateFile(copy: string, target: string): Promise<void> {
-		const { foundBy } = findAssetFacts(target) ?? {};
-		if (!foundBy) {
+		if (!findAssetFacts(target)?.foundBy) {
 			return;
 		}
 		const text = await files.readText(copy);
 		const record = tryToParse(text);
-		if (!record?.[foundBy]) {
-			return;
+		const own = record && (await this.separateRecord(record, target));
+		if (own && own !== record) {
+			await files.write(copy, toTextAsRead(own, /^([ \t]+)"/m.exec(text)?.[1]));
+		}
+	}
+
+	/** What a file of this name may say: the same, unless another file of the project has its number. */
+	async separateRecord(record: PlainRecord, target: string): Promise<PlainRecord> {
+		const { foundBy } = findAssetFacts(target) ?? {};
+		if (!foundBy || !record[foundBy]) {
+			return record;
 		}
 		const known = await this.getKnown(getExtension(target));
 		const isTaken = (numbers: PlainRecord) => [...known].some(([path, other]) => path !== target && other[foundBy] === numbers[foundBy]);
 		const replaced = known.get(target);
-		const isCopy = isTaken(record);
-		const own = !isCopy ? record : replaced && !isTaken(replaced) ? { ...record, ...replaced } : withNewNumbers(record);
+		const isFree = replaced?.[foundBy] && !isTaken(replaced);
+		const own = !isTaken(record) ? record : isFree ? { ...record, ...replaced } : withNewNumbers(record);
 		known.set(target, getNumbers(own));
-		if (isCopy) {
-			await files.write(copy, toTextAsRead(own, /^([ \t]+)"/m.exec(text)?.[1]));
-		}
+		return own;
 	}
 
 	private getKnown(ending: string): Promise<Map<string, PlainRecord>> {

@@ -1,6 +1,9 @@
 import { files, paths } from "desktop-shell/page";
-import type { AbstractMesh, Material } from "korvale";
+import type { AbstractMesh, Material, PlainRecord } from "korvale";
+import { reloadAsset } from "../../../../assets/reload.ts";
+import { toTextAsRead } from "../../../../kinds/files/unread-values.ts";
 import { rememberMaterial, toMaterialText } from "../../../../project/material-files.ts";
+import { Newcomers } from "../../../../project/newcomers.ts";
 import { saveSingleFileDialog } from "../../../../tools/dialog.ts";
 import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
 import { Button } from "../../../../ui/button.tsx";
@@ -33,7 +36,7 @@ export function MaterialUtilities({ editor, object: material }: { editor: Editor
 }
 
 async function exportMaterial(editor: EditorWindow, material: Material): Promise<void> {
-	const text = toMaterialText(material, 4);
+	const record: PlainRecord = JSON.parse(toMaterialText(material));
 	const root = getProjectAssetsRootUrl();
 	const path = saveSingleFileDialog({
 		title: "Export Material",
@@ -44,8 +47,15 @@ async function exportMaterial(editor: EditorWindow, material: Material): Promise
 		return;
 	}
 	try {
-		await files.write(path, `${text}\n`);
-		rememberMaterial(material, JSON.parse(text));
+		// A material that has a file keeps it: of two with one number, only one would follow it.
+		const own = root ? await new Newcomers(root).separateRecord(record, path) : record;
+		const isInProject = root && paths.isInside(root, path);
+		await files.write(path, `${toTextAsRead(isInProject ? own : record, "    ")}\n`);
+		if (own === record) {
+			rememberMaterial(material, record);
+		} else if (isInProject) {
+			await reloadAsset(editor, path);
+		}
 		toast.success("Material exported successfully!");
 	} catch (error) {
 		tellFailure(editor, error, `"${paths.basename(path)}" could not be written: `);
