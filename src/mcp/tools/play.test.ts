@@ -1,6 +1,7 @@
 import { MeshBuilder, NullEngine, Scene, TransformNode, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
+import { claimSceneForVideo } from "../../editor/drawn-video.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { installingHindrance } from "../../project/install/check-dependencies.ts";
 import { askForTrust } from "../../project/load/trust.ts";
@@ -119,6 +120,10 @@ test("starts nothing without a project, its packages, a scene and the user's tru
 	);
 	Object.assign(state, { playHindrance: "The packages could not be installed." });
 	await expect(call("play_scene")).rejects.toThrow("The scene can't be played yet: The packages could not be installed.");
+	Object.assign(editor.layout.preview, { state: { playEnabled: true, playHindrance: "" } });
+	const endVideo = claimSceneForVideo();
+	await expect(call("play_scene")).rejects.toThrow("The scene can't be played while a video of it is drawn.");
+	endVideo();
 	vi.mocked(askForTrust).mockResolvedValueOnce(false).mockResolvedValueOnce(false);
 	await expect(call("play_scene")).rejects.toThrow("not trusted");
 	await expect(call("run_project")).rejects.toThrow("not trusted");
