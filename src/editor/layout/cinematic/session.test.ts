@@ -32,7 +32,7 @@ import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
 import { removeNodes } from "../../edits/remove.ts";
 import type { Editor } from "../../main.tsx";
-import { addAnimationGroupKey, addSoundKey } from "./edits/keys.ts";
+import { addAnimationGroupKey, addSoundKey, transformKey } from "./edits/keys.ts";
 import { CinematicSession } from "./session.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -385,6 +385,17 @@ test("a group of another rate takes as long in a film as by itself", () => {
 		expect(track.animationGroups).toEqual([{ type: "group", frame: 30, speed, startFrame: 10, endFrame: 90 }]);
 		session.close();
 	}
+});
+
+test("a key that becomes a cut, and one of its own again, keeps what a newer version says of it", () => {
+	const { session } = openDoor();
+	const key = session.cinematic.tracks[0]!.keyFrameAnimations![0]!;
+	Object.assign(key, { ease: { in: 1 } });
+	const before = structuredClone(session.collect());
+	transformKey(session, key);
+	expect(key).toMatchObject({ type: "cut", key1: { ease: { in: 1 } }, key2: { ease: { in: 1 } } });
+	transformKey(session, key);
+	expect(session.collect()).toEqual(before);
 });
 
 test("fifty rounds leave no more than two", () => {

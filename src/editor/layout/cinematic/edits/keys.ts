@@ -2,6 +2,8 @@ import { GetPropertyByPath } from "korvale";
 import {
 	type AnyCinematicKey,
 	type CinematicGroup,
+	type CinematicKey,
+	type CinematicKeyCut,
 	type CinematicKeyEvent,
 	type CinematicSound,
 	type CinematicTrack,
@@ -134,19 +136,23 @@ export function removeKey(session: CinematicSession, track: CinematicTrack, key:
 	});
 }
 
-const copyHalf = ({ frame, value, inTangent, outTangent }: CinematicValue): CinematicValue => ({
+/** With what a newer version says of it. */
+const copyHalf = ({ frame, value, inTangent, outTangent, ...others }: CinematicValue): CinematicValue => ({
+	...structuredClone(others),
 	frame,
 	value: copyValue(value),
 	...(inTangent !== undefined && { inTangent: copyValue(inTangent) }),
 	...(outTangent !== undefined && { outTangent: copyValue(outTangent) }),
 });
 
+const toSimpleKey = ({ key1, key2: _, ...others }: CinematicKeyCut): CinematicKey => ({ ...others, ...copyHalf(key1), type: "key" });
+
+const toCutKey = ({ type: _, ...value }: CinematicKey): CinematicKeyCut => ({ type: "cut", key1: copyHalf(value), key2: copyHalf(value) });
+
 /** The object stays, and with it its place in the list and in the inspector. */
 export function transformKey(session: CinematicSession, key: CinematicValueKey): void {
 	const before = { ...key };
-	const after: CinematicValueKey = isCinematicKeyCut(key)
-		? { type: "key", ...copyHalf(key.key1) }
-		: { type: "cut", key1: copyHalf(key), key2: copyHalf(key) };
+	const after = isCinematicKeyCut(key) ? toSimpleKey(key) : toCutKey(key);
 	const become = (fields: object) => () => {
 		for (const name of Object.keys(key)) {
 			delete (key as unknown as Record<string, unknown>)[name];
