@@ -8,6 +8,7 @@ import {
 	type Material,
 	type Mesh,
 	MeshBuilder,
+	type Node,
 	NodeMaterial,
 	NullEngine,
 	ParticleSystem,
@@ -26,10 +27,13 @@ import { AdvancedDynamicTexture, Text } from "korvale-gui";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { messages } from "../../tests/support/file-shell.ts";
 import { createScene, project, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
+import type { EditorWindow } from "../editor/editor-window.ts";
 import { applyMaterialToObject } from "../editor/edits/apply-material.ts";
+import { cloneNode } from "../kinds/clone.ts";
 import { createBody } from "../kinds/mesh/body.ts";
 import { loadImportedSceneFile } from "../loader/import.ts";
 import { linkToSourceAsset } from "../project/reload/meshes.ts";
+import { markAsLinked } from "../tools/node/linked.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { redo, registerUndoRedo, undo } from "../tools/undoredo.ts";
 import { followOtherWindows, getReloadableAssetType, reloadAsset } from "./reload.ts";
@@ -141,26 +145,32 @@ test("a material graph that another window saves is drawn here, and undo still f
 	expect(errors).toEqual([expect.stringContaining("NoSuchBlock")]);
 });
 
-test("a model that has changed takes the place of the former one, and keeps what the user made of that", async () => {
+async function writeCrane(size: number, ...parts: string[]): Promise<string> {
 	FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
-	const writeCrane = async (size: number, ...parts: string[]) => {
-		const scene = new Scene(new NullEngine());
-		const crane = new TransformNode("crane", scene);
-		for (const name of parts) {
-			const part = MeshBuilder.CreateBox(name, { size }, scene);
-			part.parent = crane;
-			part.rotationQuaternion = Quaternion.FromEulerAngles(0, 1, 0);
-		}
-		return write("assets/crane.korvale", await SceneSerializer.SerializeAsync(scene));
-	};
+	const scene = new Scene(new NullEngine());
+	const crane = new TransformNode("crane", scene);
+	for (const name of parts) {
+		const part = MeshBuilder.CreateBox(name, { size }, scene);
+		part.parent = crane;
+		part.rotationQuaternion = Quaternion.FromEulerAngles(0, 1, 0);
+	}
+	return write("assets/crane.korvale", await SceneSerializer.SerializeAsync(scene));
+}
+
+async function placeModel(editor: EditorWindow, path: string, name = "assets/crane.korvale"): Promise<TransformNode> {
+	const loaded = await loadImportedSceneFile(editor.layout.preview.scene!, path, editor);
+	const [root] = loaded!.transformNodes;
+	linkToSourceAsset(root!, name);
+	return root!;
+}
+
+test("a model that has changed takes the place of the former one, and keeps what the user made of that", async () => {
 	const path = await writeCrane(1, "arm", "hook");
 	const { editor, scene } = await open();
 	const before = scene.meshes.length;
-	const loaded = await loadImportedSceneFile(scene, path, editor);
-	const [crane] = loaded!.transformNodes;
-	linkToSourceAsset(crane!, "assets/crane.korvale");
-	crane!.position.x = 7;
-	crane!.metadata!["scripts"] = [{ key: "crane.ts" }];
+	const crane = await placeModel(editor, path);
+	crane.position.x = 7;
+	crane.metadata!["scripts"] = [{ key: "crane.ts" }];
 	const { id, uniqueId } = crane!;
 	const lamp = new PointLight("lamp", Vector3.Zero(), scene);
 	const arm = scene.getMeshByName("arm") as Mesh;
@@ -203,6 +213,42 @@ test("a model that has changed takes the place of the former one, and keeps what
 	await write("assets/crane.korvale", "{}");
 	expect((await reloadAsset(editor, path)).reloaded).toBe(0);
 	expect(scene.getTransformNodeById(id)).toBe(now);
+});
+
+test("a changed model takes nothing with it that only resembles its parts, also when they go and come again", async () => {
+	const path = await writeCrane(1, "arm", "hook");
+	const { editor, scene } = await open();
+	const crane = await placeModel(editor, path);
+	const { id } = crane;
+	const arm = scene.getMeshByName("arm") as Mesh;
+	const elsewhere = arm.createInstance("elsewhere");
+	elsewhere.position.y = 3;
+	new TransformNode("flag", scene).parent = elsewhere;
+	const load = await placeModel(editor, path, "assets/load.korvale");
+	load.name = "load";
+	load.parent = crane;
+	const group = new TransformNode("group", scene);
+	group.parent = crane;
+	scene.getMeshByName("hook")!.parent = group;
+	cloneNode(editor, arm)!.parent = crane;
+	const linked = await placeModel(editor, path);
+	markAsLinked([linked, ...linked.getDescendants()]);
+
+	const change = async (...parts: string[]) => {
+		await writeCrane(4, ...parts);
+		expect((await reloadAsset(editor, path)).reloaded).toBe(1);
+		const nodes: Node[] = [...scene.meshes, ...scene.transformNodes];
+		expect(new Set(nodes.map(({ uniqueId }) => uniqueId)).size).toBe(nodes.length);
+		return scene
+			.getTransformNodeById(id)!
+			.getDescendants()
+			.map(({ name }) => name);
+	};
+	const ofUser = ["arm (Clone)", "arm", "group", "hook", "hook", "load"];
+	expect((await change("hook")).sort()).toEqual([...ofUser, "hook"].sort());
+	expect((await change("rope", "arm", "hook", "arm")).sort()).toEqual([...ofUser, "rope", "arm", "hook", "arm"].sort());
+	expect(scene.getTransformNodeByName("flag")!.position.y).toBeCloseTo(3);
+	expect(linked.isDisposed()).toBe(false);
 });
 
 test("a GUI that has changed shows its new controls", async () => {

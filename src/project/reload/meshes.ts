@@ -1,16 +1,22 @@
-import type { AbstractMesh, AssetContainer, Mesh, Node, PlainRecord, Scene, TransformNode } from "korvale";
+import { type AbstractMesh, type AssetContainer, type Mesh, type Node, type PlainRecord, type Scene, TransformNode } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { castSameShadows } from "../../kinds/clone.ts";
 import { copyBody } from "../../kinds/mesh/body.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { isAbstractMesh, isAnyTransformNode, isMesh, isNode } from "../../tools/guards/nodes.ts";
 import { Belongings } from "../../tools/node/belongings.ts";
+import { isLinked } from "../../tools/node/linked.ts";
+import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
+import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import { readAtRest } from "../../tools/scene/tried-animations.ts";
 
 /** On the root of a model that follows its file: the file's path in the project. */
 export const sourceAssetMetadataKey = "editorSourceAsset";
 
-/** On all nodes that came with it. What has none was hung there by the user, and stays when the model is read again. */
+/**
+ * On all nodes that came with it, as their number; `true` in older scenes. What has none was hung there by the user, and stays when
+ * the model is read again.
+ */
 const partKey = "editorSourceAssetPart";
 
 type Root = TransformNode & { metadata: PlainRecord | null };
@@ -18,9 +24,23 @@ type Root = TransformNode & { metadata: PlainRecord | null };
 /** From now on the model follows its file. */
 export function linkToSourceAsset(root: Node, relativePath: string): void {
 	root.metadata = { ...root.metadata, [sourceAssetMetadataKey]: relativePath };
-	for (const node of root.getDescendants()) {
-		node.metadata = { ...node.metadata, [partKey]: true };
+	for (const [index, node] of root.getDescendants().entries()) {
+		node.metadata = { ...node.metadata, [partKey]: index + 1 };
 	}
+}
+
+/** What came with the file, as far as it hangs where it came. Copies bear the number of their source, and are the user's. */
+function listParts(root: Node): Node[] {
+	const isMarked = root.getDescendants().some(({ metadata }) => metadata?.[partKey]);
+	const seen = new Set<unknown>([undefined]);
+	const isPart = ({ metadata }: Node) => {
+		const mark = metadata?.[partKey];
+		const isNew = mark === true || !seen.has(mark);
+		seen.add(mark);
+		return isNew || !isMarked;
+	};
+	const listBelow = (node: Node): Node[] => node.getChildren(isPart).flatMap((part) => [part, ...listBelow(part)]);
+	return listBelow(root);
 }
 
 /** Paths in the project of the models that the scene follows. */
@@ -44,7 +64,8 @@ export function reloadMeshes(editor: EditorWindow, relativePath: string, absolut
 
 async function replaceMeshes(editor: EditorWindow, relativePath: string, absolutePath: string): Promise<number> {
 	const { scene } = editor.layout.preview;
-	const isFollowing = ({ metadata }: Node) => metadata?.[sourceAssetMetadataKey] === relativePath;
+	// What a linked scene shows of it comes from the files of that scene.
+	const isFollowing = (node: Node) => node.metadata?.[sourceAssetMetadataKey] === relativePath && !isLinked(node);
 	const roots = scene ? [...scene.meshes, ...scene.transformNodes].filter(isFollowing) : [];
 	let count = 0;
 	for (const root of roots as Root[]) {
@@ -120,36 +141,55 @@ function takeOver(node: Node, former: Node): void {
 	}
 }
 
+/**
+ * Nodes follow the successor of what they hung on. Without one they stay where they are, below another parent; what the editor
+ * keeps there itself ends.
+ */
+function handOn(nodes: readonly Node[], successor: Node | undefined, otherwise: Node | null): void {
+	for (const node of nodes) {
+		if (successor) {
+			node.parent = successor;
+		} else if (isNodeVisibleInGraph(node)) {
+			const temporary = new TransformNode("", node.getScene());
+			applyTransformNodeParentingConfiguration(node, otherwise, temporary);
+			temporary.dispose();
+		}
+	}
+}
+
 /** The new model becomes the old one to all that know it: place, name, ids, and what the user has given to it or hung below. */
 function replaceHierarchy({ layout: { preview, inspector } }: EditorWindow, oldRoot: Root, newRoot: Root): void {
 	const { scene } = preview;
-	const all = [oldRoot, ...oldRoot.getDescendants()];
-	const isMarked = all.some(({ metadata }) => metadata?.[partKey]);
-	const isPart = (node: Node) => node === oldRoot || !isMarked || Boolean(node.metadata?.[partKey]);
+	takePlace(newRoot, oldRoot);
+	const oldParts = listParts(oldRoot);
 	const newParts = newRoot.getDescendants();
-	const successors = new Map<Node, Node>([[oldRoot, newRoot], ...pairParts(all.filter(isPart).slice(1), newParts)]);
-	for (const node of all.filter((node) => !isPart(node) && node.parent && isPart(node.parent))) {
-		node.parent = successors.get(node.parent!) ?? newRoot;
-	}
-	const oldNodes = new Set<Node>([oldRoot, ...oldRoot.getDescendants()]);
-	const oldMeshes = [...oldNodes].filter(isMesh);
-
-	for (const [former, node] of successors) {
+	const pairs = pairParts(oldParts, newParts);
+	const successors = new Map<Node, Node>([[oldRoot, newRoot], ...pairs]);
+	for (const [former, node] of pairs) {
 		keepSettings(node, former);
 	}
-	takePlace(newRoot, oldRoot);
+	const oldNodes = new Set<Node>([oldRoot, ...oldParts]);
+	for (const part of oldNodes) {
+		const others = part.getChildren((child) => !oldNodes.has(child));
+		handOn(others, successors.get(part), newRoot);
+		for (const { metadata } of others) {
+			delete metadata?.[partKey]; // the new parts have other numbers
+		}
+	}
+	const oldMeshes = [...oldNodes].filter(isMesh);
+
 	// Instances end with their mesh, and all below them with them; those that the user has placed elsewhere come again.
 	const instances: [former: Node, instance: Node][] = [];
 	for (const mesh of oldMeshes) {
 		const source = successors.get(mesh) ?? newParts.find(({ name }) => name === mesh.name);
-		for (const former of isMesh(source) ? mesh.instances.filter((instance) => !oldNodes.has(instance)) : []) {
-			const instance = (source as Mesh).createInstance(former.name); // asked just now
-			takePlace(instance, former);
-			instance.isVisible = former.isVisible;
-			for (const child of former.getChildren()) {
-				child.parent = instance;
+		for (const former of mesh.instances.filter((instance) => !oldNodes.has(instance))) {
+			const instance = isMesh(source) ? (source as Mesh).createInstance(former.name) : undefined;
+			if (instance) {
+				takePlace(instance, former);
+				instance.isVisible = former.isVisible;
+				instances.push([former, instance]);
 			}
-			instances.push([former, instance]);
+			handOn(former.getChildren(), instance, former.parent);
 		}
 	}
 	castSameShadows(instances);
