@@ -14,6 +14,7 @@ import {
 	parseCinematicTrack,
 } from "korvale-editor-tools";
 import { keepUnread } from "../../../kinds/files/unread-values.ts";
+import { isDisposed } from "../../../tools/disposed.ts";
 
 // A ".cinematic" file names objects by their ids, and says nothing of the types of values: those follow from the scene.
 
@@ -74,8 +75,27 @@ function readTrack(record: PlainRecord, scene: Scene, place: CinematicPlace, { s
 	return track;
 }
 
+/** Models and linked scenes that are read again bring others in place of the objects that the film had found. */
+export const hasEnded = ({ cinematic: { tracks } }: Film, scene: Scene): boolean =>
+	tracks.some(
+		({ node, animationGroup, keyFrameEvents = [] }) =>
+			[node, ...keyFrameEvents.map(getHeld)].some((object) => object && isDisposed(object)) ||
+			(animationGroup && !scene.animationGroups.includes(animationGroup)),
+	);
+
+/** Tells whether the scene has them. */
+function findSuccessors(track: CinematicTrack, scene: Scene): boolean {
+	const { node, animationGroup } = track;
+	const object = node && isDisposed(node) ? findCinematicObject(scene, idOf(node)) : null;
+	const isLost = animationGroup && !scene.animationGroups.includes(animationGroup);
+	const group = isLost ? scene.animationGroups.find(({ name }) => name === animationGroup.name) : null;
+	Object.assign(track, object && { node: object }, group && { animationGroup: group });
+	return Boolean(object || group);
+}
+
 /** What the scene lacked may have come since: by an undo, an import, an effect that was switched on. Tells whether something has. */
 export function findMissing({ cinematic: { tracks }, unread }: Film, scene: Scene, place: CinematicPlace): boolean {
+	const hasSuccessors = tracks.filter((track) => findSuccessors(track, scene)).length > 0;
 	const hasParts = [...unread.stored].filter(([track, kept]) => findParts(track, kept, scene, place)).length > 0;
 	const hasObjects = tracks.flatMap(({ keyFrameEvents = [] }) => keyFrameEvents).filter((event) => findObject(event, scene)).length > 0;
 	const { length } = unread.tracks;
@@ -89,7 +109,7 @@ export function findMissing({ cinematic: { tracks }, unread }: Film, scene: Scen
 		}
 		return !track;
 	});
-	return hasParts || hasObjects || unread.tracks.length < length;
+	return hasSuccessors || hasParts || hasObjects || unread.tracks.length < length;
 }
 
 /** Keys of another program come to light only with their target. The track then stays out, as the file has it. */
@@ -119,9 +139,13 @@ function findParts(track: CinematicTrack, kept: StoredTrack, scene: Scene, place
 	return true;
 }
 
+const getHeld = ({ data }: CinematicKeyEvent) =>
+	data?.type === "set-enabled" ? data.node : data?.type === "apply-impulse" ? data.mesh : null;
+
 /** In place of the object of an event, its id was kept. */
-function findObject({ data }: CinematicKeyEvent, scene: Scene): boolean {
-	const held = data?.type === "set-enabled" ? data.node : data?.type === "apply-impulse" ? data.mesh : null;
+function findObject(event: CinematicKeyEvent, scene: Scene): boolean {
+	const { data } = event;
+	const held = getHeld(event);
 	const found = held && findCinematicObject(scene, held.id);
 	if (!found || found === held) {
 		return false;

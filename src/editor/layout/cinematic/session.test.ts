@@ -319,6 +319,22 @@ test("a removed target, another film, another scene and a game leave nothing of 
 	expect(door.position.x).toBe(5);
 });
 
+test("a film goes on with what stands in the place of its objects, once the file of their model was read again", () => {
+	const { scene, session, door } = openDoor();
+	const createGroup = () => new AnimationGroup("Swing", scene);
+	const group = createGroup();
+	session.cinematic.tracks.push({ animationGroup: group, animationGroups: [] });
+	door.dispose();
+	group.dispose();
+	const next = Object.assign(MeshBuilder.CreateBox("door", { size: 2 }, scene), { id: "door" });
+	const nextGroup = createGroup();
+	onEditedObservable.notify({ isShown: false });
+	session.setCurrentTime(50);
+	expect([next.position.x, session.cinematic.tracks[1]!.animationGroup]).toEqual([expect.closeTo(150), nextGroup]);
+	session.close();
+	expect(next.position.x).toBe(0);
+});
+
 test("impulses push one crate, all, or those that are near, and each rests where it stood", async () => {
 	await startPhysics();
 	const { editor, scene } = createSelectingEditor();

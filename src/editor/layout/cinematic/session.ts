@@ -8,7 +8,7 @@ import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
 import { RunningTime } from "../../timeline/running-time.ts";
 import { shareEditedEffects } from "./edited-effects.ts";
-import { type Film, findMissing, readFilm, serializeCinematic } from "./film-file.ts";
+import { type Film, findMissing, hasEnded, readFilm, serializeCinematic } from "./film-file.ts";
 import { FilmPicture } from "./picture.ts";
 
 /** A key that is edited, with its track. */
@@ -107,7 +107,7 @@ export class CinematicSession {
 	/** After an edit, the scene may have what it lacked when the film was read. */
 	private _complete(): void {
 		const { scene } = this;
-		if (scene && !this._isWhole && !this.view.playing) {
+		if (scene && !this.view.playing && (!this._isWhole || hasEnded(this._film, scene))) {
 			shareEditedEffects();
 			if (findMissing(this._film, scene, { getSound, tell() {} })) {
 				this.change();
