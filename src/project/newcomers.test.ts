@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -68,6 +68,15 @@ test("a file that is replaced goes on being the one that scenes know", async () 
 	await copy(["game/assets/a.gui", "game/assets/b.gui"]);
 	expect(await read("game/assets/b.gui")).toEqual({ uniqueId: 8, title: "A of yesterday" });
 	expect((await readdir(path("trash"))).sort()).toEqual(["a.gui", "b.gui"]);
+});
+
+test("the copy of a link leaves the file behind it alone, and one that replaces a file without a number gets its own", async () => {
+	await write("game/assets/a.gui", { uniqueId: 7 });
+	await write("game/assets/plain.gui", {});
+	await symlink(path("game/assets/a.gui"), path("game/assets/link.gui"));
+	await copy(["game/assets/link.gui", "game/assets/b.gui"], ["game/assets/a.gui", "game/assets/plain.gui"]);
+	const numbers = await Promise.all(["a", "b", "plain"].map(async (name) => (await read(`game/assets/${name}.gui`)).uniqueId));
+	expect([numbers[0], new Set(numbers).size, numbers.includes(undefined)]).toEqual([7, 3, false]);
 });
 
 test("in a folder that is copied, each file gets a number of its own", async () => {

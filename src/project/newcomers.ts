@@ -70,6 +70,7 @@ export class Newcomers {
 		const record = tryToParse(text);
 		const own = record && (await this.separateRecord(record, target));
 		if (own && own !== record) {
+			await files.remove(copy); // the copy of a link would lead the new numbers into the first file
 			await files.write(copy, toTextAsRead(own, /^([ \t]+)"/m.exec(text)?.[1]));
 		}
 	}
