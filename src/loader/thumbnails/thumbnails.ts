@@ -32,8 +32,8 @@ export interface ThumbnailOptions {
 export const thumbnailCache = new Map<string, Thumbnail>();
 
 const inTurn = createTurns(4);
-/** In milliseconds, without any progress: where the processor draws, several at once take their time. */
-const longestPause = 10_000;
+/** In milliseconds, without any progress: on a busy machine the first step alone takes ten seconds. */
+const longestPause = 30_000;
 
 let pending = 0;
 /** Cells leave and come back while their picture is being drawn: it is drawn once. */
