@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { TestApplication } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
 import { convertedLetters } from "./support/converted-letters.ts";
-import { letterAsStl } from "./support/letter-f.ts";
+import { letterAsObj, letterAsStl } from "./support/letter-f.ts";
 import { readMiddle } from "./support/read-middle.ts";
 import { Viewport } from "./support/viewport.ts";
 
@@ -34,6 +34,8 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	writeFileSync(join(assets, "blend.material"), '{ "customType": "KORVALE.GradientMaterial", "name": "Blend" }');
 	writeFileSync(join(assets, "letter.stl"), letterAsStl(1));
 	writeFileSync(join(assets, "50% #1.fbx"), convertedLetters[".fbx"]!);
+	writeFileSync(join(assets, "painted.obj"), `vt 0 0\n${letterAsObj(1, "painted.mtl").replaceAll(/(?<=^f.*) (\d+)/gm, " $1/1")}`);
+	writeFileSync(join(assets, "painted.mtl"), "newmtl ink\nmap_Kd WIDE.PNG\n");
 	writeFileSync(join(assets, "broken.glb"), "no model");
 	writeFileSync(
 		join(assets, "wide.png"),
@@ -51,7 +53,7 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	await browser.cell("assets").waitFor();
 	await browser.browse("assets");
 
-	for (const name of ["50% #1.fbx", "blend.material", "green.material", "letter.stl", "red.material"]) {
+	for (const name of ["50% #1.fbx", "blend.material", "green.material", "letter.stl", "painted.obj", "red.material"]) {
 		await browser.cell(name).locator("img").waitFor({ timeout: 60_000 });
 	}
 	const getThumbnail = async (name: string) => {
@@ -64,6 +66,8 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	expect(green[1]).toBeGreaterThan(green[0]! + 50);
 	expect(await readThumbnail("letter.stl")).not.toEqual(red);
 	expect(await readThumbnail("50% #1.fbx")).not.toEqual(await readThumbnail("letter.stl"));
+	const [paintedRed, , paintedBlue] = await readThumbnail("painted.obj");
+	expect(paintedBlue, "that of wide.png").toBeGreaterThan(paintedRed! + 50);
 	// In a scene's units: 10 cm.
 	writeFileSync(join(assets, "waves.material"), '{ "customType": "KORVALE.WaterMaterial", "name": "Waves", "waveHeight": 10 }');
 	await browser.cell("waves.material").locator("img").waitFor();

@@ -13,7 +13,6 @@ import { getAssetName, getAssetPath, projectConfiguration } from "../tools/proje
 import { reasonOf } from "../tools/reason.ts";
 import { toast } from "../ui/toaster.tsx";
 import { configureEmbeddedTexture } from "./embedded-textures.ts";
-import { findPicture, listFolder, listOnce } from "./find-picture.ts";
 import { convertGltfToLeftHanded } from "./left-handed/convert.ts";
 import { giveOwnIdentity } from "./new-identity.ts";
 import { readModel } from "./read-model.ts";
@@ -64,7 +63,6 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 	if (extension === ".korvale") {
 		await findPictures(textures, `${paths.dirname(path)}/`);
 	}
-	missing.push(...(await findMisnamed(textures, paths.dirname(path))));
 	if (scene.isDisposed) {
 		throw new Error("The scene has ended.");
 	}
@@ -138,31 +136,6 @@ async function findPictures(textures: readonly Texture[], rootUrl: string): Prom
 			}
 		}),
 	);
-}
-
-/**
- * Gives textures their pictures that lie beside the model, though it names them otherwise. Answers those that aren't there, as the
- * model names them where they should lie below its folder.
- */
-async function findMisnamed(textures: readonly Texture[], folder: string): Promise<string[]> {
-	const list = listOnce(listFolder);
-	const missing = await Promise.all(
-		textures.map(async (texture) => {
-			const { url, _buffer } = texture;
-			if (!url || _buffer || !paths.isAbsolute(url) || (await files.exists(url))) {
-				return [];
-			}
-			const name = url.replace(`${folder}/`, "");
-			const path = await findPicture(folder, name, list);
-			if (!path) {
-				return name;
-			}
-			texture.name = path;
-			texture.reload(path);
-			return [];
-		}),
-	);
-	return missing.flat();
 }
 
 /** The meshes receive shadows, and throw them wherever others do. */

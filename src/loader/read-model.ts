@@ -1,26 +1,53 @@
-import { basename, dirname, extname, isAbsolute, normalize } from "desktop-shell/paths";
+import { basename, dirname, extname, isAbsolute, normalize, relative } from "desktop-shell/paths";
 import { type AssetContainer, LoadAssetContainerAsync, type LoadOptions, type PlainRecord, type Scene } from "korvale";
+import { isTexture } from "../tools/guards/texture.ts";
 import { assimpLoaderName } from "./assimp/loader.ts";
+import { findPicture, type ListFolder, listFolder, listOnce } from "./find-picture.ts";
 
-interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
-	/** Called for each picture that a converted model names and that isn't there: its slot stays empty. */
+export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
+	/** Called for each picture that the model names and that isn't there, by that name. */
 	onMissingPicture?(name: string): void;
+	/** Looks into folders, where `listFolder` can't. */
+	list?: ListFolder;
 }
 
 /** Models may use pictures of the folders beside their own. */
-function getLoaderPluginOptions({ onMissingPicture }: ReadingHooks): PlainRecord {
+function getLoaderPluginOptions({ onMissingPicture, list }: ReadingHooks): PlainRecord {
 	return {
 		gltf: { preprocessUrlAsync: async (address: string) => (isAbsolute(address) ? normalize(address) : address) },
-		[assimpLoaderName]: { onMissingPicture },
+		[assimpLoaderName]: { onMissingPicture, list },
 	};
 }
 
+/** Gives textures their pictures that lie beside the model, though it names them otherwise. */
+async function findMisnamed({ textures }: AssetContainer, folder: string, list: ListFolder, onMissing?: (name: string) => void) {
+	await Promise.all(
+		textures.filter(isTexture).map(async (texture) => {
+			const { url, _buffer } = texture;
+			if (!url || _buffer || !isAbsolute(url)) {
+				return;
+			}
+			const path = await findPicture(folder, relative(folder, url), list);
+			if (!path) {
+				onMissing?.(url.replace(`${folder}/`, ""));
+			} else if (path !== normalize(url)) {
+				texture.name = path;
+				texture.reload(path);
+			}
+		}),
+	);
+}
+
 /** Reads a model file, as the editor does wherever it shows one. The scene has nothing of it yet. */
-export function readModel(scene: Scene, path: string, hooks: ReadingHooks = {}): Promise<AssetContainer> {
-	return LoadAssetContainerAsync(basename(path), scene, {
-		rootUrl: `${dirname(path)}/`,
+export async function readModel(scene: Scene, path: string, hooks: ReadingHooks = {}): Promise<AssetContainer> {
+	const folder = dirname(path);
+	const list = listOnce(hooks.list ?? listFolder);
+	const model = await LoadAssetContainerAsync(basename(path), scene, {
+		rootUrl: `${folder}/`,
 		pluginExtension: extname(path).toLowerCase(),
-		pluginOptions: getLoaderPluginOptions(hooks),
+		pluginOptions: getLoaderPluginOptions({ ...hooks, list }),
 		...(hooks.onProgress && { onProgress: hooks.onProgress }),
 	});
+	await findMisnamed(model, folder, list, hooks.onMissingPicture);
+	return model;
 }

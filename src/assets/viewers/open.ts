@@ -64,7 +64,9 @@ export function openModelViewer(editor: EditorWindow, absolutePath: string, opti
 			const worn = options.overrideMaterialAbsolutePath;
 			const material = worn ? await files.readJson<PlainRecord>(worn) : null;
 			lightAssetScene(scene, getEnvironmentRecord(editor), rootUrl);
-			await showModel(scene, absolutePath, material, rootUrl, ({ loaded, total }) => tell(total > 0 ? loaded / total : 0));
+			await showModel(scene, absolutePath, material, rootUrl, {
+				onProgress: ({ loaded, total }) => tell(total > 0 ? loaded / total : 0),
+			});
 			scene.animationGroups[0]?.start(true);
 		}
 	});

@@ -2,7 +2,7 @@ import { paths } from "desktop-shell/page";
 import { BuildInContainer, CreateContainerPlugin, type SceneLoaderPlugin } from "korvale";
 import { convertedExtensions } from "../../tools/model-converter/convert.ts";
 import type { ConvertedModel, ConvertedPicture } from "../../tools/model-converter/model.ts";
-import { findPicture, type ListFolder, listFolder, listOnce } from "../find-picture.ts";
+import { findPicture, type ListFolder, listFolder } from "../find-picture.ts";
 import { listPictureNames, type PictureSource, type PictureSources } from "./build-material.ts";
 import { buildModel } from "./build-model.ts";
 
@@ -12,17 +12,19 @@ type Convert = (path: string) => Promise<ConvertedModel[]>;
 
 export const assimpLoaderName = "Korvale Editor AssimpJS Loader";
 
-/** Reads the formats that go through the converter. `convert` says where that runs, `list` finds pictures beside the model.
- * Option: `onMissingPicture` (name → nothing). */
-export function createAssimpJSLoader(convert: Convert, list = listFolder): SceneLoaderPlugin {
+/**
+ * Reads the formats that go through the converter. `convert` says where that runs. Options: `onMissingPicture` (name → nothing);
+ * `list` (folder → entries) finds pictures beside the model.
+ */
+export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 	return CreateContainerPlugin({
 		name: assimpLoaderName,
 		extensions: Object.fromEntries(convertedExtensions.map((extension) => [extension, { isBinary: true, takesAddress: true }])),
 		async load({ scene, data, rootUrl, fileName, options }) {
 			const models = await convert(data as string); // as asked for
 			const folder = paths.normalize(rootUrl);
-			const look = listOnce(list);
-			const pictures = await Promise.all(models.map((model) => findPictures(model, folder, fileName, look, options.onMissingPicture)));
+			const { list = listFolder, onMissingPicture } = options;
+			const pictures = await Promise.all(models.map((model) => findPictures(model, folder, fileName, list, onMissingPicture)));
 			return BuildInContainer(scene, () => {
 				for (const [index, model] of models.entries()) {
 					buildModel(model, pictures[index]!, scene);

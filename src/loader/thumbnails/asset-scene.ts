@@ -3,7 +3,6 @@ import {
 	type AssetContainer,
 	Color3,
 	HemisphericLight,
-	type LoadOptions,
 	Material,
 	type Mesh,
 	MeshBuilder,
@@ -15,7 +14,7 @@ import {
 	Vector3,
 } from "korvale";
 import { isMesh } from "../../tools/guards/nodes.ts";
-import { readModel } from "../read-model.ts";
+import { type ReadingHooks, readModel } from "../read-model.ts";
 
 // Scenes that show one asset: viewers draw them in the page, thumbnails in a worker.
 
@@ -63,9 +62,9 @@ export async function showModel(
 	path: string,
 	material: PlainRecord | null,
 	rootUrl: string,
-	onProgress: LoadOptions["onProgress"] = () => {},
+	hooks?: ReadingHooks,
 ): Promise<AssetContainer> {
-	const model = await readModel(scene, path, { onProgress });
+	const model = await readModel(scene, path, hooks);
 	model.addAllToScene();
 	if (material) {
 		const worn = parseMaterial(scene, material, rootUrl);

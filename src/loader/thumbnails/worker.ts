@@ -19,7 +19,7 @@ const list: ListFolder = (folder) =>
 		port1.onmessage = ({ data }) => resolve(data);
 		self.postMessage({ folder, port: port2 } satisfies ThumbnailWorkerQuestion, { transfer: [port2] });
 	});
-registerFormats(convertHere, list);
+registerFormats(convertHere);
 
 export interface ThumbnailWorkerRequest {
 	id: string;
@@ -47,7 +47,7 @@ async function fill(scene: Scene, request: ThumbnailWorkerRequest): Promise<void
 	const { type, absolutePath, rootUrl, serializedOverrideMaterial, serializedEnvironmentTexture } = request;
 	lightAssetScene(scene, serializedEnvironmentTexture, rootUrl);
 	if (type === "mesh") {
-		await showModel(scene, absolutePath, serializedOverrideMaterial, rootUrl);
+		await showModel(scene, absolutePath, serializedOverrideMaterial, rootUrl, { list });
 		return;
 	}
 	scene.activeCamera = new ArcRotateCamera("camera", Math.PI / 4, Math.PI / 4, 200, Vector3.Zero(), scene);
