@@ -128,6 +128,12 @@ test("a file that takes the name of one that the user has moved is not mistaken 
 	expect(readFileSync(join(project(), "assets/level.cinematic"), "utf8")).toBe('"assets/oak.png"');
 });
 
+test("an imported copy of a menu is another menu for scenes", async () => {
+	write("assets/menu.gui", '{"uniqueId": 7}');
+	const { absolutePath } = await call("import_asset", { sourcePath: join(project(), "assets/menu.gui") });
+	expect(JSON.parse(readFileSync(absolutePath, "utf8")).uniqueId).not.toBe(7);
+});
+
 test("a model of several parts, or on a node without a form, is placed whole", async () => {
 	const { scene } = window;
 	const loaded = { meshes: [] as AbstractMesh[], transformNodes: [] as TransformNode[], lights: [] };
