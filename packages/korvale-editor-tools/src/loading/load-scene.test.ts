@@ -324,7 +324,10 @@ test.each(["constructor", "onStart", "onUpdate"])("a script that fails in its %s
 	await expect(run()).rejects.toThrow('The script "bad.ts" of "box" has failed: no ammunition');
 });
 
-test("a game asks a web server for files by their whole names, whatever stands in these", async () => {
+test.each([
+	["its address", (game: string) => game],
+	["its place on the server", () => "/game/"],
+])("a game that names its folder by %s asks a web server for whole names, whatever stands in these", async (_, nameFolder) => {
 	await exportScene((scene) => {
 		const { material } = Object.assign(scene.getMeshByName("box")!, { material: new StandardMaterial("wall", scene) });
 		material.diffuseTexture = Object.assign(new Texture(null, scene), { name: "assets/50% #1?.png" });
@@ -361,7 +364,10 @@ test("a game asks a web server for files by their whole names, whatever stands i
 	FileReading.read = null;
 	const scene = new Scene(new NullEngine());
 	const { port } = server.address() as AddressInfo;
-	await loadScene(`http://127.0.0.1:${port}/game/`, "level #1.korvale?newest", scene, { "talk.ts": { default: class {} } });
+	const game = `http://127.0.0.1:${port}/game/`;
+	vi.stubGlobal("document", { baseURI: `${game}index.html` });
+	onTestFinished(() => void vi.unstubAllGlobals());
+	await loadScene(nameFolder(game), "level #1.korvale?newest", scene, { "talk.ts": { default: class {} } });
 	const names = [
 		"level #1.korvale",
 		"level #1/box.korvalebinarymeshdata",

@@ -1,6 +1,6 @@
 // Scenes name these by their classes.
 import "korvale-materials";
-import { LoadFile, type PlainRecord, ResolveAddress, type Scene, SceneLoader } from "korvale";
+import { FileReading, LoadFile, type PlainRecord, ResolveAddress, type Scene, SceneLoader } from "korvale";
 import { runInOwnTurn } from "../own-turn.ts";
 import {
 	_applyScriptsForObject,
@@ -24,16 +24,24 @@ export interface LoadSceneOptions {
 const shares = { file: 0.4, objects: 0.6 };
 
 /**
- * Reads an exported scene into an empty one and starts its scripts. `rootUrl` ends in "/". When the scene ends meanwhile,
+ * On a web server "/scene/" is a folder of the web, whose names are written in its way. Where something else reads the files, as the
+ * editor does when it plays, the same may be a path on the disk.
+ */
+const findFolder = (folder: string): string =>
+	FileReading.read || !globalThis.document ? folder : new URL(folder || ".", document.baseURI).href;
+
+/**
+ * Reads an exported scene into an empty one and starts its scripts. `folder` ends in "/". When the scene ends meanwhile,
  * this ends too and touches nothing else.
  */
 export async function loadScene(
-	rootUrl: string,
+	folder: string,
 	fileName: string,
 	scene: Scene,
 	scriptsMap: ScriptsMap = {},
 	{ quality = "high", onProgress }: LoadSceneOptions = {},
 ): Promise<void> {
+	const rootUrl = findFolder(folder);
 	// Pages may ask for the newest version by a query.
 	const [, name = "", query = ""] = /^(.*?)((?<=\.korvale)\?.*)?$/.exec(fileName) ?? [];
 	const bytes = await LoadFile(
