@@ -431,6 +431,7 @@ test("the scene is exported with all that its game needs, and nothing else", asy
 test("a game reaches the project's files, loads no picture that the editor has loaded, and is heard from its own camera", async () => {
 	write("public/levels.json", JSON.stringify({ level: 7 }));
 	write("assets/more.json", JSON.stringify({ level: 8 }));
+	write("public/levels 100% #1?.json", "whole name");
 	write("public/ui/heart.svg", '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="9"/>');
 	write(
 		"src/first.ts",
@@ -439,7 +440,8 @@ test("a game reaches the project's files, loads no picture that the editor has l
 			const output = getAudioOutput(mesh.getScene().getEngine());
 			Object.assign(window, { hearingCamera: () => output?.listener.node?.name });
 			const read = async (address: string) => (await (await fetch(address)).json()).level;
-			console.log("file", new TextDecoder().decode(await LoadFile("/levels.json")));
+			for (const name of ["levels.json?new", "levels 100% #1?.json"])
+				console.log("file", new TextDecoder().decode(await LoadFile("/" + name)));
 			const levels = ["levels.json", "/levels.json", "scene/levels.json", "scene/assets/more.json", "/scene/assets/more.json?new"];
 			console.log("levels", ...(await Promise.all(levels.map(read))));
 			const heart = Object.assign(new Image(), { src: "ui/heart.svg" });
@@ -457,6 +459,7 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	await startGame();
 	await editor.sees("[LOG] levels 7 7 7 8 8");
 	await editor.sees('[LOG] file {"level":7}');
+	await editor.sees("[LOG] file whole name");
 	await editor.sees("[LOG] heart 7 true");
 	await editor.sees(/\[UNCAUGHT ERROR\] Unhandled promise rejection: SyntaxError/);
 	expect(await editor.page.getByTestId("console").getByText("Error: late").count()).toBe(1);

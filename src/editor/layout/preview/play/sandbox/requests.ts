@@ -35,7 +35,8 @@ function findServed({ projectFolder }: Sandbox, address: string): string | undef
 		return undefined;
 	}
 	const served = paths.join(projectFolder, "public", address);
-	return files.existsSync(served.replace(/[?#].*$/, "")) ? served : undefined;
+	// "#" and "?" may belong to the name.
+	return [served, served.replace(/[?#].*$/, "")].find((path) => files.existsSync(path));
 }
 
 /** What the editor derives from the project lies beside the project file. */
