@@ -115,6 +115,13 @@ test("a material graph that has changed is drawn by the same material, which kee
 	expect(scene.materials.filter((other) => other.uniqueId === uniqueId)).toEqual([material]);
 	expect(material.id).toBe(id);
 	expect(material.serialize()["blocks"]).toEqual(record["blocks"]);
+
+	// Another kind of material was put over the file.
+	expect(
+		(await reloadAsset(editor, await write("assets/velvet.material", { ...scene.getMaterialById("wood")!.serialize(), uniqueId })))
+			.reloaded,
+	).toBe(1);
+	expect(scene.materials.filter((other) => other.uniqueId === uniqueId)).toEqual([expect.any(PBRMaterial)]);
 });
 
 test("a material graph that another window saves is drawn here, and undo still finds its material", async () => {

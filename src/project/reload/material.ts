@@ -35,7 +35,7 @@ function disposeUnused(textures: readonly BaseTexture[]): void {
 export function reloadMaterial({ layout: { preview, inspector } }: EditorWindow, data: PlainRecord): number {
 	const { scene } = preview;
 	const old = scene?.materials.find(({ uniqueId }) => uniqueId === data.uniqueId);
-	if (old instanceof NodeMaterial) {
+	if (old instanceof NodeMaterial && data.customType === "KORVALE.NodeMaterial") {
 		reloadNodeMaterial(old, data);
 		return 1;
 	}
