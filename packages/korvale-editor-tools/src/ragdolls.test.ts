@@ -28,8 +28,8 @@ beforeEach(() => {
 	return () => scene.dispose();
 });
 
-/** Hips at 1 m and a head at 1.6 m, under an armature in centimetres whose Z looks up, as exporters write it. */
-function addCharacter({ x = 0, turn = 0, size = 100 }) {
+/** Hips at 1 m and a head at 1.6 m, under an armature, mostly in centimetres, whose Z looks up, as exporters write it. */
+function addCharacter({ x = 0, turn = 0, size = 100, unit = 0.01 }) {
 	const character = new TransformNode("character", scene);
 	character.position.x = x;
 	character.rotationQuaternion = Quaternion.FromEulerAngles(0, turn, 0);
@@ -37,14 +37,14 @@ function addCharacter({ x = 0, turn = 0, size = 100 }) {
 	const armature = new TransformNode("Armature", scene);
 	armature.parent = character;
 	armature.rotationQuaternion = Quaternion.FromEulerAngles(-Math.PI / 2, 0, 0);
-	armature.scaling.set(0.01, 0.01, 0.01);
+	armature.scaling.set(unit, unit, unit);
 	const skin = MeshBuilder.CreateBox("skin", { size: 1 }, scene);
 	skin.parent = character;
 	skin.skeleton = new Skeleton("Skeleton", "Skeleton", scene);
 	let above: TransformNode = armature;
 	for (const [name, z] of [
-		["Hips", 100],
-		["Head", 60],
+		["Hips", 1 / unit],
+		["Head", 0.6 / unit],
 	] as const) {
 		const place = Matrix.Translation(0, 0, z);
 		const bone = new Bone(name, skin.skeleton, skin.skeleton.bones.at(-1) ?? null, place, place);
@@ -117,15 +117,16 @@ test("of two copies only one falls, and a script on a mesh finds its own charact
 });
 
 test.each([
-	["above the model", "crowd", true],
-	["on the model", "character", true],
-	["on the skinned mesh", "skin", true],
-	["above the model, with an older file", "crowd", false],
-	["on the skinned mesh, with an older file", "skin", false],
-] as const)("the bodies fit a character whose script is %s", (_, wearer, isNew) => {
-	const measured = addCharacter({});
+	["above the model", "crowd", true, 0.01],
+	["on the model", "character", true, 0.01],
+	["on the skinned mesh", "skin", true, 0.01],
+	["above the model, with an older file", "crowd", false, 0.01],
+	["on the skinned mesh, with an older file", "skin", false, 0.01],
+	["on a model that enlarges its bones, with an older file", "character", false, 100],
+] as const)("the bodies fit a character whose script is %s", (_, wearer, isNew, unit) => {
+	const measured = addCharacter({ unit });
 	const skeletonPlace = measured.hips.parent!.computeWorldMatrix(true).asArray();
-	const { character, skin, hips } = addCharacter({ size: 50, turn: Math.PI / 2 });
+	const { character, skin, hips } = addCharacter({ size: 50, turn: Math.PI / 2, unit });
 	const crowd = new TransformNode("crowd", scene);
 	character.parent = crowd;
 	const wearers = { crowd, character, skin };

@@ -78,25 +78,47 @@ function decompose(matrix: Matrix): RagdollFrame {
 	return { turn, scale: Math.cbrt(Math.abs(scaling.x * scaling.y * scaling.z)) };
 }
 
+/** How long the boxes are, compared with the way from the bone above to theirs. No number where there is nothing to compare. */
+function compareBoxes(skeleton: Skeleton, space: TransformNode, configurations: readonly RagdollBodyConfiguration[]): number {
+	let [boxes, ways] = [0, 0];
+	for (const { bones = [], width = 0, height = 0, depth = 0 } of configurations) {
+		for (const bone of skeleton.bones.filter(({ name }) => bones.includes(name))) {
+			const above = bone.getParent()?.getAbsolutePosition(space) ?? space.getAbsolutePosition();
+			boxes += Math.max(width, height, depth);
+			ways += Vector3.Distance(above, bone.getAbsolutePosition(space));
+		}
+	}
+	return boxes / ways;
+}
+
 /**
- * How the model's topmost node stands: the nearest that holds both script and bones, unless the script is above or within the
- * model. Scenes count in centimetres and models mostly in metres, so it is the topmost of those that enlarge them.
+ * For older files: how the node stands that holds both script and bones, mostly the model's topmost. One above or within the model
+ * can be 100 times larger or smaller. Boxes that are so far from their bones' size belong to another node, the topmost that fits.
  */
-function findModelFrame(character: TransformNode, space: TransformNode): RagdollFrame {
+function findModelFrame(
+	configuration: RagdollConfiguration,
+	character: TransformNode,
+	skeleton: Skeleton,
+	space: TransformNode,
+): RagdollFrame {
+	const { scalingFactor, runtimeConfiguration } = configuration;
 	const ofCharacter = new Set(listAncestors(character));
 	const aboveBones = listAncestors(space);
 	const common = aboveBones.find((node) => ofCharacter.has(node)) ?? character;
-	const frames = [common, ...aboveBones.reverse()].map((node) => decompose(node.computeWorldMatrix(true)));
-	return frames.reduce((best, frame) => (frame.scale > best.scale * 1.001 ? frame : best));
+	const frames = [common, ...aboveBones.reverse()].map((node) => {
+		const { turn, scale } = decompose(node.computeWorldMatrix(true));
+		return { turn, scale: scale / (scalingFactor || 1) };
+	});
+	const length = compareBoxes(skeleton, space, runtimeConfiguration);
+	return frames.find(({ scale }) => Math.abs(Math.log10(length * scale)) < 1) ?? frames[0]!;
 }
 
-/** How he stands, compared with the model on which the bodies were measured. */
-function getFrame({ skeletonPlace, scalingFactor }: RagdollConfiguration, character: TransformNode, space: TransformNode): RagdollFrame {
-	if (skeletonPlace?.length === 16) {
-		return decompose(Matrix.FromArray(skeletonPlace).inverse().multiply(space.computeWorldMatrix(true)));
-	}
-	const { turn, scale } = findModelFrame(character, space);
-	return { turn, scale: scale / (scalingFactor || 1) };
+/** How he stands, compared with the model on which the bodies were measured. He is in his rest pose. */
+function getFrame(configuration: RagdollConfiguration, character: TransformNode, skeleton: Skeleton, space: TransformNode): RagdollFrame {
+	const { skeletonPlace } = configuration;
+	return skeletonPlace?.length === 16
+		? decompose(Matrix.FromArray(skeletonPlace).inverse().multiply(space.computeWorldMatrix(true)))
+		: findModelFrame(configuration, character, skeleton, space);
 }
 
 /**
@@ -110,16 +132,16 @@ export function createRagdoll(configuration: RagdollConfiguration, character: Tr
 	if (!space) {
 		throw new Error(`"${character.name}" has no skeleton that fits the ragdoll.`);
 	}
-	const frame = getFrame(configuration, character, space);
 	if ([...getRagdolls(skeleton.getScene())].some((other) => other.skeleton === skeleton && other.parts.length > 0)) {
 		console.warn(
 			`The ragdoll of "${character.name}" has no bodies: its skeleton has a ragdoll already, as that of a clone that shares it. Clone the character with a skeleton of its own, or dispose the other ragdoll first.`,
 		);
-		return new Ragdoll(skeleton, space, [], frame);
+		return new Ragdoll(skeleton, space, []);
 	}
 	const pose = rememberPose(skeleton.bones);
 	try {
 		skeleton.returnToRest();
+		const frame = getFrame(configuration, character, skeleton, space);
 		const ragdoll = new Ragdoll(skeleton, space, configuration.runtimeConfiguration, frame);
 		applyRagdollJointLimits(ragdoll, configuration.runtimeConfiguration);
 		for (const fault of ragdoll.faults) {
