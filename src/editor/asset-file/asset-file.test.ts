@@ -91,6 +91,13 @@ test("only edits that the file doesn't have are unsaved, whatever a save adds", 
 	expect(notices).toEqual(["GUI saved"]);
 });
 
+test("a number that is too large for others stays what it was", async () => {
+	const window = await open('{"title": "Menu", "limit": 1e999}');
+	window.edited["title"] = "Start";
+	await window.file.save();
+	expect(await readFile(inFolder("menu.gui"), "utf8")).toContain('"limit": 1e999');
+});
+
 test("an edit made while a save runs is in the next one", async () => {
 	const window = await open({ title: "Menu" });
 	window.edited["title"] = "First";

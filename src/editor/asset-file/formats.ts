@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { writeEndless } from "../../kinds/files/unread-values.ts";
+import { toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { FolderTransaction } from "../../project/folder-transaction.ts";
 import { mendInterruptedTransaction } from "../../project/mend-transaction.ts";
 import { replaceOthers } from "../../project/replace-others.ts";
@@ -35,7 +35,7 @@ export const jsonFile = (indentation: number | "\t"): AssetFormat<PlainRecord> =
 	},
 	read: readRecord,
 	async write(path, content, isOthers) {
-		const text = writeEndless(JSON.stringify(content, null, indentation));
+		const text = toTextAsRead(content, indentation);
 		// A new name takes the place of the old one, which a mark on the file doesn't prevent.
 		if ((await files.stat(path))?.isReadOnly) {
 			throw new Error(`"${paths.basename(path)}" is read-only`);

@@ -25,8 +25,9 @@ function protect(value: unknown): unknown {
 	return isRecord(value) ? Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, protect(inner)])) : value;
 }
 
-/** The text of a record that was read from one, for those who change only a part of it. */
-export const toTextAsRead = (record: PlainRecord, indent?: string): string => writeEndless(JSON.stringify(protect(record), null, indent));
+/** The text of a record that was read from a file, in part or as a whole. */
+export const toTextAsRead = (record: PlainRecord, indent?: string | number): string =>
+	writeEndless(JSON.stringify(protect(record), null, indent));
 
 /**
  * Joins what a file holds with what an object says `now`. `said` is what it said when the file was read: where it says the

@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { writeEndless } from "../../../kinds/files/unread-values.ts";
+import { toTextAsRead } from "../../../kinds/files/unread-values.ts";
 import { saveSingleFileDialog } from "../../../tools/dialog.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { AssetFile } from "../../asset-file/asset-file.ts";
@@ -18,7 +18,7 @@ export async function saveFilmAs(session: CinematicSession, file: AssetFile<Plai
 		return;
 	}
 	try {
-		await files.write(path, writeEndless(JSON.stringify(session.collect(), null, "\t")));
+		await files.write(path, toTextAsRead(session.collect(), "\t"));
 		toast.success("Cinematic file saved.");
 	} catch (error) {
 		tellFailure(session.editor, error, "The cinematic was not saved: ");
