@@ -2,12 +2,15 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
 	Animation,
+	AnimationGroup,
 	FileReading,
 	HDRCubeTexture,
 	type InstancedMesh,
 	type Material,
 	type Mesh,
 	MeshBuilder,
+	MorphTarget,
+	MorphTargetManager,
 	type Node,
 	NodeMaterial,
 	NullEngine,
@@ -198,6 +201,11 @@ test("a model that has changed takes the place of the former one, and keeps what
 
 	// As the editor does it with a node whose angles get a track.
 	arm.rotationQuaternion = null;
+	arm.morphTargetManager = new MorphTargetManager(scene);
+	const bent = new MorphTarget("bent", 0, scene);
+	arm.morphTargetManager.addTarget(bent);
+	const bending = new AnimationGroup("bending", scene);
+	bending.addTargetedAnimation(new Animation("bend", "influence", 60, Animation.ANIMATIONTYPE_FLOAT), bent);
 
 	await writeCrane(4, "arm", "rope");
 	expect((await reloadAsset(editor, path)).reloaded).toBe(1);
@@ -213,6 +221,7 @@ test("a model that has changed takes the place of the former one, and keeps what
 	const newArm = scene.getMeshByName("arm")!;
 	expect([newArm.id, newArm.metadata!.scripts, sparks.emitter, flag.parent]).toEqual([armId, [{ key: "arm.ts" }], newArm, instance]);
 	expect([newArm.rotationQuaternion, newArm.rotation.y]).toEqual([null, expect.closeTo(1)]);
+	expect(scene.animationGroups).not.toContain(bending);
 	const given = [now, newArm, instance].map(({ animations, physicsAggregate }) => [animations[0]?.name, physicsAggregate !== null]);
 	expect(given).toEqual(["crane", "arm", "again"].map((name) => [`${name} turns`, true]));
 

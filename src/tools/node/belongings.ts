@@ -1,12 +1,19 @@
-import type { AbstractMesh, Material, MultiMaterial, Node, Scene } from "korvale";
+import type { AbstractMesh, Material, MorphTargetManager, MultiMaterial, Node, Scene, Skeleton } from "korvale";
 import { isMaterialUsed } from "../material/in-use.ts";
 import { isTextureUsed } from "../texture/in-use.ts";
+
+/** What bends meshes. */
+type Shaping = Skeleton | MorphTargetManager;
+
+/** Animations move bones and morph targets. */
+const listMoved = (shaping: Shaping): unknown[] =>
+	"bones" in shaping ? shaping.bones : Array.from({ length: shaping.numTargets }, (_, index) => shaping.getTarget(index));
 
 /** What nodes use: it ends after them, as far as nobody else uses it. */
 export class Belongings {
 	private readonly _materials: Material[];
 	private readonly _textures;
-	private readonly _skeletons;
+	private readonly _shaping: Set<Shaping>;
 	private readonly _groups;
 
 	constructor(nodes: ReadonlySet<Node>, meshes: readonly AbstractMesh[]) {
@@ -14,24 +21,25 @@ export class Belongings {
 		const worn = meshes.flatMap(({ material }) => [material, ...((material as MultiMaterial | null)?.subMaterials ?? [])]);
 		this._materials = [...new Set(worn)].filter((material) => material !== null);
 		this._textures = new Set(this._materials.flatMap((material) => material.getActiveTextures()));
-		this._skeletons = new Set(meshes.flatMap(({ skeleton }) => skeleton ?? []));
-		const moved = new Set<unknown>([...nodes, ...[...this._skeletons].flatMap(({ bones }) => bones)]);
+		this._shaping = new Set(meshes.flatMap(({ skeleton, morphTargetManager }) => [skeleton ?? [], morphTargetManager ?? []].flat()));
+		const moved = new Set<unknown>([...nodes, ...[...this._shaping].flatMap(listMoved)]);
 		this._groups = (scene?.animationGroups ?? []).filter(
 			({ targetedAnimations }) => targetedAnimations.length > 0 && targetedAnimations.every(({ target }) => moved.has(target)),
 		);
 	}
 
 	dispose(scene: Scene): void {
-		const used = [...this._skeletons].filter((skeleton) => scene.meshes.some((mesh) => mesh.skeleton === skeleton));
-		const usedBones = new Set<unknown>(used.flatMap(({ bones }) => bones));
+		const worn = new Set<Shaping | null>(scene.meshes.flatMap(({ skeleton, morphTargetManager }) => [skeleton, morphTargetManager]));
+		const used = [...this._shaping].filter((shaping) => worn.has(shaping));
+		const stillMoved = new Set(used.flatMap(listMoved));
 		for (const group of this._groups) {
-			if (!group.targetedAnimations.some(({ target }) => usedBones.has(target))) {
+			if (!group.targetedAnimations.some(({ target }) => stillMoved.has(target))) {
 				group.dispose();
 			}
 		}
-		for (const skeleton of this._skeletons) {
-			if (!used.includes(skeleton)) {
-				skeleton.dispose();
+		for (const shaping of this._shaping) {
+			if (!used.includes(shaping)) {
+				shaping.dispose();
 			}
 		}
 		// Those that hold others come first.
