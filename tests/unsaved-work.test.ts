@@ -34,20 +34,36 @@ test("a window with unsaved edits offers to save them before it closes, and one 
 	expect(hasFile(editor, "Ball")).toBe(true);
 });
 
-test("keys pressed in the assets browser leave the selected object of the scene alone", async () => {
+test("keys pressed in other panels leave the selected object of the scene alone, until one goes on there", async () => {
 	const editor = await openFixture("every-kind");
 	const { page } = editor;
-	const sphere = page.getByTestId("graph").getByRole("treeitem", { name: "Sphere", exact: true });
+	const graph = page.getByTestId("graph");
+	const sphere = graph.getByRole("treeitem", { name: "Sphere", exact: true });
+	const file = page.getByTestId("assets-browser").getByRole("option").first();
 	await editor.select("Sphere");
-	await page.getByTestId("assets-browser").getByRole("option").first().click();
-	await editor.keys("Delete", "Control+c", "Control+v", "Control+x");
-	expect(await sphere.count()).toBe(1);
+	for (const [tab, panel] of [
+		["Marketplace", "marketplace"],
+		["Assets Browser", "assets-browser"],
+	] as const) {
+		await editor.click(tab, page.getByTestId(panel));
+		await editor.keys("Delete", "Control+c", "Control+v", "Control+x");
+		expect(await sphere.count()).toBe(1);
+	}
+	await file.click();
+	await editor.click("Add", "Box Mesh");
+	const box = graph.getByRole("treeitem", { name: "New Box", exact: true });
+	await box.waitFor();
+	await editor.keys("Delete");
+	await expect.poll(() => box.count()).toBe(0);
+
 	await sphere.click();
 	await editor.keys("Control+c", "Control+v");
-	const copies = page.getByTestId("graph").getByRole("treeitem", { name: "Sphere (Instanced Mesh)" });
+	const copies = graph.getByRole("treeitem", { name: "Sphere (Instanced Mesh)" });
 	await copies.first().waitFor();
 	expect(await copies.count()).toBe(1);
 	await sphere.click();
+	await file.click();
+	await editor.drop(page.locator("canvas"), "assets", join(editor.projectFolder, "assets/wood.png"));
 	await editor.keys("Delete");
 	await expect.poll(() => sphere.count()).toBe(0);
 });

@@ -1,6 +1,6 @@
 import { type Action, Actions, DockLocation, ICloseType, Layout, Model, type TabNode, TabSetNode } from "flexlayout-react";
 import { Observable } from "korvale";
-import { Component, cloneElement, type ReactElement, type ReactNode } from "react";
+import { Component, cloneElement, type PropsWithChildren, type ReactElement, type ReactNode } from "react";
 import { EditorAnimation } from "./layout/animation/animation.tsx";
 import { EditorAssetsBrowser } from "./layout/assets-browser/assets-browser.tsx";
 import { EditorAssistant } from "./layout/assistant/assistant.tsx";
@@ -16,6 +16,7 @@ import { SidePanel } from "./layout/side-panel.tsx";
 import { EditorTerminal } from "./layout/terminal/terminal.tsx";
 import { EditorToolbar } from "./layout/toolbar/toolbar.tsx";
 import type { Editor } from "./main.tsx";
+import { useOwnKeys } from "./own-keys.ts";
 import { offerToSave } from "./unsaved-work.ts";
 
 export interface LayoutTabOptions {
@@ -28,6 +29,15 @@ export interface LayoutTabOptions {
 	/** The new tab joins the tabset of this tab. */
 	neighborId?: string;
 }
+
+/** Who presses Delete or copies there means what is selected in the scene. */
+const scenePanels = ["graph", "preview", "inspector"];
+
+const OwnPanel = ({ children }: PropsWithChildren) => (
+	<div ref={useOwnKeys()} className="contents">
+		{children}
+	</div>
+);
 
 /** Tabs whose presence the menus tick. */
 const trackedTabs = closablePanels.map(({ panel }) => panel.id!);
@@ -103,7 +113,9 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		return (
 			enableExperimentalFeatures && (
 				<SidePanel isOpen={assistantOpen} onClose={() => editor.setAssistantOpen(false)} onOpen={playAssistantSmokeEffectOnce}>
-					<EditorAssistant editor={editor} open={assistantOpen} ref={(panel) => void (this.assistant = panel)} />
+					<OwnPanel>
+						<EditorAssistant editor={editor} open={assistantOpen} ref={(panel) => void (this.assistant = panel)} />
+					</OwnPanel>
 				</SidePanel>
 			)
 		);
@@ -214,7 +226,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		node.setEventListener("resize", () => requestAnimationFrame(() => this.preview?.resize()));
 		return (
 			<PanelBoundary title={node.getName()} onError={(message) => this.console?.error(message)}>
-				{component}
+				{scenePanels.includes(key!) ? component : <OwnPanel>{component}</OwnPanel>}
 			</PanelBoundary>
 		);
 	}

@@ -4,8 +4,9 @@ import type { UndoRedoConfiguration } from "../tools/undoredo.ts";
 import { areKeysResting } from "./resting-keys.ts";
 
 /*
- * Who has the keyboard. It is the scene's: Delete, cut, copy and paste mean what is selected there. A click into a panel, a tab or
- * a list with things of its own takes it, until there is a click elsewhere: who presses a key there doesn't mean the scene.
+ * Who has the keyboard. It is the scene's: Delete, cut, copy and paste mean what is selected there. Who clicks into a panel, a tab
+ * or a list with things of its own, drops something there or gets there by Tab doesn't mean the scene, until he goes elsewhere.
+ * The focus says less: panels that are built anew give it to a field, and closed menus give it back.
  */
 
 export interface OwnKeys {
@@ -19,8 +20,8 @@ export interface OwnKeys {
 
 const removalKeys = ["Delete", "Backspace"];
 
-/** Menus and dialogs of an element stand elsewhere on the page, and leave the keyboard where it is. */
-const layers = "[role=menu], [role=dialog], [role=alertdialog], [data-radix-popper-content-wrapper]";
+/** Menus and dialogs leave the keyboard where it is: one goes on there afterwards. */
+const layers = "[role=menubar], [role=menu], [role=dialog], [role=alertdialog], [data-radix-popper-content-wrapper]";
 
 /** Several when one stands within the other. */
 const holders = new Set<() => OwnKeys>();
@@ -30,27 +31,31 @@ let formerOwner: object | null = null;
 
 export const doKeysMeanScene = (): boolean => holders.size === 0;
 
+/** For what the user has just added or looked up in the scene, wherever he was before: his next key means that. */
+export const giveKeysToScene = (): void => holders.clear();
+
 /** Whether this step is one that the user means by his keys for undo and redo. */
 export const isStepMeant = (step: UndoRedoConfiguration): boolean => [...holders].every((getOwn) => getOwn().isOwnStep?.(step) ?? true);
 
 /** Lets an element take the keyboard. Returns how to end that. */
-export function takeKeys(getRoot: () => Element | null, getOwn: () => OwnKeys = () => ({})): () => void {
+function takeKeys(getRoot: () => Element | null, getOwn: () => OwnKeys): () => void {
 	const listening = new AbortController();
 	const options = { signal: listening.signal, capture: true };
 	const { owner = null } = getOwn();
 	if (owner !== null && owner === formerOwner) {
 		holders.add(getOwn);
 	}
-	const turn = ({ type, target }: Event) => {
+	const turn = ({ target }: Event) => {
 		if (getRoot()?.contains(target as Node)) {
 			holders.add(getOwn);
-		} else if (type === "pointerdown" && !(target as Element).closest(layers)) {
-			// A focus alone takes nothing away: panels that are built anew give it to one of their fields.
+		} else if (!(target as Element).closest(layers)) {
 			holders.delete(getOwn);
 		}
 	};
 	window.addEventListener("pointerdown", turn, options);
-	window.addEventListener("focusin", turn, options);
+	window.addEventListener("drop", turn, options);
+	// Its release already belongs to what it has led to.
+	window.addEventListener("keyup", (event) => event.key === "Tab" && turn(event), options);
 	window.addEventListener(
 		"keydown",
 		(event) => {

@@ -13,6 +13,7 @@ import { getCommands } from "../../commands.ts";
 import { selectObject } from "../../edits/select-object.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
+import { giveKeysToScene } from "../../own-keys.ts";
 
 /** A line of the palette. */
 interface Entry {
@@ -123,7 +124,10 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 			entities: objects.map((object) => ({
 				key: object.id,
 				text: object.name,
-				run: () => selectObject(editor, object as GraphObject, { focus: true }), // the scene's particle systems are whole objects
+				run: () => {
+					selectObject(editor, object as GraphObject, { focus: true }); // the scene's particle systems are whole objects
+					giveKeysToScene();
+				},
 			})),
 		});
 	}

@@ -11,7 +11,6 @@ import type { AnimationPanel } from "../../editor-window.ts";
 import type { AnimatedObject } from "../../edits/animation-tracks.ts";
 import type { Editor } from "../../main.tsx";
 import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
-import { takeKeys } from "../../own-keys.ts";
 import { areKeysResting } from "../../resting-keys.ts";
 import { TimelineHeader } from "../../timeline/look.tsx";
 import { EditorAnimationInspector } from "./key-inspector.tsx";
@@ -68,10 +67,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 	override componentDidMount() {
 		const listening = new AbortController();
 		const { signal } = listening;
-		this._stops.push(
-			() => listening.abort(),
-			takeKeys(() => this._body.current),
-		);
+		this._stops.push(() => listening.abort());
 		window.addEventListener("keydown", (event) => this._keepKey(event), { signal, capture: true });
 		window.addEventListener("keyup", (event) => this._handleKey(event), { signal });
 

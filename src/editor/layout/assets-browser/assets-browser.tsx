@@ -10,7 +10,6 @@ import { reasonOf } from "../../../tools/reason.ts";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Editor } from "../../main.tsx";
-import { takeKeys } from "../../own-keys.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import { FolderBreadcrumb } from "./breadcrumb.tsx";
 import { FolderPane } from "./folder-pane.tsx";
@@ -68,7 +67,6 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	/** What "Paste" copies. */
 	copiedFiles: string[] = [];
 
-	private readonly _root = createRef<HTMLDivElement>();
 	private readonly _grid = createRef<AssetGridHandle>();
 	private readonly _tree = createRef<FolderPane>();
 	/** Pictures of one refresh stay; the next makes them anew. */
@@ -88,7 +86,6 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		// The first save of a project makes a scene.
 		const saved = onProjectSavedObservable.add(() => void this.refreshItems());
 		this._stops.push(
-			takeKeys(() => this._root.current),
 			followOtherWindows(this.props.editor),
 			() => onProjectConfigurationChangedObservable.remove(project),
 			() => onSelectedAssetChanged.remove(asset),
@@ -327,7 +324,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		const { browsedPath } = this.state;
 		const { projectFolder } = this;
 		return (
-			<ResizablePanelGroup orientation="horizontal" className="h-full w-full" data-testid="assets-browser" elementRef={this._root}>
+			<ResizablePanelGroup orientation="horizontal" className="h-full w-full" data-testid="assets-browser">
 				<ResizablePanel defaultSize="25%" minSize="20%">
 					{browsedPath && projectFolder && (
 						<FolderPane key={projectFolder} ref={this._tree} browser={this} projectFolder={projectFolder} browsedPath={browsedPath} />

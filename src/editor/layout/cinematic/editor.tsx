@@ -1,14 +1,13 @@
 // The tab that stages a film in the edited scene. session.ts holds the film, picture.ts shows it in the scene, edits/ has all that
 // changes it; the panes beside this file only show it. How a film plays stands in the runtime package: games show the same.
 
-import { type RefObject, useEffect, useState } from "react";
+import { type RefObject, useEffect, useRef, useState } from "react";
 import type { AssetEditorProps } from "../../../assets/kind.ts";
 import { isDomElementFocusable } from "../../../tools/dom.ts";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 import { AssetFileProblem } from "../../asset-file/asset-file-notes.tsx";
 import { jsonFile } from "../../asset-file/formats.ts";
 import { useAssetFile } from "../../asset-file/use-asset-file.ts";
-import { useOwnKeys } from "../../own-keys.ts";
 import { areKeysResting } from "../../resting-keys.ts";
 import { TimelineHeader } from "../../timeline/look.tsx";
 import { CinematicEditorCurves } from "./curves/curves.tsx";
@@ -38,7 +37,7 @@ export default function CinematicEditor({ editor, absolutePath, tab }: AssetEdit
 			session.close();
 		};
 	}, [session, redraw]);
-	const root = useOwnKeys();
+	const root = useRef<HTMLDivElement>(null);
 	useSpaceBar(session, root);
 
 	if (file.problem) {

@@ -8,7 +8,6 @@ import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } 
 import { readElementText } from "../../../ui/element-text.ts";
 import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
 import type { Editor } from "../../main.tsx";
-import { takeKeys } from "../../own-keys.ts";
 import { ConsoleProgress, EditorConsoleProgressLogComponent } from "./progress.tsx";
 
 export type ConsoleLevel = "log" | "warn" | "error";
@@ -81,7 +80,6 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 	private _rowText = "";
 	private readonly _view = createRef<HTMLDivElement>();
 	/** Texts are copied here. */
-	private _stopTakingKeys = () => {};
 	/** The newest line is in view, and the next one shall be. */
 	private _isAtEnd = true;
 	/** Behind another tab nothing can be scrolled: the newest lines come into view with the panel. */
@@ -114,13 +112,11 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 		this._mounted = true;
 		this.setState({ rows: this._rows });
 		this._sizes.observe(this._view.current!);
-		this._stopTakingKeys = takeKeys(() => this._view.current);
 	}
 
 	override componentWillUnmount() {
 		this._mounted = false;
 		this._sizes.disconnect();
-		this._stopTakingKeys();
 	}
 
 	override render() {
