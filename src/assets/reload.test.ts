@@ -63,7 +63,11 @@ async function open() {
 		state: { editedObject: null as unknown },
 		setEditedObject: (object: unknown) => void (inspector.state.editedObject = object),
 	};
-	Object.assign(editor.layout, { inspector });
+	const animations = {
+		state: { animatable: null as unknown },
+		setEditedObject: (object: unknown) => void (animations.state.animatable = object),
+	};
+	Object.assign(editor.layout, { inspector, animations });
 	return { editor, scene, inspector, wood: scene.getMaterialById("wood") as PBRMaterial };
 }
 
@@ -207,6 +211,7 @@ test("a model that has changed takes the place of the former one, and keeps what
 	const bending = new AnimationGroup("bending", scene);
 	bending.addTargetedAnimation(new Animation("bend", "influence", 60, Animation.ANIMATIONTYPE_FLOAT), bent);
 
+	editor.layout.animations.setEditedObject(arm);
 	await writeCrane(4, "arm", "rope");
 	expect((await reloadAsset(editor, path)).reloaded).toBe(1);
 	const now = scene.getTransformNodeById(id)!;
@@ -220,6 +225,7 @@ test("a model that has changed takes the place of the former one, and keeps what
 	expect(scene.meshes.length).toBe(before + 3);
 	const newArm = scene.getMeshByName("arm")!;
 	expect([newArm.id, newArm.metadata!.scripts, sparks.emitter, flag.parent]).toEqual([armId, [{ key: "arm.ts" }], newArm, instance]);
+	expect(editor.layout.animations.state.animatable).toBe(newArm);
 	expect([newArm.rotationQuaternion, newArm.rotation.y]).toEqual([null, expect.closeTo(1)]);
 	expect(scene.animationGroups).not.toContain(bending);
 	const given = [now, newArm, instance].map(({ animations, physicsAggregate }) => [animations[0]?.name, physicsAggregate !== null]);

@@ -158,7 +158,7 @@ function handOn(nodes: readonly Node[], successor: Node | undefined, otherwise: 
 }
 
 /** The new model becomes the old one to all that know it: place, name, ids, and what the user has given to it or hung below. */
-function replaceHierarchy({ layout: { preview, inspector } }: EditorWindow, oldRoot: Root, newRoot: Root): void {
+function replaceHierarchy({ layout: { preview, inspector, animations } }: EditorWindow, oldRoot: Root, newRoot: Root): void {
 	const { scene } = preview;
 	takePlace(newRoot, oldRoot);
 	const oldParts = listParts(oldRoot);
@@ -210,5 +210,8 @@ function replaceHierarchy({ layout: { preview, inspector } }: EditorWindow, oldR
 	if (isShown) {
 		inspector.setEditedObject(newRoot);
 		preview.gizmo.setAttachedObject(newRoot);
+	} else if (oldNodes.has(animations.state.animatable as Node)) {
+		// Beside a material, say. Tracks that are added there would be lost.
+		animations.setEditedObject(successors.get(animations.state.animatable as Node) ?? newRoot);
 	}
 }

@@ -48,3 +48,11 @@ test("a save ends the playback, and finds the object where it was", () => {
 	pass();
 	expect([box.position.y, countEnds()]).toEqual([5, 1]);
 });
+
+test("a playback whose object has ended is over with its stop", () => {
+	const { scene, box, playback, countEnds } = playRisingBox();
+	box.dispose();
+	playback.stop();
+	endTrials(scene);
+	expect(countEnds()).toBe(1);
+});

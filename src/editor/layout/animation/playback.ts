@@ -36,6 +36,7 @@ export function showFrame(object: AnimatedObject, frame: number): void {
 export class Playback {
 	readonly end: number;
 	private readonly _time = new RunningTime();
+	private readonly _scene: Scene | null;
 
 	constructor(
 		readonly object: AnimatedObject,
@@ -46,6 +47,7 @@ export class Playback {
 		private readonly _tellEnd: () => void,
 	) {
 		const scene = getSceneOf(object);
+		this._scene = scene;
 		this.end = getLastFrame(object);
 		if (!scene) {
 			return;
@@ -64,9 +66,9 @@ export class Playback {
 	}
 
 	stop(): void {
-		const scene = getSceneOf(this.object);
-		if (scene) {
-			stopMovements(scene, [this]);
+		// The object may have ended, with a model whose file has changed.
+		if (this._scene && !isDisposed(this._scene)) {
+			stopMovements(this._scene, [this]);
 		} else {
 			this._end();
 		}
