@@ -43,7 +43,8 @@ editor.path: the folder of the application.
 - The folder "agentdata" is removed when you have finished your answer.
 - Lengths are centimetres, angles radians; y points up.
 - Make objects in the live scene. Each needs an \`id\` (Tools.RandomId()) and a \`uniqueId\` (UniqueNumber.Get()), or it can't be selected, inspected and saved.
-- For many copies make instances of one mesh, with the same parent, not clones.
+- For many copies make instances of one mesh, with the same parent, not clones. The root of a model has no geometry: the tool create_instance repeats all of it.
+- Nodes of imported models have a rotationQuaternion: \`rotation\` does nothing until that is null.
 - When you are done, refresh the graph and select a node that stands for your work.
 - The editor's sources describe everything else.
 
@@ -55,8 +56,8 @@ import { UniqueNumber } from "korvale-editor";
 export async function main(editor) {
 	const { preview, graph } = editor.layout;
 	const tree = preview.scene.getMeshByName("Tree");
-	if (!tree) {
-		return 'There is no mesh named "Tree".';
+	if (!tree?.getTotalVertices()) {
+		return 'There is no mesh named "Tree" with geometry.';
 	}
 	const size = 20000;
 	for (let index = 0; index < 200; index++) {

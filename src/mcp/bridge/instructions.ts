@@ -6,6 +6,7 @@ export const instructions = `You work in the Korvale Editor, in the scene that i
 - y is up, z goes into the picture, x to the right: the world is left-handed. Objects look along +z.
 - Nodes are named by id or by name. Names may stand several times, ids don't: use the ids that tools answer.
 - Values below a parent count from that parent.
+- Nodes of imported models have a rotationQuaternion. The tools turn them by angles all the same, but in code their \`rotation\` does nothing until rotationQuaternion is null.
 
 # Order of work
 1. get_scene_hierarchy, and get_selected_nodes when the user says "this". get_node tells everything of one node.
@@ -17,6 +18,7 @@ What tools can't do, an automation script can: get_editor_api says how.
 
 # Light
 - A scene without light is black. create_light makes one; set_light_shadows gives it shadows.
+- A surface shows eight lights at most, and further ones stay dark on it. The lamps of a street belong into the clustered container.
 - Lights of the clustered container are drawn all at once and cast no shadows. The tools for nodes no longer find them: get_node of the container lists them. Take one out with remove_light_from_clustered_container, change it, and put it in again.
 - set_environment_texture lights everything softly, and shiny things mirror it.
 

@@ -63,7 +63,7 @@ export const meshesTools = {
 		arguments: {
 			...nodeArguments,
 			isVisible: flag("The mesh alone."),
-			isEnabled: flag("The mesh with all below it."),
+			isEnabled: flag("The mesh with all below it: so a model is hidden by its root."),
 			visibility: number("From 0, see-through, to 1, solid."),
 		},
 	},

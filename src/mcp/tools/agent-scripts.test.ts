@@ -63,7 +63,9 @@ afterEach(() => rmSync(project, { recursive: true }));
 test("the example that agents read runs as it stands there", async () => {
 	const { reference } = await call("get_editor_api");
 	const example = /## Example.*?\n\n(import .*?\n})\n\n##/s.exec(reference)![1]!;
-	expect(await run(example)).toBe('There is no mesh named "Tree".');
+	const rootOfModel = new korvale.Mesh("Tree", scene);
+	expect(await run(example)).toBe('There is no mesh named "Tree" with geometry.');
+	rootOfModel.dispose();
 	const tree = korvale.MeshBuilder.CreateBox("Tree", {}, scene);
 	tree.parent = new korvale.TransformNode("forest", scene);
 	expect(await run(example)).toBe("Scattered 200 trees.");

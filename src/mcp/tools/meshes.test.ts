@@ -165,7 +165,10 @@ test.each([
 
 	const [trunk, leaves] = root.getChildMeshes() as [AbstractMesh, AbstractMesh];
 	const wear = (nodeName: string) => call("set_mesh_material", { nodeName, materialId: material.id });
-	expect(() => wear("tree")).toThrow(`Below it are "trunk" (${trunk.id}), "leaves" (${leaves.id}).`);
+	const hide = (data: PlainRecord) => call("set_mesh_visibility", { nodeName: "tree", ...data });
+	for (const touch of [() => wear("tree"), () => hide({ isVisible: false }), () => hide({ visibility: 0.5 })]) {
+		expect(touch).toThrow(`Below it are "trunk" (${trunk.id}), "leaves" (${leaves.id}).`);
+	}
 	const cloned = scene.getNodeById(clone["id"])!.getChildMeshes()[0]!;
 	call("set_mesh_material", { nodeId: cloned.id, materialId: material.id });
 	expect([cloned.material, trunk.material]).toEqual([material, null]);

@@ -207,7 +207,9 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 	},
 
 	set_mesh_visibility(scene, { nodeId, nodeName, isVisible, isEnabled, visibility }, { editor }) {
-		const mesh = requireMesh(resolveOwnNode(scene, nodeId, nodeName));
+		const node = resolveOwnNode(scene, nodeId, nodeName);
+		// The others don't reach what is below it.
+		const mesh = isEnabled === undefined ? requireForm(node) : requireMesh(node);
 		changeAtRest(editor, () => {
 			mesh.isVisible = isVisible ?? mesh.isVisible;
 			mesh.setEnabled(isEnabled ?? mesh.isEnabled(false));
