@@ -4,13 +4,7 @@ import { getProjectAssetsRootUrl, projectConfiguration } from "./project-configu
 import { type BackgroundWorker, executeSimpleWorker, loadWorker } from "./worker.ts";
 import type { BundleRequest } from "./workers/bundle-scripts.ts";
 
-export interface CompileScriptOptions {
-	/** Absolute paths of the sources to start from. */
-	entryPoints: string[];
-	/** Absolute path of the one file that is written; ends with ".cjs". */
-	outfile: string;
-	/** Name, or path such as "window.name" → what stands there instead. */
-	define?: Record<string, string>;
+export interface CompileScriptOptions extends Omit<BundleRequest, "projectFolder" | "forInspector"> {
 	/** Told of each source file that went in. */
 	onTransformSource?: (absolutePath: string) => void;
 }
@@ -28,13 +22,13 @@ let lastId = 0;
  * Packs scripts of the open project, with all that they import, into one file that the page can load.
  * Rejects with the bundler's text, which names file and line. Without an open project nothing happens.
  */
-export async function compileScript({ entryPoints, outfile, define = {}, onTransformSource }: CompileScriptOptions): Promise<void> {
+export async function compileScript({ onTransformSource, ...options }: CompileScriptOptions): Promise<void> {
 	if (!projectConfiguration.path) {
 		return;
 	}
 	compiler ??= loadWorker("workers/compile");
 	const projectFolder = paths.dirname(projectConfiguration.path);
-	const request: CompileRequest = { id: ++lastId, entryPoints, outfile, define, projectFolder };
+	const request: CompileRequest = { ...options, id: ++lastId, projectFolder };
 	let reply: CompileReply;
 	try {
 		reply = await executeSimpleWorker<CompileReply>(compiler, request);

@@ -115,11 +115,12 @@ test.each([
 	["a script", "run_agent_script", (content: string) => ({ content })],
 	["a batch", "execute_batch", (content: string) => ({ actions: Array(9).fill({ endpoint: "run_agent_script", data: { content } }) })],
 ])("%s that is broken off makes nothing more, however it waits", async (_, tool, toData) => {
-	for (const wait of ["setTimeout(resolve)", "window.requestAnimationFrame(resolve)", "setInterval(resolve, 1)"]) {
+	const timers = ["setTimeout(resolve)", "window.requestAnimationFrame(resolve)", "setInterval(resolve, 1)"];
+	for (const wait of [...timers.map((timer) => `new Promise((resolve) => ${timer})`), "editor.refresh()"]) {
 		const request = new AbortController();
 		const made = vi.fn(() => made.mock.calls.length === 3 && request.abort(new Error("Enough.")));
-		Object.assign(editor, { made });
-		const content = `export async function main(editor) { for (;;) { editor.made(); await new Promise((resolve) => ${wait}); } }`;
+		Object.assign(editor, { made, refresh: () => new Promise((resolve) => setTimeout(resolve)) });
+		const content = `export async function main(editor) { for (;;) { editor.made(); await ${wait}; } }`;
 		const ended = MCPEndpoints[tool]!(scene, toData(content), { editor, signal: request.signal }) as Promise<korvale.PlainRecord>;
 		const answer = await ended.catch((error: Error) => ({ results: [{ error: error.message }] }));
 		expect(answer["results"].at(-1).error).toContain("Enough.");

@@ -50,13 +50,27 @@ async function write(path: string, content: unknown): Promise<void> {
 
 type Task = (...values: unknown[]) => unknown;
 
-/** What a script waits by. It gets timers of its own, which stand still once the request is broken off: so it ends where it waits. */
-const createTimers = (signal?: AbortSignal) => {
+/**
+ * What a script waits by: timers and promises of its own, which stand still once the request is broken off. So it ends where it
+ * waits, whatever for. Only what it has left in the engine, such as an observer of each frame, goes on.
+ */
+const createWaits = (signal?: AbortSignal) => {
 	const whileWanted =
 		(task: Task) =>
 		(...values: unknown[]) =>
 			signal?.aborted || task(...values);
 	return {
+		Promise: class extends Promise<unknown> {
+			// biome-ignore lint/suspicious/noThenProperty: each `await` of the script calls it
+			override then(onDone?: Task | null, onFailed?: Task | null): Promise<never> {
+				const next = super.then(onDone && whileWanted(onDone), onFailed && whileWanted(onFailed));
+				return next as Promise<never>; // scripts know no types
+			}
+			/** Those of the editor are promises, too. */
+			static override [Symbol.hasInstance](value: unknown): boolean {
+				return value instanceof Promise;
+			}
+		},
 		setTimeout: (task: Task, ...rest: [number?, ...unknown[]]) => setTimeout(whileWanted(task), ...rest),
 		setImmediate: (task: Task, ...rest: unknown[]) => setTimeout(whileWanted(task), 0, ...rest),
 		requestAnimationFrame: (task: Task) => requestAnimationFrame(whileWanted(task)),
@@ -68,8 +82,8 @@ const createTimers = (signal?: AbortSignal) => {
 };
 
 /** "window.setTimeout" and the like → the script's own. */
-const plainTimers = Object.fromEntries(
-	Object.keys(createTimers()).flatMap((name) => ["window", "globalThis", "self", "global"].map((owner) => [`${owner}.${name}`, name])),
+const plainNames = Object.fromEntries(
+	Object.keys(createWaits()).flatMap((name) => ["window", "globalThis", "self", "global"].map((owner) => [`${owner}.${name}`, name])),
 );
 
 /** The built script lies as deep in its folder as the source in its own, so that no two share a file. */
@@ -77,14 +91,14 @@ async function compile(path: string): Promise<string> {
 	const name = path.slice(agentDataDirectoryName.length + 1).replace(/\.js$/, ".cjs");
 	const outfile = paths.join(getAgentScriptsBuildDirectory(projectConfiguration.path!), name); // see above
 	await files.createFolder(paths.dirname(outfile));
-	await compileScript({ entryPoints: [paths.join(getProjectFolder(), path)], outfile, define: plainTimers });
+	await compileScript({ entryPoints: [paths.join(getProjectFolder(), path)], outfile, define: plainNames, ownPromise: true });
 	return outfile;
 }
 
 type Main = (editor: Editor) => unknown;
 
 function loadMain(compiled: string, signal: AbortSignal | undefined): Main {
-	const { main } = modules.requireAnew(compiled, createTimers(signal)) as { main?: unknown }; // whatever the script exports
+	const { main } = modules.requireAnew(compiled, createWaits(signal)) as { main?: unknown }; // whatever the script exports
 	if (typeof main !== "function") {
 		throw new Error('The script must export a "main" function: export function main(editor) { ... }');
 	}

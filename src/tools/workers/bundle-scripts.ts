@@ -12,6 +12,8 @@ export interface BundleRequest {
 	projectFolder: string;
 	/** Global name → what stands there instead. */
 	define?: Record<string, string>;
+	/** Each `await` goes through the `Promise` that the code sees, not the language's own. */
+	ownPromise?: boolean;
 	/** To be looked through, not to be played: the decorators of every class run, and nothing of the project's packages is needed. */
 	forInspector?: boolean;
 }
@@ -99,7 +101,8 @@ function explain(error: unknown): Error {
  * absolute paths of all sources. Fails with a text that names file, line and column.
  */
 export async function bundleScripts(request: BundleRequest): Promise<string[]> {
-	const { forInspector = false } = request;
+	const { forInspector = false, ownPromise = false } = request;
+	const hasAwait = !ownPromise;
 	const settings = join(request.projectFolder, "tsconfig.json");
 	const options = {
 		absWorkingDir: request.projectFolder,
@@ -119,7 +122,7 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		define: { ...request.define, "import.meta.dirname": "__dirname", "import.meta.env": JSON.stringify(environment) },
 		plugins: [importedFiles],
 		// The page loads modules at once, so an import that waits becomes a promise of what `require` gives.
-		supported: { "dynamic-import": false },
+		supported: { "dynamic-import": false, "async-await": hasAwait, "async-generator": hasAwait, "for-await": hasAwait },
 		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.
 		metafile: true,
 		logLevel: "silent",
