@@ -79,7 +79,6 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 	/** What the row under the open menu shows. */
 	private _rowText = "";
 	private readonly _view = createRef<HTMLDivElement>();
-	/** Texts are copied here. */
 	/** The newest line is in view, and the next one shall be. */
 	private _isAtEnd = true;
 	/** Behind another tab nothing can be scrolled: the newest lines come into view with the panel. */
