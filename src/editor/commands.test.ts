@@ -100,6 +100,7 @@ test("its keys belong to the text that is typed, and to nobody else's keys", () 
 	state.isTyping = false;
 	expect(press("K")).toBe(true);
 	expect(press("л", { code: "KeyK" }), "on a Russian keyboard").toBe(true);
+	expect(press(",", { code: "KeyK" }), "where a comma is printed on that key").toBe(false);
 });
 
 test.each([

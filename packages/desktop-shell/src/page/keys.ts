@@ -21,7 +21,8 @@ let accelerators: PageAccelerator[] = [];
 /** Letters by what is printed on the key; by its place where the keyboard writes another alphabet. */
 export function nameOfKey({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
 	const letter = /^Key([A-Z])$/.exec(code)?.[1];
-	return letter && !/^[a-z]$/i.test(key) ? letter : key.toUpperCase();
+	// Where Ctrl+Q is on other keyboards, Dvorak has Ctrl+', which must not quit.
+	return letter && !/^[ -~]$/.test(key) ? letter : key.toUpperCase();
 }
 
 function findAccelerator(event: KeyboardEvent): PageAccelerator | undefined {
