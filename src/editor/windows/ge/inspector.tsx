@@ -57,7 +57,7 @@ function makeRow(design: Design, name: string, meaning: FieldMeaning): ControlRo
 	}
 }
 
-/** The outermost control stands for the menu, whose name is the file's: scenes take it over. */
+/** The outermost control stands for the menu. Its name is the file's; a scene that has the menu may call it otherwise. */
 const getMenuNameRow = (design: Design): ControlRow =>
 	on(() => design.record, [{ kind: "text", label: "Name", property: "name" }] as Row<PlainRecord, null>[]);
 
