@@ -83,15 +83,20 @@ export abstract class MarketplaceProvider {
 
 	// ── The service ──
 
+	protected getAddress(name: string = this.id): string {
+		const address = this.surroundings.addresses[name];
+		if (!address) {
+			throw new Error(`${this.title} can't be asked: the environment variable MARKETPLACES names no address for it`);
+		}
+		return address;
+	}
+
 	protected async ask(
 		path: string,
 		query: Record<string, string | number | boolean | undefined> = {},
 		headers?: Record<string, string>,
 	): Promise<unknown> {
-		const address = this.surroundings.addresses[this.id];
-		if (!address) {
-			throw new Error(`${this.title} can't be asked: the environment variable MARKETPLACES names no address for it`);
-		}
+		const address = this.getAddress();
 		const given = Object.entries(query).filter((entry): entry is [string, string] => entry[1] !== undefined);
 		const text = new URLSearchParams(given).toString();
 		try {

@@ -121,10 +121,11 @@ test.each([
 });
 
 test.each([undefined, "", "{polyhaven: 'https://a.test'}", "null", "[5]", '{"polyhaven": 5}'])(
-	"with %j as the list of addresses the search alone fails, and says where it stands",
+	"with %j as the list of addresses searches and signing in fail, and say where it stands",
 	async (text) => {
-		const { polyhaven } = createProviders(async () => ({}), readAddresses(text));
+		const { polyhaven, sketchfab } = createProviders(async () => ({}), readAddresses(text));
 		await expect(polyhaven.search("")).rejects.toThrow(/Poly Haven .* MARKETPLACES/);
+		await expect(sketchfab.login()).rejects.toThrow(/Sketchfab .* MARKETPLACES/);
 	},
 );
 

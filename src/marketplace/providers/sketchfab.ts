@@ -140,6 +140,7 @@ export class SketchfabProvider extends MarketplaceProvider {
 		if (!clientId) {
 			throw new Error("Sketchfab OAuth is not configured: missing SKETCHFAB_CLIENT_ID.");
 		}
+		const site = this.getAddress("sketchfabSite");
 		this._pendingState = [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
 		await listen();
 		const query = new URLSearchParams({
@@ -148,7 +149,7 @@ export class SketchfabProvider extends MarketplaceProvider {
 			client_id: clientId,
 			redirect_uri: callbackAddress,
 		});
-		openUrl(`${this.surroundings.addresses["sketchfabSite"]}/oauth2/authorize/?${query}`);
+		openUrl(`${site}/oauth2/authorize/?${query}`);
 	}
 
 	override finishSignIn(address: string): void {
