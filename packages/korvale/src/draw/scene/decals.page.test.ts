@@ -9,7 +9,7 @@ describePictures<typeof import("./decals.page.ts")>("packages/korvale/src/draw/s
 			expect([hasEvenDepth, edited, covered]).toEqual([hasEvenDepth, first, 0]);
 			const slanted = await call("editWall", 1.2, hasEvenDepth);
 			expect(slanted.first).toBeGreaterThan(150);
-			expect(slanted.edited).toBe(slanted.first);
+			expect(slanted).toMatchObject({ edited: slanted.first, ...(hasEvenDepth && { covered: 0 }) });
 		}
 	});
 });

@@ -136,7 +136,8 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		}
 		// The graphics card leaves out the material's own shift where a shader gives the depth.
 		const depth = evenDepth(tsl.positionView.z).toVar();
-		const slope = tsl.max(depth.dFdx().abs(), depth.dFdy().abs());
+		// Corners are rounded to parts of a pixel. Whole ones would let a decal shine through what stands before it, seen from afar.
+		const slope = tsl.max(depth.dFdx().abs(), depth.dFdy().abs()).mul(0.1);
 		const shift = tsl.materialReference("polygonOffsetUnits", "float").mul(1e-5);
 		tsl.depth.assign(depth.add(shift).add(tsl.materialReference("polygonOffsetFactor", "float").mul(slope))).toStack();
 	}
