@@ -18,30 +18,33 @@ async function tryOut(effect: PlainRecord): Promise<void> {
  * can't be told which file it is, or nothing can be made of it, the copy does.
  */
 export async function findNewestEffects(loading: SceneLoading): Promise<(record: PlainRecord) => Promise<PlainRecord>> {
-	const assets = [...(await loading.readAssets(".npss"))];
-	const find = async (id: string): Promise<PlainRecord | null> => {
-		const found = assets.filter(([, effect]) => !(effect instanceof Error) && effect.id === id);
+	const assets = [...(await loading.readAssets(".npss"))].filter((asset): asset is [string, PlainRecord] => !(asset[1] instanceof Error));
+	const choose = async (found: [place: string, effect: PlainRecord][]): Promise<PlainRecord | null> => {
 		const names = found.map(([place]) => `"assets/${place}"`).join(" and ");
 		if (found.length > 1) {
 			loading.warn(`${names} hold the same effect, as copies do. The scene keeps its own version; give one of them another "id".`);
+			return null;
 		}
-		const [, newest] = found.length === 1 ? found[0]! : [];
+		const [, newest] = found[0]!;
 		try {
-			await (newest && tryOut(newest));
-			return newest ?? null;
+			await tryOut(newest);
+			return newest;
 		} catch (error) {
 			loading.warn(`${names} holds no effect that can be shown. The scene keeps its own version: ${reasonOf(error)}`);
 			return null;
 		}
 	};
-	const known = new Map<string, Promise<PlainRecord | null>>();
+	const chosen = new Map<string, Promise<PlainRecord | null>>();
 	return async (record) => {
 		const copy: PlainRecord | undefined = record.nodeParticleSystemSet;
-		if (!copy?.id) {
+		const found = copy?.id ? assets.filter(([, { id }]) => id === copy.id) : [];
+		const blocks = JSON.stringify(copy?.blocks);
+		// Nearly always there is nothing new, and trying out a heavy effect takes as long as showing it.
+		if (!copy || found.every(([, effect]) => JSON.stringify(effect.blocks) === blocks)) {
 			return record;
 		}
-		known.set(copy.id, known.get(copy.id) ?? find(copy.id));
-		const newest = await known.get(copy.id);
+		chosen.set(copy.id, chosen.get(copy.id) ?? choose(found));
+		const newest = await chosen.get(copy.id);
 		return newest ? { ...record, nodeParticleSystemSet: { uniqueId: copy.uniqueId, ...newest } } : record;
 	};
 }
