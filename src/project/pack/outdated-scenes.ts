@@ -37,8 +37,8 @@ async function packThem(editor: EditorWindow, projectFolder: string, openScene: 
 
 /** What games are made of, each with the time of its last change. */
 interface Sources {
-	/** By their folders. */
-	scenes: ReadonlyMap<string, { modified: number; hasLinks: boolean }>;
+	/** By their folders. `links`: the files that name other scenes. */
+	scenes: ReadonlyMap<string, { modified: number; links: readonly string[] }>;
 	/** Files from which scenes take materials, effects and menus. */
 	shared: ReadonlyMap<string, number>;
 }
@@ -46,14 +46,15 @@ interface Sources {
 async function readSources(projectFolder: string): Promise<Sources> {
 	const assets = paths.join(projectFolder, "assets");
 	const [listing, materials] = await Promise.all([listFiles(assets), describeMaterials(projectFolder)]);
-	const scenes = new Map<string, { modified: number; hasLinks: boolean }>();
+	const scenes = new Map<string, { modified: number; links: string[] }>();
 	const shared = new Map(materials.map(([name, modified]) => [paths.join(projectFolder, name), modified]));
 	for (const [name, { modified }] of listing) {
 		const [, folder, file] = /^(.*?\.scene)\/(.*)$/i.exec(name) ?? [];
 		if (folder && file && !standingFiles.has(file)) {
 			const scenePath = paths.join(assets, folder);
-			const { modified: last = 0, hasLinks = false } = scenes.get(scenePath) ?? {};
-			scenes.set(scenePath, { modified: Math.max(last, modified), hasLinks: hasLinks || file.startsWith("sceneLinks/") });
+			const { modified: last = 0, links = [] } = scenes.get(scenePath) ?? {};
+			const link = file.startsWith("sceneLinks/") ? [paths.join(scenePath, file)] : [];
+			scenes.set(scenePath, { modified: Math.max(last, modified), links: [...links, ...link] });
 		} else if (!folder && isAsset(name, "material", "nodeParticleSystemSet", "gui")) {
 			shared.set(paths.join(assets, name), modified);
 		}
@@ -66,30 +67,44 @@ async function readSources(projectFolder: string): Promise<Sources> {
 	return { scenes, shared };
 }
 
+const readRecord = (path: string) => files.readJson<PlainRecord | null>(path).catch(() => null);
+
+/** A scene, and those that it links to, which may link on. */
+async function findParts(projectFolder: string, scenePath: string, scenes: Sources["scenes"]): Promise<string[]> {
+	const parts = new Set([scenePath]);
+	// Also over those that are found on the way.
+	for (const part of parts) {
+		for (const link of await Promise.all((scenes.get(part)?.links ?? []).map(readRecord))) {
+			const linked = paths.join(projectFolder, String(link?._relativePath));
+			// One that has moved may be any of them.
+			for (const found of scenes.has(linked) ? [linked] : scenes.keys()) {
+				parts.add(found);
+			}
+		}
+	}
+	return [...parts];
+}
+
 async function isOutdated(projectFolder: string, scenePath: string, { scenes, shared }: Sources): Promise<boolean> {
-	const gamePath = getGamePath(projectFolder, scenePath);
-	const game = await files.stat(gamePath);
-	const scene = scenes.get(scenePath);
-	if (!game || !scene || scene.modified > game.modified) {
+	const game = await files.stat(getGamePath(projectFolder, scenePath));
+	const parts = await findParts(projectFolder, scenePath, scenes);
+	if (!game || parts.some((part) => (scenes.get(part)?.modified ?? Number.POSITIVE_INFINITY) > game.modified)) {
 		return true;
 	}
 	const newer = [...shared].filter(([, modified]) => modified > game.modified).map(([path]) => path);
-	if (scene.hasLinks) {
-		// What a scene links to may link on, and its materials have other numbers there.
-		return newer.length > 0 || [...scenes.values()].some(({ modified }) => modified > game.modified);
-	}
-	return newer.length > 0 && (await usesAny(gamePath, newer));
+	// Each part is asked by its own game: in those of others its materials have other numbers.
+	const uses = newer.length > 0 ? await Promise.all(parts.map((part) => usesAny(getGamePath(projectFolder, part), newer))) : [];
+	return uses.includes(true);
 }
 
 /** A game knows best what it was made of: in the scene's folder each mesh has a file. */
 async function usesAny(gamePath: string, assets: readonly string[]): Promise<boolean> {
-	const read = (path: string) => files.readJson<PlainRecord | null>(path).catch(() => null);
-	const game = await read(gamePath);
+	const game = await readRecord(gamePath);
 	const { materials = [], multiMaterials = [], guis = [], meshes = [] } = game ?? {};
 	const used = new Set([
 		...[...materials, ...multiMaterials, ...guis].map(({ uniqueId }: PlainRecord) => uniqueId),
 		...meshes.flatMap(({ nodeParticleSystemSet }: PlainRecord) => nodeParticleSystemSet?.id ?? []),
 	]);
-	const records = await Promise.all(assets.map(read));
+	const records = await Promise.all(assets.map(readRecord));
 	return !game || records.some((record) => used.has(record?.uniqueId) || used.has(record?.id));
 }

@@ -191,9 +191,13 @@ test("a played scene finds the others with the effects, materials and menus that
 	}
 	expect(await listUpdated()).toEqual([]);
 	await write("wood.material", (scene.getNodeById("box") as Mesh).material!.serialize());
-	expect(await listUpdated()).toEqual(["wood", "host"]);
+	expect(await listUpdated()).toEqual(["wood"]);
 	await write("assets/another.gui", { uniqueId: 123_456 });
-	expect(await listUpdated()).toEqual(["host"]);
+	expect(await listUpdated()).toEqual([]);
+	for (const [edited, outdated] of Object.entries({ wood: ["wood"], fire: ["fire", "host"] })) {
+		await cp(join(scenePath(), "lights"), join(assets, `${edited}.scene/lights`), { recursive: true });
+		expect(await listUpdated()).toEqual(outdated);
+	}
 });
 
 test("a game starts without what is missing in a scene, but not without a scene", async () => {
