@@ -151,6 +151,7 @@ test("who reads the scene at rest finds it as the user has left it, and the film
 	session.play();
 	run(scene, 30);
 	const moment = readFilmed(scene);
+	expect(session.shownTime - session.currentTime).toBeCloseTo(30, -1);
 	expect(readRest()).toEqual(rest);
 	expect(readFilmed(scene)).toEqual(moment);
 	session.stop();

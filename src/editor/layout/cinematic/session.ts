@@ -42,6 +42,8 @@ export class CinematicSession {
 	};
 	/** In frames. Not in the view: while it runs, only the cursors move. */
 	currentTime = 0;
+	/** Where the cursors are: they run on while the film plays. */
+	shownTime = 0;
 	/** The frame at which the time will rest; null while nothing plays. */
 	playingUntil: number | null = null;
 	/** Counts the changes of the model, for rows that are drawn only when theirs may have changed. */
@@ -200,6 +202,11 @@ export class CinematicSession {
 
 	private _setTime(frame: number): void {
 		this.currentTime = frame;
+		this._showTime(frame);
+	}
+
+	private _showTime(frame: number): void {
+		this.shownTime = frame;
 		this.onTimeChanged.notify(frame);
 	}
 
@@ -229,7 +236,7 @@ export class CinematicSession {
 		this._timeBeforePlay = this.currentTime;
 		this.picture.play(scene, start);
 		this.playingUntil = last;
-		this._time.start(scene, this.currentTime, last, (frame) => this.onTimeChanged.notify(frame));
+		this._time.start(scene, this.currentTime, last, (frame) => this._showTime(frame));
 		this.setView({ playing: true });
 	}
 
@@ -249,7 +256,7 @@ export class CinematicSession {
 		this.view.playing = false;
 		this.playingUntil = null;
 		this._time.stop();
-		this.onTimeChanged.notify(this.currentTime);
+		this._showTime(this.currentTime);
 		this.picture.endPlaying();
 		this.onChanged.notify();
 	}

@@ -19,7 +19,7 @@ export function CinematicEditorTracker({ session, scale, translationX = 0, class
 	const element = useRef<HTMLDivElement>(null);
 	useLayoutEffect(() => {
 		const moving = new MovingCursor(element.current!, (frame) => frame * scale + translationX);
-		moving.place(session.currentTime, null);
+		moving.place(session.shownTime, session.playingUntil);
 		const observer = session.onTimeChanged.add((time) => moving.follow(time, session.playingUntil));
 		return () => {
 			moving.stop();

@@ -68,7 +68,7 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 	});
 
 	useNewcomer(scroller, tracks, rowHeight);
-	useSteadyZoom({ scroller, content, scale, getTime: () => session.currentTime, scrolled: scrolled.current });
+	useSteadyZoom({ scroller, content, scale, getTime: () => session.shownTime, scrolled: scrolled.current });
 
 	const getFrame = ({ clientX }: { clientX: number }) => Math.max(0, clientX - content.current!.getBoundingClientRect().left) / scale;
 
