@@ -118,6 +118,16 @@ test("entries are added, edited, reordered and removed by hand, and the console 
 	await entries().nth(1).click();
 	await editor.click("Remove configuration");
 	expect(await entries().count()).toBe(8);
+	// Here an undo doesn't mean the scene, whether by key or by menu.
+	await editor.click("Add", "Box Mesh");
+	const box = editor.page.getByTestId("graph").getByRole("treeitem", { name: "New Box", exact: true });
+	await box.waitFor();
+	await entries().first().click();
+	await editor.keys("Control+z");
+	await editor.click("Edit", "Undo");
+	await box.click();
+	await editor.keys("Control+z");
+	await expect.poll(() => box.count()).toBe(0);
 	// Nothing of it is in the file, and its tab asks.
 	const tab = editor.page.locator(".flexlayout__tab_button").filter({ hasText: "Ragdoll Editor" });
 	await editor.click(tab.getByTitle("Close"), "Don't Save");
