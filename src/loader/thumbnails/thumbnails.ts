@@ -12,12 +12,12 @@ export interface Thumbnail {
 	thumbnail: string;
 	/** Of the file when the picture was made, in milliseconds. */
 	lastModified: string;
-	/** What the asset was shown on. Pictures that say something else, or nothing, are drawn anew. */
+	/** How the asset was shown. Pictures that say something else, or nothing, are drawn anew. */
 	stage?: string;
 }
 
-/** Materials were once drawn on a ball so small that waves turned it black. */
-const stages = { material: "1 m", mesh: undefined };
+/** Once waves turned the small ball of materials black, and models lacked pictures whose names they write in capitals. */
+const stages = { material: "1 m", mesh: "with misnamed pictures" };
 
 export interface ThumbnailOptions {
 	type: "material" | "mesh";
@@ -156,7 +156,7 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 			const thumbnail = options.signal?.aborted ? "" : (findKnown() ?? (await drawOnce(editor, options, rootUrl, lastModified)));
 			leave();
 			if (thumbnail) {
-				thumbnailCache.set(key, { thumbnail, lastModified, ...(stage && { stage }) });
+				thumbnailCache.set(key, { thumbnail, lastModified, stage });
 			}
 			if (pending === 0) {
 				await saveAssetsThumbnailCache().catch((error) => {
