@@ -6,7 +6,7 @@ export const instructions = `You work in the Korvale Editor, in the scene that i
 - y is up, z goes into the picture, x to the right: the world is left-handed. Objects look along +z.
 - Nodes are named by id or by name. Names may stand several times, ids don't: use the ids that tools answer.
 - Values below a parent count from that parent.
-- Nodes of imported models have a rotationQuaternion. The tools turn them by angles all the same, but in code their \`rotation\` does nothing until rotationQuaternion is null.
+- Nodes of imported models have a rotationQuaternion. The tools turn them by angles all the same, but in code and in answers their \`rotation\` means nothing until rotationQuaternion is null.
 
 # Order of work
 1. get_scene_hierarchy, and get_selected_nodes when the user says "this". get_node tells everything of one node.
