@@ -1,9 +1,13 @@
 import type { PlainRecord } from "korvale";
 import { isRecord } from "../kinds/files/unread-values.ts";
 import { reasonOf } from "../tools/reason.ts";
+import { Slices } from "../tools/slices.ts";
 import { readArgument } from "./arguments.ts";
 import type { MCPToolHandler } from "./handler.ts";
 import { checkIsOpen, refreshPanels } from "./show.ts";
+
+/** Milliseconds until the user's keys are heard: Escape ends a batch. */
+const longestSlice = 200;
 
 /** A tool that runs others, one after another. */
 export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHandler>>): MCPToolHandler {
@@ -12,7 +16,9 @@ export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHan
 			throw new Error(`"actions" must be a list of { "endpoint": name of a tool, "data": its arguments }.`);
 		}
 		const results: PlainRecord[] = [];
+		const slices = new Slices(longestSlice, 4);
 		for (const { endpoint, data } of actions) {
+			await slices.giveWay();
 			if (options.signal?.aborted) {
 				results.push({ endpoint, ok: false, error: reasonOf(options.signal.reason) });
 				break;

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:f
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import * as korvale from "korvale";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import type { Editor } from "../../editor/main.tsx";
@@ -127,6 +127,18 @@ test.each([
 		await new Promise((resolve) => setTimeout(resolve, 50));
 		expect(made).toHaveBeenCalledTimes(3);
 	}
+});
+
+test("a long batch of short actions hears that it is broken off", async () => {
+	let now = 0;
+	const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+	onTestFinished(() => clock.mockRestore());
+	const request = new AbortController();
+	setTimeout(() => request.abort(new Error("Enough.")));
+	const actions = Array(100).fill({ endpoint: "create_primitive_mesh", data: { type: "box" } });
+	const { results } = (await MCPEndpoints["execute_batch"]!(scene, { actions }, { editor, signal: request.signal })) as korvale.PlainRecord;
+	expect(results.at(-1)).toMatchObject({ ok: false, error: "Enough." });
+	expect(scene.meshes).toHaveLength(results.length - 1);
 });
 
 test("failures reach the agent as they are", async () => {

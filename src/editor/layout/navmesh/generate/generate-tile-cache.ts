@@ -17,7 +17,7 @@ import {
 } from "@recast-navigation/core";
 import { createDefaultTileCacheMeshProcess } from "@recast-navigation/generators";
 import { endTogether } from "korvale-addons";
-import { wait } from "../../../../tools/tools.ts";
+import { Slices } from "../../../../tools/slices.ts";
 import { type MarkTileAreas, rasterizeTileLayers, type TileRun } from "./rasterize-tile.ts";
 import { type Bounds, type GeneratorConfiguration, mostTiles, planTileCache, type TileCachePlan } from "./tile-cache-plan.ts";
 import { getTilesTriangles, hasMoreTiles, listGround, type TilesTriangles } from "./tiles-triangles.ts";
@@ -34,20 +34,8 @@ export interface TileCacheResult {
 	tileCache: TileCache;
 }
 
+/** Milliseconds. */
 const longestSlice = 50;
-
-/** Gives the page its thread back whenever it was held for long. */
-class Slices {
-	private start = performance.now();
-
-	async giveWay(onBreak?: () => void): Promise<void> {
-		if (performance.now() - this.start > longestSlice) {
-			onBreak?.();
-			await wait(0);
-			this.start = performance.now();
-		}
-	}
-}
 
 const tooManyTiles = () =>
 	new Error(
@@ -60,7 +48,7 @@ export async function generateTileCache(
 	navMeshGeneratorConfig: GeneratorConfiguration = {},
 	{ onProgress, markTileAreas }: TileCacheGeneratorOptions = {},
 ): Promise<TileCacheResult> {
-	const slices = new Slices();
+	const slices = new Slices(longestSlice);
 	const owned: { destroy(): void }[] = [];
 	const own = <T extends { destroy(): void }>(thing: T): T => {
 		owned.push(thing);
