@@ -117,21 +117,22 @@ test("of two copies only one falls, and a script on a mesh finds its own charact
 });
 
 test.each([
-	["above the model", "crowd", true, 0.01],
-	["on the model", "character", true, 0.01],
-	["on the skinned mesh", "skin", true, 0.01],
-	["above the model, with an older file", "crowd", false, 0.01],
-	["on the skinned mesh, with an older file", "skin", false, 0.01],
-	["on a model that enlarges its bones, with an older file", "character", false, 100],
-] as const)("the bodies fit a character whose script is %s", (_, wearer, isNew, unit) => {
-	const measured = addCharacter({ unit });
+	["above the model", "crowd", 0.01, 0.01],
+	["on the model", "character", 0.01, 0.01],
+	["on the skinned mesh", "skin", 0.01, 0.01],
+	["on a model that isn't the one of the file", "character", 0.01, 1],
+	["above the model, with an older file", "crowd", 0.01, null],
+	["on the skinned mesh, with an older file", "skin", 0.01, null],
+	["on a model that enlarges its bones, with an older file", "character", 100, null],
+] as const)("the bodies fit a character whose script is %s", (_, wearer, unit, measuredUnit) => {
+	const measured = addCharacter({ unit: measuredUnit ?? unit });
 	const skeletonPlace = measured.hips.parent!.computeWorldMatrix(true).asArray();
 	const { character, skin, hips } = addCharacter({ size: 50, turn: Math.PI / 2, unit });
 	const crowd = new TransformNode("crowd", scene);
 	character.parent = crowd;
 	const wearers = { crowd, character, skin };
 	skin.parent = hips.parent; // beside the bones, where exporters put it
-	const ragdoll = createRagdoll({ ...record(), ...(isNew && { skeletonPlace }) }, wearers[wearer]);
+	const ragdoll = createRagdoll({ ...record(), ...(measuredUnit && { skeletonPlace }) }, wearers[wearer]);
 	const { shape, transformNode } = ragdoll.getAggregate(0)!;
 	expect(shape.parameters.size!.y).toBeCloseTo(20, 4);
 	expect(Math.abs(transformNode.rotationQuaternion!.y)).toBeCloseTo(Math.SQRT1_2, 4);

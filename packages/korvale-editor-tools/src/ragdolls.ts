@@ -92,16 +92,12 @@ function compareBoxes(skeleton: Skeleton, space: TransformNode, configurations: 
 }
 
 /**
- * For older files: how the node stands that holds both script and bones, mostly the model's topmost. One above or within the model
- * can be 100 times larger or smaller. Boxes that are so far from their bones' size belong to another node, the topmost that fits.
+ * How he stands, in his rest pose, compared with the model on which the bodies were measured. Where the file doesn't say how that
+ * stood, it is the node that holds both script and bones, mostly the model's topmost. For one above or within the model, and for a
+ * character whose bones count in other units, that can be 100 times too large or small: then the next counts whose boxes fit the bones.
  */
-function findModelFrame(
-	configuration: RagdollConfiguration,
-	character: TransformNode,
-	skeleton: Skeleton,
-	space: TransformNode,
-): RagdollFrame {
-	const { scalingFactor, runtimeConfiguration } = configuration;
+function findFrame(configuration: RagdollConfiguration, character: TransformNode, skeleton: Skeleton, space: TransformNode): RagdollFrame {
+	const { skeletonPlace, scalingFactor, runtimeConfiguration } = configuration;
 	const ofCharacter = new Set(listAncestors(character));
 	const aboveBones = listAncestors(space);
 	const common = aboveBones.find((node) => ofCharacter.has(node)) ?? character;
@@ -109,16 +105,11 @@ function findModelFrame(
 		const { turn, scale } = decompose(node.computeWorldMatrix(true));
 		return { turn, scale: scale / (scalingFactor || 1) };
 	});
+	if (skeletonPlace?.length === 16) {
+		frames.unshift(decompose(Matrix.FromArray(skeletonPlace).inverse().multiply(space.computeWorldMatrix(true))));
+	}
 	const length = compareBoxes(skeleton, space, runtimeConfiguration);
 	return frames.find(({ scale }) => Math.abs(Math.log10(length * scale)) < 1) ?? frames[0]!;
-}
-
-/** How he stands, compared with the model on which the bodies were measured. He is in his rest pose. */
-function getFrame(configuration: RagdollConfiguration, character: TransformNode, skeleton: Skeleton, space: TransformNode): RagdollFrame {
-	const { skeletonPlace } = configuration;
-	return skeletonPlace?.length === 16
-		? decompose(Matrix.FromArray(skeletonPlace).inverse().multiply(space.computeWorldMatrix(true)))
-		: findModelFrame(configuration, character, skeleton, space);
 }
 
 /**
@@ -141,7 +132,7 @@ export function createRagdoll(configuration: RagdollConfiguration, character: Tr
 	const pose = rememberPose(skeleton.bones);
 	try {
 		skeleton.returnToRest();
-		const frame = getFrame(configuration, character, skeleton, space);
+		const frame = findFrame(configuration, character, skeleton, space);
 		const ragdoll = new Ragdoll(skeleton, space, configuration.runtimeConfiguration, frame);
 		applyRagdollJointLimits(ragdoll, configuration.runtimeConfiguration);
 		for (const fault of ragdoll.faults) {
