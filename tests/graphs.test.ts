@@ -80,6 +80,11 @@ test("the graph of an effect plays until it ends, and once more", async () => {
 	await window.click("Number");
 	await window.type(window.page.getByLabel("Value", { exact: true }), "0.5");
 	await window.drag(plug(window, "Number", "output"), plug(window, "Particle System", "stopDuration"));
+	await window.page.getByRole("button", { name: "Play", exact: true }).waitFor();
+	// It plays for half a second: the page itself must look out for that, and before the click.
+	const plays = window.page.waitForFunction(() =>
+		[...document.querySelectorAll("button")].some(({ textContent }) => textContent === "Stop"),
+	);
 	await window.click("Play");
-	await window.page.getByRole("button", { name: "Stop", exact: true }).waitFor();
+	await plays;
 });
