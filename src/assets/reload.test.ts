@@ -58,7 +58,7 @@ async function write(path: string, content: unknown): Promise<string> {
 }
 
 async function open() {
-	const { editor, scene } = await createScene();
+	const { editor, scene, lines } = await createScene();
 	const inspector = {
 		state: { editedObject: null as unknown },
 		setEditedObject: (object: unknown) => void (inspector.state.editedObject = object),
@@ -68,7 +68,7 @@ async function open() {
 		setEditedObject: (object: unknown) => void (animations.state.animatable = object),
 	};
 	Object.assign(editor.layout, { inspector, animations });
-	return { editor, scene, inspector, wood: scene.getMaterialById("wood") as PBRMaterial };
+	return { editor, scene, lines, inspector, wood: scene.getMaterialById("wood") as PBRMaterial };
 }
 
 test("a material that has changed takes the place of the former one wherever that was worn", async () => {
@@ -239,7 +239,7 @@ test("a model that has changed takes the place of the former one, and keeps what
 
 test("a changed model takes nothing with it that only resembles its parts, also when they go and come again", async () => {
 	const path = await writeCrane(1, "arm", "hook");
-	const { editor, scene } = await open();
+	const { editor, scene, lines } = await open();
 	const crane = await placeModel(editor, path);
 	const { id } = crane;
 	const arm = scene.getMeshByName("arm") as Mesh;
@@ -268,6 +268,7 @@ test("a changed model takes nothing with it that only resembles its parts, also 
 	};
 	const ofUser = ["arm (Clone)", "arm", "group", "hook", "hook", "load"];
 	expect((await change("hook")).sort()).toEqual([...ofUser, "hook"].sort());
+	expect(lines.at(-1)).toContain('"crane" has nothing for "elsewhere"');
 	expect((await change("rope", "arm", "hook", "arm")).sort()).toEqual([...ofUser, "rope", "arm", "hook", "arm"].sort());
 	expect(scene.getTransformNodeByName("flag")!.position.y).toBeCloseTo(3);
 	expect(linked.isDisposed()).toBe(false);

@@ -141,6 +141,9 @@ function takeOver(node: Node, former: Node): void {
 	}
 }
 
+const hasGifts = (part: Node): boolean =>
+	part.animations.length > 0 || part.metadata?.scripts?.length > 0 || (isPlaced(part) && part.physicsAggregate !== null);
+
 /**
  * Nodes follow the successor of what they hung on. Without one they stay where they are, below another parent; what the editor
  * keeps there itself ends.
@@ -158,7 +161,7 @@ function handOn(nodes: readonly Node[], successor: Node | undefined, otherwise: 
 }
 
 /** The new model becomes the old one to all that know it: place, name, ids, and what the user has given to it or hung below. */
-function replaceHierarchy({ layout: { preview, inspector, animations } }: EditorWindow, oldRoot: Root, newRoot: Root): void {
+function replaceHierarchy({ layout: { preview, inspector, animations, console } }: EditorWindow, oldRoot: Root, newRoot: Root): void {
 	const { scene } = preview;
 	takePlace(newRoot, oldRoot);
 	const oldParts = listParts(oldRoot);
@@ -180,6 +183,7 @@ function replaceHierarchy({ layout: { preview, inspector, animations } }: Editor
 
 	// Instances end with their mesh, and all below them with them; those that the user has placed elsewhere come again.
 	const instances: [former: Node, instance: Node][] = [];
+	const lost = oldParts.filter((part) => !successors.has(part) && hasGifts(part));
 	for (const mesh of oldMeshes) {
 		const source = successors.get(mesh) ?? newParts.find(({ name }) => name === mesh.name);
 		for (const former of mesh.instances.filter((instance) => !oldNodes.has(instance))) {
@@ -188,9 +192,15 @@ function replaceHierarchy({ layout: { preview, inspector, animations } }: Editor
 				takePlace(instance, former);
 				instance.isVisible = former.isVisible;
 				instances.push([former, instance]);
+			} else if (isNodeVisibleInGraph(former)) {
+				lost.push(former);
 			}
 			handOn(former.getChildren(), instance, former.parent);
 		}
+	}
+	if (lost.length > 0) {
+		const names = lost.map(({ name }) => `"${name}"`).join(", ");
+		console.warn(`The new version of "${newRoot.name}" has nothing for ${names}: gone with all tracks, scripts and bodies.`);
 	}
 	castSameShadows(instances);
 	// Once all stand in their places: bodies are as large as their nodes.
