@@ -22,9 +22,10 @@ const mostAttempts = 5;
 /** Waits no longer than the user: a drawing that was killed never answers. */
 export function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
 	return new Promise((resolve, reject) => {
+		// Also of what is given up at once somebody must hear how it ends.
+		work.then(resolve, reject);
 		signal.throwIfAborted();
 		signal.addEventListener("abort", () => reject(signal.reason), { once: true });
-		work.then(resolve, reject);
 	});
 }
 
