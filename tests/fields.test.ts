@@ -25,6 +25,15 @@ test("a number is dragged in the inspector; the keys take the edit back and brin
 	await expect.poll(() => field.inputValue()).toBe("0");
 	await editor.keys("Control+Y");
 	await expect.poll(() => field.inputValue()).toBe("1.5");
+
+	// Browsers take back what was typed last, whatever has the keyboard by now.
+	await editor.type(field, "4");
+	await editor.click("Edit", "Preferences...");
+	const dialog = page.getByRole("dialog");
+	await dialog.waitFor();
+	await editor.keys("Control+Z");
+	expect(await field.inputValue()).toBe("4");
+	await editor.click(dialog.getByRole("button", { name: "Close" }));
 });
 
 test("the search box of the inspector leaves the properties that it finds", async () => {

@@ -3,9 +3,12 @@ import { on, send } from "./link.ts";
 import { listen, runNext } from "./originals.ts";
 import { isTextInput } from "./text-input.ts";
 
-/** What browsers do with a key although no menu item has it: new windows, printing, searching, going back. */
+/**
+ * What browsers do with a key although no menu item has it: new windows, printing, searching, going back. Ctrl+Z also takes back
+ * what was typed in a field that has the keyboard no more, though a dialog may lie over it.
+ */
 const browserKeys = {
-	withControl: new Set("BDEFGHJKLNOPRSTUW123456789".split("")),
+	withControl: new Set("BDEFGHJKLNOPRSTUWYZ123456789".split("")),
 	withAlt: new Set(["ARROWLEFT", "ARROWRIGHT", "HOME", "D", "E", "F"]),
 	alone: new Set(["F1", "F3", "F5", "F6", "F7", "BROWSERBACK", "BROWSERFORWARD"]),
 	/** Clearing the browser's data would take the list of projects and all settings along. */
