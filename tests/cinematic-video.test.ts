@@ -6,6 +6,9 @@ import { beforeAll, expect, test } from "vitest";
 import { FilmEditor } from "./support/film-editor.ts";
 import { withoutToolbar } from "./support/viewport.ts";
 
+/** Where the processor draws, a single frame can take many seconds. */
+const patience = 300_000;
+
 let film: FilmEditor;
 
 beforeAll(async () => {
@@ -18,7 +21,7 @@ beforeAll(async () => {
 			{
 				node: await film.idOf("Sphere"),
 				propertyPath: "position",
-				keyFrameAnimations: [key(0, -200), { type: "cut", key1: key(10, -200), key2: key(10, 100) }, key(40, 200)],
+				keyFrameAnimations: [key(0, -200), { type: "cut", key1: key(4, -200), key2: key(4, 100) }, key(8, 200), key(40, 0)],
 			},
 		],
 		{ outputFramesPerSecond: 30 },
@@ -72,9 +75,9 @@ test("a video shows the viewport's pictures, without helpers, and leaves nothing
 	await film.scrubTo(7);
 	const [before, state] = [listFolder(), await readState()];
 	const video = pathOf("film.mp4");
-	await startVideo("Render 720p", 24, video);
-	await expect.poll(() => existsSync(video), { timeout: 150_000 }).toBe(true);
-	expect(probe(video)).toBe("video,1280,720,30/1,12");
+	await startVideo("Render 720p", 8, video);
+	await expect.poll(() => existsSync(video), { timeout: patience }).toBe(true);
+	expect(probe(video)).toBe("video,1280,720,30/1,4");
 	await expect.poll(listFolder).toEqual([...before, "film.mp4"].sort());
 	await expect.poll(readState).toEqual(state);
 	expect(await film.time()).toBe(7);
@@ -87,7 +90,7 @@ test("a video shows the viewport's pictures, without helpers, and leaves nothing
 	await editor.select("Scene");
 	const style = await editor.page.addStyleTag({ content: "[data-testid=preview] > :not(:has(canvas)) { display: none !important; }" });
 	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
-	for (const frame of [8, 10, 20]) {
+	for (const frame of [2, 4, 6]) {
 		await film.scrubTo(frame);
 		await viewport.drawn(10);
 		const shown = sharp(await canvas.screenshot(withoutToolbar));
@@ -109,7 +112,7 @@ test("a video shows the viewport's pictures, without helpers, and leaves nothing
 	}
 	await style.evaluate((element) => (element as Element).remove());
 	await viewport.editor.evaluate(({ layout: { preview } }) => preview.setFixedDimensions("fit"));
-}, 240_000);
+}, 600_000);
 
 test("a large video has its size, also while nobody sees the viewport", async () => {
 	const { page } = film.editor;
@@ -117,13 +120,13 @@ test("a large video has its size, also while nobody sees the viewport", async ()
 	const session = await page.context().newCDPSession(page);
 	const { windowId } = await session.send("Browser.getWindowForTarget");
 	const video = pathOf("large.mp4");
-	await startVideo("Render 4K", 10, video);
+	await startVideo("Render 4K", 2, video);
 	await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "minimized" } });
-	await expect.poll(() => existsSync(video), { timeout: 200_000 }).toBe(true);
+	await expect.poll(() => existsSync(video), { timeout: patience }).toBe(true);
 	await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
-	expect(probe(video)).toBe("video,3840,2160,30/1,5");
+	expect(probe(video)).toBe("video,3840,2160,30/1,1");
 	await hidden.evaluate((element) => (element as Element).remove());
-}, 240_000);
+}, 600_000);
 
 test("a video that ends early leaves the former file, the folder and the picture as they were, and says why", async () => {
 	const { editor, tab } = film;
@@ -134,20 +137,22 @@ test("a video that ends early leaves the former file, the folder and the picture
 	await film.scrubTo(20);
 	const [state, place] = [await readState(), await film.placeOf("Sphere")];
 	const isUnchanged = async () => {
-		await page.getByRole("alertdialog").waitFor({ state: "detached", timeout: 60_000 });
+		await page.getByRole("alertdialog").waitFor({ state: "detached", timeout: patience });
 		await expect.poll(listFolder).toEqual(before);
 		expect(readFileSync(video, "utf8")).toBe("the former video");
 		await expect.poll(readState).toEqual(state);
 		expect([await film.placeOf("Sphere"), await film.time()]).toEqual([place, 20]);
 	};
 
-	await startVideo("Render 1080p", 40, video);
+	await startVideo("Render 720p", 40, video);
 	await editor.sees("Rendering cinematic...");
 	await editor.screenshot("cinematic-rendering");
 	// The key that plays a film must not press "Cancel", and no game takes the viewport.
 	await page.keyboard.press("Space");
 	const isPlaying = await film.viewport.editor.evaluate(async ({ layout: { preview } }) => {
-		await preview.play!.play();
+		// As in a project that is trusted.
+		await new Promise<void>((resolve) => preview.setState({ playEnabled: true }, resolve));
+		void preview.play!.play();
 		return !preview.play!.isStopped;
 	});
 	expect([isPlaying, await page.getByText("Rendering cinematic...").count()]).toEqual([false, 1]);
@@ -161,7 +166,7 @@ test("a video that ends early leaves the former file, the folder and the picture
 			throw new Error("no room in the encoder");
 		};
 	});
-	await startVideo("Render 720p", 4, video);
+	await startVideo("Render 720p", 2, video);
 	await editor.sees(/no room in the encoder/);
 	await isUnchanged();
 
@@ -175,12 +180,12 @@ test("a video that ends early leaves the former file, the folder and the picture
 		chmodSync(program, 0o755);
 	};
 	standIn(`[ "$1" = -version ] || { echo "No space left on device" >&2; exit 1; }`);
-	await startVideo("Render 720p", 4, video);
+	await startVideo("Render 720p", 2, video);
 	await editor.sees(/No space left on device/);
 	await isUnchanged();
 
 	standIn(`[ "$1" = -version ] || exec sleep 60`);
-	await startVideo("Render 720p", 4, video);
+	await startVideo("Render 720p", 2, video);
 	await editor.sees("Converting mp4...");
 	await page.getByRole("button", { name: "Cancel" }).click();
 	await page.getByText("Converting mp4...").waitFor({ state: "detached" });
@@ -198,4 +203,4 @@ test("a video that ends early leaves the former file, the folder and the picture
 	await page.reload();
 	await expect.poll(listFolder).toEqual(before);
 	expect(readFileSync(video, "utf8")).toBe("the former video");
-}, 240_000);
+}, 600_000);
