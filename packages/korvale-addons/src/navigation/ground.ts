@@ -26,12 +26,18 @@ function measureTile(tile: DetourMeshTile): Box {
 		lowest: [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY],
 		highest: [Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY],
 	};
-	const count = tile.header()?.vertCount() ?? 0;
+	const header = tile.header();
+	const count = header?.vertCount() ?? 0;
 	for (let index = 0; index < count * 3; index++) {
 		const value = tile.verts(index);
 		const axis = index % 3;
 		box.lowest[axis] = Math.min(box.lowest[axis]!, value);
 		box.highest[axis] = Math.max(box.highest[axis]!, value);
+	}
+	if (header) {
+		// Corners stand on its edges only: a hill or a hollow between them has none.
+		box.lowest[1] = header.bmin(1);
+		box.highest[1] = header.bmax(1);
 	}
 	return box;
 }

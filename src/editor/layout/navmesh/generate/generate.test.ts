@@ -412,6 +412,26 @@ describe("obstacles", () => {
 		expect(findPath([1200, 500, 0], [1600, 500, 0])).toHaveLength(2);
 	});
 
+	test("stand on hills and in hollows, too", async () => {
+		const { addGround } = createLevel();
+		const ground = addGround(300, 30);
+		const waves = ground.getVerticesData("position")!.map((value, index, all) => {
+			const [x, z] = [all[index - 1]!, all[index + 1]!];
+			return index % 3 === 1 ? 30 * Math.max(0, 1 - Math.hypot(x - 60, z) / 60) - 30 * Math.max(0, 1 - Math.hypot(x + 60, z) / 60) : value;
+		});
+		ground.setVerticesData("position", waves);
+		const { plugin } = await build([ground], null, { maxObstacles: 8 });
+		for (const [x, y] of [
+			[60, 33],
+			[-60, -27],
+		] as const) {
+			const isBlocked = () => !plugin.navMeshQuery!.findNearestPoly({ x, y, z: 0 }, { halfExtents: { x: 5, y: 50, z: 5 } }).nearestRef;
+			expect([x, isBlocked()]).toEqual([x, false]);
+			plugin.addObstacle({ type: "box", position: { x, y, z: 0 }, extent: { x: 20, y: 5, z: 20 }, angle: 0 });
+			expect([x, isBlocked()]).toEqual([x, true]);
+		}
+	});
+
 	test("hold also when they are many, and come and go ten times", async () => {
 		const { addGround } = createLevel();
 		const { plugin, findPath } = await build([addGround(4000)], null, { maxObstacles: 200 });
