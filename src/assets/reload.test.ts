@@ -274,6 +274,22 @@ test("a changed model takes nothing with it that only resembles its parts, also 
 	expect(linked.isDisposed()).toBe(false);
 });
 
+test("a copy of a part stays with a changed model, wherever it hangs", async () => {
+	const path = await writeCrane(1, "arm", "hook");
+	const { editor, scene } = await open();
+	const crane = await placeModel(editor, path);
+	const { id } = crane;
+	const hook = scene.getMeshByName("hook")!;
+	hook.parent = scene.getMeshByName("arm");
+	const copy = cloneNode(editor, hook)!;
+	copy.parent = crane;
+	await writeCrane(4, "arm", "hook");
+	expect((await reloadAsset(editor, path)).reloaded).toBe(1);
+	const nodes = scene.getTransformNodeById(id)!.getDescendants();
+	expect(nodes.map(({ name }) => name).sort()).toEqual(["arm", "hook", copy.name].sort());
+	expect([nodes.includes(copy), hook.isDisposed()]).toEqual([true, true]);
+});
+
 test("a GUI that has changed shows its new controls", async () => {
 	const { editor, scene } = await open();
 	const gui = AdvancedDynamicTexture.CreateFullscreenUI("Menu", true, scene);

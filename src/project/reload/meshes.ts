@@ -29,18 +29,27 @@ export function linkToSourceAsset(root: Node, relativePath: string): void {
 	}
 }
 
-/** What came with the file, as far as it hangs where it came. Copies bear the number of their source, and are the user's. */
+/**
+ * What came with the file, as far as it hangs where it came. Copies bear the number of their source, and are the user's, wherever
+ * they hang: the source is older.
+ */
 function listParts(root: Node): Node[] {
-	const isMarked = root.getDescendants().some(({ metadata }) => metadata?.[partKey]);
-	const seen = new Set<unknown>([undefined]);
-	const isPart = ({ metadata }: Node) => {
-		const mark = metadata?.[partKey];
-		const isNew = mark === true || !seen.has(mark);
-		seen.add(mark);
-		return isNew || !isMarked;
-	};
-	const listBelow = (node: Node): Node[] => node.getChildren(isPart).flatMap((part) => [part, ...listBelow(part)]);
-	return listBelow(root);
+	const all = root.getDescendants();
+	if (!all.some(({ metadata }) => metadata?.[partKey])) {
+		return all;
+	}
+	const listBelow = (node: Node, isPart: (node: Node) => boolean): Node[] =>
+		node.getChildren(isPart).flatMap((part) => [part, ...listBelow(part, isPart)]);
+	const sources = new Map<unknown, Node>();
+	for (const node of listBelow(root, ({ metadata }) => Boolean(metadata?.[partKey]))) {
+		const mark = node.metadata?.[partKey];
+		const known = sources.get(mark);
+		sources.set(mark, known && known.uniqueId < node.uniqueId ? known : node);
+	}
+	return listBelow(root, (node) => {
+		const mark = node.metadata?.[partKey];
+		return mark === true || sources.get(mark) === node;
+	});
 }
 
 /** Paths in the project of the models that the scene follows. */
