@@ -301,6 +301,19 @@ test("clones that no redo can bring back end, those in the scene live on", () =>
 	expect(box.instances[0]!.isDisposed()).toBe(false);
 });
 
+test("a mesh that an undo brings back has its look and its shapes, though a copy of it has ended meanwhile", () => {
+	const { scene, editor } = window;
+	const wall = createBox("wall");
+	wall.material = new StandardMaterial("plaster", scene);
+	wall.morphTargetManager = new MorphTargetManager(scene);
+	createInstance(editor, wall);
+	undo();
+	window.select(wall);
+	removeNodes(editor);
+	undo();
+	expect([names(scene.meshes), names(scene.materials), scene.morphTargetManagers.length]).toEqual([["wall"], ["plaster"], 1]);
+});
+
 test("entries whose objects have ended do nothing", () => {
 	const { editor, scene } = window;
 	const [box, group] = [createBox("box"), new TransformNode("group", scene)];

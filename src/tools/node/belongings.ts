@@ -18,10 +18,12 @@ export class Belongings {
 
 	constructor(nodes: ReadonlySet<Node>, meshes: readonly AbstractMesh[]) {
 		const scene = meshes[0]?.getScene();
-		const worn = meshes.flatMap(({ material }) => [material, ...((material as MultiMaterial | null)?.subMaterials ?? [])]);
+		// Instances show what their source has, and that may be out of the scene until an undo brings it back.
+		const owners = meshes.filter(({ isAnInstance }) => !isAnInstance);
+		const worn = owners.flatMap(({ material }) => [material, ...((material as MultiMaterial | null)?.subMaterials ?? [])]);
 		this._materials = [...new Set(worn)].filter((material) => material !== null);
 		this._textures = new Set(this._materials.flatMap((material) => material.getActiveTextures()));
-		this._shaping = new Set(meshes.flatMap(({ skeleton, morphTargetManager }) => [skeleton ?? [], morphTargetManager ?? []].flat()));
+		this._shaping = new Set(owners.flatMap(({ skeleton, morphTargetManager }) => [skeleton ?? [], morphTargetManager ?? []].flat()));
 		const moved = new Set<unknown>([...nodes, ...[...this._shaping].flatMap(listMoved)]);
 		this._groups = (scene?.animationGroups ?? []).filter(
 			({ targetedAnimations }) => targetedAnimations.length > 0 && targetedAnimations.every(({ target }) => moved.has(target)),
