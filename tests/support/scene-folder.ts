@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect } from "vitest";
 import { loadScene } from "../../src/project/load/scene.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
+import { tellSceneIsRead } from "../../src/tools/scene/tried-animations.ts";
 import { buildEveryKind } from "./every-kind.ts";
 import { clean, shell } from "./file-shell.ts";
 import { createSceneEditor } from "./scene-editor.ts";
@@ -59,6 +60,7 @@ export async function createScene() {
 	const window = createSceneEditor();
 	await buildEveryKind(window.scene, window.editor.layout.preview.clusteredLightContainer!);
 	expect(await saveScene(window.editor, projectFolder, scenePath())).toBe(true);
+	tellSceneIsRead(window.editor);
 	expect(trouble(window.lines)).toEqual([]);
 	return { ...window, saved: await readFolder() };
 }

@@ -156,8 +156,12 @@ export function stopAllMovements(scene: Scene): void {
 	}
 }
 
+/** How many read a scene now: the export that follows a save begins before that save is over. */
+const readers = new WeakMap<Scene, number>();
+
 /** Before the scene is written somewhere: it is to hold what the user has made, not a moment of a movement. */
 export function endTrials(scene: Scene): void {
+	readers.set(scene, (readers.get(scene) ?? 0) + 1);
 	onBeforeSceneIsRead.notify(scene);
 	stopAllMovements(scene);
 }
@@ -165,7 +169,12 @@ export function endTrials(scene: Scene): void {
 /** The scene is written, or could not be. */
 export function tellSceneIsRead({ layout }: EditorWindow): void {
 	const { scene } = layout.preview;
-	if (scene && !scene.isDisposed) {
+	if (!scene || scene.isDisposed) {
+		return;
+	}
+	const left = Math.max(0, (readers.get(scene) ?? 0) - 1);
+	readers.set(scene, left);
+	if (left === 0) {
 		onAfterSceneIsRead.notify(scene);
 	}
 }

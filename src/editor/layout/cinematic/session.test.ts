@@ -18,7 +18,7 @@ import { createBody } from "../../../kinds/mesh/body.ts";
 import { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { saveScene } from "../../../project/save/scene.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
-import { readAtRest, tellSceneIsRead, tryAnimations } from "../../../tools/scene/tried-animations.ts";
+import { endTrials, readAtRest, tellSceneIsRead, tryAnimations } from "../../../tools/scene/tried-animations.ts";
 import {
 	clearUndoRedo,
 	onEditedObservable,
@@ -72,6 +72,7 @@ async function openHarbour() {
 	const { editor, scene } = window;
 	prepareForFilm(editor);
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	tellSceneIsRead(editor);
 	return { ...window, session: openFilm(editor, harbour), saved: await readFolder(), rest: readFilmed(scene) };
 }
 
@@ -334,6 +335,18 @@ test("a film goes on with what stands in the place of its objects, once the file
 	expect([next.position.x, session.cinematic.tracks[1]!.animationGroup]).toEqual([expect.closeTo(150), nextGroup]);
 	session.close();
 	expect(next.position.x).toBe(0);
+});
+
+test("a film comes back once nobody reads the scene any more, as a save and the export after it", () => {
+	const { editor, scene, session, door } = openDoor();
+	session.setCurrentTime(50);
+	endTrials(scene);
+	endTrials(scene);
+	tellSceneIsRead(editor);
+	expect(door.position.x).toBe(5);
+	tellSceneIsRead(editor);
+	expect(door.position.x).toBeCloseTo(150);
+	session.close();
 });
 
 test("impulses push one crate, all, or those that are near, and each rests where it stood", async () => {
