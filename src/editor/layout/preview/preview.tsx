@@ -20,6 +20,7 @@ import { waitUntil } from "../../../tools/tools.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { hasGraphicsCard } from "../../../ui/graphics-card.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
+import { isVideoDrawn } from "../../drawn-video.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import type { EditorCamera } from "../../nodes/camera.ts";
@@ -429,7 +430,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 			this._renderGame(this.play);
 			return;
 		}
-		if (!this._renderScene || !this.scene?.activeCamera) {
+		// A save that ends meanwhile switches the drawing on again, and each picture would move the video's bodies and particles on.
+		if (!this._renderScene || isVideoDrawn() || !this.scene?.activeCamera) {
 			return;
 		}
 		this.scene.render();
