@@ -33,6 +33,8 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 		format: jsonFile("\t"),
 		show: (record) => session.take(record),
 		collect: () => session.collect(),
+		// Also without an edit: older files don't say yet how the model stood.
+		complete: (record) => record,
 		followMoves: (moves) => session.followMoves(moves),
 		savedNotice: "Ragdoll saved successfully.",
 		tab,
