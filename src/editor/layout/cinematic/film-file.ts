@@ -78,24 +78,26 @@ function readTrack(record: PlainRecord, scene: Scene, place: CinematicPlace, { s
 /** Models and linked scenes that are read again bring others in place of the objects that the film had found. */
 export const hasEnded = ({ cinematic: { tracks } }: Film, scene: Scene): boolean =>
 	tracks.some(
-		({ node, animationGroup, keyFrameEvents = [] }) =>
-			[node, ...keyFrameEvents.map(getHeld)].some((object) => object && isDisposed(object)) ||
+		({ node, sound, animationGroup, keyFrameEvents = [] }) =>
+			[node, sound, ...keyFrameEvents.map(getHeld)].some((object) => object && isDisposed(object)) ||
 			(animationGroup && !scene.animationGroups.includes(animationGroup)),
 	);
 
 /** Tells whether the scene has them. */
-function findSuccessors(track: CinematicTrack, scene: Scene): boolean {
-	const { node, animationGroup } = track;
+function findSuccessors(track: CinematicTrack, scene: Scene, { getSound }: CinematicPlace): boolean {
+	const { node, sound, animationGroup } = track;
 	const object = node && isDisposed(node) ? findCinematicObject(scene, idOf(node)) : null;
+	const soundNode = sound && isDisposed(sound) ? scene.getNodeById(idOf(sound) ?? "") : null;
+	const heard = soundNode && getSound(soundNode);
 	const isLost = animationGroup && !scene.animationGroups.includes(animationGroup);
 	const group = isLost ? scene.animationGroups.find(({ name }) => name === animationGroup.name) : null;
-	Object.assign(track, object && { node: object }, group && { animationGroup: group });
-	return Boolean(object || group);
+	Object.assign(track, object && { node: object }, heard && { sound: heard }, group && { animationGroup: group });
+	return Boolean(object || heard || group);
 }
 
 /** What the scene lacked may have come since: by an undo, an import, an effect that was switched on. Tells whether something has. */
 export function findMissing({ cinematic: { tracks }, unread }: Film, scene: Scene, place: CinematicPlace): boolean {
-	const hasSuccessors = tracks.filter((track) => findSuccessors(track, scene)).length > 0;
+	const hasSuccessors = tracks.filter((track) => findSuccessors(track, scene, place)).length > 0;
 	const hasParts = [...unread.stored].filter(([track, kept]) => findParts(track, kept, scene, place)).length > 0;
 	const hasObjects = tracks.flatMap(({ keyFrameEvents = [] }) => keyFrameEvents).filter((event) => findObject(event, scene)).length > 0;
 	const { length } = unread.tracks;
