@@ -10,6 +10,7 @@ import { askForTrust } from "../../project/load/trust.ts";
 import type { CompileScriptOptions } from "../../tools/compile-script.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
+import { getEditState } from "../../tools/undoredo.ts";
 import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
 import { MCPEndpoints } from "../endpoints.ts";
 import { agentScriptsHandlers } from "./agent-scripts.ts";
@@ -118,6 +119,7 @@ test.each([
 	const timers = ["setTimeout(resolve)", "window.requestAnimationFrame(resolve)", "setInterval(resolve, 1)"];
 	for (const wait of [...timers.map((timer) => `new Promise((resolve) => ${timer})`), "editor.refresh()"]) {
 		const request = new AbortController();
+		const before = getEditState();
 		const made = vi.fn(() => made.mock.calls.length === 3 && request.abort(new Error("Enough.")));
 		Object.assign(editor, { made, refresh: () => new Promise((resolve) => setTimeout(resolve)) });
 		const content = `export async function main(editor) { for (;;) { editor.made(); await ${wait}; } }`;
@@ -126,6 +128,7 @@ test.each([
 		expect(answer["results"].at(-1).error).toContain("Enough.");
 		await new Promise((resolve) => setTimeout(resolve, 50));
 		expect(made).toHaveBeenCalledTimes(3);
+		expect(getEditState(), "what it has made is unsaved").not.toEqual(before);
 	}
 });
 

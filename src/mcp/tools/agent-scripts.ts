@@ -165,8 +165,8 @@ export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 			return { compiled, main: await guard(compiled, signal, () => loadMain(compiled, signal)) };
 		});
 		checkIsOpen(editor, scene);
-		const result = await guard(compiled, signal, () => main(editor));
-		tellChanged(editor);
+		// Also what a script has made that failed or was broken off is in the scene, and in no file.
+		const result = await guard(compiled, signal, () => main(editor)).finally(() => tellChanged(editor));
 		await refreshPanels(editor);
 		return { ran: true, script: path, result: ["string", "number", "boolean"].includes(typeof result) ? result : null };
 	},

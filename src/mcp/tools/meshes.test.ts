@@ -169,6 +169,7 @@ test.each([
 	for (const touch of [() => wear("tree"), () => hide({ isVisible: false }), () => hide({ visibility: 0.5 })]) {
 		expect(touch).toThrow(`Below it are "trunk" (${trunk.id}), "leaves" (${leaves.id}).`);
 	}
+	expect(hide({ isEnabled: false })).toMatchObject({ isEnabled: false });
 	const cloned = scene.getNodeById(clone["id"])!.getChildMeshes()[0]!;
 	call("set_mesh_material", { nodeId: cloned.id, materialId: material.id });
 	expect([cloned.material, trunk.material]).toEqual([material, null]);

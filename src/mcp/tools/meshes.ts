@@ -208,18 +208,23 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 
 	set_mesh_visibility(scene, { nodeId, nodeName, isVisible, isEnabled, visibility }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
-		// The others don't reach what is below it.
-		const mesh = isEnabled === undefined ? requireForm(node) : requireMesh(node);
+		if (isEnabled === undefined) {
+			requireForm(node); // the others don't reach what is below it
+		} else if (!isModel(node)) {
+			requireMesh(node);
+		}
 		changeAtRest(editor, () => {
-			mesh.isVisible = isVisible ?? mesh.isVisible;
-			mesh.setEnabled(isEnabled ?? mesh.isEnabled(false));
-			if (typeof visibility === "number") {
-				lookThrough(mesh, false); // it would get its former look back when the pointer leaves it
-				mesh.visibility = visibility;
+			node.setEnabled(isEnabled ?? node.isEnabled(false));
+			if (isAbstractMesh(node)) {
+				node.isVisible = isVisible ?? node.isVisible;
+				if (typeof visibility === "number") {
+					lookThrough(node, false); // it would get its former look back when the pointer leaves it
+					node.visibility = visibility;
+				}
 			}
 		});
-		showObject(editor, mesh);
-		return toNodeSummary(mesh);
+		showObject(editor, node);
+		return toNodeSummary(node);
 	},
 
 	set_mesh_physics(scene, { nodeId, nodeName, enabled = true, ...values }, { editor }) {
