@@ -22,22 +22,18 @@ function measureShape(shape: ObstacleShape): Box {
 }
 
 function measureTile(tile: DetourMeshTile): Box {
+	const header = tile.header()!; // the library finds no other tiles
+	// Corners stand on the edges of what is walkable: a hill or a hollow between them has none.
 	const box: Box = {
-		lowest: [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY],
-		highest: [Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY],
+		lowest: [Number.POSITIVE_INFINITY, header.bmin(1), Number.POSITIVE_INFINITY],
+		highest: [Number.NEGATIVE_INFINITY, header.bmax(1), Number.NEGATIVE_INFINITY],
 	};
-	const header = tile.header();
-	const count = header?.vertCount() ?? 0;
-	for (let index = 0; index < count * 3; index++) {
-		const value = tile.verts(index);
-		const axis = index % 3;
-		box.lowest[axis] = Math.min(box.lowest[axis]!, value);
-		box.highest[axis] = Math.max(box.highest[axis]!, value);
-	}
-	if (header) {
-		// Corners stand on its edges only: a hill or a hollow between them has none.
-		box.lowest[1] = header.bmin(1);
-		box.highest[1] = header.bmax(1);
+	for (let corner = 0; corner < header.vertCount(); corner++) {
+		for (const axis of [0, 2] as const) {
+			const value = tile.verts(corner * 3 + axis);
+			box.lowest[axis] = Math.min(box.lowest[axis], value);
+			box.highest[axis] = Math.max(box.highest[axis], value);
+		}
 	}
 	return box;
 }

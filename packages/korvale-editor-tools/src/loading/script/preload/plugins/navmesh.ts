@@ -1,5 +1,5 @@
-import { ResolveAddress } from "korvale";
 // Imported by games for its effect: scripts may name ".navmesh" folders as values.
+import { ResolveAddress } from "korvale";
 import { registerScriptAssetLoader } from "../../../../scripts/script-assets.ts";
 
 // Games that have no navigation mesh load nothing of the navigation library.
