@@ -19,6 +19,6 @@ export {
 } from "./navigation/parameters.ts";
 export { createNavMeshPicture } from "./navigation/picture.ts";
 export { endTogether, type NavigationMesh, NavigationPlugin } from "./navigation/plugin.ts";
-export { type StoredObstacle, toObstacleShape } from "./navigation/storedObstacle.ts";
+export { measureObstacle, type StoredObstacle, toObstacleShape } from "./navigation/storedObstacle.ts";
 export { getWorldTriangles, type PlacedMesh, type WorldTriangles } from "./navigation/triangles.ts";
 export { bringUpToDate } from "./navigation/updates.ts";

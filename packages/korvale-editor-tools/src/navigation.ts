@@ -1,5 +1,12 @@
-import { LoadFile, type PlainRecord } from "korvale";
-import { loadNavigationLibrary, type NavigationObstacle, NavigationPlugin, type StoredObstacle, toObstacleShape } from "korvale-addons";
+import { LoadFile, type PlainRecord, type Scene } from "korvale";
+import {
+	loadNavigationLibrary,
+	measureObstacle,
+	type NavigationObstacle,
+	NavigationPlugin,
+	type StoredObstacle,
+	toObstacleShape,
+} from "korvale-addons";
 
 /** The navigation mesh of a game, with the obstacles that were placed in the editor. */
 export class PlacedNavigation extends NavigationPlugin {
@@ -22,7 +29,22 @@ export class PlacedNavigation extends NavigationPlugin {
 	}
 }
 
-export async function loadNavMesh(folder: string): Promise<PlacedNavigation> {
+/**
+ * The user moves and removes crates also while no tab shows the navigation mesh: its file then knows their former places. Those
+ * count only in other scenes than its own.
+ */
+function findObstacles({ meshes }: Scene, { staticMeshes = [], obstacleMeshes = [] }: PlainRecord): StoredObstacle[] {
+	const present = new Map(meshes.map((mesh) => [mesh.id, mesh] as const).reverse());
+	if (![...staticMeshes, ...obstacleMeshes].some(({ id }) => present.has(id))) {
+		return obstacleMeshes;
+	}
+	return obstacleMeshes.flatMap((stored: StoredObstacle) => {
+		const mesh = present.get(stored.id);
+		return mesh ? { ...stored, ...measureObstacle(mesh, stored.type) } : [];
+	});
+}
+
+export async function loadNavMesh(folder: string, scene: Scene): Promise<PlacedNavigation> {
 	const load = async (name: string) => new Uint8Array(await LoadFile(`${folder}/${name}`));
 	const [library, config, navMesh, tileCache] = await Promise.all([
 		loadNavigationLibrary(),
@@ -33,11 +55,10 @@ export async function loadNavMesh(folder: string): Promise<PlacedNavigation> {
 		// Without one, nothing can stand in the way.
 		load("tilecache.bin").catch(() => new Uint8Array()),
 	]);
-	const { obstacleMeshes = [] }: PlainRecord = JSON.parse(new TextDecoder().decode(config));
 	const navigation = new PlacedNavigation(library);
 	if (tileCache.length > 0) {
 		navigation.readTileCache(tileCache);
-		navigation.place(obstacleMeshes);
+		navigation.place(findObstacles(scene, JSON.parse(new TextDecoder().decode(config))));
 	} else {
 		navigation.readNavMesh(navMesh);
 	}

@@ -1,3 +1,4 @@
+import type { AbstractMesh } from "korvale";
 import type { ObstacleShape } from "./obstacles.ts";
 
 /** What the editor stores of something that stands in the way, in config.json of a ".navmesh" folder. */
@@ -13,6 +14,14 @@ export interface StoredObstacle {
 	radius?: number;
 	/** Half of it, as with `extent`. */
 	height?: number;
+}
+
+/** Where an obstacle stands and how large it is. */
+export function measureObstacle(mesh: AbstractMesh, type: StoredObstacle["type"]): Partial<StoredObstacle> {
+	mesh.computeWorldMatrix(true);
+	const position = mesh.getAbsolutePosition().asArray();
+	const extent = mesh.getBoundingInfo().boundingBox.extendSizeWorld;
+	return type === "cylinder" ? { position, radius: extent.x, height: extent.y } : { position, extent: extent.asArray(), angle: 0 };
 }
 
 const toPlace = ([x = 0, y = 0, z = 0]: number[] = []) => ({ x, y, z });

@@ -7,6 +7,7 @@ import {
 	getNavigationSizes,
 	isNavMeshData,
 	isTileCacheData,
+	measureObstacle,
 	type NavigationMesh,
 	NavigationPlugin,
 	toObstacleShape,
@@ -29,7 +30,7 @@ import { showOverlay } from "./display.ts";
 import { type GenerationProgress, generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate/generate-nav-mesh.ts";
 import { navigationLibrary, onNavigationRestarted, restartNavigation } from "./library.ts";
 import { getStaticMeshes, indexMeshes } from "./meshes.ts";
-import { type DebugObstacle, measureObstacle, placeObstacles } from "./obstacles.ts";
+import { type DebugObstacle, placeObstacles } from "./obstacles.ts";
 import { createOverlayMaterial, navMeshColor } from "./overlay-material.ts";
 import { NavMeshEditorPanels } from "./panels.tsx";
 

@@ -45,7 +45,8 @@ async function createYard() {
 
 	const plugin = new NavigationPlugin(library);
 	plugin.generate = (meshes, parameters) => generateNavMesh(library, meshes, parameters, null);
-	await plugin.createNavMesh(getStaticMeshes(scene, [{ id: ground.id, enabled: true }]), { cs: 10, ch: 1, walkableRadius: 2 });
+	const staticMeshes = [{ id: ground.id, enabled: true }];
+	await plugin.createNavMesh(getStaticMeshes(scene, staticMeshes), { cs: 10, ch: 1, walkableRadius: 2 });
 	const [navMesh, tileCache] = [plugin.writeNavMesh(), plugin.writeTileCache()];
 	const obstacleMeshes = [{ id: crate.id, enabled: true, type: "box" as const }];
 	for (const { mesh } of placeObstacles(scene, plugin, obstacleMeshes, true, () => {})) {
@@ -53,7 +54,7 @@ async function createYard() {
 	}
 	plugin.dispose();
 	await mkdir(join(project(), folder), { recursive: true });
-	await writeFile(join(project(), folder, "config.json"), JSON.stringify({ obstacleMeshes }));
+	await writeFile(join(project(), folder, "config.json"), JSON.stringify({ staticMeshes, obstacleMeshes }));
 	await writeFile(join(project(), folder, "navmesh.bin"), navMesh);
 	await writeFile(join(project(), folder, "tilecache.bin"), tileCache);
 	return window;
@@ -118,6 +119,30 @@ test("a guard finds his way round the crate, in the exported scene and in a pack
 	});
 	// Ended with their games.
 	expect(guards.map(({ walk }) => walk.navMesh)).toEqual([null, null]);
+});
+
+test("a crate stands in the way where the scene has it, not where it was when the navigation mesh was saved", async () => {
+	let walk: PlacedNavigation;
+	class Guide {
+		set walk(value: PlacedNavigation) {
+			walk = value;
+		}
+	}
+	/** How far the way across the yard leads aside. */
+	const findDetour = (z: number) => {
+		const { path } = walk.navMeshQuery!.computePath({ x: -800, y: 0, z }, { x: 800, y: 0, z });
+		return Math.round(Math.max(...path.map((point) => Math.abs(point.z - z))) / 100);
+	};
+	const yard = await createYard();
+	const crate = yard.scene.getMeshByName("crate")!;
+	crate.position.z = 500;
+	await playBoth(yard, { "guard.ts": { default: Guide } }, (_, way) => {
+		expect([way, findDetour(-300), findDetour(300)]).toEqual([way, 0, 3]);
+	});
+	crate.dispose();
+	await playBoth(yard, { "guard.ts": { default: Guide } }, (_, way) => {
+		expect([way, findDetour(-300), findDetour(300)]).toEqual([way, 0, 0]);
+	});
 });
 
 test("an imported model is walked on from above", async () => {

@@ -1,5 +1,5 @@
 import { type AbstractMesh, Matrix, type Mesh, type PlainRecord, Quaternion, type Scene, Vector3 } from "korvale";
-import { type NavigationObstacle, type NavigationPlugin, type StoredObstacle, toObstacleShape } from "korvale-addons";
+import { measureObstacle, type NavigationObstacle, type NavigationPlugin, type StoredObstacle, toObstacleShape } from "korvale-addons";
 import { isInstancedMesh, isMesh } from "../../../tools/guards/nodes.ts";
 import type { NavMeshObstacleMeshEntry } from "./configuration.ts";
 import { showOverlay } from "./display.ts";
@@ -41,14 +41,6 @@ function cloneInPlace(mesh: AbstractMesh): Mesh | null {
 		clone.computeWorldMatrix(true);
 	}
 	return clone;
-}
-
-/** Where an obstacle stands and how large it is. Games read it from the file. */
-export function measureObstacle(mesh: AbstractMesh, type: StoredObstacle["type"]): Partial<StoredObstacle> {
-	mesh.computeWorldMatrix(true);
-	const position = mesh.getAbsolutePosition().asArray();
-	const extent = mesh.getBoundingInfo().boundingBox.extendSizeWorld;
-	return type === "cylinder" ? { position, radius: extent.x, height: extent.y } : { position, extent: extent.asArray(), angle: 0 };
 }
 
 /** Geometry loses digits on its way through the file of a scene. A millimetre is no move. */

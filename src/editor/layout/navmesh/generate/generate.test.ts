@@ -1,10 +1,9 @@
 import * as core from "@recast-navigation/core";
 import * as generators from "@recast-navigation/generators";
 import { type AbstractMesh, Matrix, type Mesh, MeshBuilder, NullEngine, Quaternion, Scene, TransformNode, Vector3 } from "korvale";
-import { type NavigationParameters, NavigationPlugin, type PlacedMesh, toObstacleShape } from "korvale-addons";
+import { measureObstacle, type NavigationParameters, NavigationPlugin, type PlacedMesh, toObstacleShape } from "korvale-addons";
 import { beforeAll, describe, expect, test } from "vitest";
 import { getStaticMeshes } from "../meshes.ts";
-import { measureObstacle } from "../obstacles.ts";
 import { generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate-nav-mesh.ts";
 import { generateTileCache } from "./generate-tile-cache.ts";
 import { expandPolygon, type Point } from "./polygon.ts";
