@@ -447,6 +447,11 @@ test("a game reaches the project's files, loads no picture that the editor has l
 			const heart = Object.assign(new Image(), { src: "ui/heart.svg" });
 			await heart.decode();
 			console.log("heart", heart.width, new Audio("/ui/heart.svg").src === heart.src);
+			const bar = document.createElement("div");
+			bar.innerHTML = '<img src="ui/heart.svg"><img src="/ui/heart.svg?new">';
+			document.body.append(bar);
+			await Promise.all([...bar.querySelectorAll("img")].map((image) => image.decode()));
+			console.log("hearts", ...[...bar.querySelectorAll("img")].map(({ width }) => width));
 			Promise.reject(new Error("late")); Promise.reject(new Error("late"));
 			fetch("missing.json").then((answer) => answer.json());
 			const texture = new Texture("assets/wood.png", mesh.getScene());
@@ -461,6 +466,7 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	await editor.sees('[LOG] file {"level":7}');
 	await editor.sees("[LOG] file whole name");
 	await editor.sees("[LOG] heart 7 true");
+	await editor.sees("[LOG] hearts 7 7");
 	await editor.sees(/\[UNCAUGHT ERROR\] Unhandled promise rejection: SyntaxError/);
 	expect(await editor.page.getByTestId("console").getByText("Error: late").count()).toBe(1);
 	await editor.sees(/\[LOG\] width [1-9]/);

@@ -169,6 +169,8 @@ export interface ShellRequests {
 	"window.setProgress"(fraction: number): void;
 	/** From now on scripts that hold the page up for longer than this are ended; with 0 seconds, no longer. */
 	"window.endLoops"(patience: number): void;
+	/** Where addresses are looked for that lead to no file of this machine: the site of a game that runs in the page. */
+	"window.showSite"(folder: string | null): void;
 	/** The load event of the page has passed. */
 	"window.loaded"(): void;
 	"window.focused"(): void;

@@ -85,6 +85,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 				return window?.address;
 			},
 			readStorage: () => this.storage.toJson(),
+			findInSites: (target) => this.windows().flatMap((window) => window.findInSite(target)),
 			checkFile: async (path) => {
 				for (const { territory } of this.open.values()) {
 					await territory.mayRead(path);

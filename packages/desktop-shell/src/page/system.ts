@@ -81,6 +81,14 @@ export const currentWindow = {
 	/** 1 takes the progress away. */
 	setProgress: (fraction: number): void => send("window.setProgress", fraction),
 	/**
+	 * Until the answer is called, markup and styles find what they name in this folder, by addresses that lead to no file of this
+	 * machine: as if the page were the folder's own.
+	 */
+	showSite(folder: string): () => void {
+		send("window.showSite", folder);
+		return () => send("window.showSite", null);
+	},
+	/**
 	 * Until the answer is called, a script that holds the page up for longer than `patience` seconds is ended, and the page hears
 	 * of it. When several ask, the least patient decides, and all hear of it.
 	 */

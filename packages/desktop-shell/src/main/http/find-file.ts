@@ -33,8 +33,9 @@ export function* candidatePaths(target: string): Generator<string> {
 	}
 }
 
-export async function findFile(target: string): Promise<{ path: string; stats: Stats } | undefined> {
-	for (const path of candidatePaths(target)) {
+/** The first of these addresses that leads to a file counts. */
+export async function findFile(...targets: string[]): Promise<{ path: string; stats: Stats } | undefined> {
+	for (const path of targets.flatMap((target) => [...candidatePaths(target)])) {
 		const stats = await fs.stat(path).catch(() => undefined);
 		if (stats?.isFile()) {
 			return { path, stats };

@@ -31,6 +31,8 @@ function getCacheRule(isImmutable: boolean, size: number): string {
 
 export interface FileRules {
 	applicationFolder: string;
+	/** What an address may mean that leads to no file. */
+	findInSites?: (target: string) => string[];
 	/** Fails for a file that may not be read now. */
 	checkFile: (path: string) => Promise<void>;
 }
@@ -38,9 +40,10 @@ export interface FileRules {
 export async function serveFile(
 	request: IncomingMessage,
 	response: ServerResponse,
-	{ applicationFolder, checkFile }: FileRules,
+	{ applicationFolder, findInSites = () => [], checkFile }: FileRules,
 ): Promise<void> {
-	const found = await findFile(request.url ?? "/");
+	const { url = "/" } = request;
+	const found = await findFile(url, ...findInSites(url));
 	if (!found) {
 		response.writeHead(404).end();
 		return;

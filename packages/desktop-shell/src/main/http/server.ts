@@ -25,6 +25,8 @@ export interface PageServerOptions {
 	awaitBirth: (windowId: number) => Promise<string | undefined>;
 	/** The kept copy of the local storage, as JSON. */
 	readStorage: () => string;
+	/** What an address may mean that leads to no file. */
+	findInSites: (target: string) => string[];
 	/** Fails for a file that no window may read now. */
 	checkFile: (path: string) => Promise<void>;
 	/** Runs a named request. */

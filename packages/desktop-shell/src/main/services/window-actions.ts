@@ -24,6 +24,9 @@ export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
 				page.own(0, new LoopGuard(window, patience));
 			}
 		},
+		"window.showSite"({ page }, folder) {
+			page.site = folder;
+		},
 		"window.loaded": ({ window }) => window.report("loaded"),
 		"window.focused": ({ window }) => {
 			if (!window.pretending) {

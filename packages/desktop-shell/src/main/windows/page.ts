@@ -16,6 +16,8 @@ export class Page {
 	private flushing = false;
 	private resources = new Map<string, PageResource>();
 	private ended = false;
+	/** The folder of a game that runs in it. */
+	site: string | null = null;
 	/** Requests for whose answers it may stand still. */
 	waitingRequests = 0;
 

@@ -1,5 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import type { WebSocket } from "ws";
+import { fileAddress } from "../../addresses.ts";
 import type { Browser } from "../browser/browser.ts";
 import type { DevtoolsEvent } from "../browser/devtools.ts";
 import { Events } from "../events.ts";
@@ -167,6 +168,13 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 			this.page = new Page(documentId);
 		}
 		return this.page;
+	}
+
+	/** What an address means to a game that runs in the page: it begins at the root, or in the folder where the page lies. */
+	findInSite(target: string): string[] {
+		const { site } = this.page;
+		const folder = this.address.replace(/[^/]*(\?.*)?$/, "");
+		return site ? [`${fileAddress(site)}/${target.startsWith(folder) ? target.slice(folder.length) : target.slice(1)}`] : [];
 	}
 
 	connect(page: Page, link: WebSocket): void {

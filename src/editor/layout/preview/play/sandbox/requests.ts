@@ -1,4 +1,4 @@
-import { files, paths } from "desktop-shell/page";
+import { currentWindow, files, paths } from "desktop-shell/page";
 import { Engine, FileReading, WebRequest } from "korvale";
 import { extractedTexturesFolder } from "korvale-editor-cli";
 import { getExportFolder } from "../../../../../project/export/exported-scene.ts";
@@ -52,6 +52,7 @@ export function leadRequests(sandbox: Sandbox) {
 		FileReading.read = read;
 	});
 	const publicFolder = paths.join(sandbox.projectFolder, "public");
+	sandbox.restore.push(currentWindow.showSite(publicFolder));
 	const lead = (address: string) =>
 		findServed(sandbox, address) ?? (isComplete(address) ? address : paths.join(publicFolder, normalize(address)));
 	const leadGame = (address: unknown) => (!isValidUrl(String(address)) && isCalledByGame(sandbox) ? lead(String(address)) : address);
