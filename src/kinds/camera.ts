@@ -22,6 +22,10 @@ export function addUniversalCamera(editor: EditorWindow, parent?: Node): Univers
 	return configureAddedCamera(editor, camera, parent);
 }
 
+/** In millimetres: to the eye, the field of view of the editor's camera, in a number that reads well. */
+const focalLength = 43;
+const sensorSize = 36;
+
 /** A new camera sees what the user sees. */
 function configureAddedCamera<T extends TargetCamera>(editor: EditorWindow, camera: T, parent?: Node): T {
 	const editorCamera = editor.layout.preview.camera;
@@ -29,6 +33,7 @@ function configureAddedCamera<T extends TargetCamera>(editor: EditorWindow, came
 		camera.position = editorCamera.position.clone();
 		camera.target = editorCamera.target.clone();
 	}
+	camera.setFocalLength(focalLength, sensorSize);
 	giveNewIds(camera).parent = parent ?? null;
 	return camera;
 }

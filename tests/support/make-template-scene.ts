@@ -12,7 +12,6 @@ import {
 	Vector3,
 } from "korvale";
 import type { EditorWindow } from "../../src/editor/editor-window.ts";
-import { getLens } from "../../src/editor/layout/inspector/camera/lens.ts";
 import { addHemisphericLight } from "../../src/kinds/light.ts";
 import { addPrimitive } from "../../src/kinds/mesh/primitives.ts";
 import { createNewSceneDefaultNodes } from "../../src/project/load/default-nodes.ts";
@@ -41,11 +40,10 @@ export async function makeTemplateScene(folder: string): Promise<void> {
 	}
 }
 
-/** Nearly as in any new scene, but the inspector shows whole numbers for angle and focal length. */
+/** Nearly as in any new scene, but the inspector shows whole angles. */
 function aim(scene: Scene) {
 	const camera = scene.getCameraByName("New Free Camera") as FreeCamera;
 	camera.rotation.set((7 * Math.PI) / 180, -Math.PI / 4, 0);
-	getLens(camera).focalLength = 43;
 }
 
 /** So much more light than the lamps give the paints take for their pictures: what users add is plain, and must not burn out. */

@@ -1,5 +1,7 @@
 import { FreeCamera, NullEngine, Scene, Vector3 } from "korvale";
 import { expect, test } from "vitest";
+import type { EditorWindow } from "../../../../editor/editor-window.ts";
+import { addArcRotateCamera, addFreeCamera, addUniversalCamera } from "../../../../kinds/camera.ts";
 import { getLens } from "./lens.ts";
 
 test("only an edit writes into the camera, and its undo takes that back", () => {
@@ -21,4 +23,9 @@ test("only an edit writes into the camera, and its undo takes that back", () => 
 
 	camera.fov = 2 * Math.atan(0.5);
 	expect(getLens(camera).focalLength).toBeCloseTo(36, 9);
+});
+
+test.each([addFreeCamera, addArcRotateCamera, addUniversalCamera])("a new camera has a focal length without a fraction", (add) => {
+	const preview = { scene: new Scene(new NullEngine()) };
+	expect(getLens(add({ layout: { preview } } as EditorWindow)).focalLength).toBe(43);
 });
