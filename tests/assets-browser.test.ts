@@ -269,6 +269,33 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	expect(await window.page.getByText("Updating assets links...").count()).toBe(0);
 });
 
+test("whoever copies and pastes among the files means them, by key and by menu", async () => {
+	const { window, browser } = await open("every-kind", { "assets/a.txt": "a", "assets/b.txt": "b", "assets/sub/c.txt": "c" });
+	await window.select("Sphere");
+	await browser.browse("assets");
+	await browser.cell("a.txt").click();
+	await window.keys("Control+c");
+	await browser.cell("sub").dblclick();
+	await browser.cell("c.txt").waitFor();
+	await window.keys("Control+v");
+	await browser.cell("a.txt").waitFor();
+
+	await browser.folder("assets").click();
+	await browser.cell("b.txt").click();
+	await window.click("Edit", "Copy");
+	await browser.cell("sub").dblclick();
+	await browser.cell("c.txt").waitFor();
+	await window.click("Edit", "Paste");
+	await browser.cell("b.txt").waitFor();
+	const copies = window.page.getByTestId("graph").getByRole("treeitem", { name: "Sphere (Instanced Mesh)" });
+	expect(await copies.count()).toBe(0);
+
+	await window.select("Sphere");
+	await window.click("Edit", "Copy");
+	await window.click("Edit", "Paste");
+	await copies.waitFor();
+});
+
 test("scenes are added, opened, duplicated, and keep their work", async () => {
 	const { window, browser, folder } = await open("every-kind");
 	await window.sees("Scene loaded and editor is ready.");

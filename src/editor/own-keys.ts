@@ -12,6 +12,8 @@ import { areKeysResting } from "./resting-keys.ts";
 export interface OwnKeys {
 	/** Takes away what is selected in the element itself. */
 	remove?(): unknown;
+	copy?(): unknown;
+	paste?(): unknown;
 	/** Whose things these are. The element keeps the keyboard when it is built anew for the same, as after each undo. */
 	owner?: object | null;
 	/** Undo and redo leave all other steps alone; without it, they go on as everywhere. */
@@ -56,6 +58,13 @@ function takeKeys(getRoot: () => Element | null, getOwn: () => OwnKeys): () => v
 	window.addEventListener("drop", turn, options);
 	// Its release already belongs to what it has led to.
 	window.addEventListener("keyup", (event) => event.key === "Tab" && turn(event), options);
+	for (const name of ["copy", "paste"] as const) {
+		window.addEventListener(
+			name,
+			() => holders.has(getOwn) && !isDomTextInputFocused() && !areKeysResting() && getOwn()[name]?.(),
+			options,
+		);
+	}
 	window.addEventListener(
 		"keydown",
 		(event) => {

@@ -23,8 +23,9 @@ export const commands: Record<string, Command> = {
 	"undo-with-shift": { text: "Undo", keys: "CommandOrControl+Shift+Z", macKeys: "", isSceneKey: true, run: undoStep },
 	redo: { run: () => editText("redo", () => takeStep("redo")) },
 	"select-all": { run: () => editText("selectAll", () => document.execCommand("selectAll")) },
-	copy: { run: ({ layout }) => editText("copy", () => layout.graph.copySelectedNodes()) },
-	paste: { run: ({ layout }) => editText("paste", () => layout.graph.pasteSelectedNodes()) },
+	// Whoever has the keyboard hears of it, as by the keys.
+	copy: { run: () => document.execCommand("copy") },
+	paste: { run: () => editText("paste", () => document.dispatchEvent(new ClipboardEvent("paste"))) },
 	cut: {
 		text: "Cut",
 		keys: "CommandOrControl+X",

@@ -151,14 +151,20 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 				flatten: true,
 				filter: [{ type: "page" }],
 			}),
-			this.giveCookie(),
+			this.giveRights(),
 		]);
 	}
 
-	/** What files are served to. The browser forgets it with the last window, so each new one is preceded by it. */
-	private async giveCookie(): Promise<void> {
+	/** The browser forgets them with the last window, so each new one is preceded by them. */
+	private async giveRights(): Promise<void> {
+		// What files are served to.
 		const cookie = { name: sessionCookie, value: this.session, domain: this.host, path: "/", httpOnly: true, sameSite: "Strict" };
-		await this.browser.devtools.send("Storage.setCookies", { cookies: [cookie] });
+		// Whoever takes "Paste" from a menu need not be asked whether the page may know what was copied.
+		const reading = { permission: { name: "clipboard-read" }, setting: "granted", origin: `http://${this.host}` };
+		await Promise.all([
+			this.browser.devtools.send("Storage.setCookies", { cookies: [cookie] }),
+			this.browser.devtools.send("Browser.setPermission", reading),
+		]);
 	}
 
 	private async answer(sender: Sender, name: string, args: unknown[]): Promise<unknown> {
@@ -260,7 +266,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		});
 		this.open.set(id, window);
 		if (id > 1) {
-			await this.giveCookie();
+			await this.giveRights();
 		}
 		if (id === 1 && !this.headless) {
 			// The browser has brought it along.

@@ -12,6 +12,7 @@ import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Editor } from "../../main.tsx";
 import { tellFailure } from "../../tell-failure.ts";
 import { FolderBreadcrumb } from "./breadcrumb.tsx";
+import { FileKeys } from "./file-keys.tsx";
 import { FolderPane } from "./folder-pane.tsx";
 import type { AssetGridHandle } from "./grid.tsx";
 import { GridArea } from "./grid-area.tsx";
@@ -324,30 +325,32 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		const { browsedPath } = this.state;
 		const { projectFolder } = this;
 		return (
-			<ResizablePanelGroup orientation="horizontal" className="h-full w-full" data-testid="assets-browser">
-				<ResizablePanel defaultSize="25%" minSize="20%">
-					{browsedPath && projectFolder && (
-						<FolderPane key={projectFolder} ref={this._tree} browser={this} projectFolder={projectFolder} browsedPath={browsedPath} />
-					)}
-				</ResizablePanel>
-				<ResizableHandle />
-				<ResizablePanel defaultSize="75%" minSize="20%">
-					<div className="flex h-full flex-col">
-						<AssetsToolbar browser={this} />
+			<FileKeys browser={this}>
+				<ResizablePanelGroup orientation="horizontal" className="h-full w-full" data-testid="assets-browser">
+					<ResizablePanel defaultSize="25%" minSize="20%">
 						{browsedPath && projectFolder && (
-							<>
-								<FolderBreadcrumb
-									projectFolder={projectFolder}
-									folder={browsedPath}
-									onPress={(folder) => this.readAhead(folder)}
-									onBrowse={(folder) => void this.setBrowsePath(folder)}
-								/>
-								<GridArea ref={this._grid} browser={this} folder={browsedPath} />
-							</>
+							<FolderPane key={projectFolder} ref={this._tree} browser={this} projectFolder={projectFolder} browsedPath={browsedPath} />
 						)}
-					</div>
-				</ResizablePanel>
-			</ResizablePanelGroup>
+					</ResizablePanel>
+					<ResizableHandle />
+					<ResizablePanel defaultSize="75%" minSize="20%">
+						<div className="flex h-full flex-col">
+							<AssetsToolbar browser={this} />
+							{browsedPath && projectFolder && (
+								<>
+									<FolderBreadcrumb
+										projectFolder={projectFolder}
+										folder={browsedPath}
+										onPress={(folder) => this.readAhead(folder)}
+										onBrowse={(folder) => void this.setBrowsePath(folder)}
+									/>
+									<GridArea ref={this._grid} browser={this} folder={browsedPath} />
+								</>
+							)}
+						</div>
+					</ResizablePanel>
+				</ResizablePanelGroup>
+			</FileKeys>
 		);
 	}
 

@@ -1,0 +1,18 @@
+import type { PropsWithChildren } from "react";
+import { useOwnKeys } from "../../own-keys.ts";
+import { tellFailure } from "../../tell-failure.ts";
+import type { EditorAssetsBrowser } from "./assets-browser.tsx";
+import { pasteFiles } from "./work/paste.ts";
+
+/** Who copies and pastes in the panel, by key or by the window's menu, means files. */
+export function FileKeys({ browser, children }: PropsWithChildren<{ browser: EditorAssetsBrowser }>) {
+	const root = useOwnKeys({
+		copy: () => browser.copySelectedFiles(),
+		paste: () => pasteFiles(browser).catch((error) => tellFailure(browser.props.editor, error)),
+	});
+	return (
+		<div ref={root} className="contents">
+			{children}
+		</div>
+	);
+}
