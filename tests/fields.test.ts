@@ -36,6 +36,30 @@ test("a number is dragged in the inspector; the keys take the edit back and brin
 	await editor.click(dialog.getByRole("button", { name: "Close" }));
 });
 
+test("an undo in a field leaves what was typed in another one, and a menu pastes texts", async () => {
+	const { page } = editor;
+	await editor.click("Add", "Box Mesh");
+	const field = page.getByLabel("Position x", { exact: true });
+	const search = page.getByLabel("Search assets");
+	await editor.type(field, "4");
+	await search.click();
+	await editor.keys("Control+Z");
+	await editor.click("Edit", "Undo");
+	expect(await field.inputValue()).toBe("4");
+
+	await page.keyboard.type("wood");
+	await search.selectText();
+	await editor.click("Edit", "Copy");
+	await page.getByLabel("Search folders").click();
+	await editor.click("Edit", "Paste");
+	await expect.poll(() => page.getByLabel("Search folders").inputValue()).toBe("wood");
+	await search.click();
+	await editor.keys("Control+Z", "Control+Z", "Control+Z");
+	expect(await page.getByLabel("Search folders").inputValue()).toBe("wood");
+	await page.getByLabel("Search folders").fill("");
+	await search.fill("");
+});
+
 test("the search box of the inspector leaves the properties that it finds", async () => {
 	await editor.click("Add", "Box Mesh");
 	const inspector = editor.page.getByTestId("inspector");

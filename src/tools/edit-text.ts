@@ -1,12 +1,16 @@
 import { isDomTextInputFocused } from "./dom.ts";
 
-type TextCommand = "undo" | "redo" | "selectAll" | "copy" | "paste";
+type TextCommand = "undo" | "redo" | "selectAll" | "paste";
+
+/** The field whose text has changed last. By command, browsers take that back, whatever has the keyboard by now. */
+let typedIn: EventTarget | null = null;
+globalThis.window?.addEventListener("input", ({ target }) => (typedIn = target), true);
 
 async function runInText(command: TextCommand) {
 	if (command === "paste") {
 		// Pages may not paste by command, but they may read and type.
 		document.execCommand("insertText", false, await navigator.clipboard.readText());
-	} else {
+	} else if (command === "selectAll" || typedIn === document.activeElement) {
 		document.execCommand(command);
 	}
 }

@@ -109,10 +109,18 @@ function keepSize(): void {
 	listen("blur", release);
 }
 
+/** Browsers take back what was typed last in the page, also when another field has the keyboard by now. */
+function keepOtherTexts(event: InputEvent): void {
+	if (event.inputType.startsWith("history") && event.target !== document.activeElement) {
+		event.preventDefault();
+	}
+}
+
 export function installKeys(): void {
 	keepSize();
 	on("menu.accelerators", (items) => {
 		accelerators = items;
 	});
 	listen("keydown", handleKey, { capture: true });
+	listen("beforeinput", keepOtherTexts, { capture: true });
 }
