@@ -6,6 +6,7 @@ import { fileURLToPath } from "node:url";
 import assimpjs from "assimpjs";
 import {
 	type AssetContainer,
+	Color3,
 	DirectionalLight,
 	FileReading,
 	MeshBuilder,
@@ -153,6 +154,19 @@ test.each(["WOOD.PNG", "C:\\maps\\Wood.png"])("a picture called %s is found besi
 	const { editor, scene, lines } = createSceneEditor();
 	await loadImportedSceneFile(scene, join(place, "letter.obj"), editor);
 	expect([lines, scene.textures.map(({ name }) => name)]).toEqual([[], [`${basename(place)}/wood.png`]]);
+});
+
+test("a model finds its data and materials though their names are written otherwise", async () => {
+	const place = mkdtempSync(inProject("misnamed-"));
+	writeFileSync(join(place, "letter.obj"), letterAsObj(100, "LETTER.MTL"));
+	cpSync(inProject("letter.mtl"), join(place, "letter.mtl"));
+	cpSync(inProject("morph.gltf"), join(place, "morph.gltf"));
+	cpSync(inProject("AnimatedMorphCube.bin"), join(place, "animatedmorphcube.BIN"));
+	const { editor, scene, lines } = createSceneEditor();
+	await loadImportedSceneFile(scene, join(place, "letter.obj"), editor);
+	expect(scene.materials).toContainEqual(expect.objectContaining({ name: "ink", diffuseColor: new Color3(1, 0, 0) }));
+	expect(await loadImportedSceneFile(scene, join(place, "morph.gltf"), editor)).not.toBeNull();
+	expect(lines).toEqual([]);
 });
 
 test("an import into a scene that has ended meanwhile comes to its end", async () => {

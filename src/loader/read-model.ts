@@ -2,7 +2,7 @@ import { basename, dirname, extname, isAbsolute, normalize, relative } from "des
 import { type AssetContainer, LoadAssetContainerAsync, type LoadOptions, type PlainRecord, type Scene } from "korvale";
 import { isTexture } from "../tools/guards/texture.ts";
 import { assimpLoaderName } from "./assimp/loader.ts";
-import { findPicture, type ListFolder, listFolder, listOnce } from "./find-picture.ts";
+import { findBeside, type ListFolder, listFolder, listOnce } from "./find-beside.ts";
 
 export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
 	/** Called for each picture that the model names and that isn't there, by that name. */
@@ -11,10 +11,13 @@ export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
 	list?: ListFolder;
 }
 
-/** Models may use pictures of the folders beside their own. */
-function getLoaderPluginOptions({ onMissingPicture, list }: ReadingHooks): PlainRecord {
+/** Models may use files of the folders beside their own. */
+function getLoaderPluginOptions(folder: string, list: ListFolder, onMissingPicture: ReadingHooks["onMissingPicture"]): PlainRecord {
+	const preprocessUrlAsync = async (address: string) =>
+		isAbsolute(address) ? ((await findBeside(folder, relative(folder, address), list)) ?? normalize(address)) : address;
 	return {
-		gltf: { preprocessUrlAsync: async (address: string) => (isAbsolute(address) ? normalize(address) : address) },
+		gltf: { preprocessUrlAsync },
+		obj: { preprocessUrlAsync },
 		[assimpLoaderName]: { onMissingPicture, list },
 	};
 }
@@ -27,7 +30,7 @@ async function findMisnamed({ textures }: AssetContainer, folder: string, list: 
 			if (!url || _buffer || !isAbsolute(url)) {
 				return;
 			}
-			const path = await findPicture(folder, relative(folder, url), list);
+			const path = await findBeside(folder, relative(folder, url), list);
 			if (!path) {
 				onMissing?.(url.replace(`${folder}/`, ""));
 			} else if (path !== normalize(url)) {
@@ -45,7 +48,7 @@ export async function readModel(scene: Scene, path: string, hooks: ReadingHooks 
 	const model = await LoadAssetContainerAsync(basename(path), scene, {
 		rootUrl: `${folder}/`,
 		pluginExtension: extname(path).toLowerCase(),
-		pluginOptions: getLoaderPluginOptions({ ...hooks, list }),
+		pluginOptions: getLoaderPluginOptions(folder, list, hooks.onMissingPicture),
 		...(hooks.onProgress && { onProgress: hooks.onProgress }),
 	});
 	await findMisnamed(model, folder, list, hooks.onMissingPicture);

@@ -2,7 +2,7 @@ import { paths } from "desktop-shell/page";
 import { BuildInContainer, CreateContainerPlugin, type SceneLoaderPlugin } from "korvale";
 import { convertedExtensions } from "../../tools/model-converter/convert.ts";
 import type { ConvertedModel, ConvertedPicture } from "../../tools/model-converter/model.ts";
-import { findPicture, type ListFolder, listFolder } from "../find-picture.ts";
+import { findBeside, type ListFolder, listFolder } from "../find-beside.ts";
 import { listPictureNames, type PictureSource, type PictureSources } from "./build-material.ts";
 import { buildModel } from "./build-model.ts";
 
@@ -46,7 +46,7 @@ async function findPictures(
 	await Promise.all(
 		listPictureNames(materials).map(async (name) => {
 			const inside = /^\*\d+$/.test(name) ? pictures[Number(name.slice(1))] : undefined;
-			const path = inside ? null : await findPicture(folder, name, list);
+			const path = inside ? null : await findBeside(folder, name, list);
 			const source = inside ? readInside(inside, `data:${folder}/${fileName}${name}`) : path && { path };
 			if (source) {
 				found.set(name, source);

@@ -4,6 +4,7 @@ import {
 	LinesMesh,
 	LoadText,
 	Mesh,
+	type PlainRecord,
 	type Scene,
 	SceneLoader,
 	StandardMaterial,
@@ -14,28 +15,32 @@ import { readAside } from "../readAside.ts";
 import { buildMaterials } from "./mtl.ts";
 import type { ObjPart } from "./objParts.ts";
 
-async function loadLibraries(names: string[], rootUrl: string, fileName: string): Promise<string[]> {
+async function loadLibraries(addresses: string[], fileName: string, { preprocessUrlAsync }: PlainRecord): Promise<string[]> {
 	return Promise.all(
-		names.map((name) =>
-			LoadText(rootUrl + name).catch((error: Error) => {
+		addresses.map(async (address) => {
+			try {
+				return await LoadText(preprocessUrlAsync ? await preprocessUrlAsync(address) : address);
+			} catch (error) {
 				// The shapes are worth having without their colours.
-				console.warn(`"${fileName}" loads without its materials. ${error.message}`);
+				console.warn(`"${fileName}" loads without its materials. ${(error as Error).message}`);
 				return "";
-			}),
-		),
+			}
+		}),
 	);
 }
 
+/** Options, under "obj": `preprocessUrlAsync` (address → address) for the files of materials. */
 export const objLoader = CreateContainerPlugin({
 	name: "obj",
 	extensions: { ".obj": { isBinary: true, takesChunks: true } },
-	async load({ scene, data, rootUrl, fileName, names }) {
+	async load({ scene, data, rootUrl, fileName, names, options }) {
 		const folder = folderOf(rootUrl, fileName);
 		const { parts, libraries } = await readAside("obj", data);
 		if (parts.length === 0) {
 			throw new Error("it holds no shapes");
 		}
-		const materialTexts = await loadLibraries(libraries, folder, fileName);
+		const addresses = libraries.map((name) => folder + name);
+		const materialTexts = await loadLibraries(addresses, fileName, options);
 		return BuildInContainer(scene, () => {
 			const materials = buildMaterials(materialTexts, scene, folder);
 			for (const part of parts) {

@@ -5,7 +5,7 @@ export type ListFolder = (folder: string) => Promise<{ name: string; isFolder: b
 /** A model can name folders that only its maker has. */
 export const listFolder: ListFolder = (folder) => files.list(folder).catch(() => []);
 
-/** For all pictures of a model: most of them lie in one folder. */
+/** For all that a model names: most of it lies in one folder. */
 export function listOnce(list: ListFolder): ListFolder {
 	const known = new Map<string, ReturnType<ListFolder>>();
 	return (folder) => {
@@ -27,10 +27,10 @@ async function findOnDisk(folder: string, [part, ...rest]: string[], list: ListF
 }
 
 /**
- * Many models name their pictures by places on the computer where they were made; they lie beside the model now. Their names were
- * often written where upper and lower case are one, some all in capitals.
+ * Many models name their pictures and data by places on the computer where they were made; these lie beside the model now. Their
+ * names were often written where upper and lower case are one, some all in capitals.
  */
-export async function findPicture(folder: string, name: string, list: ListFolder): Promise<string | null> {
+export async function findBeside(folder: string, name: string, list: ListFolder): Promise<string | null> {
 	const place = paths.normalize(name.replaceAll("\\", "/"));
 	return (await findOnDisk(folder, place.split("/").filter(Boolean), list)) ?? findOnDisk(folder, [paths.basename(place)], list);
 }
