@@ -1,4 +1,4 @@
-import { LoadFile, type PlainRecord, type Scene } from "korvale";
+import { type AbstractMesh, LoadFile, type Node, type PlainRecord, type Scene } from "korvale";
 import {
 	loadNavigationLibrary,
 	measureObstacle,
@@ -29,18 +29,22 @@ export class PlacedNavigation extends NavigationPlugin {
 	}
 }
 
+const isFromSceneLink = ({ parent }: Node): boolean =>
+	parent !== null && (parent.metadata?.isSceneLink === true || isFromSceneLink(parent));
+
 /**
  * The user moves and removes crates also while no tab shows the navigation mesh: its file then knows their former places. Those
- * count only in other scenes than its own.
+ * count only where its scene is linked, and may stand elsewhere, and in other scenes.
  */
 function findObstacles({ meshes }: Scene, { staticMeshes = [], obstacleMeshes = [] }: PlainRecord): StoredObstacle[] {
 	const present = new Map(meshes.map((mesh) => [mesh.id, mesh] as const).reverse());
-	if (![...staticMeshes, ...obstacleMeshes].some(({ id }) => present.has(id))) {
+	const isOwn = (mesh: AbstractMesh | undefined) => mesh !== undefined && !isFromSceneLink(mesh);
+	if (![...staticMeshes, ...obstacleMeshes].some(({ id }) => isOwn(present.get(id)))) {
 		return obstacleMeshes;
 	}
 	return obstacleMeshes.flatMap((stored: StoredObstacle) => {
 		const mesh = present.get(stored.id);
-		return mesh ? { ...stored, ...measureObstacle(mesh, stored.type) } : [];
+		return mesh ? { ...stored, ...(isOwn(mesh) && measureObstacle(mesh, stored.type)) } : [];
 	});
 }
 

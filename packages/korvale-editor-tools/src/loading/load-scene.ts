@@ -102,6 +102,9 @@ function parseScene(bytes: ArrayBuffer, fileName: string): PlainRecord {
  */
 function useOwnNodes(record: PlainRecord): void {
 	for (const node of record.transformNodes ?? []) {
+		if (node.type === "SceneLinkNode") {
+			node.metadata = { ...node.metadata, isSceneLink: true };
+		}
 		node.type = "TransformNode";
 	}
 	for (const mesh of record.meshes ?? []) {

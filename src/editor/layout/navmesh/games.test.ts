@@ -11,8 +11,11 @@ import "../../../../packages/korvale-editor-tools/src/loading/script/preload/plu
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { makeCharacter } from "../../../../tests/support/make-character.ts";
 import { attachScript, openProject, playBoth } from "../../../../tests/support/node-game.ts";
+import type { SceneEditor } from "../../../../tests/support/scene-editor.ts";
 import { project, startWithSceneFolder } from "../../../../tests/support/scene-folder.ts";
 import { loadImportedSceneFile } from "../../../loader/import.ts";
+import { createSceneLink } from "../../../project/load/scene-link.ts";
+import { saveScene } from "../../../project/save/scene.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { generateNavMesh } from "./generate/generate-nav-mesh.ts";
 import { getStaticMeshes } from "./meshes.ts";
@@ -121,28 +124,49 @@ test("a guard finds his way round the crate, in the exported scene and in a pack
 	expect(guards.map(({ walk }) => walk.navMesh)).toEqual([null, null]);
 });
 
-test("a crate stands in the way where the scene has it, not where it was when the navigation mesh was saved", async () => {
+/** How far ways across the yard lead aside, in both games. */
+async function findDetours(window: SceneEditor, ...places: number[]): Promise<number[][]> {
 	let walk: PlacedNavigation;
 	class Guide {
 		set walk(value: PlacedNavigation) {
 			walk = value;
 		}
 	}
-	/** How far the way across the yard leads aside. */
-	const findDetour = (z: number) => {
-		const { path } = walk.navMeshQuery!.computePath({ x: -800, y: 0, z }, { x: 800, y: 0, z });
-		return Math.round(Math.max(...path.map((point) => Math.abs(point.z - z))) / 100);
-	};
+	const detours: number[][] = [];
+	await playBoth(window, { "guard.ts": { default: Guide } }, () => {
+		const paths = places.map((z) => walk.navMeshQuery!.computePath({ x: -800, y: 0, z }, { x: 800, y: 0, z }).path);
+		detours.push(paths.map((path, index) => Math.round(Math.max(...path.map(({ z }) => Math.abs(z - places[index]!))) / 100)));
+	});
+	return detours;
+}
+
+test("a crate stands in the way where the scene has it, not where it was when the navigation mesh was saved", async () => {
 	const yard = await createYard();
 	const crate = yard.scene.getMeshByName("crate")!;
 	crate.position.z = 500;
-	await playBoth(yard, { "guard.ts": { default: Guide } }, (_, way) => {
-		expect([way, findDetour(-300), findDetour(300)]).toEqual([way, 0, 3]);
-	});
+	expect(await findDetours(yard, -300, 300)).toEqual([
+		[0, 3],
+		[0, 3],
+	]);
 	crate.dispose();
-	await playBoth(yard, { "guard.ts": { default: Guide } }, (_, way) => {
-		expect([way, findDetour(-300), findDetour(300)]).toEqual([way, 0, 0]);
-	});
+	expect(await findDetours(yard, -300, 300)).toEqual([
+		[0, 0],
+		[0, 0],
+	]);
+});
+
+test("in a scene that links to the yard the crate stays on the navigation mesh, wherever the link stands", async () => {
+	const { editor } = await createYard();
+	const yard = join(project(), "assets/yard.scene");
+	await mkdir(yard);
+	await saveScene(editor, project(), yard);
+	const window = openProject();
+	const link = await createSceneLink(window.editor, yard);
+	link!.position.z = 2000;
+	expect(await findDetours(window, 0, 800)).toEqual([
+		[5, 0],
+		[5, 0],
+	]);
 });
 
 test("an imported model is walked on from above", async () => {
