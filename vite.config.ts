@@ -34,6 +34,12 @@ export default defineConfig({
 			external: ["node:module"],
 			// Whoever starts the application for the first time on a slow machine has no use for advice on its build.
 			checks: { ineffectiveDynamicImport: false, bundlerTimings: false },
+			onLog: (level, log, show) => {
+				// Packages speak to compilers that we don't use, as with "use no memo". In our own code it would be a mistake.
+				if (log.code !== "MODULE_LEVEL_DIRECTIVE" || !log.id?.includes("node_modules")) {
+					show(level, log);
+				}
+			},
 			output: {
 				// Names of classes and functions are read at run time, and by people in call stacks.
 				keepNames: true,
