@@ -30,9 +30,9 @@ function extract(archive, folder) {
 /** A new project with the packages that it installs. What these need themselves lies further up. */
 function layOutGame(application, folder) {
 	extract(join(application, "templates/vanillajs.tgz"), folder);
-	const digests = JSON.parse(readFileSync(join(application, "makers/digests.json"), "utf8"));
+	const digests = JSON.parse(readFileSync(join(application, "korvale-packages/digests.json"), "utf8"));
 	for (const [name, { file }] of Object.entries(digests)) {
-		extract(join(application, "makers", file), join(folder, "node_modules", name));
+		extract(join(application, "korvale-packages", file), join(folder, "node_modules", name));
 	}
 }
 

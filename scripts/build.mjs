@@ -157,9 +157,9 @@ async function buildScriptReader(folder) {
 	});
 }
 
-async function buildMakers(folder) {
-	const { packMakers } = await import("./pack-makers.mjs");
-	await packMakers(folder);
+async function buildKorvalePackages(folder) {
+	const { packKorvalePackages } = await import("./pack-korvale-packages.mjs");
+	await packKorvalePackages(folder);
 }
 
 /** Folders of which a template is made beside "shared" and its own. */
@@ -167,7 +167,7 @@ const templateBases = { electron: ["vanillajs"] };
 
 /** The scene with which projects begin, and the game that packing makes of it. */
 async function packShared(folder) {
-	const { bundleOperations } = await import("./pack-makers.mjs");
+	const { bundleOperations } = await import("./pack-korvale-packages.mjs");
 	const packer = join(folder, "packer");
 	const shared = join(folder, "shared");
 	await bundleOperations("korvale-editor-cli", packer);
@@ -199,7 +199,7 @@ async function buildTemplates(folder) {
 }
 
 /** The packer for projects is made of the editor's own code. */
-const packerSources = ["packages", "scripts/pack-makers.mjs", "src/assets/index.ts", "src/kinds", "src/project", "src/tools"];
+const packerSources = ["packages", "scripts/pack-korvale-packages.mjs", "src/assets/index.ts", "src/kinds", "src/project", "src/tools"];
 
 const parts = [
 	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages"] },
@@ -207,7 +207,7 @@ const parts = [
 	{ name: "assistant", build: buildAssistant, sources: ["assets/assistant"] },
 	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },
 	// The engine and its siblings, as projects install them.
-	{ name: "makers", build: buildMakers, sources: packerSources },
+	{ name: "korvale-packages", build: buildKorvalePackages, sources: packerSources },
 	{ name: "templates", build: buildTemplates, sources: ["templates", ...packerSources] },
 ];
 

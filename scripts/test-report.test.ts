@@ -28,7 +28,7 @@ test("a run tells what each kind of test took", () => {
 		took("tests/play.test.ts", 90, 200),
 		took("src/tools/paths.test.ts", 10, 20),
 		took("packages/korvale/src/draw/canvas.page.test.ts", 30, 80),
-		took("scripts/pack-makers.test.ts", 12, 25),
+		took("scripts/pack-korvale-packages.test.ts", 12, 25),
 	];
 	expect(measureStages(report(...files))).toEqual({
 		"preparing tests": 10,

@@ -35,7 +35,7 @@ function damageTemplate(name: string): string {
 	const build = `${built}-damaged-${process.pid}`;
 	onTestFinished(() => rmSync(build, { recursive: true, force: true }));
 	mkdirSync(build);
-	execFileSync("cp", ["-al", ...["main", "pages", "makers", "templates"].map((part) => join(built, part)), build]);
+	execFileSync("cp", ["-al", ...["main", "pages", "korvale-packages", "templates"].map((part) => join(built, part)), build]);
 	const archive = join(build, `templates/${name}.tgz`);
 	const content = readFileSync(archive);
 	rmSync(archive);

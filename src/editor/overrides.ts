@@ -50,5 +50,5 @@ modules.provideFor((request) => {
 	}
 	// The builds for servers want a server; beside them lie those for pages.
 	const file = request.replace(/^react-dom\/(server|static)$/, "$&.browser");
-	return modules.require(modules.resolve(file, getApplicationFolder("makers")));
+	return modules.require(modules.resolve(file, getApplicationFolder("korvale-packages")));
 });

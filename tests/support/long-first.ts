@@ -2,7 +2,7 @@ import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 /** They take long, though their files are small. */
 const small = [
-	"scripts/pack-makers.test.ts",
+	"scripts/pack-korvale-packages.test.ts",
 	"packages/korvale/src/draw/effects/screenEffects.page.test.ts",
 	"packages/korvale/src/draw/pictures/",
 	"packages/korvale/src/draw/quads/particles.page.test.ts",

@@ -15,7 +15,7 @@ vi.mock("desktop-shell/page", async () => ({
 		},
 	},
 }));
-vi.mock("../../project/install/makers-packages.ts", () => ({ provideMakersPackages: async () => {} }));
+vi.mock("../../project/install/korvale-packages.ts", () => ({ provideKorvalePackages: async () => {} }));
 vi.mock("../../tools/application-folder.ts", () => ({ getApplicationFolder: (name: string) => name }));
 vi.mock("../../tools/project-trust.ts", () => ({ trustProject: async () => {} }));
 

@@ -1,5 +1,5 @@
 import { archives, files, paths } from "desktop-shell/page";
-import { provideMakersPackages } from "../../project/install/makers-packages.ts";
+import { provideKorvalePackages } from "../../project/install/korvale-packages.ts";
 import { getApplicationFolder } from "../../tools/application-folder.ts";
 import { trustProject } from "../../tools/project-trust.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
@@ -26,7 +26,7 @@ export async function setupTemplate(destination: string, template: Template, pac
 	try {
 		await archives.extractTarGz(paths.join(getApplicationFolder("templates"), `${template}.tgz`), draft, { strip: 1 });
 		await choosePackageManager(paths.join(draft, projectFileName), packageManager);
-		await provideMakersPackages(draft, packageManager);
+		await provideKorvalePackages(draft, packageManager);
 		await moveIn(draft, destination);
 	} finally {
 		await files.removeTree(draft, destination);

@@ -1,5 +1,5 @@
 import { paths, system } from "desktop-shell/page";
-import { provideMakersPackages } from "../../project/install/makers-packages.ts";
+import { provideKorvalePackages } from "../../project/install/korvale-packages.ts";
 import { readPackageManager, startPackageManager } from "../../project/install/package-managers.ts";
 import { askForTrust } from "../../project/load/trust.ts";
 import type { NodePtyInstance } from "../../tools/node-pty.ts";
@@ -43,7 +43,7 @@ export class ProjectRun {
 			this._progress = this.showProgress();
 			const packageManager = await readPackageManager(this.projectFile);
 			await askMainProcess("main:prepare-project", this.projectFile);
-			await provideMakersPackages(folder, packageManager);
+			await provideKorvalePackages(folder, packageManager);
 			await this._install(packageManager, folder);
 			if (!this._isGone) {
 				await this._serve(packageManager, folder);

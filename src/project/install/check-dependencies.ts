@@ -4,8 +4,8 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isPackageManagerAvailable } from "../../tools/process.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { commandLinePackage, provideKorvalePackages, toolsPackage } from "./korvale-packages.ts";
 import { isPackageInstalled } from "./look-up.ts";
-import { commandLinePackage, provideMakersPackages, toolsPackage } from "./makers-packages.ts";
 import { LoadScenePrepareComponent } from "./notice.tsx";
 import { installDependencies, installKorvaleEditorCLI, installKorvaleEditorTools } from "./package-managers.ts";
 
@@ -54,7 +54,7 @@ async function install({ layout }: EditorWindow, directory: string, packageManag
 		const reason = isThere ? "failed: see the console." : "is not available on your system.";
 		toast.warning(`Package manager "${packageManager}" ${reason} ${outcome}`);
 	};
-	const getSpecifier = await provideMakersPackages(directory, packageManager);
+	const getSpecifier = await provideKorvalePackages(directory, packageManager);
 
 	const installCode = await installDependencies(packageManager, directory, report);
 	if (installCode !== 0) {

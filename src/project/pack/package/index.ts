@@ -10,7 +10,7 @@ import { uploadGame } from "../upload.ts";
 import { findProjectFile } from "./find-project-file.ts";
 
 // What "korvale-editor-cli" is to projects and plug-ins: in the editor this very module, elsewhere an archive that
-// scripts/pack-makers.mjs makes of it. There, page.ts beside it stands in for the window.
+// scripts/pack-korvale-packages.mjs makes of it. There, page.ts beside it stands in for the window.
 
 export * from "korvale-editor-cli";
 

@@ -56,10 +56,10 @@ const isLocal = (specifier: string | undefined) => specifier !== undefined && /^
  * Puts the archives into the project and lets its manifest name them, for itself and for whatever its other packages ask
  * for. Run it before any installation. Answers what to install a single package from.
  */
-export async function provideMakersPackages(
+export async function provideKorvalePackages(
 	projectFolder: string,
 	packageManager: string,
-	source = getApplicationFolder("makers"),
+	source = getApplicationFolder("korvale-packages"),
 ): Promise<(name: string) => string | undefined> {
 	const archives = await files.readJson<Archives>(paths.join(source, "digests.json"));
 	await copyArchives(archives, source, paths.join(projectFolder, archiveFolder));

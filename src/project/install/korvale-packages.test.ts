@@ -7,7 +7,7 @@ import { promisify } from "node:util";
 import { create } from "tar";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type Registry, startRegistry } from "../../../tests/support/registry.ts";
-import { provideMakersPackages } from "./makers-packages.ts";
+import { provideKorvalePackages } from "./korvale-packages.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
@@ -40,7 +40,7 @@ async function packArchives(build: string): Promise<string> {
 }
 
 beforeAll(async () => {
-	folder = await mkdtemp(join(tmpdir(), "makers-"));
+	folder = await mkdtemp(join(tmpdir(), "korvale-packages-"));
 	registry = await startRegistry();
 });
 afterAll(async () => {
@@ -48,7 +48,7 @@ afterAll(async () => {
 	await rm(folder, { recursive: true, force: true });
 });
 
-test("projects get the makers' packages from the application, whoever asks for them, and never from a registry", async () => {
+test("projects get the korvale packages from the application, whoever asks for them, and never from a registry", async () => {
 	const archives = await packArchives("0a");
 	const project = join(folder, "game");
 	const plugin = join(folder, "plugin");
@@ -63,14 +63,14 @@ test("projects get the makers' packages from the application, whoever asks for t
 	const manifest = { name: "game", dependencies: { plugin: "file:../plugin", korvale: "^5.0.0", "@korvale/core": "*", sharp: "*" } };
 	await writeFile(join(project, "package.json"), JSON.stringify(manifest, null, 2));
 
-	const getSpecifier = await provideMakersPackages(project, "npm", archives);
+	const getSpecifier = await provideKorvalePackages(project, "npm", archives);
 	expect(getSpecifier("korvale-editor-tools")).toBe("korvale-editor-tools@file:korvale-packages/korvale-editor-tools-5.5.3-0a.tgz");
 	expect(await readdir(join(project, "korvale-packages"))).toEqual(
 		await readdir(archives).then((names) => names.filter((name) => name !== "digests.json")),
 	);
 	const text = await readFile(join(project, "package.json"), "utf8");
 	expect(text).toMatch(/^ {2}"name"/m);
-	await provideMakersPackages(project, "npm", archives);
+	await provideKorvalePackages(project, "npm", archives);
 	expect(await readFile(join(project, "package.json"), "utf8")).toBe(text);
 
 	const install = () =>
@@ -87,7 +87,7 @@ test("projects get the makers' packages from the application, whoever asks for t
 	await install();
 	await expectInstalled("0a");
 	// Another build of the same version.
-	await provideMakersPackages(project, "npm", await packArchives("0b"));
+	await provideKorvalePackages(project, "npm", await packArchives("0b"));
 	await install();
 	await expectInstalled("0b");
 	expect(registry.requests).toContain("sharp");

@@ -12,7 +12,7 @@ test("a project can use the packed engine under all its names, and they are one;
 	const folder = mkdtempSync(join(tmpdir(), "pack-test-"));
 	const installed = JSON.parse(readFileSync("node_modules/three/package.json", "utf8"));
 	try {
-		execFileSync(process.execPath, ["scripts/pack-makers.mjs", join(folder, "archives")]);
+		execFileSync(process.execPath, ["scripts/pack-korvale-packages.mjs", join(folder, "archives")]);
 		const digests = JSON.parse(readFileSync(join(folder, "archives/digests.json"), "utf8"));
 		for (const [name, { file, sha256 }] of Object.entries<{ file: string; sha256: string }>(digests)) {
 			const archive = join(folder, "archives", file);

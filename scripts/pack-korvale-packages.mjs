@@ -1,4 +1,4 @@
-// `node scripts/pack-makers.mjs <out folder>`: packs the engine and its siblings as archives that projects install.
+// `node scripts/pack-korvale-packages.mjs <out folder>`: packs the engine and its siblings as archives that projects install.
 //
 // They are on no registry, and must never be looked for there: whoever owned one of these names could put code into
 // every game. So the archives name each other only as optional peers, which no package manager fetches by itself.
@@ -200,7 +200,7 @@ async function pack(folder, out, name) {
 	return { file, sha256 };
 }
 
-export async function packMakers(outFolder) {
+export async function packKorvalePackages(outFolder) {
 	const out = resolve(outFolder);
 	mkdirSync(out, { recursive: true });
 	const names = readdirSync("packages").filter((name) => name.startsWith("korvale") && existsSync(join("packages", name, "package.json")));
@@ -248,13 +248,13 @@ export async function packMakers(outFolder) {
 	}
 }
 
-if (process.argv[1]?.endsWith("pack-makers.mjs")) {
+if (process.argv[1]?.endsWith("pack-korvale-packages.mjs")) {
 	const [out] = process.argv.slice(2);
 	if (!out) {
-		console.error("Say where to: node scripts/pack-makers.mjs <out folder>");
+		console.error("Say where to: node scripts/pack-korvale-packages.mjs <out folder>");
 		process.exit(1);
 	}
-	for (const [name, { file }] of Object.entries(await packMakers(out))) {
+	for (const [name, { file }] of Object.entries(await packKorvalePackages(out))) {
 		console.log(`${name} → ${join(out, file)}`);
 	}
 }
