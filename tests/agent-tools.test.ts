@@ -10,6 +10,7 @@ import { StdioClientTransport as OlderTransport } from "@modelcontextprotocol/sd
 import { NodeParticleSystemSet, type PlainRecord } from "korvale";
 import sharp from "sharp";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { tools } from "../src/mcp/descriptions/index.ts";
 import { postProcessTypes } from "../src/mcp/descriptions/lights-and-cameras.ts";
 import { editorReference } from "../src/mcp/editor-reference.ts";
 import { materialTypesCatalog } from "../src/mcp/material-types.ts";
@@ -274,7 +275,8 @@ test("what can't be done is told word for word", async () => {
 test("calls at once, long ones, cancelled ones and large answers all end, for older clients too", async () => {
 	const older = new OlderClient({ name: "older", version: "1" });
 	await older.connect(new OlderTransport(bridge));
-	expect((await older.listTools()).tools).toHaveLength(79);
+	const listed = (await older.listTools()).tools;
+	expect(listed.map(({ name }) => name)).toEqual(["get_instructions", ...Object.keys(tools)]);
 	const ask = (name: string, data: object) => older.callTool({ name, arguments: data as PlainRecord });
 	expect(await ask("get_node", { nodeId: "nobody" })).toMatchObject({ isError: true, content: [{ text: "Node not found: nobody" }] });
 

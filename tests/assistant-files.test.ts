@@ -6,7 +6,7 @@ import type { PBRMaterial, PlainRecord, Texture } from "korvale";
 import type { AdvancedDynamicTexture } from "korvale-gui";
 import sharp from "sharp";
 import { beforeAll, expect, test } from "vitest";
-import { AssistantPanel, installAgent } from "./support/agents.ts";
+import { AssistantPanel, everyTool, installAgent } from "./support/agents.ts";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
 import { Viewport } from "./support/viewport.ts";
@@ -53,7 +53,7 @@ beforeAll(async () => {
 	await browser.browse("assets");
 	assistant = await AssistantPanel.allow(editor);
 	await assistant.toggle();
-	await assistant.says("79 tools");
+	await assistant.says(everyTool);
 	copyFileSync(join(models, "box-textured.glb"), pathOf("model.glb"));
 	await assistant.call("instantiate_mesh_asset", { path: "assets/model.glb", name: "Model" });
 	const { id } = await assistant.call<{ id: string }>("create_material", { type: "pbr", name: "Lacquer" });
@@ -216,7 +216,7 @@ test("a scene's own window has an agent of its own, which works in the same proj
 	await window.sees("Sphere");
 	const own = new AssistantPanel(window);
 	await own.toggle();
-	await own.says("79 tools");
+	await own.says(everyTool);
 	const [first, second] = own
 		.facts()
 		.filter(({ started }) => started)

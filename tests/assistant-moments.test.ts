@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { spawn } from "node-pty";
 import { beforeAll, expect, test } from "vitest";
-import { AssistantPanel, installAgent, listRunning, privateTemporaryFolder } from "./support/agents.ts";
+import { AssistantPanel, everyTool, installAgent, listRunning, privateTemporaryFolder } from "./support/agents.ts";
 import { TestApplication } from "./support/application.ts";
 import type { TestWindow } from "./support/window.ts";
 
@@ -38,7 +38,7 @@ async function leaves(agent: string | null, project = projects[0]) {
 	await expect.poll(() => (existsSync(sessions) ? readdirSync(sessions) : [])).toHaveLength(agent ? 1 : 0);
 	await expect.poll(() => existsSync(plugin)).toBe(agent === "agy");
 	if (agent) {
-		await assistant.says("79 tools");
+		await assistant.says(everyTool);
 		const last = assistant.facts().findLast(({ started }) => started)!;
 		expect([last.agent, `${last.cwd}/project.kvleditor`]).toEqual([agent, project]);
 	}
@@ -109,16 +109,16 @@ test("two windows share the plug-in of an agent, and the last one takes it along
 	second.projectFile = projects[1];
 	const other = new AssistantPanel(second);
 	await assistant.toggle();
-	await assistant.says("79 tools");
+	await assistant.says(everyTool);
 	await other.toggle();
-	await other.says("79 tools");
+	await other.says(everyTool);
 	const start = (panel: AssistantPanel) => panel.panel.getByTitle("New conversation").click();
 	for (let round = 0; round < 20; round++) {
 		await Promise.all([start(assistant), other.window.page.waitForTimeout(round * 20).then(() => start(other))]);
 	}
 	const isReady = async (panel: AssistantPanel) => {
 		await expect.poll(() => panel.panel.getAttribute("data-status")).toBe("running");
-		await panel.says("79 tools, 6 skills");
+		await panel.says(`${everyTool}, 6 skills`);
 	};
 	await isReady(other);
 	// One of them always needs it.
@@ -154,7 +154,7 @@ test("two windows share the plug-in of an agent, and the last one takes it along
 	await assistant.says(`Antigravity CLI already has a plugin named "korvale" that the editor didn't write: "${plugin}".`);
 	expect(readdirSync(plugin)).toEqual(["plugin.json"]);
 	await assistant.choose("Claude Code");
-	await assistant.says("79 tools");
+	await assistant.says(everyTool);
 });
 
 test("a killed application leaves no process, and the next start takes away the rest", async () => {

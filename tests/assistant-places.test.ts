@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
-import { AssistantPanel, installAgent, readFacts } from "./support/agents.ts";
+import { AssistantPanel, everyTool, installAgent, readFacts } from "./support/agents.ts";
 import { TestApplication } from "./support/application.ts";
 
 test("without an agent the panel says how to get one; a program that the user has chosen is never replaced", async () => {
@@ -48,7 +48,7 @@ test("without an agent the panel says how to get one; a program that the user ha
 	await assistant.says(`The executable you chose doesn't work: ${wrong}`);
 	await editor.screenshot("assistant-chosen");
 	await editor.click("Find automatically");
-	await assistant.says("79 tools");
+	await assistant.says(everyTool);
 	expect(readFacts(home).at(-1)!.agent).toBe("claude");
 });
 
@@ -84,12 +84,12 @@ test("odd names, a hidden folder on the way, no assets, no curl, and a program t
 	await assistant.toggle();
 	await assistant.says("Claude Code is required");
 	await editor.click("Use Antigravity CLI instead");
-	await assistant.says("79 tools, 6 skills");
+	await assistant.says(`${everyTool}, 6 skills`);
 	await editor.sees(/the program "curl" is missing/);
 	await assistant.ask("wait 0");
 	await assistant.says("wait is done");
 	await assistant.choose("Codex");
-	await assistant.says("79 tools, 6 skills");
+	await assistant.says(`${everyTool}, 6 skills`);
 	await editor.sees(/skill "build-scene" installed/);
 	const findCodex = () => readFacts(home).findLast(({ agent, started }) => agent === "codex" && started);
 	await expect.poll(() => findCodex()?.cwd).toBe(project);

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import type { JSHandle } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { type AgentProgram, AssistantPanel, installAgent, listRunning, privateTemporaryFolder } from "./support/agents.ts";
+import { type AgentProgram, AssistantPanel, everyTool, installAgent, listRunning, privateTemporaryFolder } from "./support/agents.ts";
 import { TestApplication } from "./support/application.ts";
 import { readMiddle } from "./support/read-middle.ts";
 import { Viewport } from "./support/viewport.ts";
@@ -118,7 +118,7 @@ test("a first wish: the user's agent builds before his eyes, and goes on in a hi
 	await editor.page.waitForTimeout(3000);
 	await editor.screenshot("assistant-smoke");
 	await clock.evaluate(({ goOn }) => goOn());
-	await assistant.says("79 tools");
+	await assistant.says(everyTool);
 	expect(await texts.evaluate((seen) => [...seen].filter(Boolean))).toEqual(["Looking for Claude Code...", "Starting Claude Code..."]);
 	await expect.poll(() => smoke.count()).toBe(0);
 	const { width } = (await assistant.panel.boundingBox())!;
@@ -166,7 +166,7 @@ test("what was built is there again with its conversation, and in the game; the 
 	expect(readdirSync(editor.projectFolder).filter((name) => /agent|claude/.test(name))).toEqual([]);
 	await row("throne").waitFor();
 	await assistant.toggle();
-	await assistant.says("79 tools");
+	await assistant.says(everyTool);
 	await assistant.choose("Resume last conversation");
 	await assistant.says("Welcome back");
 	await assistant.says("create_material");
@@ -233,7 +233,7 @@ test.each(behaviours)("$name, step by step", async ({ name, program, asksAlways,
 				.some(({ agent, started }) => agent === program && started),
 		)
 		.toBe(true);
-	await assistant.says("79 tools, 6 skills");
+	await assistant.says(`${everyTool}, 6 skills`);
 	await editor.screenshot(`assistant-${program}`);
 	const data = join(editor.projectFolder, "agentdata");
 
@@ -302,7 +302,7 @@ test.each(behaviours)("$name, step by step", async ({ name, program, asksAlways,
 	});
 	await editor.screenshot(`assistant-${program}-exited`);
 	await editor.click("New conversation");
-	await assistant.says("79 tools, 6 skills");
+	await assistant.says(`${everyTool}, 6 skills`);
 });
 
 /** What any account of the computer can read of each process. */
@@ -338,7 +338,7 @@ async function breakOff({ hostname, port }: URL, token: string): Promise<void> {
 test("what the agent has begun ends with Escape, and with the conversation", async () => {
 	await assistant.choose("Claude Code");
 	await assistant.says("(Claude Code)");
-	await assistant.says("79 tools");
+	await assistant.says(everyTool);
 	const pause = "await new Promise((resolve) => setTimeout(resolve, 20));";
 	const content = `export async function main() { for (;;) { window.steps = (window.steps ?? 0) + 1; ${pause} } }`;
 	const steps = () => editor.page.evaluate(() => (window as { steps?: number }).steps ?? 0);
@@ -357,13 +357,13 @@ test("what the agent has begun ends with Escape, and with the conversation", asy
 			})
 			.toBe(0);
 	}
-	await assistant.says("79 tools");
+	await assistant.says(everyTool);
 });
 
 test("no token can be seen by anybody, and the listener for hooks answers nobody without one", async () => {
 	await assistant.choose("Claude Code");
 	await assistant.says("(Claude Code)");
-	await assistant.says("79 tools");
+	await assistant.says(everyTool);
 	const { started, server } = assistant.facts().findLast(({ started }) => started)!;
 	const settingsFile = started![started!.indexOf("--settings") + 1]!;
 	expect([dirname(dirname(settingsFile)), dirname(settingsFile), settingsFile].map((path) => statSync(path).mode & 0o777)).toEqual([
@@ -480,7 +480,7 @@ test("the terminal is the agent's: keys, sizes, colours, and what is dropped on 
 
 test("without experimental features nothing of it is left, and the user's own settings are as they were", async () => {
 	await editor.click("New conversation");
-	await assistant.says("79 tools");
+	await assistant.says(everyTool);
 	await AssistantPanel.allow(editor, false);
 	await expect.poll(() => assistant.panel.count()).toBe(0);
 	await expect.poll(() => listRunning(home)).toEqual([]);

@@ -6,7 +6,7 @@ import type { PlainRecord } from "korvale";
 import { expect, test } from "vitest";
 import { parse } from "yaml";
 import { allowedTools, askingTools } from "../src/tools/agents/allowed-tools.ts";
-import { AssistantPanel, installAgent, TestAgent } from "./support/agents.ts";
+import { AssistantPanel, everyTool, installAgent, TestAgent } from "./support/agents.ts";
 import { TestApplication } from "./support/application.ts";
 import { Viewport } from "./support/viewport.ts";
 
@@ -60,7 +60,7 @@ test("every call and script that a skill shows works, from an empty scene to the
 	const assistant = await AssistantPanel.allow(editor);
 	await assistant.toggle();
 	await editor.click("Trust project");
-	await assistant.says("79 tools, 6 skills");
+	await assistant.says(`${everyTool}, 6 skills`);
 	const agent = await TestAgent.connect(assistant.facts().findLast(({ server }) => server)!.server!);
 	const viewport = await Viewport.of(editor);
 

@@ -59,7 +59,6 @@ test.each(Object.entries(tools))("%s reads what its description names", async (n
 
 test("each tool that agents see is there, and no other", () => {
 	expect(Object.keys(MCPEndpoints).sort()).toEqual(Object.keys(tools).sort());
-	expect(Object.keys(tools)).toHaveLength(78);
 });
 
 test("a text in place of a number or a switch reaches no scene", () => {

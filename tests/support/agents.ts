@@ -6,6 +6,7 @@ import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
 import type { PlainRecord } from "korvale";
 import type { Locator } from "playwright-core";
 import { expect, vi } from "vitest";
+import { tools } from "../../src/mcp/descriptions/index.ts";
 import type { TestApplication } from "./application.ts";
 import type { TestWindow } from "./window.ts";
 
@@ -13,6 +14,9 @@ const standIn = fileURLToPath(new URL("programs/agent/index.mjs", import.meta.ur
 
 export const versions = { claude: "2.1.283", codex: "0.158.0", agy: "1.2.12" };
 export type AgentProgram = keyof typeof versions;
+
+/** What a stand-in says when it begins and has found all tools of the window, the instructions among them. */
+export const everyTool = `${Object.keys(tools).length + 1} tools`;
 
 interface InstallOptions {
 	version?: string;

@@ -51,7 +51,6 @@ test("agents see every tool, and what each wants", async () => {
 	const { env } = await openWindow(() => {});
 	const listed = (await (await connect(env)).listTools()).tools;
 	expect(listed.map(({ name }) => name)).toEqual(["get_instructions", ...Object.keys(tools)]);
-	expect(listed).toHaveLength(79);
 	for (const { name, description, inputSchema } of listed) {
 		expect(description, name).toBeTruthy();
 		const { properties = {}, required = [] } = inputSchema;

@@ -21,10 +21,28 @@ const session: AgentSession = {
 
 const states = ["idle", "working", "waiting"] as const;
 
-test("each tool either runs at once or asks the user", () => {
+/** What needs no question, and why. Whoever lets one more tool run unasked adds its name here. */
+const unasked = {
+	"only reads": `
+		get_scene_hierarchy list_scenes get_active_scene get_scene_settings get_node get_selected_nodes get_mesh_bounding_info
+		get_camera_post_processes list_materials list_material_types list_assets get_asset_preview list_particle_assets
+		list_sound_assets list_animation_groups get_instructions search_marketplace list_scripts read_script list_attached_scripts
+		get_editor_api list_agent_scripts get_screenshot inspect_play_scene get_console_logs`,
+	"changes what the user has before his eyes": `
+		set_scene_settings set_node_transform set_node_properties set_node_parent rename_node select_node focus_node
+		create_primitive_mesh create_instance clone_mesh set_mesh_material set_mesh_visibility set_mesh_physics
+		create_decal update_decal create_light set_light_shadows remove_light_shadows create_clustered_light_container
+		add_light_to_clustered_container remove_light_from_clustered_container create_camera set_active_camera
+		set_camera_post_process create_material set_material_properties assign_texture_to_material set_environment_texture
+		instantiate_mesh_asset import_asset reload_asset instantiate_particle_system create_sound set_sound_properties
+		create_animation play_animation_group stop_animation_group open_marketplace stop_scene simulate_input`,
+	"asks by itself": "save_scene",
+};
+
+test("each tool either asks the user or has a reason to run at once", () => {
+	const names = Object.values(unasked).flatMap((list) => list.trim().split(/\s+/));
+	expect(allowedTools.toSorted()).toEqual(names.sort());
 	expect([...allowedTools, ...askingTools].sort()).toEqual(["get_instructions", ...Object.keys(tools)].sort());
-	expect([allowedTools.length, askingTools.length]).toEqual([66, 13]);
-	expect([allowedTools[0], allowedTools[65]]).toEqual(["get_scene_hierarchy", "get_console_logs"]);
 });
 
 test.each([
