@@ -141,9 +141,14 @@ test("who signs in may load models, and his token stays a secret", async () => {
 	editor = await application.editor(editor.projectFile);
 	await openChair(editor);
 	await editor.sees("GLTF");
+	// Signed out, he is shown nothing of what he could load before, even when the service can't be asked.
+	services.spoil("/v3/models/f00d4711", 500);
 	await editor.click("Marketplace Settings", "Logout");
 	await editor.sees("Not logged in");
 	await editor.click("Close");
+	await editor.page.getByRole("alert").getByText("127.0.0.1 answered 500").waitFor();
+	services.mend();
+	await editor.click("Try again");
 	await editor.sees("Login to Sketchfab");
 	expect(readdirSync(join(application.folder, "vault"))).toEqual([]);
 	expect(findToken()).toEqual([]);

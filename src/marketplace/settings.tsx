@@ -9,7 +9,7 @@ import { Input } from "../ui/input.tsx";
 import { Separator } from "../ui/separator.tsx";
 import { openLayer } from "../ui/show-dialog.tsx";
 import { useRedraw } from "../ui/use-redraw.ts";
-import { SignInButton } from "./asset-view.tsx";
+import { SignInButton } from "./asset-details.tsx";
 import { getDownloadRoot, setDownloadRoot } from "./download-root.ts";
 import type { MarketplaceProvider } from "./provider.ts";
 
