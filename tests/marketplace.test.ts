@@ -41,6 +41,10 @@ async function search(service: string, type: string | null, query: string): Prom
 const importAsset = (button = "Import Asset", name = "") =>
 	editor.tells(new RegExp(`^Successfully imported ${name}`), () => editor.click(button));
 
+const playButton = () => editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
+/** The packages of the project come while its user works, and change its folder. */
+const isInstalled = () => expect.poll(() => playButton().isEnabled()).toBe(true);
+
 const assetFolder = (id: string) => join(editor.projectFolder, "assets/polyhaven", id);
 
 /** Names and contents of all files, hidden ones too. */
@@ -106,6 +110,7 @@ test("a stone floor comes from the web into the scene, and stays there", async (
 test("whatever fails, the user reads what and why, and an earlier import stays as it was", async () => {
 	await search("Poly Haven", "Textures", "rock");
 	await editor.click("Rock Floor");
+	await isInstalled();
 	const before = readFolder(editor.projectFolder);
 	const faults: [string, Fault, RegExp][] = [
 		["/files/rock_nor_1k.jpg", 404, /"Rock Floor_nor_gl.jpg" can't be loaded: 127.0.0.1 answered 404/],
@@ -219,16 +224,15 @@ test("a game that takes timers and requests away disturbs no import", async () =
 		layout.preview.scene!.getMeshByName("Ground")!.metadata = { scripts };
 	});
 	await editor.save();
-	const play = editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
-	await expect.poll(() => play.isEnabled(), { timeout: 60_000 }).toBe(true);
-	await play.click();
+	await isInstalled();
+	await playButton().click();
 	await editor.click("Console");
 	await editor.sees("wild and loose");
 	await search("Poly Haven", "Textures", "rock");
 	await editor.click("Rock Floor");
 	await importAsset("Import Asset", "Rock Floor");
 	await editor.click("Stop");
-	await play.waitFor();
+	await playButton().waitFor();
 });
 
 test("pages turn there and back, and only the newest search shows", async () => {
