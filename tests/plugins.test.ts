@@ -2,6 +2,7 @@ import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { TestApplication } from "./support/application.ts";
+import { AssetsBrowser } from "./support/assets-browser.ts";
 
 test("a project's plug-in runs with the editor's own engine, UI framework and tools", async () => {
 	const application = new TestApplication();
@@ -35,6 +36,59 @@ test("a project's plug-in runs with the editor's own engine, UI framework and to
 	expect(await editor.page.getByRole("alertdialog").textContent()).toContain(
 		'{"editor":true,"engine":true,"tools":"functionnumber","paths":true,"others":[],"text":"<b>bold</b>","packed":true}',
 	);
+});
+
+/** Tells whose effects the runtime package has, whenever others come. */
+const effectsTeller = `
+const runtime = require("korvale-editor-tools");
+const getters = Object.keys(runtime).filter((name) => /^get.*(Pipeline|PostProcess)$/.test(name));
+exports.main = ({ layout: { console, preview } }) => {
+	const tellOwner = (effect) =>
+		!effect ? "nobody" : effect.getScene() === preview.scene ? "the scene" : effect.getScene() === preview.play.scene ? "the game" : "the past";
+	let told = "";
+	setInterval(() => {
+		const owners = [...new Set(getters.map((name) => tellOwner(runtime[name]())))].join(" and ");
+		if (owners !== told) console.log(getters.length + " effects of " + (told = owners));
+	}, 50);
+};`;
+
+test("a plug-in finds all effects of a running game, also after a save, and those of the scene once it has ended", async () => {
+	const application = new TestApplication();
+	const projectFile = application.copyFixture("every-kind");
+	const plugin = join(application.folder, "plugin");
+	mkdirSync(plugin);
+	writeFileSync(join(plugin, "index.js"), effectsTeller);
+	writeFileSync(projectFile, JSON.stringify({ ...JSON.parse(readFileSync(projectFile, "utf8")), plugins: [{ nameOrPath: plugin }] }));
+	writeFileSync(join(dirname(projectFile), "assets/Still.cinematic"), JSON.stringify({ name: "Still", tracks: [] }));
+	await application.start({ args: [projectFile] });
+	const editor = await application.editor(projectFile, { trust: true });
+	const { page } = editor;
+	await editor.sees("7 effects of nobody");
+
+	await editor.click(page.getByRole("combobox", { name: "Camera" }), page.getByRole("option", { name: "Orbit", exact: true }));
+	await editor.select("Scene");
+	const effects = ["Rendering Pipeline", "SSAO2", "Motion Blur", "Reflections", "Volumetric Light Scattering"];
+	for (const effect of [...effects, "Temporal Anti-aliasing (TAA)", "Volumetric Lighting"]) {
+		const section = page.getByTestId("inspector").locator("section", { has: page.getByRole("button", { name: effect, exact: true }) });
+		await editor.click(section.getByRole("switch", { name: "Enabled", exact: true }));
+	}
+	// A film may move them.
+	const browser = new AssetsBrowser(editor);
+	await editor.click("Assets Browser");
+	await browser.browse("assets");
+	await browser.cell("Still.cinematic").dblclick();
+	await editor.click("Console");
+	await editor.sees("7 effects of the scene");
+
+	const play = page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
+	await expect.poll(() => play.isEnabled()).toBe(true);
+	await play.click();
+	await editor.sees("7 effects of the game");
+	await editor.save();
+	await editor.click("Stop");
+	const lines = page.getByTestId("console").getByText(/^7 effects of/);
+	const owners = ["nobody", "the scene", "the game", "the scene"];
+	await expect.poll(() => lines.allTextContents()).toEqual(owners.map((owner) => `7 effects of ${owner}`));
 });
 
 test("plug-ins are added, brought up to date and removed while the project is open", async () => {

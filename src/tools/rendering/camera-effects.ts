@@ -3,7 +3,7 @@
 // belongs to. An effect joins with its kind in the runtime package. Those that panels and plug-ins name have a file here.
 
 import type { Camera, CameraEffect, PlainRecord, Scene, Texture } from "korvale";
-import { applyEffectRecord, type EffectKind, findEffect, parseEffect, serializeEffect } from "korvale-editor-tools";
+import { applyEffectRecord, type EffectKind, findEffect, parseEffect, serializeEffect, shareEffects } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { watchPicture } from "../failed-assets.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
@@ -17,6 +17,11 @@ export function editEffectsOf(scene: Scene | null): void {
 }
 
 export const getEffectsCamera = (): Camera | null => (edited && !edited.isDisposed ? edited.activeCamera : null);
+
+/** From now on films and plug-ins find this camera's effects in the runtime package, in place of a game's. */
+export function shareEditedEffects(): void {
+	shareEffects(getEffectsCamera()?.postProcesses ?? []);
+}
 
 /**
  * What a camera's entry in the scene's file says of one effect: a record, null while it is off, nothing as long as the

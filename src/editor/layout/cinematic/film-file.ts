@@ -7,7 +7,6 @@ import {
 	type CinematicValue,
 	type CinematicValueKey,
 	findCinematicObject,
-	getCinematicTarget,
 	getCinematicValueType,
 	isCinematicKey,
 	parseCinematic,
@@ -15,6 +14,7 @@ import {
 } from "korvale-editor-tools";
 import { keepUnread } from "../../../kinds/files/unread-values.ts";
 import { isDisposed } from "../../../tools/disposed.ts";
+import { findTarget } from "./target.ts";
 
 // A ".cinematic" file names objects by their ids, and says nothing of the types of values: those follow from the scene.
 
@@ -196,7 +196,7 @@ function serializeTrack(track: CinematicTrack, { record: stored = {}, missing = 
 	const isOnEffect = defaultRenderingPipeline || volumetricLightScattering;
 	// Of an effect that is off at present the keys stay.
 	const unreadKeys = propertyPath === stored.propertyPath ? stored.keyFrameAnimations : undefined;
-	const hasKeys = !missing.includes("keyFrameAnimations") && getCinematicValueType(getCinematicTarget(track), propertyPath) !== null;
+	const hasKeys = !missing.includes("keyFrameAnimations") && getCinematicValueType(findTarget(track), propertyPath) !== null;
 	const isAnimated = Boolean(keyFrameAnimations?.length) || hasKeys;
 	return {
 		node: isOnEffect ? undefined : idOf(node),

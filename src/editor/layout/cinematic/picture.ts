@@ -2,9 +2,9 @@ import type { Scene } from "korvale";
 import { type Cinematic, type CinematicAnimationGroup, type CinematicTrack, generateCinematicAnimationGroup } from "korvale-editor-tools";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { onSceneClosingObservable } from "../../../tools/observables.ts";
+import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
 import { onBeforeMovement, restingPlaces, stopAllMovements } from "../../../tools/scene/tried-animations.ts";
 import { onBeforeStepObservable, onEditedObservable } from "../../../tools/undoredo.ts";
-import { shareEditedEffects } from "./edited-effects.ts";
 import { Stage } from "./stage.ts";
 
 /** Milliseconds after the last new picture. Then the inspector shows its values, and the film's group is let go. */

@@ -2,12 +2,12 @@ import { Observable, type PlainRecord, type Scene } from "korvale";
 import { type AnyCinematicKey, type Cinematic, type CinematicTrack, getLastCinematicFrame } from "korvale-editor-tools";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
+import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
 import { onAfterSceneIsRead, onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
 import { isUndoRedoEnabled, onEditedObservable, onRedoObservable, onUndoObservable } from "../../../tools/undoredo.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
 import { RunningTime } from "../../timeline/running-time.ts";
-import { shareEditedEffects } from "./edited-effects.ts";
 import { type Film, findMissing, hasEnded, readFilm, serializeCinematic } from "./film-file.ts";
 import { FilmPicture } from "./picture.ts";
 
@@ -118,11 +118,7 @@ export class CinematicSession {
 	}
 
 	collect(): PlainRecord {
-		if (this._record) {
-			return this._record;
-		}
-		shareEditedEffects();
-		return serializeCinematic(this._film);
+		return this._record ?? serializeCinematic(this._film);
 	}
 
 	/** The tab is there. */

@@ -19,7 +19,6 @@ import { isAbstractMesh, isCamera, isLight, isNode, isTransformNode } from "../.
 import { isAnyParticleSystem, isGPUParticleSystem, isParticleSystem } from "../../../tools/guards/particles.ts";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
 import { getDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
-import { getVLSPostProcess } from "../../../tools/rendering/light-scattering.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
@@ -33,6 +32,7 @@ import { readAnimatedValue } from "../../timeline/animated-value.ts";
 import { editTrack } from "./edits/edit.ts";
 import { removeTrack, setTrackProperty, setTrackTarget } from "./edits/tracks.ts";
 import type { CinematicSession } from "./session.ts";
+import { findTarget } from "./target.ts";
 
 const targetIcons: [is: (object: unknown) => boolean, Icon: LucideIcon][] = [
 	[isTransformNode, BoxDashed],
@@ -123,10 +123,6 @@ function useIsGone({ editor, scene }: CinematicSession, object: unknown): boolea
 			(isAnyParticleSystem(object) && scene?.particleSystems.every((system) => system !== object) === true),
 	);
 }
-
-/** Effects are switched off and on: the track's object is the one that is there now. */
-const findTarget = ({ node, defaultRenderingPipeline, volumetricLightScattering }: CinematicTrack): object | null =>
-	(defaultRenderingPipeline ? getDefaultRenderingPipeline() : volumetricLightScattering ? getVLSPostProcess() : node) ?? null;
 
 function PropertyTrack({ session, track, isSelected }: TrackProps) {
 	const { node, propertyPath, defaultRenderingPipeline, volumetricLightScattering } = track;

@@ -1,4 +1,4 @@
-import type { CameraEffect, PlainRecord } from "korvale";
+import type { PlainRecord } from "korvale";
 import { buildCameraEffects, keepRenderingPipelinesOrdered } from "../../effects/index.ts";
 import { shareEffects } from "../../running-effects.ts";
 import { VolumetricLightingRenderingPipeline } from "../../volumetric-lighting/pipeline.ts";
@@ -25,5 +25,5 @@ export function readEffects({ scene, rootUrl }: ExportedScene): void {
 			camera.attachPostProcess(pipeline);
 		}
 	}
-	shareEffects((scene.activeCamera?.postProcesses ?? []) as CameraEffect[]);
+	shareEffects(scene.activeCamera?.postProcesses ?? []);
 }

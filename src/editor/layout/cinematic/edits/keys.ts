@@ -9,7 +9,6 @@ import {
 	type CinematicTrack,
 	type CinematicValue,
 	type CinematicValueKey,
-	getCinematicTarget,
 	isCinematicKeyCut,
 } from "korvale-editor-tools";
 import type { SoundNode } from "../../../../kinds/sound/sound-node.ts";
@@ -17,9 +16,9 @@ import { showAlert } from "../../../../ui/dialog.tsx";
 import { removeFrom, takeOutOf } from "../../../edits/list-places.ts";
 import { copyValue, readAnimatedValue } from "../../../timeline/animated-value.ts";
 import { framesPerSecond, toWholeFrame } from "../../../timeline/frames.ts";
-import { shareEditedEffects } from "../edited-effects.ts";
 import { getCurve, getKeyFrame, getKeyLists, sortKeys } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
+import { findTarget } from "../target.ts";
 import { editFilm, editTrack } from "./edit.ts";
 
 function addKey(session: CinematicSession, list: AnyCinematicKey[], key: AnyCinematicKey): void {
@@ -42,8 +41,7 @@ function addKey(session: CinematicSession, list: AnyCinematicKey[], key: AnyCine
 
 /** What the track's curve is about has this value now. */
 function readCurveValue(track: CinematicTrack): unknown {
-	shareEditedEffects();
-	const target = getCinematicTarget(track);
+	const target = findTarget(track);
 	if (track.keyFrameAnimations) {
 		return target && track.propertyPath ? readAnimatedValue(target, track.propertyPath) : undefined;
 	}
@@ -164,8 +162,7 @@ export function transformKey(session: CinematicSession, key: CinematicValueKey):
 
 /** The key takes what its object shows now, as after a drag of the gizmo. */
 export function takeCurrentValue(session: CinematicSession, track: CinematicTrack, half: CinematicValue): void {
-	shareEditedEffects();
-	const target = getCinematicTarget(track);
+	const target = findTarget(track);
 	const value = target && track.propertyPath ? GetPropertyByPath(target, track.propertyPath) : undefined;
 	if (value === undefined || value === null) {
 		return;

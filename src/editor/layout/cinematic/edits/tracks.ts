@@ -1,9 +1,9 @@
-import { type CinematicTrack, type CinematicValueKey, getCinematicTarget } from "korvale-editor-tools";
+import type { CinematicTrack, CinematicValueKey } from "korvale-editor-tools";
 import { runEdit } from "../../../edits/edit.ts";
 import { removeFrom, takeOutOf } from "../../../edits/list-places.ts";
 import { copyValue, isTurnedByQuaternion, readAnimatedValue, turnByAngles } from "../../../timeline/animated-value.ts";
-import { shareEditedEffects } from "../edited-effects.ts";
 import type { CinematicSession } from "../session.ts";
+import { findTarget } from "../target.ts";
 import { editFilm, type FilmEdit, makeSteps } from "./edit.ts";
 
 export function addTrack(session: CinematicSession, track: CinematicTrack): void {
@@ -32,8 +32,7 @@ export interface PropertyTrackOptions {
 
 /** Does nothing for a property of an effect that is off. */
 export function addPropertyTrack(session: CinematicSession, options: PropertyTrackOptions = {}): void {
-	shareEditedEffects();
-	const node = getCinematicTarget(options);
+	const node = findTarget(options);
 	const track: CinematicTrack = { node, keyFrameAnimations: [], ...options };
 	if (options.propertyPath) {
 		if (!node) {

@@ -8,7 +8,7 @@ import type { EditorWindow } from "../../../editor-window.ts";
 import { GameSources } from "./game-sources.ts";
 
 /** What the compiled game exports: its scripts, and its own copy of the runtime package. */
-export type PlayBundle = typeof runtime & { scriptsMap: runtime.ScriptsMap };
+type PlayBundle = typeof runtime & { scriptsMap: runtime.ScriptsMap };
 
 /** The scripts of the open project, compiled into one file. */
 export class GameCode {

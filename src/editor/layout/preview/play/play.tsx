@@ -11,6 +11,7 @@ import { clearInterval, setInterval } from "../../../../tools/load-time-timers.t
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
+import { shareEditedEffects } from "../../../../tools/rendering/camera-effects.ts";
 import { enablePhysics, initializePhysics } from "../../../../tools/scene/physics.ts";
 import { wait } from "../../../../tools/tools.ts";
 import { setUndoRedoEnabled } from "../../../../tools/undoredo.ts";
@@ -18,7 +19,7 @@ import { isVideoDrawn, videoHindrance } from "../../../drawn-video.ts";
 import type { Editor } from "../../../main.tsx";
 import { listUnsavedTabs } from "../../../unsaved-work.ts";
 import { PlayControls } from "./controls.tsx";
-import { GameCode, type PlayBundle } from "./game-code.ts";
+import { GameCode } from "./game-code.ts";
 import { Run } from "./run.ts";
 import type { EarlyFile } from "./sandbox/replace.ts";
 import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
@@ -287,7 +288,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		if (run.isOver) {
 			return;
 		}
-		shareEffects(bundle);
+		// Plug-ins ask the editor's copy of the runtime package for what the game shows.
+		runtime.shareEffects(scene.activeCamera?.postProcesses ?? []);
 		scene.activeCamera?.attachControl(true);
 		await run.wait(forceCompileAllSceneMaterials(scene));
 		if (run.isOver) {
@@ -335,6 +337,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			console.error(error);
 		} finally {
 			restorePlayOverrides();
+			shareEditedEffects();
 		}
 	}
 
@@ -382,15 +385,4 @@ async function tellUnsavedAssets() {
 	if (names) {
 		toast.warning("The game doesn't have all changes", { description: `It has ${names} as last saved. Save and play again.` });
 	}
-}
-
-/** Plug-ins ask the editor's copy of the runtime package for what the game shows. */
-function shareEffects(bundle: PlayBundle) {
-	runtime.setVLSPostProcessRef(bundle.getVLSPostProcess());
-	runtime.setSSRRenderingPipelineRef(bundle.getSSRRenderingPipeline());
-	runtime.setTAARenderingPipelineRef(bundle.getTAARenderingPipeline());
-	runtime.setMotionBlurPostProcessRef(bundle.getMotionBlurPostProcess());
-	runtime.setSSAO2RenderingPipelineRef(bundle.getSSAO2RenderingPipeline());
-	runtime.setDefaultRenderingPipelineRef(bundle.getDefaultRenderingPipeline());
-	runtime.setVolumetricLightingRenderingPipelineRef(bundle.getVolumetricLightingRenderingPipeline());
 }
