@@ -47,3 +47,8 @@ test.each([
 ])("an import of %s that leads nowhere is named with its place", async (name, message) => {
 	await expect(bundle(`import gone from "${name}"; console.log(gone);`)).rejects.toThrow(message);
 });
+
+test("a style sheet may name pictures of the public folder, and fonts", async () => {
+	writeFileSync(join(projectFolder, "hud.css"), "@font-face { src: url(round.woff2) } p { background: url(/heart.svg) }");
+	expect(await bundle(`import "../hud.css";`)).toContain(join(projectFolder, "hud.css"));
+});

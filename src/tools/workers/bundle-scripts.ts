@@ -32,7 +32,7 @@ const externalModules = [
 const scopedNames = Object.fromEntries(Object.entries(enginePackages).map(([name, scoped]) => [scoped, name]));
 
 /** Few imports end like this, and each that the bundler asks about costs time. */
-const importedFile = /\?(raw|url)$|\.(png|jpe?g|webp|avif|gif|svg|bmp|mp3|wav|ogg|flac|aac|mp4|webm)$/i;
+const importedFile = /\?(raw|url)$|\.(png|jpe?g|webp|avif|gif|svg|bmp|mp3|wav|ogg|flac|aac|mp4|webm|woff2?|[ot]tf)$/i;
 
 /**
  * Games import files as the bundlers of their pages let them: "./sky.glsl?raw" is the file's text, "./wood.png" and "./hero.glb?url"
@@ -43,6 +43,10 @@ const importedFiles: Plugin = {
 	setup({ onResolve, onLoad, resolve: find }) {
 		const isAsked = Symbol("the bundler's own answer is wanted");
 		onResolve({ filter: importedFile }, async ({ path, kind, importer, resolveDir, pluginData }) => {
+			if (kind === "url-token") {
+				// Of a style sheet. Some lie in the game's public folder, of which only its own bundler knows.
+				return { path, external: true };
+			}
 			if (pluginData === isAsked || !["import-statement", "require-call", "dynamic-import"].includes(kind)) {
 				return undefined;
 			}
