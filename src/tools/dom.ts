@@ -4,10 +4,6 @@ export function isDomElementFocusable(element: Element | null | undefined): bool
 	return element ? focusableTags.has(element.tagName.toLowerCase()) : false;
 }
 
-export function isDomElementDescendantOf(element: Element, parent: Element): boolean {
-	return parent.contains(element);
-}
-
 /** Inputs that hold no text: their keys don't clash with the editor's. */
 const textlessInputs = new Set(["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"]);
 

@@ -2,7 +2,6 @@ import { type AssetContainer, type Node, RegisterNodeType, type Scene, Tools, Tr
 import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 
 const shown = Symbol("shown");
-const animationGroupTag = "from-scene-link";
 
 /**
  * Shows another scene of the project below itself, as one thing. What it shows belongs to that scene: it is moved with the
@@ -41,7 +40,8 @@ export class SceneLinkNode extends TransformNode {
 				node.parent ??= this;
 			}
 			for (const group of content.animationGroups) {
-				Tools.AddTags(group, animationGroupTag);
+				// Groups have no parent by which scripts could tell where they come from.
+				Tools.AddTags(group, "from-scene-link");
 			}
 			content.addAllToScene();
 		}
@@ -71,12 +71,6 @@ export function getRootSceneLink(node: Node | null): SceneLinkNode | null {
 	}
 	return null;
 }
-
-/** Links themselves count, too. */
-export const isFromSceneLink = (node: Node): boolean => getRootSceneLink(node) !== null;
-
-export const isAnimationGroupFromSceneLink = (group: object): boolean =>
-	(Tools.GetTags(group) ?? "").split(" ").includes(animationGroupTag);
 
 export const listLinks = (scene: Scene): SceneLinkNode[] => scene.transformNodes.filter(isSceneLinkNode);
 

@@ -21,13 +21,6 @@ import { saveScenePicture } from "./scene-picture.ts";
 
 let running: Promise<boolean> | null = null;
 let isWriting = false;
-let lastSaveEndTime = 0;
-
-/** True while files change. */
-export const isSavingProject = (): boolean => isWriting;
-
-/** Milliseconds since 1970; 0 before the first save. */
-export const getLastProjectSaveEndTime = (): number => lastSaveEndTime;
 
 /** The outcome of the save that runs, for those who must not go on without it. True when none does. */
 export const waitForRunningSave = (): Promise<boolean> => running ?? Promise.resolve(true);
@@ -99,7 +92,6 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 		return null;
 	} finally {
 		isWriting = false;
-		lastSaveEndTime = Date.now();
 	}
 }
 

@@ -6,14 +6,8 @@ import {
 	type VolumetricOcclusion,
 } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { isHemisphericLight } from "../guards/nodes.ts";
 import { getVolumetricLightingRenderingPipeline, markVolumetricLightsDirty } from "../rendering/volumetric-lighting.ts";
 import { isClusteredLight } from "./cluster.ts";
-
-/** Light from the whole sky has no shafts. */
-export function isVolumetricLightingAvailable(light: Light): boolean {
-	return !isHemisphericLight(light);
-}
 
 const views = new WeakMap<Light, VolumetricLightConfiguration>();
 
@@ -79,15 +73,4 @@ export function getVolumetricLightOcclusionMode(light: Light, editor: EditorWind
 		isClustered: isClusteredLight(light, editor),
 		screenSpaceShadows: getVolumetricLightingRenderingPipeline()?.configuration.screenSpaceShadows ?? true,
 	});
-}
-
-export function getVolumetricLightStatusLabel(light: Light, editor: EditorWindow): string {
-	const pipeline = getVolumetricLightingRenderingPipeline();
-	if (!pipeline) {
-		return 'Volumetric lighting is disabled on this camera. Enable it in the "Volumetric Lighting" section of the scene inspector.';
-	}
-	if (pipeline.camera !== editor.layout.preview.scene?.activeCamera) {
-		return "Volumetric lighting is enabled on another camera.";
-	}
-	return pipeline.getStats()?.perLight[light.uniqueId]?.reason ?? "Waiting for the next update of the volumetric lighting.";
 }
