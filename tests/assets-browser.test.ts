@@ -513,3 +513,29 @@ test("an image that is overwritten shows on every object that uses it, and so do
 	await window.sees(/The scene shows the former version/);
 	expect(await colors()).toEqual(["0,0,255"]);
 });
+
+test("the scene shows the pictures of a folder that is brought in, whether others lay there or were missing", async () => {
+	const { application, window, browser } = await open("every-kind", { "assets/maps/note.txt": "" });
+	await window.sees("Scene loaded and editor is ready.");
+	const viewport = await Viewport.of(window);
+	await browser.browse("assets");
+	await window.drag(browser.cell("wood.png"), browser.cell("maps"));
+	await browser.cell("wood.png").waitFor({ state: "detached" });
+	const color = () =>
+		viewport.editor.evaluate(async ({ layout: { preview } }) => {
+			const texture = preview.scene!.textures.find(({ name }) => name === "assets/maps/wood.png");
+			return new Uint8Array((await texture!.readPixels())!.buffer, 0, 3).join();
+		});
+	const brought = join(application.folder, "maps");
+	mkdirSync(brought);
+	const bringIn = async (background: string) => {
+		await sharp({ create: { width: 4, height: 4, channels: 3, background } }).toFile(join(brought, "wood.png"));
+		await browser.dropFiles(brought);
+	};
+	await bringIn("#00ff00");
+	await expect.poll(color).toBe("0,255,0");
+	await window.choose(browser.cell("maps"), "Remove");
+	await browser.cell("maps").waitFor({ state: "detached" });
+	await bringIn("#0000ff");
+	await expect.poll(color).toBe("0,0,255");
+});

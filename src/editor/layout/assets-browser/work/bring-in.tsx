@@ -1,7 +1,7 @@
 import { files, paths, system } from "desktop-shell/page";
 import { toast } from "sonner";
 import { assetsAllSupportedExtensions } from "../../../../assets/extensions.ts";
-import { getExtension } from "../../../../assets/index.ts";
+import { findPackage, getExtension, isPackage } from "../../../../assets/index.ts";
 import { reloadAsset } from "../../../../assets/reload.ts";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { Newcomers } from "../../../../project/newcomers.ts";
@@ -45,6 +45,15 @@ async function takeFiles(browser: EditorAssetsBrowser, folder: string, sources: 
 	await bringIn(browser, folder, taken);
 }
 
+/** A file or package alone, or all of them below a folder. */
+async function listAssets(path: string): Promise<string[]> {
+	if (isPackage(path) || !(await files.stat(path))?.isFolder) {
+		return [path];
+	}
+	const names = [...(await files.listTree(path)).keys()].map((name) => findPackage(name) ?? name);
+	return [...new Set(names)].map((name) => paths.join(path, name));
+}
+
 /** Copies files and folders. What has one of their names goes to the trash; a copy that fails costs only itself. */
 export async function bringIn(browser: EditorAssetsBrowser, folder: string, sources: readonly string[]): Promise<void> {
 	const inProject = paths.relative(browser.projectFolder!, folder);
@@ -56,8 +65,12 @@ export async function bringIn(browser: EditorAssetsBrowser, folder: string, sour
 	const results = await Promise.allSettled(
 		sources.map(async (source) => {
 			const target = paths.join(folder, paths.basename(source));
-			if (await newcomers.copy(source, target)) {
-				await reloadAsset(browser.props.editor, target).catch((error) => browser.report("The scene shows the former version", error));
+			const isReplacing = await newcomers.copy(source, target);
+			// Also what is new: the scene may have missed it.
+			for (const path of await listAssets(target)) {
+				await reloadAsset(browser.props.editor, path).catch(
+					(error) => isReplacing && browser.report("The scene shows the former version", error),
+				);
 			}
 		}),
 	);
