@@ -1,4 +1,4 @@
-import { listNames, type Scene } from "korvale";
+import { type ListName, listNames, type Scene } from "korvale";
 import { isPackage } from "../../assets/index.ts";
 import { getHeldBack } from "../../kinds/files/missing-references.ts";
 import { stack } from "../../tools/undoredo.ts";
@@ -18,25 +18,12 @@ const sources = "src/";
 const isPassed = (value: object) =>
 	ArrayBuffer.isView(value) || value instanceof EventTarget || (Array.isArray(value) && typeof value[0] === "number");
 
-/**
- * Lets everything that an object holds, to any depth, name moved files by their new paths. It looks at values alone: whatever
- * kind of thing comes to name a file one day follows too.
- */
-export function followMoves(roots: Iterable<object>, moves: Moves): void {
-	// What lies inside a package is not moved one by one.
-	const folders = [...moves].filter(([oldPath]) => isPackage(oldPath));
-	const translate = (text: string): string => {
-		const moved = moves.get(text);
-		if (moved !== undefined) {
-			return moved;
-		}
-		const folder = folders.find(([oldPath]) => text.startsWith(`${oldPath}/`));
-		return folder ? folder[1] + text.slice(folder[0].length) : text;
-	};
-	const translateScript = (script: ScriptAttachment) => {
-		const moved = typeof script?.key === "string" ? moves.get(sources + script.key) : undefined;
-		if (moved?.startsWith(sources)) {
-			script.key = moved.slice(sources.length);
+/** Hands over each text that the objects hold, to any depth, and lets the answer take its place. Scripts come by their paths, too. */
+function replaceTexts(roots: Iterable<object>, replace: (text: string) => string): void {
+	const replaceScript = (script: ScriptAttachment) => {
+		const path = typeof script?.key === "string" ? replace(sources + script.key) : "";
+		if (path.startsWith(sources)) {
+			script.key = path.slice(sources.length);
 		}
 	};
 
@@ -54,13 +41,13 @@ export function followMoves(roots: Iterable<object>, moves: Moves): void {
 		for (const key of Object.keys(object)) {
 			const value = (object as Record<string, unknown>)[key];
 			if (typeof value === "string") {
-				const moved = translate(value);
-				if (moved !== value) {
-					Reflect.set(object, key, moved);
+				const replaced = replace(value);
+				if (replaced !== value) {
+					Reflect.set(object, key, replaced);
 				}
 			} else if (isObject(value) && !isPassed(value)) {
 				if (key === "scripts" && Array.isArray(value)) {
-					value.forEach(translateScript);
+					value.forEach(replaceScript);
 				}
 				waiting.push(value);
 			}
@@ -68,7 +55,38 @@ export function followMoves(roots: Iterable<object>, moves: Moves): void {
 	}
 }
 
+/**
+ * Lets everything that an object holds name moved files by their new paths. It looks at values alone: whatever kind of thing comes
+ * to name a file one day follows too.
+ */
+export function followMoves(roots: Iterable<object>, moves: Moves): void {
+	// What lies inside a package is not moved one by one.
+	const folders = [...moves].filter(([oldPath]) => isPackage(oldPath));
+	replaceTexts(roots, (text) => {
+		const moved = moves.get(text);
+		if (moved !== undefined) {
+			return moved;
+		}
+		const folder = folders.find(([oldPath]) => text.startsWith(`${oldPath}/`));
+		return folder ? folder[1] + text.slice(folder[0].length) : text;
+	});
+}
+
 const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;
+
+/** What others wear. Of removed objects it stays in the scene, for their undo. */
+const worn: readonly ListName[] = ["textures", "geometries", "materials", "multiMaterials"];
+
+/** Whether something in the scene uses one of these files and folders, by their paths in the project. */
+export function isNamedInScene(scene: Scene, names: readonly string[]): boolean {
+	const shown = listNames.filter((name) => !worn.includes(name)).flatMap((name) => scene[name] as object[]);
+	let isNamed = false;
+	replaceTexts([...shown, { ...scene.metadata }, { texture: scene.environmentTexture }], (text) => {
+		isNamed ||= names.some((name) => text === name || text.startsWith(`${name}/`));
+		return text;
+	});
+	return isNamed;
+}
 
 /** What undo and redo can bring back. */
 export const listUndone = (): object[] => stack.flatMap(({ objects = [], kept = [] }) => [...objects, kept]);

@@ -1,6 +1,8 @@
 import { paths, system } from "desktop-shell/page";
 import { toast } from "sonner";
 import { findUsers } from "../../../../project/asset-users.ts";
+import { isNamedInScene } from "../../../../project/moves/follow.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
 /** Moves to the system's trash what is selected, as far as the grid shows it: nobody means what he doesn't see. */
@@ -14,13 +16,20 @@ export async function removeSelected(browser: EditorAssetsBrowser): Promise<void
 	await browser.refresh();
 	const { projectPath } = browser.props.editor.state;
 	if (isRemoved && projectPath) {
-		await tellUsers(paths.dirname(projectPath), removed);
+		await tellUsers(browser.props.editor, paths.dirname(projectPath), removed);
 	}
 }
 
 /** Once they are back from the trash, whoever names them finds them again. */
-async function tellUsers(projectFolder: string, removed: readonly string[]) {
+async function tellUsers({ layout: { preview } }: EditorWindow, projectFolder: string, removed: readonly string[]) {
 	const users = await findUsers(projectFolder, removed);
+	const { scene, loadedScenePath } = preview;
+	const openScene = loadedScenePath && paths.relative(projectFolder, loadedScenePath);
+	const names = removed.map((path) => paths.relative(projectFolder, path));
+	// Its files don't know yet what the user has added since the last save.
+	if (scene && openScene && !users.includes(openScene) && isNamedInScene(scene, names)) {
+		users.unshift(openScene);
+	}
 	if (users.length > 0) {
 		const shown = users.slice(0, 3).map((path) => `"${paths.basename(path)}"`);
 		const others = users.length > shown.length ? ` and ${users.length - shown.length} more` : "";
