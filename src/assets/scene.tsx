@@ -10,6 +10,7 @@ import { createSceneLink, reloadSceneLinks } from "../project/load/scene-link.ts
 import { freeNames } from "../project/moves/move-assets.ts";
 import { copyScene } from "../project/moves/scene-paths.ts";
 import { isPlainName } from "../tools/assets/file-name.ts";
+import { listen } from "../tools/listen.ts";
 import { onScenePictureSavedObservable } from "../tools/observables.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { openEditorWindow } from "../tools/window-messages.ts";
@@ -87,10 +88,7 @@ async function readAttributes(scenePath: string): Promise<PlainRecord> {
 /** The picture that the last save took. */
 function ScenePicture({ path }: AssetProps) {
 	const { address, check } = usePictureAddress(paths.join(path, "preview.png"));
-	useEffect(() => {
-		const saved = onScenePictureSavedObservable.add((scenePath) => scenePath === path && void check());
-		return () => void onScenePictureSavedObservable.remove(saved);
-	}, [path, check]);
+	useEffect(() => listen(onScenePictureSavedObservable, (scenePath) => scenePath === path && void check()), [path, check]);
 	if (address) {
 		return (
 			<img

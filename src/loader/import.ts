@@ -5,6 +5,7 @@ import { readBody } from "../kinds/mesh/body-records.ts";
 import { addGaussianSplattingMeshPartProxyMesh } from "../kinds/splat/add-part.ts";
 import { isAnyGaussianSplattingMesh, isGaussianSplattingMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
+import { listen } from "../tools/listen.ts";
 import { configureSimultaneousLightsForMaterial } from "../tools/material/lights.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
@@ -28,8 +29,8 @@ const unitsPerMeter = 100;
 /** Resolves with null when the scene ends first: its loads never end. */
 function untilSceneEnds<T>(scene: Scene, work: Promise<T>): Promise<T | null> {
 	return new Promise((resolve, reject) => {
-		const observer = scene.onDisposeObservable.add(() => resolve(null));
-		work.then(resolve, reject).finally(() => scene.onDisposeObservable.remove(observer));
+		const stop = listen(scene.onDisposeObservable, () => resolve(null));
+		work.then(resolve, reject).finally(stop);
 	});
 }
 

@@ -5,6 +5,7 @@ import { followMoves, type Moves } from "../../project/moves/follow.ts";
 import { followPath, listMovedNames } from "../../project/moves/follow-in-window.ts";
 import { type MovedAssets, onAssetsMovedObservable, tellOtherWindows } from "../../tools/asset-news.ts";
 import { commitTypedText } from "../../tools/dom.ts";
+import { listen } from "../../tools/listen.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { toast } from "../../ui/toaster.tsx";
@@ -83,9 +84,8 @@ export class AssetFile<C extends object> {
 	/** Reads the file. What is wrong with it then stands in `problem`. */
 	async open(): Promise<void> {
 		const { tab } = this._options;
-		const moved = onAssetsMovedObservable.add((news) => this._follow(news));
 		this._endings.push(
-			() => onAssetsMovedObservable.remove(moved),
+			listen(onAssetsMovedObservable, (news) => this._follow(news)),
 			protectWork({
 				tab,
 				getName: () => this.name,

@@ -11,6 +11,7 @@ import {
 } from "korvale";
 import { getAtlasImage, loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
 import { tellAssetFailure, watchPicture } from "../../tools/failed-assets.ts";
+import { listen } from "../../tools/listen.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
 import { cloneFromRecord } from "../clone-from-record.ts";
@@ -40,8 +41,7 @@ export class SpriteManagerNode extends TransformNode {
 	constructor(name: string, scene: Scene) {
 		super(name, scene);
 		giveNewIds(this);
-		const observer = scene.onBeforeRenderObservable.add(() => this._follow());
-		this[own] = { manager: null, count: 0, stopFollowing: () => void scene.onBeforeRenderObservable.remove(observer) };
+		this[own] = { manager: null, count: 0, stopFollowing: listen(scene.onBeforeRenderObservable, () => this._follow()) };
 	}
 
 	override getClassName(): string {

@@ -1,5 +1,6 @@
 import { type Animatable, Animation, type EasingFunction, GetPropertyByPath, type Scene, SetPropertyByPath } from "korvale";
 import { getAnimationTypeForObject } from "korvale-editor-tools";
+import { listen } from "../listen.ts";
 import { checkTargetTweens, registerTarget, registerTween, registerTweenEnded, tweensMap } from "./tween-registry.ts";
 
 export interface TweenEasing {
@@ -94,8 +95,8 @@ export class Tween implements PromiseLike<void> {
 			scene.onBeforeAnimationsObservable.addOnce(options.onStart);
 		}
 		if (options.onUpdate) {
-			const observer = scene.onAfterRenderObservable.add(options.onUpdate);
-			void tween.promise.then(() => scene.onAfterRenderObservable.remove(observer));
+			const stop = listen(scene.onAfterRenderObservable, options.onUpdate);
+			void tween.promise.then(stop);
 		}
 		for (const target of list) {
 			registerTween(target, tween);

@@ -12,6 +12,7 @@ import { EditorInspectorSliderField } from "../../editor/fields/slider.tsx";
 import { EditorInspectorStringField } from "../../editor/fields/string.tsx";
 import { EditorInspectorSwitchField } from "../../editor/fields/switch.tsx";
 import { EditorInspectorVectorField } from "../../editor/fields/vector.tsx";
+import { listen } from "../../tools/listen.ts";
 import { onRedoObservable, onUndoObservable } from "../../tools/undoredo.ts";
 import { buttonVariants } from "../button.tsx";
 import { PopoverButton } from "../popover-button.tsx";
@@ -50,10 +51,10 @@ export function FieldSamples() {
 	const [version, show] = useReducer((count: number) => count + 1, 0);
 	useEffect(() => {
 		// As the inspector does: its fields read their values when they are shown.
-		const observers = [onUndoObservable, onRedoObservable].map((observable) => ({ observable, observer: observable.add(show) }));
+		const stops = [onUndoObservable, onRedoObservable].map((observable) => listen(observable, show));
 		return () => {
-			for (const { observable, observer } of observers) {
-				observable.remove(observer);
+			for (const stop of stops) {
+				stop();
 			}
 		};
 	}, []);

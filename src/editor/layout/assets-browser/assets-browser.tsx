@@ -4,6 +4,7 @@ import { isPackage } from "../../../assets/index.ts";
 import { openAsset } from "../../../assets/open.ts";
 import { followOtherWindows } from "../../../assets/reload.ts";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
+import { listen } from "../../../tools/listen.ts";
 import { onAssetsBrowsedPathChanged, onProjectSavedObservable, onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { reasonOf } from "../../../tools/reason.ts";
@@ -82,15 +83,12 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	private readonly _stops: (() => void)[] = [];
 
 	override componentDidMount() {
-		const project = onProjectConfigurationChangedObservable.add(() => this._openProject());
-		const asset = onSelectedAssetChanged.add((path) => void this._showFile(path));
-		// The first save of a project makes a scene.
-		const saved = onProjectSavedObservable.add(() => void this.refreshItems());
 		this._stops.push(
 			followOtherWindows(this.props.editor),
-			() => onProjectConfigurationChangedObservable.remove(project),
-			() => onSelectedAssetChanged.remove(asset),
-			() => onProjectSavedObservable.remove(saved),
+			listen(onProjectConfigurationChangedObservable, () => this._openProject()),
+			listen(onSelectedAssetChanged, (path) => void this._showFile(path)),
+			// The first save of a project makes a scene.
+			listen(onProjectSavedObservable, () => void this.refreshItems()),
 		);
 		this._openProject();
 	}

@@ -6,6 +6,7 @@ import { isKnownMaterial } from "../../../project/material-files.ts";
 import { listFollowedModels } from "../../../project/reload/meshes.ts";
 import { waitForRunningSave } from "../../../project/save/save.ts";
 import { type MovedAssets, onAssetsMovedObservable, onOtherWindowsNews } from "../../../tools/asset-news.ts";
+import { listen } from "../../../tools/listen.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
@@ -24,7 +25,7 @@ const reloadDelay = 150;
  */
 export class AssistantAssetsWatcher {
 	private _watcher: ReturnType<typeof watchers.watch> | null = null;
-	private _stopListening = () => {};
+	private readonly _stops: (() => void)[] = [];
 	private _refresh: ReturnType<typeof setTimeout> | undefined;
 	private _look: ReturnType<typeof setTimeout> | undefined;
 	private readonly _reloads = new Map<string, ReturnType<typeof setTimeout>>();
@@ -44,22 +45,21 @@ export class AssistantAssetsWatcher {
 			(error) => this._editor.layout.console.error(`AI assistant: failed to watch the assets: ${reasonOf(error)}`),
 		);
 		// They show in this window by another way.
-		const stopNews = onOtherWindowsNews((_kind, _data, path) => void this._readDigest(path));
-		const moved = onAssetsMovedObservable.add((news) => this._followMoves(news));
-		// Another model may have come.
-		const edited = onEditedObservable.add(() => {
-			this._look ??= setTimeout(() => void this._readModels(), refreshDelay);
-		});
-		this._stopListening = () => {
-			stopNews();
-			onAssetsMovedObservable.remove(moved);
-			onEditedObservable.remove(edited);
-		};
+		this._stops.push(
+			onOtherWindowsNews((_kind, _data, path) => void this._readDigest(path)),
+			listen(onAssetsMovedObservable, (news) => this._followMoves(news)),
+			// Another model may have come.
+			listen(onEditedObservable, () => {
+				this._look ??= setTimeout(() => void this._readModels(), refreshDelay);
+			}),
+		);
 		void this._readModels();
 	}
 
 	stop(): void {
-		this._stopListening();
+		for (const stop of this._stops.splice(0)) {
+			stop();
+		}
 		this._watcher?.close();
 		this._watcher = null;
 		for (const timer of [this._refresh, this._look, ...this._reloads.values()]) {

@@ -4,6 +4,7 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import type { AssetEditorProps } from "../../../assets/kind.ts";
 import { isDomElementFocusable } from "../../../tools/dom.ts";
+import { listen } from "../../../tools/listen.ts";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 import { AssetFileProblem } from "../../asset-file/asset-file-notes.tsx";
 import { jsonFile } from "../../asset-file/formats.ts";
@@ -29,14 +30,11 @@ export default function CinematicEditor({ editor, absolutePath, tab }: AssetEdit
 		savedNotice: "Cinematic file saved.",
 		tab,
 	}));
+	useEffect(() => listen(session.onChanged, redraw), [session, redraw]);
 	useEffect(() => {
-		const observer = session.onChanged.add(redraw);
 		session.open();
-		return () => {
-			session.onChanged.remove(observer);
-			session.close();
-		};
-	}, [session, redraw]);
+		return () => session.close();
+	}, [session]);
 	const root = useRef<HTMLDivElement>(null);
 	useSpaceBar(session, root);
 

@@ -1,5 +1,6 @@
 import type { Scene } from "korvale";
 import { type Cinematic, type CinematicAnimationGroup, type CinematicTrack, generateCinematicAnimationGroup } from "korvale-editor-tools";
+import { listen } from "../../../tools/listen.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { onSceneClosingObservable } from "../../../tools/observables.ts";
 import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
@@ -221,8 +222,7 @@ export class FilmPicture {
 		this._group = group;
 		stage.releaseBodies(scene);
 		group.start(false, 1, 0);
-		const drawn = scene.onAfterRenderObservable.add(() => stage.remember());
-		this._video = { stop: () => scene.onAfterRenderObservable.remove(drawn), bringBack: null };
+		this._video = { stop: listen(scene.onAfterRenderObservable, () => stage.remember()), bringBack: null };
 		return (frame) => {
 			group.goToFrame(frame);
 			stage.switchObjects(this.owner.cinematic, frame, false);

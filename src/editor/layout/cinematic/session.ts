@@ -1,6 +1,7 @@
 import { Observable, type PlainRecord, type Scene } from "korvale";
 import { type AnyCinematicKey, type Cinematic, type CinematicTrack, getLastCinematicFrame } from "korvale-editor-tools";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
+import { listen } from "../../../tools/listen.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
 import { onAfterSceneIsRead, onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
@@ -123,25 +124,24 @@ export class CinematicSession {
 
 	/** The tab is there. */
 	open(): void {
-		const listen = <T>(observable: Observable<T>, listener: (value: T) => void) => {
-			const observer = observable.add(listener);
-			this._stops.push(() => observable.remove(observer));
-		};
-		listen(onSceneClosingObservable, () => {
-			if (this.scene) {
-				const record = this.collect();
-				this.leave();
-				this.picture = new FilmPicture(this);
-				this._record = record;
-				this.setView({ selectedTrack: null, editedKey: null });
-			}
-		});
-		listen(onSceneOpenedObservable, () => this._record && this.take(this._record));
-		listen(onBeforeSceneIsRead, (scene) => scene === this.scene && this.picture.holdBack());
-		listen(onAfterSceneIsRead, () => this.picture.release());
-		listen(onEditedObservable, () => this._complete());
-		for (const observable of [onUndoObservable, onRedoObservable]) {
-			listen(observable, () => this.change());
+		this._stops.push(
+			listen(onSceneClosingObservable, () => this._outliveScene()),
+			listen(onSceneOpenedObservable, () => this._record && this.take(this._record)),
+			listen(onBeforeSceneIsRead, (scene) => scene === this.scene && this.picture.holdBack()),
+			listen(onAfterSceneIsRead, () => this.picture.release()),
+			listen(onEditedObservable, () => this._complete()),
+			listen(onUndoObservable, () => this.change()),
+			listen(onRedoObservable, () => this.change()),
+		);
+	}
+
+	private _outliveScene(): void {
+		if (this.scene) {
+			const record = this.collect();
+			this.leave();
+			this.picture = new FilmPicture(this);
+			this._record = record;
+			this.setView({ selectedTrack: null, editedKey: null });
 		}
 	}
 

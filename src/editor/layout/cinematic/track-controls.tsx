@@ -18,6 +18,7 @@ import { type ReactElement, useSyncExternalStore } from "react";
 import { isAbstractMesh, isCamera, isLight, isNode, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem, isGPUParticleSystem, isParticleSystem } from "../../../tools/guards/particles.ts";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
+import { listen } from "../../../tools/listen.ts";
 import { getDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -109,10 +110,7 @@ function Target({ Icon, name, missing, isGone, onDrop, dragged, children }: Targ
 	);
 }
 
-const followEdits = (redraw: () => void) => {
-	const observer = onEditedObservable.add(redraw);
-	return () => void onEditedObservable.remove(observer);
-};
+const followEdits = (redraw: () => void) => listen(onEditedObservable, redraw);
 
 /** Whether the user has removed the object since. It lives on for undo, and its track with it. */
 function useIsGone({ editor, scene }: CinematicSession, object: unknown): boolean {

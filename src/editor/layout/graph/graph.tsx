@@ -1,9 +1,10 @@
-import type { Node, Observable, Scene } from "korvale";
+import type { Node, Scene } from "korvale";
 import { Component, createRef } from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isClusteredLightContainer, isNode } from "../../../tools/guards/nodes.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { isSprite } from "../../../tools/guards/sprites.ts";
+import { listen } from "../../../tools/listen.ts";
 import {
 	onNodeModifiedObservable,
 	onNodesAddedObservable,
@@ -86,25 +87,23 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private readonly _stops: (() => void)[] = [];
 
 	override componentDidMount() {
-		const observe = <T,>(observable: Observable<T>, react: (payload: T) => void) => {
-			const observer = observable.add(react);
-			this._stops.push(() => observable.remove(observer));
-		};
 		const refresh = () => void this.refresh();
-		// Its rows are drawn with the next frame, but the next key may already ask for the selection.
-		observe(onEditedObservable, ({ isAside }) => {
-			this._isStale ||= !isAside;
-		});
-		observe(onNodesAddedObservable, refresh);
-		observe(onParticleSystemAddedObservable, refresh);
-		observe(onProjectConfigurationChangedObservable, refresh);
 		// Labels are read from the objects as they are drawn.
 		const redraw = () => this.forceUpdate();
-		observe(onNodeModifiedObservable, redraw);
-		observe(onSpriteModifiedObservable, redraw);
-		observe(onTextureModifiedObservable, redraw);
-		observe(onSkeletonModifiedObservable, redraw);
-		observe(onParticleSystemModifiedObservable, redraw);
+		this._stops.push(
+			// Its rows are drawn with the next frame, but the next key may already ask for the selection.
+			listen(onEditedObservable, ({ isAside }) => {
+				this._isStale ||= !isAside;
+			}),
+			listen(onNodesAddedObservable, refresh),
+			listen(onParticleSystemAddedObservable, refresh),
+			listen(onProjectConfigurationChangedObservable, refresh),
+			listen(onNodeModifiedObservable, redraw),
+			listen(onSpriteModifiedObservable, redraw),
+			listen(onTextureModifiedObservable, redraw),
+			listen(onSkeletonModifiedObservable, redraw),
+			listen(onParticleSystemModifiedObservable, redraw),
+		);
 
 		const listening = new AbortController();
 		const { signal } = listening;

@@ -1,4 +1,3 @@
-import type { Observer } from "korvale";
 import { Search, Settings, SlidersHorizontal } from "lucide-react";
 import { Component, createRef } from "react";
 import { MarketplaceAssetInspectorObject, MarketplaceAssetView } from "../../../marketplace/asset-view.tsx";
@@ -7,6 +6,7 @@ import type { MarketplaceProvider } from "../../../marketplace/provider.ts";
 import type { MarketplaceAsset, MarketplaceFilters } from "../../../marketplace/records.ts";
 import { getProviders } from "../../../marketplace/registry.ts";
 import { openMarketplaceSettings } from "../../../marketplace/settings.tsx";
+import { listen } from "../../../tools/listen.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { waitUntil } from "../../../tools/tools.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -57,8 +57,7 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 	private readonly _view = createRef<HTMLDivElement>();
 	private _searches = 0;
 	private _isMounted = false;
-	private _layoutObserver: Observer<void> | null = null;
-	private _settingsEnds: (() => void)[] = [];
+	private readonly _stops: (() => void)[] = [];
 	/** Behind another tab the panel has no size, and asks no server for anything. */
 	private readonly _sizes = new ResizeObserver(() => {
 		if (this._view.current?.clientWidth && this._searches === 0) {
@@ -70,11 +69,11 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 		this._isMounted = true;
 		const { editor } = this.props;
 		this._sizes.observe(this._view.current!);
-		this._settingsEnds = this._providers.map((provider) => provider.onSettingsChanged(() => this._searches > 0 && void this._search()));
+		this._stops.push(...this._providers.map((provider) => provider.onSettingsChanged(() => this._searches > 0 && void this._search())));
 		void waitUntil(() => editor.layout).then(() => {
 			if (this._isMounted) {
 				const update = () => this.setState({ isMaximized: editor.layout.isTabMaximized("marketplace") });
-				this._layoutObserver = editor.layout.onLayoutChanged.add(update);
+				this._stops.push(listen(editor.layout.onLayoutChanged, update));
 				update();
 			}
 		});
@@ -83,11 +82,8 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 	override componentWillUnmount() {
 		this._isMounted = false;
 		this._sizes.disconnect();
-		for (const end of this._settingsEnds) {
-			end();
-		}
-		if (this._layoutObserver) {
-			this.props.editor.layout.onLayoutChanged.remove(this._layoutObserver);
+		for (const stop of this._stops.splice(0)) {
+			stop();
 		}
 	}
 

@@ -1,7 +1,7 @@
 // The tab that makes the navigation mesh of a ".navmesh" folder. What it shows lies over the viewport and belongs to nothing
 // else. The generator stands in generate/, the panels beside this file.
 
-import type { Mesh, Observable, PlainRecord } from "korvale";
+import type { Mesh, PlainRecord } from "korvale";
 import {
 	countObstaclePlaces,
 	getNavigationSizes,
@@ -14,6 +14,7 @@ import {
 } from "korvale-addons";
 import { Component } from "react";
 import type { AssetEditorProps } from "../../../assets/kind.ts";
+import { listen } from "../../../tools/listen.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { initializeRecast } from "../../../tools/scene/recast.ts";
@@ -84,27 +85,25 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		if (this._isClosed) {
 			return;
 		}
-		const observe = <T,>(observable: Observable<T>, react: () => void) => {
-			const observer = observable.add(react);
-			this._stops.push(() => observable.remove(observer));
-		};
-		observe(onEditedObservable, () => this._followEdit());
-		// Once the file knows what the disk has: an obstacle that stands elsewhere by now is an edit, which games don't have yet.
-		observe(this.file.onChanged, () => this._show());
-		observe(onSceneClosingObservable, () => this._hide());
-		observe(onSceneOpenedObservable, () => {
-			// A run in another scene may have failed.
-			if (!this._generating && !this.plugin?.navMesh) {
+		this._stops.push(
+			listen(onEditedObservable, () => this._followEdit()),
+			// Once the file knows what the disk has: an obstacle that stands elsewhere by now is an edit, which games don't have yet.
+			listen(this.file.onChanged, () => this._show()),
+			listen(onSceneClosingObservable, () => this._hide()),
+			listen(onSceneOpenedObservable, () => {
+				// A run in another scene may have failed.
+				if (!this._generating && !this.plugin?.navMesh) {
+					this._read();
+				}
+				this._show();
+			}),
+			listen(onNavigationRestarted, () => {
+				// Its objects can't even be disposed any more.
+				this.plugin = null;
 				this._read();
-			}
-			this._show();
-		});
-		observe(onNavigationRestarted, () => {
-			// Its objects can't even be disposed any more.
-			this.plugin = null;
-			this._read();
-			this._show();
-		});
+				this._show();
+			}),
+		);
 		await this.file.open();
 		if (!this._isClosed) {
 			this.setState({ initializing: false });

@@ -12,6 +12,7 @@ import { Component, type ReactNode } from "react";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import type { LightCluster } from "../../../tools/light/cluster.ts";
+import { listen } from "../../../tools/listen.ts";
 import { onSceneClosingObservable, onTextureAddedObservable } from "../../../tools/observables.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../../tools/scene/gizmo.ts";
@@ -117,10 +118,11 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	override componentDidMount() {
 		const { editor } = this.props;
-		const textures = onTextureAddedObservable.add(() => {
-			checkProjectCachedCompressedTextures(editor).catch((error) => console.error("Compressed textures could not be checked.", error));
-		});
-		this._stops.push(() => onTextureAddedObservable.remove(textures));
+		this._stops.push(
+			listen(onTextureAddedObservable, () => {
+				checkProjectCachedCompressedTextures(editor).catch((error) => console.error("Compressed textures could not be checked.", error));
+			}),
+		);
 	}
 
 	/** Only an error takes the panel away. Its scene lives on, for the panel that is built in its place. */

@@ -4,6 +4,7 @@ import { paths } from "desktop-shell/page";
 import { PackageOpen } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { AssetEditorProps } from "../../../assets/kind.ts";
+import { listen } from "../../../tools/listen.ts";
 import { initializePhysics } from "../../../tools/scene/physics.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { showAlert } from "../../../ui/dialog.tsx";
@@ -39,8 +40,8 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 		savedNotice: "Ragdoll saved successfully.",
 		tab,
 	}));
+	useEffect(() => listen(session.onChanged, redraw), [session, redraw]);
 	useEffect(() => {
-		const observer = session.onChanged.add(redraw);
 		let isClosed = false;
 		const showPreview = async () => {
 			await initializePhysics(editor);
@@ -52,10 +53,9 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 		showPreview().catch((error) => tellFailure(editor, error, "The ragdoll can't be shown: "));
 		return () => {
 			isClosed = true;
-			session.onChanged.remove(observer);
 			session.close();
 		};
-	}, [editor, session, redraw]);
+	}, [editor, session]);
 
 	const isEmpty = file.isOpen && !file.problem && !session.isLoading && !session.hasModel;
 	return (

@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { Component } from "react";
 import { askForTrust, onProjectTrustedObservable } from "../../../project/load/trust.ts";
+import { listen } from "../../../tools/listen.ts";
 import { execNodePty, type NodePtyInstance } from "../../../tools/node-pty.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { isProjectTrusted } from "../../../tools/project-trust.ts";
@@ -22,20 +23,20 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 	private _shell: NodePtyInstance | null = null;
 	/** What is shown or started last: whatever was started before it and comes later is not wanted any more. */
 	private _current: object | null = null;
-	private _stopObserving = () => {};
+	private readonly _stops: (() => void)[] = [];
 
 	override componentDidMount() {
-		const opened = onProjectConfigurationChangedObservable.add(() => void this._openProject());
-		const trusted = onProjectTrustedObservable.add((folder) => this._trust(folder));
-		this._stopObserving = () => {
-			onProjectConfigurationChangedObservable.remove(opened);
-			onProjectTrustedObservable.remove(trusted);
-		};
+		this._stops.push(
+			listen(onProjectConfigurationChangedObservable, () => void this._openProject()),
+			listen(onProjectTrustedObservable, (folder) => this._trust(folder)),
+		);
 		void this._openProject();
 	}
 
 	override componentWillUnmount() {
-		this._stopObserving();
+		for (const stop of this._stops.splice(0)) {
+			stop();
+		}
 		this._dispose();
 	}
 

@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from "react";
+import { listen } from "../../../tools/listen.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
@@ -21,14 +22,8 @@ export default function GuiEditorWindow({ filePath, projectPath }: { filePath: s
 		const design = new Design();
 		return { design, stage: new Stage(design) };
 	}, []);
-	useEffect(() => {
-		const edited = onEditedObservable.add(() => design.refresh());
-		const stopClipboard = listenToClipboard(getCopied(design));
-		return () => {
-			onEditedObservable.remove(edited);
-			stopClipboard();
-		};
-	}, [design]);
+	useEffect(() => listen(onEditedObservable, () => design.refresh()), [design]);
+	useEffect(() => listenToClipboard(getCopied(design)), [design]);
 	const editCommands = getEditCommands(design);
 	return (
 		<AssetWindow

@@ -27,6 +27,7 @@ import {
 	useState,
 } from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
+import { listen } from "../../../tools/listen.ts";
 import type { Zoomed } from "../zoom-menu.ts";
 import { blockWidth, getBlockHeight, type Place } from "./arrange.ts";
 import { type BlockData, BlockNode } from "./block.tsx";
@@ -231,11 +232,10 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 	const pointer = useRef({ x: 0, y: 0 });
 	const surface = useRef<HTMLDivElement>(null);
 	useEffect(() => {
-		const observer = graph.onChanged.add(() => {
+		return listen(graph.onChanged, () => {
 			setNodes((last) => makeNodes(graph, last));
 			setEdges((last) => makeEdges(graph, last));
 		});
-		return () => void graph.onChanged.remove(observer);
 	}, [graph]);
 	const gestures = useMemo(
 		() => followGestures(graph, setNodes, (end, place) => setSearch({ ...place, query: "", isFinding: false, end })),

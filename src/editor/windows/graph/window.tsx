@@ -2,6 +2,7 @@ import type { GraphBlock, PlainRecord } from "korvale";
 import { MousePointerClick } from "lucide-react";
 import { Fragment, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { followMoves } from "../../../project/moves/follow.ts";
+import { listen } from "../../../tools/listen.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
@@ -50,14 +51,8 @@ export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph,
 			graph.refresh();
 		},
 	};
-	useEffect(() => {
-		const edited = onEditedObservable.add(() => graph.refresh());
-		const stopClipboard = listenToClipboard(getCopied(graph));
-		return () => {
-			onEditedObservable.remove(edited);
-			stopClipboard();
-		};
-	}, [graph]);
+	useEffect(() => listen(onEditedObservable, () => graph.refresh()), [graph]);
+	useEffect(() => listenToClipboard(getCopied(graph)), [graph]);
 	const editCommands = getEditCommands(graph, view);
 	return (
 		<AssetWindow title={title} rootUrl={rootUrl} file={fileOptions} editCommands={editCommands} menus={[getZoomMenu(() => view.current)]}>

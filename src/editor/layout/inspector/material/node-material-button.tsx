@@ -1,5 +1,6 @@
 import type { Material, NodeMaterial } from "korvale";
 import { useEffect } from "react";
+import { listen } from "../../../../tools/listen.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { useRowsRedraw } from "../../../fields/rows.tsx";
@@ -9,10 +10,7 @@ import { GraphButton } from "../graph-button.tsx";
 export function NodeMaterialButton({ object }: { editor: EditorWindow; object: Material }) {
 	const material = object as NodeMaterial; // only its table shows this
 	const redraw = useRowsRedraw();
-	useEffect(() => {
-		const observer = material.onBuildObservable.add(redraw);
-		return () => void material.onBuildObservable.remove(observer);
-	}, [material, redraw]);
+	useEffect(() => listen(material.onBuildObservable, redraw), [material, redraw]);
 	const isOf = ({ uniqueId }: Record<string, unknown>) => uniqueId === material.uniqueId;
 	return (
 		<GraphButton

@@ -1,6 +1,7 @@
 import type { ObjectOf } from "korvale";
 import { Play, RotateCcw, Square } from "lucide-react";
 import { useEffect } from "react";
+import { listen } from "../../../../tools/listen.ts";
 import { Button } from "../../../../ui/button.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { Searched } from "../../../fields/search.ts";
@@ -8,11 +9,8 @@ import { Searched } from "../../../fields/search.ts";
 /** Starts and stops a system, and empties the air. None of it is an edit. */
 export function ParticleActions({ object: system }: { object: ObjectOf<"particleSystems"> }) {
 	const redraw = useRedraw();
-	useEffect(() => {
-		// It can end by itself.
-		const observer = system.onStoppedObservable.add(redraw);
-		return () => void system.onStoppedObservable.remove(observer);
-	}, [system, redraw]);
+	// It can end by itself.
+	useEffect(() => listen(system.onStoppedObservable, redraw), [system, redraw]);
 	const toggle = () => {
 		system.isStarted ? system.stop() : system.start();
 		redraw();
