@@ -23,6 +23,10 @@ test("only an edit writes into the camera, and its undo takes that back", () => 
 
 	camera.fov = 2 * Math.atan(0.5);
 	expect(getLens(camera).focalLength).toBeCloseTo(36, 9);
+
+	// As browsers round it.
+	camera.fov = 2 * Math.atan(18 / 43) + Number.EPSILON;
+	expect(getLens(camera).focalLength).toBe(43);
 });
 
 test.each([addFreeCamera, addArcRotateCamera, addUniversalCamera])("a new camera has a focal length without a fraction", (add) => {

@@ -27,7 +27,8 @@ class CameraLens {
 		const { fov } = camera;
 		const stored = readStored(camera);
 		const sensorSize = stored.sensorSize ?? defaultSensorSize;
-		const focalLength = sensorSize / 2 / Math.tan(fov / 2);
+		// The way through the field of view costs the last digits: 43 mm would read 42.99999999999999.
+		const focalLength = Number((sensorSize / 2 / Math.tan(fov / 2)).toPrecision(12));
 		const isStored = Math.abs(focalLength - (stored.focalLength ?? 0)) <= focalLength * 1e-9;
 		this.lens = { focalLength: isStored ? stored.focalLength! : focalLength, sensorSize };
 		this.first = { lens: this.lens, stored, fov };
