@@ -39,8 +39,7 @@ import { linkToSourceAsset } from "../project/reload/meshes.ts";
 import { markAsLinked } from "../tools/node/linked.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { redo, registerUndoRedo, undo } from "../tools/undoredo.ts";
-import { getAssetKind } from "./kind.ts";
-import { followOtherWindows, reloadAsset } from "./reload.ts";
+import { followOtherWindows, getReloadableAssetType, reloadAsset } from "./reload.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("../project/progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -337,6 +336,5 @@ test.each([
 });
 
 test("kinds are known by their endings, however these are written", () => {
-	const types = ["a.PNG", "b.material", "c.gui", "d.json", "e"].map((name) => getAssetKind(name)?.reload?.type ?? null);
-	expect(types).toEqual(["texture", "material", "gui", null, null]);
+	expect(["a.PNG", "b.material", "c.gui", "d.json", "e"].map(getReloadableAssetType)).toEqual(["texture", "material", "gui", null, null]);
 });

@@ -18,6 +18,8 @@ export interface ReloadedAsset {
 	reloaded: number;
 }
 
+export const getReloadableAssetType = (path: string): string | null => getAssetKind(path)?.reload?.type ?? null;
+
 /** A path outside the project stays absolute. */
 export const getProjectRelativePath = (absolutePath: string): string => getAssetName(absolutePath.replaceAll("\\", "/"));
 

@@ -95,5 +95,6 @@ test("without a store everything has its default", () => {
 	vi.stubGlobal("localStorage", { getItem: refuse, setItem: refuse, removeItem: refuse });
 	storage.trySetTerminalInLocalStorage("/bin/sh");
 	expect(storage.tryGetTerminalFromLocalStorage()).toBeNull();
+	expect(storage.tryGetThemeFromLocalStorage()).toBe("dark");
 	expect(storage.tryGetProjectsFromLocalStorage()).toEqual([]);
 });

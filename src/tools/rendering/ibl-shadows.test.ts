@@ -1,7 +1,6 @@
 import { DirectionalLight, FreeCamera, MeshBuilder, NullEngine, PointLight, Scene, ShadowGenerator, Vector3 } from "korvale";
-import { findEffect, iblShadowsKind } from "korvale-editor-tools";
 import { expect, test } from "vitest";
-import { updateIblShadowsRenderPipeline } from "./ibl-shadows.ts";
+import { iblShadows, updateIblShadowsRenderPipeline } from "./ibl-shadows.ts";
 import { loadCameraEffects, serializeCameraEffects } from "./index.ts";
 
 test("what casts shadows for any light stands in the light of the environment, on the camera whose file says so", () => {
@@ -19,7 +18,7 @@ test("what casts shadows for any light stands in the light of the environment, o
 	loadCameraEffects(camera!, { iblShadowsRenderPipeline: record }, (error) => expect.unreachable(String(error)));
 	scene.activeCamera = other!;
 	updateIblShadowsRenderPipeline(scene);
-	const pipeline = findEffect(iblShadowsKind, camera!)!;
+	const pipeline = iblShadows.slotOf(camera!).effect!;
 	expect([...pipeline.shadowCasters]).toEqual([box, ball]);
 	expect(pipeline.shadowCasters.has(floor!)).toBe(false);
 	expect(serializeCameraEffects(camera!)).toMatchObject({ iblShadowsRenderPipeline: record });

@@ -1,6 +1,9 @@
 import type { AbstractMesh, Scene } from "korvale";
 import { findEffect, iblShadowsKind } from "korvale-editor-tools";
 import { isAnyGaussianSplattingMesh, isMesh } from "../guards/nodes.ts";
+import { editedEffectOf } from "./camera-effects.ts";
+
+export const iblShadows = editedEffectOf(iblShadowsKind);
 
 /**
  * Lets those meshes stand in the light of the environment that cast shadows for some lamp or sun. Where they are, and how

@@ -1,7 +1,6 @@
 import { digests, files, paths, watchers } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { getAssetKind } from "../../../assets/kind.ts";
-import { reloadAsset } from "../../../assets/reload.ts";
+import { getReloadableAssetType, reloadAsset } from "../../../assets/reload.ts";
 import { isKnownMaterial } from "../../../project/material-files.ts";
 import { listFollowedModels } from "../../../project/reload/meshes.ts";
 import { waitForRunningSave } from "../../../project/save/save.ts";
@@ -96,7 +95,7 @@ export class AssistantAssetsWatcher {
 	private _follow(kind: string, path: string) {
 		clearTimeout(this._refresh);
 		this._refresh = setTimeout(() => void this._editor.layout.assets.refresh(), refreshDelay);
-		if ((kind === "add" || kind === "change") && getAssetKind(path)?.reload) {
+		if ((kind === "add" || kind === "change") && getReloadableAssetType(path)) {
 			clearTimeout(this._reloads.get(path));
 			this._reloads.set(
 				path,
@@ -127,7 +126,7 @@ export class AssistantAssetsWatcher {
 	/** Saves write materials, too, so the scene itself knows what their files say. */
 	private async _isShown(path: string, digest: string, isNew: boolean): Promise<boolean> {
 		const { scene } = this._editor.layout.preview;
-		const type = getAssetKind(path)?.reload?.type;
+		const type = getReloadableAssetType(path);
 		if (type === "material" && scene) {
 			return isKnownMaterial(scene, await files.readJson<PlainRecord>(path));
 		}
