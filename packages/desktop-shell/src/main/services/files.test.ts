@@ -1,5 +1,16 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+	chmodSync,
+	existsSync,
+	mkdirSync,
+	mkdtempSync,
+	readdirSync,
+	readFileSync,
+	rmSync,
+	statSync,
+	symlinkSync,
+	writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
@@ -98,6 +109,18 @@ test("moving never overwrites, copying does", async () => {
 	await expect(page.run(({ files }, root) => files.move(`${root}/from`, `${root}/to`), root)).rejects.toThrow("exists already");
 	await page.run(({ files }, root) => files.copy(`${root}/from`, `${root}/to`), root);
 	expect(readFileSync(join(root, "to"), "utf8")).toBe("from");
+});
+
+test("a folder that nobody may change can be changed in its copy", async () => {
+	const [from, to] = [join(root, "closed"), join(root, "opened")];
+	mkdirSync(join(from, "deep"), { recursive: true });
+	for (const folder of [join(from, "deep"), from]) {
+		chmodSync(folder, 0o555);
+	}
+	await page.run(({ files }, from, to) => files.copy(from, to), from, to);
+	expect([to, join(to, "deep")].map((folder) => statSync(folder).mode & 0o777)).toEqual([0o755, 0o755]);
+	chmodSync(from, 0o755);
+	chmodSync(join(from, "deep"), 0o755);
 });
 
 const otherDisk = "/dev/shm";

@@ -71,6 +71,7 @@ async function copy(territory: Territory, from: string, to: string): Promise<voi
 		await copyFile(from, await territory.placeToWrite(to));
 		return;
 	}
+	const closed = new Map<string, number>();
 	await fs.cp(from, to, {
 		recursive: true,
 		force: true,
@@ -78,9 +79,14 @@ async function copy(territory: Territory, from: string, to: string): Promise<voi
 			// The target's folders and files may be links as well.
 			await territory.placeToWrite(target);
 			const stats = await fs.lstat(source);
+			if (stats.isDirectory() && !(stats.mode & constants.S_IWUSR)) {
+				closed.set(target, stats.mode | constants.S_IWUSR);
+			}
 			return stats.isFile() || stats.isDirectory() || stats.isSymbolicLink();
 		},
 	});
+	// Those of a read-only disk, for one: in the copy the user can rename and remove what they hold.
+	await Promise.all([...closed].map(([folder, mode]) => fs.chmod(folder, mode)));
 }
 
 /** Where small letters and capitals count as the same, an entry that gets others is in its own way. */
