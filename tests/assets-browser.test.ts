@@ -287,6 +287,8 @@ test("whoever copies and pastes among the files means them, by key and by menu",
 	await browser.cell("c.txt").waitFor();
 	await window.click("Edit", "Paste");
 	await browser.cell("b.txt").waitFor();
+	await window.click("Edit", "Select All");
+	await expect.poll(() => browser.selected()).toEqual(["a.txt", "b.txt", "c.txt"]);
 	const copies = window.page.getByTestId("graph").getByRole("treeitem", { name: "Sphere (Instanced Mesh)" });
 	expect(await copies.count()).toBe(0);
 

@@ -14,6 +14,7 @@ export interface OwnKeys {
 	remove?(): unknown;
 	copy?(): unknown;
 	paste?(): unknown;
+	selectAll?(): unknown;
 	/** Whose things these are. The element keeps the keyboard when it is built anew for the same, as after each undo. */
 	owner?: object | null;
 	/** Undo and redo leave all other steps alone; without it, they go on as everywhere. */
@@ -38,6 +39,12 @@ export const giveKeysToScene = (): void => holders.clear();
 
 /** Whether this step is one that the user means by his keys for undo and redo. */
 export const isStepMeant = (step: UndoRedoConfiguration): boolean => [...holders].every((getOwn) => getOwn().isOwnStep?.(step) ?? true);
+
+/** For the menu's item. Without such things, the texts of the page are meant. */
+export function selectAll(): void {
+	const own = [...holders].map((getOwn) => getOwn()).find(({ selectAll }) => selectAll);
+	own ? own.selectAll!() : document.execCommand("selectAll");
+}
 
 /** Lets an element take the keyboard. Returns how to end that. */
 function takeKeys(getRoot: () => Element | null, getOwn: () => OwnKeys): () => void {

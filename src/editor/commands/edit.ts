@@ -3,7 +3,7 @@ import { editText } from "../../tools/edit-text.ts";
 import { getNextStep, redo, undo } from "../../tools/undoredo.ts";
 import type { Command } from "../commands.ts";
 import { removeNodes } from "../edits/remove.ts";
-import { doKeysMeanScene, isStepMeant } from "../own-keys.ts";
+import { doKeysMeanScene, isStepMeant, selectAll } from "../own-keys.ts";
 
 /** Who works in a tab with a file of its own doesn't mean what he has done in the scene before. */
 function takeStep(way: "undo" | "redo"): void {
@@ -22,7 +22,7 @@ export const commands: Record<string, Command> = {
 	// Whoever still holds Shift from the last click means the same. macOS has these keys for Redo.
 	"undo-with-shift": { text: "Undo", keys: "CommandOrControl+Shift+Z", macKeys: "", isSceneKey: true, run: undoStep },
 	redo: { run: () => editText("redo", () => takeStep("redo")) },
-	"select-all": { run: () => editText("selectAll", () => document.execCommand("selectAll")) },
+	"select-all": { run: () => editText("selectAll", selectAll) },
 	// Whoever has the keyboard hears of it, as by the keys.
 	copy: { run: () => document.execCommand("copy") },
 	paste: { run: () => editText("paste", () => document.dispatchEvent(new ClipboardEvent("paste"))) },

@@ -4,10 +4,11 @@ import { tellFailure } from "../../tell-failure.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { pasteFiles } from "./work/paste.ts";
 
-/** Who copies and pastes in the panel, by key or by the window's menu, means files. */
+/** Who copies, pastes or selects in the panel, by key or by the window's menu, means files. */
 export function FileKeys({ browser, children }: PropsWithChildren<{ browser: EditorAssetsBrowser }>) {
 	const root = useOwnKeys({
 		copy: () => browser.copySelectedFiles(),
+		selectAll: () => browser.selectAll(),
 		paste: () => pasteFiles(browser).catch((error) => tellFailure(browser.props.editor, error)),
 	});
 	return (
