@@ -6,6 +6,7 @@ import {
 	mkdtempSync,
 	readdirSync,
 	readFileSync,
+	realpathSync,
 	rmSync,
 	statSync,
 	symlinkSync,
@@ -109,6 +110,14 @@ test("moving never overwrites, copying does", async () => {
 	await expect(page.run(({ files }, root) => files.move(`${root}/from`, `${root}/to`), root)).rejects.toThrow("exists already");
 	await page.run(({ files }, root) => files.copy(`${root}/from`, `${root}/to`), root);
 	expect(readFileSync(join(root, "to"), "utf8")).toBe("from");
+});
+
+test("a link to a neighbour leads to the neighbour's copy", async () => {
+	mkdirSync(join(root, "linked"));
+	writeFileSync(join(root, "linked/new"), "");
+	symlinkSync("new", join(root, "linked/latest"));
+	await page.run(({ files }, root) => files.copy(`${root}/linked`, `${root}/linked copy`), root);
+	expect(realpathSync(join(root, "linked copy/latest"))).toBe(join(realpathSync(root), "linked copy/new"));
 });
 
 test("a folder that nobody may change can be changed in its copy", async () => {

@@ -75,6 +75,8 @@ async function copy(territory: Territory, from: string, to: string): Promise<voi
 	await fs.cp(from, to, {
 		recursive: true,
 		force: true,
+		// Those that lead to neighbours lead to their copies then.
+		verbatimSymlinks: true,
 		filter: async (source, target) => {
 			// The target's folders and files may be links as well.
 			await territory.placeToWrite(target);
