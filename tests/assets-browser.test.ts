@@ -536,6 +536,7 @@ test("the scene shows the pictures of a folder that is brought in, whether other
 	};
 	await bringIn("#00ff00");
 	await expect.poll(color).toBe("0,255,0");
+	expect(existsSync(join(window.projectFolder, "assets/maps/note.txt"))).toBe(true);
 	await window.choose(browser.cell("maps"), "Remove");
 	await browser.cell("maps").waitFor({ state: "detached" });
 	await bringIn("#0000ff");

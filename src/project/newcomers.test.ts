@@ -89,3 +89,15 @@ test("in a folder that is copied, each file gets a number of its own", async () 
 	expect(new Set(numbers).size).toBe(4);
 	expect((await readdir(path("game/assets"))).sort()).toEqual(["more", "ui"]);
 });
+
+test("a folder that is there already keeps what else it holds", async () => {
+	await write("game/assets/textures/deep/mine.png", "mine");
+	await write("game/assets/textures/wood.png", "old");
+	await write("pack/textures/wood.png", "new");
+	await write("pack/textures/deep/stone.png", "stone");
+	await copy(["pack/textures", "game/assets/textures"]);
+	const names = ["deep/mine.png", "deep/stone.png", "wood.png"];
+	const texts = await Promise.all(names.map((name) => readFile(path(`game/assets/textures/${name}`), "utf8")));
+	expect(texts).toEqual(["mine", "stone", "new"]);
+	expect(await readdir(path("trash"))).toEqual(["wood.png"]);
+});

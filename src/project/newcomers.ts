@@ -1,7 +1,7 @@
 import { parseJson } from "desktop-shell/json";
 import { files, paths, system } from "desktop-shell/page";
 import { type PlainRecord, Tools } from "korvale";
-import { findAssetFacts, getExtension } from "../assets/index.ts";
+import { findAssetFacts, getExtension, isPackage } from "../assets/index.ts";
 import { isRecord, toTextAsRead } from "../kinds/files/unread-values.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
@@ -19,6 +19,8 @@ export const withNewNumbers = (record: PlainRecord): PlainRecord => ({
 
 const getNumbers = (record: PlainRecord): PlainRecord => Object.fromEntries(numberNames.map((name) => [name, record[name]]));
 
+const isFolder = async (path: string) => (await files.stat(path))?.isFolder ?? false;
+
 /** Files and folders that are copied into a project at one time, from within it or from elsewhere. */
 export class Newcomers {
 	/** By ending: the numbers of all such files in the project, by their paths. */
@@ -33,6 +35,9 @@ export class Newcomers {
 		}
 		if (paths.isInside(source, target)) {
 			throw new Error("a folder can't be copied into itself");
+		}
+		if (!isPackage(target) && (await isFolder(target)) && (await isFolder(source))) {
+			return this.joinFolders(source, target);
 		}
 		const folder = paths.dirname(target);
 		// Whole before it takes the place: a source that vanishes halfway must not cost what was there.
@@ -51,9 +56,20 @@ export class Newcomers {
 		}
 	}
 
+	/** Packs of many makers have a folder "textures": what else lies there stays. A file that can't be copied costs only itself. */
+	private async joinFolders(source: string, target: string): Promise<boolean> {
+		const entries = await files.list(source);
+		const results = await Promise.allSettled(entries.map(({ name }) => this.copy(paths.join(source, name), paths.join(target, name))));
+		const failure = results.find((result) => result.status === "rejected");
+		if (failure) {
+			throw failure.reason;
+		}
+		return true;
+	}
+
 	/** A menu with the number of another one would take that one's place in scenes and games. */
 	private async separate(copy: string, target: string): Promise<void> {
-		if (!(await files.stat(copy))?.isFolder) {
+		if (!(await isFolder(copy))) {
 			await this.separateFile(copy, target);
 			return;
 		}
