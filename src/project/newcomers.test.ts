@@ -99,5 +99,6 @@ test("a folder that is there already keeps what else it holds", async () => {
 	const names = ["deep/mine.png", "deep/stone.png", "wood.png"];
 	const texts = await Promise.all(names.map((name) => readFile(path(`game/assets/textures/${name}`), "utf8")));
 	expect(texts).toEqual(["mine", "stone", "new"]);
-	expect(await readdir(path("trash"))).toEqual(["wood.png"]);
+	expect(await readFile(path("trash/textures (replaced)/wood.png"), "utf8")).toBe("old");
+	expect(await readdir(path("game/assets"))).toEqual(["textures"]);
 });

@@ -3,6 +3,7 @@ import { files, paths, system } from "desktop-shell/page";
 import { type PlainRecord, Tools } from "korvale";
 import { findAssetFacts, getExtension, isPackage } from "../assets/index.ts";
 import { isRecord, toTextAsRead } from "../kinds/files/unread-values.ts";
+import { findAvailableFilename } from "../tools/fs.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { listOwnFiles } from "./material-files.ts";
@@ -21,6 +22,18 @@ const getNumbers = (record: PlainRecord): PlainRecord => Object.fromEntries(numb
 
 const isFolder = async (path: string) => (await files.stat(path))?.isFolder ?? false;
 
+/** Packs of many makers have a folder "textures". A scene's folder is one thing. */
+const areJoined = async (source: string, target: string) => !isPackage(target) && (await isFolder(target)) && (await isFolder(source));
+
+/** Makes way for what takes the name. */
+type SetAside = (path: string) => Promise<void>;
+
+async function moveToTrash(path: string): Promise<void> {
+	if (!system.trash([path])) {
+		throw new Error(`"${paths.basename(path)}" is there already and can't be moved to the trash`);
+	}
+}
+
 /** Files and folders that are copied into a project at one time, from within it or from elsewhere. */
 export class Newcomers {
 	/** By ending: the numbers of all such files in the project, by their paths. */
@@ -28,7 +41,7 @@ export class Newcomers {
 
 	constructor(private readonly projectFolder: string) {}
 
-	/** What has the name goes to the trash. Answers whether something had it. */
+	/** What has the name goes to the trash; of a folder, only what is replaced in it. Answers whether something had the name. */
 	async copy(source: string, target: string): Promise<boolean> {
 		if (target === source) {
 			return false;
@@ -36,9 +49,42 @@ export class Newcomers {
 		if (paths.isInside(source, target)) {
 			throw new Error("a folder can't be copied into itself");
 		}
-		if (!isPackage(target) && (await isFolder(target)) && (await isFolder(source))) {
-			return this.joinFolders(source, target);
+		if (!(await areJoined(source, target))) {
+			return this.put(source, target, moveToTrash);
 		}
+		// As one folder: in the trash, hundreds of files would hide all else, and some systems take half a second for each.
+		const parent = paths.dirname(target);
+		const former = paths.join(parent, await findAvailableFilename(parent, `${paths.basename(target)} (replaced)`, ""));
+		try {
+			await this.join(source, target, async (path) => {
+				const place = paths.join(former, paths.relative(target, path));
+				await files.createFolder(paths.dirname(place));
+				await files.move(path, place);
+			});
+		} finally {
+			if (await files.exists(former)) {
+				await moveToTrash(former);
+			}
+		}
+		return true;
+	}
+
+	/** What else lies in the folder stays. A file that can't be copied costs only itself. */
+	private async join(source: string, target: string, setAside: SetAside): Promise<void> {
+		const entries = await files.list(source);
+		const results = await Promise.allSettled(
+			entries.map(async ({ name }) => {
+				const [from, to] = [paths.join(source, name), paths.join(target, name)];
+				await ((await areJoined(from, to)) ? this.join(from, to, setAside) : this.put(from, to, setAside));
+			}),
+		);
+		const failure = results.find(({ status }) => status === "rejected");
+		if (failure) {
+			throw (failure as PromiseRejectedResult).reason;
+		}
+	}
+
+	private async put(source: string, target: string, setAside: SetAside): Promise<boolean> {
 		const folder = paths.dirname(target);
 		// Whole before it takes the place: a source that vanishes halfway must not cost what was there.
 		const copy = paths.join(folder, `.${crypto.randomUUID()}`);
@@ -46,25 +92,14 @@ export class Newcomers {
 			await files.copy(source, copy);
 			await this.separate(copy, target);
 			const isReplacing = await files.exists(target);
-			if (isReplacing && !system.trash([target])) {
-				throw new Error(`"${paths.basename(target)}" is there already and can't be moved to the trash`);
+			if (isReplacing) {
+				await setAside(target);
 			}
 			await files.move(copy, target);
 			return isReplacing;
 		} finally {
 			await files.removeTree(copy, folder).catch(() => {}); // it has its place by now
 		}
-	}
-
-	/** Packs of many makers have a folder "textures": what else lies there stays. A file that can't be copied costs only itself. */
-	private async joinFolders(source: string, target: string): Promise<boolean> {
-		const entries = await files.list(source);
-		const results = await Promise.allSettled(entries.map(({ name }) => this.copy(paths.join(source, name), paths.join(target, name))));
-		const failure = results.find((result) => result.status === "rejected");
-		if (failure) {
-			throw failure.reason;
-		}
-		return true;
 	}
 
 	/** A menu with the number of another one would take that one's place in scenes and games. */
