@@ -49,6 +49,7 @@ test.each([
 });
 
 test("a style sheet may name pictures of the public folder, and fonts", async () => {
-	writeFileSync(join(projectFolder, "hud.css"), "@font-face { src: url(round.woff2) } p { background: url(/heart.svg) }");
+	const font = "@font-face { src: url(round.eot?#iefix), url(round.woff2?v=4.7.0), url(round.ttf) }";
+	writeFileSync(join(projectFolder, "hud.css"), `${font} p { background: url(/heart.svg); mask: url(/icons.svg#star) }`);
 	expect(await bundle(`import "../hud.css";`)).toContain(join(projectFolder, "hud.css"));
 });

@@ -32,7 +32,7 @@ const externalModules = [
 const scopedNames = Object.fromEntries(Object.entries(enginePackages).map(([name, scoped]) => [scoped, name]));
 
 /** Few imports end like this, and each that the bundler asks about costs time. */
-const importedFile = /\?(raw|url)$|\.(png|jpe?g|webp|avif|gif|svg|bmp|mp3|wav|ogg|flac|aac|mp4|webm|woff2?|[ot]tf)$/i;
+const importedFile = /\?(raw|url)$|\.(png|jpe?g|webp|avif|gif|svg|bmp|mp3|wav|ogg|flac|aac|mp4|webm|woff2?|[ot]tf|eot|cur)([?#].*)?$/i;
 
 /**
  * Games import files as the bundlers of their pages let them: "./sky.glsl?raw" is the file's text, "./wood.png" and "./hero.glb?url"
