@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openShell, type TestShell, type TestWindow } from "../testing/open-shell.ts";
@@ -48,6 +48,21 @@ test("two windows share one local storage, and messages wait for their listener"
 	expect(heard).toEqual(["light", 2]);
 	// The browser tells its other windows a moment later.
 	await expect.poll(() => other.run(() => localStorage.getItem("theme"))).toBe("light");
+	await other.window.close();
+});
+
+test("a game finds what its markup names in its own site, also while another window runs one", async () => {
+	const other = await shell.open();
+	const games = { first: page, second: other };
+	for (const [name, game] of Object.entries(games)) {
+		mkdirSync(join(shell.folder, name));
+		writeFileSync(join(shell.folder, name, "name.txt"), name);
+		await game.run(({ currentWindow }, site) => void currentWindow.showSite(site), join(shell.folder, name));
+	}
+	for (const [name, game] of Object.entries(games)) {
+		await game.window.focus();
+		await expect.poll(() => game.run(() => fetch("/name.txt").then((response) => response.text()))).toBe(name);
+	}
 	await other.window.close();
 });
 

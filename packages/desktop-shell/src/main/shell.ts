@@ -85,7 +85,8 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 				return window?.address;
 			},
 			readStorage: () => this.storage.toJson(),
-			findInSites: (target) => this.windows().flatMap((window) => window.findInSite(target)),
+			// Where two windows run games, their user plays in the one with the keyboard.
+			findInSites: (target) => [this.lastFocused, ...this.windows()].flatMap((window) => window?.findInSite(target) ?? []),
 			checkFile: async (path) => {
 				for (const { territory } of this.open.values()) {
 					await territory.mayRead(path);
