@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { TestApplication } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
+import { Viewport } from "./support/viewport.ts";
 
 test("a project's plug-in runs with the editor's own engine, UI framework and tools", async () => {
 	const application = new TestApplication();
@@ -52,7 +53,7 @@ exports.main = ({ layout: { console, preview } }) => {
 	}, 50);
 };`;
 
-test("a plug-in finds all effects of a running game, also after a save, and those of the scene once it has ended", async () => {
+test("a plug-in finds all effects of a running game, also after a save, then those of the scene, and none of a closed one", async () => {
 	const application = new TestApplication();
 	const projectFile = application.copyFixture("every-kind");
 	const plugin = join(application.folder, "plugin");
@@ -89,6 +90,8 @@ test("a plug-in finds all effects of a running game, also after a save, and thos
 	const lines = page.getByTestId("console").getByText(/^7 effects of/);
 	const owners = ["nobody", "the scene", "the game", "the scene"];
 	await expect.poll(() => lines.allTextContents()).toEqual(owners.map((owner) => `7 effects of ${owner}`));
+	await (await Viewport.of(editor)).reset();
+	await expect.poll(() => lines.last().textContent()).toBe("7 effects of nobody");
 });
 
 test("plug-ins are added, brought up to date and removed while the project is open", async () => {

@@ -14,6 +14,7 @@ let edited: Scene | null = null;
 /** The effects of this scene's active camera are meant from now on. */
 export function editEffectsOf(scene: Scene | null): void {
 	edited = scene;
+	shareEditedEffects();
 }
 
 export const getEffectsCamera = (): Camera | null => (edited && !edited.isDisposed ? edited.activeCamera : null);
