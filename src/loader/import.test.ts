@@ -169,6 +169,14 @@ test("a model finds its data and materials though their names are written otherw
 	expect(lines).toEqual([]);
 });
 
+test("the console names the materials that a model has come without", async () => {
+	const { editor, scene, lines } = createSceneEditor();
+	const place = mkdtempSync(inProject("alone-"));
+	cpSync(inProject("letter.obj"), join(place, "letter.obj"));
+	await loadImportedSceneFile(scene, join(place, "letter.obj"), editor);
+	expect(lines).toEqual(['warn: "letter.obj" comes without files that it names but that aren\'t there: letter.mtl']);
+});
+
 test("an import into a scene that has ended meanwhile comes to its end", async () => {
 	const { editor, scene } = createSceneEditor();
 	const work = loadImportedSceneFile(scene, inProject("letter.glb"), editor);

@@ -59,7 +59,7 @@ export async function loadImportedSceneFile(scene: Scene, absolutePath: string, 
 async function load(scene: Scene, path: string, editor: EditorWindow): Promise<AssetContainer> {
 	const extension = paths.extname(path).toLowerCase();
 	const missing: string[] = [];
-	const loaded = await readModel(scene, path, { onMissingPicture: (name) => void missing.push(name) });
+	const loaded = await readModel(scene, path, { onMissing: (name) => void missing.push(name) });
 	const textures = loaded.textures.filter(isTexture);
 	if (extension === ".korvale") {
 		await findPictures(textures, `${paths.dirname(path)}/`);
@@ -70,7 +70,8 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 
 	if (missing.length > 0) {
 		const names = [...new Set(missing)].sort().join(", ");
-		editor.layout.console.warn(`"${paths.basename(path)}" comes without pictures that it names but that aren't there: ${names}`);
+		const kind = /\.mtl\b/i.test(names) ? "files" : "pictures";
+		editor.layout.console.warn(`"${paths.basename(path)}" comes without ${kind} that it names but that aren't there: ${names}`);
 	}
 	const root = loaded.meshes.find(({ name }) => name === "__root__");
 	if (root) {

@@ -5,20 +5,30 @@ import { assimpLoaderName } from "./assimp/loader.ts";
 import { findBeside, type ListFolder, listFolder, listOnce } from "./find-beside.ts";
 
 export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
-	/** Called for each picture that the model names and that isn't there, by that name. */
-	onMissingPicture?(name: string): void;
+	/** Called for each picture and file of materials that the model names and that isn't there, by that name. */
+	onMissing?(name: string): void;
 	/** Looks into folders, where `listFolder` can't. */
 	list?: ListFolder;
 }
 
 /** Models may use files of the folders beside their own. */
-function getLoaderPluginOptions(folder: string, list: ListFolder, onMissingPicture: ReadingHooks["onMissingPicture"]): PlainRecord {
-	const preprocessUrlAsync = async (address: string) =>
-		isAbsolute(address) ? ((await findBeside(folder, relative(folder, address), list)) ?? normalize(address)) : address;
+function getLoaderPluginOptions(folder: string, list: ListFolder, onMissing: ReadingHooks["onMissing"]): PlainRecord {
+	const find = (tellMissing?: ReadingHooks["onMissing"]) => async (address: string) => {
+		if (!isAbsolute(address)) {
+			return address;
+		}
+		const name = relative(folder, address);
+		const path = await findBeside(folder, name, list);
+		if (!path) {
+			tellMissing?.(name);
+		}
+		return path ?? normalize(address);
+	};
 	return {
-		gltf: { preprocessUrlAsync },
-		obj: { preprocessUrlAsync },
-		[assimpLoaderName]: { onMissingPicture, list },
+		// Without its data it fails, and its pictures are looked for once it is there.
+		gltf: { preprocessUrlAsync: find() },
+		obj: { preprocessUrlAsync: find(onMissing) },
+		[assimpLoaderName]: { onMissing, list },
 	};
 }
 
@@ -48,9 +58,9 @@ export async function readModel(scene: Scene, path: string, hooks: ReadingHooks 
 	const model = await LoadAssetContainerAsync(basename(path), scene, {
 		rootUrl: `${folder}/`,
 		pluginExtension: extname(path).toLowerCase(),
-		pluginOptions: getLoaderPluginOptions(folder, list, hooks.onMissingPicture),
+		pluginOptions: getLoaderPluginOptions(folder, list, hooks.onMissing),
 		...(hooks.onProgress && { onProgress: hooks.onProgress }),
 	});
-	await findMisnamed(model, folder, list, hooks.onMissingPicture);
+	await findMisnamed(model, folder, list, hooks.onMissing);
 	return model;
 }

@@ -13,7 +13,7 @@ type Convert = (path: string) => Promise<ConvertedModel[]>;
 export const assimpLoaderName = "Korvale Editor AssimpJS Loader";
 
 /**
- * Reads the formats that go through the converter. `convert` says where that runs. Options: `onMissingPicture` (name → nothing);
+ * Reads the formats that go through the converter. `convert` says where that runs. Options: `onMissing` (name → nothing);
  * `list` (folder → entries) finds pictures beside the model.
  */
 export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
@@ -23,8 +23,8 @@ export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 		async load({ scene, data, rootUrl, fileName, options }) {
 			const models = await convert(data as string); // as asked for
 			const folder = paths.normalize(rootUrl);
-			const { list = listFolder, onMissingPicture } = options;
-			const pictures = await Promise.all(models.map((model) => findPictures(model, folder, fileName, list, onMissingPicture)));
+			const { list = listFolder, onMissing } = options;
+			const pictures = await Promise.all(models.map((model) => findPictures(model, folder, fileName, list, onMissing)));
 			return BuildInContainer(scene, () => {
 				for (const [index, model] of models.entries()) {
 					buildModel(model, pictures[index]!, scene);
