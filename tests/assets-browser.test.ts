@@ -272,6 +272,7 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 test("whoever copies and pastes among the files means them, by key and by menu", async () => {
 	const { window, browser } = await open("every-kind", { "assets/a.txt": "a", "assets/b.txt": "b", "assets/sub/c.txt": "c" });
 	await window.select("Sphere");
+	const { editor } = await Viewport.of(window);
 	await browser.browse("assets");
 	await browser.cell("a.txt").click();
 	await window.keys("Control+c");
@@ -289,6 +290,12 @@ test("whoever copies and pastes among the files means them, by key and by menu",
 	await browser.cell("b.txt").waitFor();
 	await window.click("Edit", "Select All");
 	await expect.poll(() => browser.selected()).toEqual(["a.txt", "b.txt", "c.txt"]);
+	// What a search hides is selected, too, but not meant.
+	await browser.panel.getByLabel("Search assets").fill("a.t");
+	await browser.cell("b.txt").waitFor({ state: "detached" });
+	await window.click("Edit", "Select All");
+	await window.choose(browser.cell("a.txt"), "Copy");
+	expect(await editor.evaluate(({ layout }) => layout.assets.copiedFiles.length)).toBe(1);
 	const copies = window.page.getByTestId("graph").getByRole("treeitem", { name: "Sphere (Instanced Mesh)" });
 	expect(await copies.count()).toBe(0);
 

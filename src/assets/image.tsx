@@ -83,7 +83,8 @@ async function getImageMenu({ editor, path }: AssetProps): Promise<MenuEntry[][]
 async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
 	const { assets } = editor.layout;
 	const resized = await Promise.all(
-		assets.state.selectedKeys
+		assets
+			.getSelectedFiles()
 			.filter((path) => isAsset(path, "image"))
 			.map(async (path) => {
 				try {

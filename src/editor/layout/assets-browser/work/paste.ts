@@ -3,7 +3,11 @@ import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { bringIn } from "./bring-in.tsx";
 
 export async function copySelected(browser: EditorAssetsBrowser): Promise<void> {
-	browser.copiedFiles = [...browser.state.selectedKeys];
+	const selected = browser.getSelectedFiles();
+	if (selected.length === 0) {
+		return; // what was copied before stays
+	}
+	browser.copiedFiles = selected;
 	const folder = browser.projectFolder!; // what is selected lies in it
 	await system.writeClipboard(browser.copiedFiles.map((path) => paths.relative(folder, path)).join("\n"));
 }

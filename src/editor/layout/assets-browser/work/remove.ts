@@ -5,10 +5,9 @@ import { isNamedInScene } from "../../../../project/moves/follow.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
-/** Moves to the system's trash what is selected, as far as the grid shows it: nobody means what he doesn't see. */
+/** Moves to the system's trash what is selected. */
 export async function removeSelected(browser: EditorAssetsBrowser): Promise<void> {
-	const listed = new Set(browser.getShownFiles().map((file) => browser.getPath(file)));
-	const removed = browser.state.selectedKeys.filter((path) => listed.has(path));
+	const removed = browser.getSelectedFiles();
 	const isRemoved = removed.length > 0 && system.trash(removed);
 	if (removed.length > 0 && !isRemoved) {
 		toast.error("Failed to trash some assets");
