@@ -31,11 +31,11 @@ export function TimelineHeader({ namesWidth, owner, title, children }: HeaderPro
 }
 
 /** Goes on below the numbers of the ruler. Stands behind the keys, with frame 0 at its left edge. */
-export function TimelineGrid({ scale, className, style }: { scale: number; className?: string; style?: CSSProperties }) {
+export function TimelineGrid({ scale, style }: { scale: number; style: CSSProperties }) {
 	return (
 		<div
 			aria-hidden
-			className={cn("pointer-events-none absolute right-0 bottom-0 opacity-60", className)}
+			className="pointer-events-none absolute right-0 bottom-0 opacity-60"
 			style={{
 				backgroundImage: "linear-gradient(to right, var(--border) 1px, transparent 1px)",
 				backgroundSize: `${getTickStep(scale) * scale}px 100%`,

@@ -10,7 +10,7 @@ interface ZoomedTimeline {
 	/** By the last event. A timeline that gets narrower is pushed back before it can be asked. */
 	scrolled: { left: number };
 	/** The frame under the wheel that zooms. */
-	pointed?: RefObject<number | null>;
+	pointed: RefObject<number | null>;
 }
 
 /** One frame stays where one sees it: that under the wheel, else the present one, else, where that is out of view, the middle. */
@@ -24,12 +24,10 @@ export function useSteadyZoom({ scroller, content, scale, getTime, scrolled, poi
 		const element = scroller.current!;
 		const width = element.clientWidth - content.current!.offsetLeft;
 		const seen = getTime() * before - scrolled.left;
-		const frame = pointed?.current ?? (seen >= 0 && seen <= width ? getTime() : (scrolled.left + width / 2) / before);
+		const frame = pointed.current ?? (seen >= 0 && seen <= width ? getTime() : (scrolled.left + width / 2) / before);
 		element.scrollLeft = scrolled.left + frame * (scale - before);
 		scrolled.left = element.scrollLeft;
-		if (pointed) {
-			pointed.current = null;
-		}
+		pointed.current = null;
 		lastScale.current = scale;
 	});
 }

@@ -5,13 +5,13 @@ const step = 200;
 
 /** The part of a timeline that is in view, in pixels of its content, and a little more: so that few scrolls draw anything. */
 export function useView(scroller: React.RefObject<HTMLElement | null>): { from: number; to: number } {
-	const [view, setView] = useState({ left: 0, width: 0 });
+	const [view, setView] = useState({ from: -20, to: step + 20 });
 	useLayoutEffect(() => {
 		const element = scroller.current!;
 		const look = () => {
-			const left = Math.floor(element.scrollLeft / step) * step;
-			const width = element.clientWidth;
-			setView((last) => (last.left === left && last.width === width ? last : { left, width }));
+			const from = Math.floor(element.scrollLeft / step) * step - 20;
+			const to = from + element.clientWidth + step + 40;
+			setView((last) => (last.from === from && last.to === to ? last : { from, to }));
 		};
 		const sizes = new ResizeObserver(look);
 		sizes.observe(element);
@@ -21,5 +21,5 @@ export function useView(scroller: React.RefObject<HTMLElement | null>): { from: 
 			element.removeEventListener("scroll", look);
 		};
 	}, [scroller]);
-	return { from: view.left - 20, to: view.left + view.width + step + 20 };
+	return view;
 }

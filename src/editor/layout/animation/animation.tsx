@@ -1,4 +1,4 @@
-import { type AnimationKey, Observable } from "korvale";
+import { type Animation, type AnimationKey, Observable } from "korvale";
 import { Component, createRef } from "react";
 import { isDomElementFocusable, isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
@@ -12,17 +12,16 @@ import type { AnimatedObject } from "../../edits/animation-tracks.ts";
 import type { Editor } from "../../main.tsx";
 import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
 import { areKeysResting } from "../../resting-keys.ts";
+import type { Clock } from "../../timeline/clock.ts";
 import { TimelineHeader } from "../../timeline/look.tsx";
+import type { KeyOfTrack } from "../../timeline/timeline.tsx";
 import { EditorAnimationInspector } from "./key-inspector.tsx";
 import { getSceneOf, Playback, showFrame } from "./playback.ts";
-import { EditorAnimationTimelinePanel } from "./timeline.tsx";
+import { EditorAnimationTimelinePanel, namesWidth } from "./timeline.tsx";
 import { EditorAnimationToolbar } from "./toolbar.tsx";
 
 /** A key that is edited, with the track that it stands on. */
-export interface TrackKey {
-	track: AnimatedObject["animations"][number];
-	key: AnimationKey;
-}
+export type TrackKey = KeyOfTrack<Animation, AnimationKey>;
 
 interface AnimationState {
 	animatable: AnimatedObject | null;
@@ -45,7 +44,7 @@ const rest = 150;
  * The animation editor: the tracks of one object, which are the engine's own. The panel keeps nothing of them, and every edit goes
  * into the object at once. Edits stand in edits/animation-tracks.ts; what the cinematic editor has as well, in editor/timeline.
  */
-export class EditorAnimation extends Component<{ editor: Editor }, AnimationState> implements AnimationPanel {
+export class EditorAnimation extends Component<{ editor: Editor }, AnimationState> implements AnimationPanel, Clock {
 	override state: AnimationState = { animatable: null, playing: false, isShown: false, ...fresh };
 
 	/** In frames. Not in the state: while it runs, only the time cursor is drawn. */
@@ -87,6 +86,10 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		for (const stop of this._stops.splice(0)) {
 			stop();
 		}
+	}
+
+	get shownTime(): number {
+		return this.currentTime;
 	}
 
 	/** The frame at which the time will rest; null while nothing plays. */
@@ -236,7 +239,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 				</div>
 				{/* Another object may be selected: what can't be animated leaves these tracks here. */}
 				<TimelineHeader
-					namesWidth={240}
+					namesWidth={namesWidth}
 					owner={isScene(animatable) ? "Scene" : (animatable as { name?: string } | null)?.name}
 					title="Timeline"
 				/>

@@ -5,28 +5,25 @@ import { Button } from "../../../ui/button.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { type AnimatedObject, removeTrack } from "../../edits/animation-tracks.ts";
 import { fitsTrack } from "../../timeline/animated-value.ts";
+import { type RowPlace, timelineMargin } from "../../timeline/timeline.tsx";
 
 interface RowProps {
 	track: Animation;
-	top: number;
+	place: RowPlace;
 	height: number;
 	scale: number;
-	/** Pixels from frame 0. */
-	view: { from: number; to: number };
 	animatable: AnimatedObject;
 	canRemove: boolean;
 	/** Keys that are being dragged. */
 	moved: ReadonlySet<AnimationKey> | null;
 	editedKey: AnimationKey | undefined;
-	/** Where a menu asks for a new key. */
-	mark: number | undefined;
 }
 
 /** More keys than these would stand on each other anyway. */
 const mostKeys = 150;
 
 /** The keys in view. Of a recording, whose keys form a strip, it takes as many as show that. */
-function listKeys(track: Animation, scale: number, { from, to }: RowProps["view"]) {
+function listKeys(track: Animation, scale: number, { from, to }: RowPlace["view"]) {
 	const seen = track
 		.getKeys()
 		.map((key) => ({ key, x: key.frame * scale }))
@@ -55,7 +52,7 @@ const chosenDiamond = drawDiamond("3f86f5");
 const placeKey = (x: number, height: number) => ({ left: x - keySize / 2, top: (height - keySize) / 2, width: keySize, height: keySize });
 
 export function EditorAnimationTimelineItem(props: RowProps) {
-	const { track, top, height, scale, view, animatable, canRemove, moved, editedKey, mark } = props;
+	const { track, place, height, scale, animatable, canRemove, moved, editedKey } = props;
 	const { targetProperty } = track;
 	const fits = fitsTrack(animatable, track);
 	// Keys slide to where an undo brings them. They don't lag behind the ruler, nor behind the pointer: only those that follow it
@@ -69,10 +66,11 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 		<div
 			role="row"
 			aria-label={targetProperty}
+			aria-rowindex={place.index + 1}
 			tabIndex={-1}
 			data-track={getObjectKey(track)}
 			className="group absolute flex w-full border-b outline-none hover:bg-accent/50"
-			style={{ top, height }}
+			style={{ top: place.top, height }}
 		>
 			<div
 				data-names
@@ -94,8 +92,8 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 					<Trash2 />
 				</Button>
 			</div>
-			<div className={`relative ml-3 ${fits ? "" : "opacity-40"}`}>
-				{listKeys(track, scale, view).map(({ key, x }) => (
+			<div className={`relative ${fits ? "" : "opacity-40"}`} style={{ left: timelineMargin }}>
+				{listKeys(track, scale, place.view).map(({ key, x }) => (
 					<div
 						key={getObjectKey(key)}
 						role="button"
@@ -105,7 +103,9 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 						style={{ ...placeKey(x, height), backgroundImage: key === editedKey ? chosenDiamond : diamond }}
 					/>
 				))}
-				{mark !== undefined && <div className="absolute opacity-40" style={{ ...placeKey(mark, height), backgroundImage: diamond }} />}
+				{place.asked !== undefined && (
+					<div className="absolute opacity-40" style={{ ...placeKey(place.asked * scale, height), backgroundImage: diamond }} />
+				)}
 			</div>
 		</div>
 	);

@@ -8,6 +8,7 @@ import {
 	isCinematicSound,
 } from "korvale-editor-tools";
 import { cn } from "../../../ui/class-names.ts";
+import { getObjectKey } from "../../../ui/object-key.ts";
 import { getKeyFrame } from "./keys.ts";
 
 /** How wide a key is on the timelines, in frames. Those that only stand on a frame have no width. */
@@ -16,8 +17,6 @@ export const getKeyWidth = (key: AnyCinematicKey): number =>
 
 interface MarkProps {
 	cinematicKey: AnyCinematicKey;
-	/** Its place among the keys of its track, by which the timelines find it. */
-	place: number;
 	scale: number;
 	isEdited: boolean;
 	label: string;
@@ -30,10 +29,10 @@ const look = (key: AnyCinematicKey) =>
 			? "border border-foreground/60 bg-muted"
 			: "bg-muted-foreground hover:bg-foreground";
 
-export function KeyMark({ cinematicKey, place, scale, isEdited, label }: MarkProps) {
+export function KeyMark({ cinematicKey, scale, isEdited, label }: MarkProps) {
 	const left = getKeyFrame(cinematicKey) * scale;
 	const isBar = isCinematicGroup(cinematicKey) || isCinematicSound(cinematicKey);
-	const common = { role: "button", "aria-label": `${label}, frame ${getKeyFrame(cinematicKey)}`, "data-key": place };
+	const common = { role: "button", "aria-label": `${label}, frame ${getKeyFrame(cinematicKey)}`, "data-key": getObjectKey(cinematicKey) };
 	if (isBar) {
 		return (
 			<div

@@ -8,15 +8,14 @@ import { onAfterSceneIsRead, onBeforeSceneIsRead } from "../../../tools/scene/tr
 import { isUndoRedoEnabled, onEditedObservable, onRedoObservable, onUndoObservable } from "../../../tools/undoredo.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
+import type { Clock } from "../../timeline/clock.ts";
 import { RunningTime } from "../../timeline/running-time.ts";
+import type { KeyOfTrack } from "../../timeline/timeline.tsx";
 import { type Film, findMissing, hasEnded, readFilm, serializeCinematic } from "./film-file.ts";
 import { FilmPicture } from "./picture.ts";
 
 /** A key that is edited, with its track. */
-export interface EditedKey {
-	key: AnyCinematicKey;
-	track: CinematicTrack;
-}
+export type EditedKey = KeyOfTrack<CinematicTrack, AnyCinematicKey>;
 
 /** What the tab shows, beside the film itself. */
 interface View {
@@ -32,7 +31,7 @@ interface View {
 const getSound = (node: unknown) => (isSoundNode(node) ? node : null);
 
 /** One film while it is edited: its model, what the tab shows of it, and its time. */
-export class CinematicSession {
+export class CinematicSession implements Clock {
 	view: View = {
 		editType: "keyframes",
 		timelinesScale: 1,
@@ -52,6 +51,8 @@ export class CinematicSession {
 	/** Told when the panes have something new to show. */
 	readonly onChanged = new Observable<void>();
 	readonly onTimeChanged = new Observable<number>();
+	/** By how many pixels the timelines are scrolled: they are drawn anew after the curves. */
+	readonly scrolled = { left: 0, top: 0 };
 	/** In the edited scene. */
 	picture = new FilmPicture(this);
 

@@ -1,7 +1,6 @@
-import { useLayoutEffect, useRef } from "react";
 import { cn } from "../../../ui/class-names.ts";
 import { TimeHead } from "../../timeline/look.tsx";
-import { MovingCursor } from "../../timeline/moving-cursor.ts";
+import { useTimeCursor } from "../../timeline/use-time-cursor.ts";
 import type { CinematicSession } from "./session.ts";
 
 interface CursorProps {
@@ -14,21 +13,11 @@ interface CursorProps {
 	hasHead?: boolean;
 }
 
-/** Stands at the current time. Nothing else is drawn for it while the film plays. */
-export function CinematicEditorTracker({ session, scale, translationX = 0, className, hasHead }: CursorProps) {
-	const element = useRef<HTMLDivElement>(null);
-	useLayoutEffect(() => {
-		const moving = new MovingCursor(element.current!, (frame) => frame * scale + translationX);
-		moving.place(session.shownTime, session.playingUntil);
-		const observer = session.onTimeChanged.add((time) => moving.follow(time, session.playingUntil));
-		return () => {
-			moving.stop();
-			session.onTimeChanged.remove(observer);
-		};
-	}, [session, scale, translationX]);
+/** Stands at the current time. */
+export function CinematicEditorTracker({ session, scale, translationX, className, hasHead }: CursorProps) {
 	return (
 		<div
-			ref={element}
+			ref={useTimeCursor(session, scale, translationX)}
 			aria-hidden
 			data-testid="cinematic-time"
 			className={cn("pointer-events-none absolute inset-y-0 left-0 z-20 w-px bg-primary will-change-transform", className)}

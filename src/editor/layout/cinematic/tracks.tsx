@@ -5,6 +5,7 @@ import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { SearchField } from "../../../ui/search-field.tsx";
+import { timelineMargin } from "../../timeline/timeline.tsx";
 import { useNewcomer } from "../../timeline/use-newcomer.ts";
 import { CinematicEditorTrackAdd } from "./add-track.tsx";
 import { isTrackInFilter } from "./filter.ts";
@@ -75,8 +76,8 @@ export function TracksHeader({ session }: { session: CinematicSession }) {
 export function EmptyFilm({ session }: { session: CinematicSession }) {
 	return (
 		<div
-			className="absolute right-0 bottom-0 flex flex-col items-center justify-center gap-3 text-muted-foreground"
-			style={{ left: namesWidth, top: rowHeight }}
+			className="pointer-events-auto absolute inset-0 flex flex-col items-center justify-center gap-3 text-muted-foreground"
+			style={{ left: -timelineMargin }}
 			onPointerDown={(event) => event.stopPropagation()}
 		>
 			This film has no tracks yet.

@@ -7,7 +7,7 @@ import { type MenuEntry, MenuGroups } from "../../../../ui/menu-groups.tsx";
 import { getObjectKey } from "../../../../ui/object-key.ts";
 import { tellFailure } from "../../../tell-failure.ts";
 import { followDrag } from "../../../timeline/drag.ts";
-import { toWholeFrame } from "../../../timeline/frames.ts";
+import { scrub } from "../../../timeline/scrub.ts";
 import { removeKey } from "../edits/keys.ts";
 import { getCurve } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
@@ -90,14 +90,7 @@ export function CinematicEditorCurves({ session }: { session: CinematicSession }
 			};
 			followDrag(event.nativeEvent, { move, finish() {}, cancel: () => move(0, 0) }, { isImmediate: true, cursor: "grabbing" });
 		} else if (event.button === 0) {
-			const before = session.currentTime;
-			const start = Math.max(0, getFrame(event));
-			session.setCurrentTime(start);
-			followDrag(event.nativeEvent, {
-				move: (right) => session.setCurrentTime(toWholeFrame(start + right / view.zoom)),
-				finish() {},
-				cancel: () => session.setCurrentTime(before),
-			});
+			scrub(session, event.nativeEvent, getFrame(event), view.zoom);
 		}
 	};
 

@@ -1,3 +1,6 @@
+import { type RefObject, useLayoutEffect, useRef } from "react";
+import { listen } from "../../tools/listen.ts";
+import type { Clock } from "./clock.ts";
 import { framesPerSecond } from "./frames.ts";
 
 /** Milliseconds by which the cursor may be away from the time of the scene. */
@@ -9,7 +12,7 @@ const toMilliseconds = (frames: number) => (frames * 1000) / framesPerSecond;
  * The time cursor of a timeline. While the time runs, the browser moves it by itself: written anew in each frame, its place would
  * have the whole page sorted into layers each time, which takes longer than the frame of a small scene.
  */
-export class MovingCursor {
+class MovingCursor {
 	private _run: Animation | null = null;
 	/** Where and when it has begun. */
 	private _start = { time: 0, now: 0 };
@@ -35,6 +38,7 @@ export class MovingCursor {
 		this.stop();
 		const at = (frame: number) => ({ transform: `translateX(${this._toPixels(frame)}px)` });
 		Object.assign(this._element.style, at(time));
+		this._element.ariaValueNow = String(time); // for screen readers
 		if (end !== null && end > time) {
 			this._start = { time, now: performance.now() };
 			this._run = this._element.animate([at(time), at(end)], { duration: toMilliseconds(end - time), fill: "forwards" });
@@ -45,4 +49,19 @@ export class MovingCursor {
 		this._run?.cancel();
 		this._run = null;
 	}
+}
+
+/** Keeps an element at the time. Nothing else is drawn for it while the time runs. `start`: pixels to frame 0. */
+export function useTimeCursor(clock: Clock, scale: number, start = 0): RefObject<HTMLDivElement | null> {
+	const element = useRef<HTMLDivElement>(null);
+	useLayoutEffect(() => {
+		const moving = new MovingCursor(element.current!, (frame) => start + frame * scale);
+		moving.place(clock.shownTime, clock.playingUntil);
+		const stopListening = listen(clock.onTimeChanged, (time) => moving.follow(time, clock.playingUntil));
+		return () => {
+			moving.stop();
+			stopListening();
+		};
+	}, [clock, scale, start]);
+	return element;
 }
