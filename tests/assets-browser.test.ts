@@ -256,6 +256,12 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	await browser.grid.getByLabel("Name", { exact: true }).fill("second");
 	await window.keys("Escape");
 	await browser.cell("first.png").waitFor();
+	// The next file is chosen before the name of this one is everywhere.
+	await browser.cell("first.png").getByText("first.png").dblclick();
+	await browser.grid.getByLabel("Name", { exact: true }).fill("third");
+	await window.tells("Assets updated successfully", () => browser.cell("menu.gui").click());
+	await browser.cell("third.png").waitFor();
+	expect(await browser.selected()).toEqual(["menu.gui"]);
 
 	// Only what the user sees.
 	await browser.cell("New Folder").click();

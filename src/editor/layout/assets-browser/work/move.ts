@@ -39,7 +39,10 @@ export async function renameAsset(browser: EditorAssetsBrowser, from: string, ty
 		return;
 	}
 	const to = paths.join(paths.dirname(from), name);
-	if (await move(browser, [{ from, to }], () => "Failed to rename the file or folder.")) {
+	const selected = new Set(browser.state.selectedKeys);
+	const isMoved = await move(browser, [{ from, to }], () => "Failed to rename the file or folder.");
+	// Who has chosen another file in the meantime goes on with that.
+	if (isMoved && browser.state.selectedKeys.every((path) => selected.has(path))) {
 		browser.setSelectedFile(to);
 	}
 }
