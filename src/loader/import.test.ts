@@ -22,6 +22,7 @@ import { beforeAll, expect, test, vi } from "vitest";
 import { convertedLetters } from "../../tests/support/converted-letters.ts";
 import { letterAsGlb, letterAsObj, letterAsStl } from "../../tests/support/letter-f.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
+import { onAssetFailedObservable } from "../tools/failed-assets.ts";
 import { convertModel } from "../tools/model-converter/convert.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { createAssimpJSLoader } from "./assimp/loader.ts";
@@ -175,6 +176,20 @@ test("the console names the materials that a model has come without", async () =
 	cpSync(inProject("letter.obj"), join(place, "letter.obj"));
 	await loadImportedSceneFile(scene, join(place, "letter.obj"), editor);
 	expect(lines).toEqual(['warn: "letter.obj" comes without files that it names but that aren\'t there: letter.mtl']);
+});
+
+test("a picture of a kind that can't be shown is named once, one that is missing only as such", async () => {
+	const { editor, scene } = createSceneEditor();
+	const place = mkdtempSync(inProject("unseen-"));
+	writeFileSync(join(place, "letter.obj"), letterAsObj(100, "letter.mtl"));
+	writeFileSync(join(place, "letter.mtl"), "newmtl ink\nmap_Kd wall.tif\nmap_Ks wall.tif\nmap_Ka gone.png\n");
+	writeFileSync(join(place, "wall.tif"), "II*");
+	const told: string[] = [];
+	const observer = onAssetFailedObservable.add((message) => void told.push(message));
+	await loadImportedSceneFile(scene, join(place, "letter.obj"), editor);
+	await expect.poll(() => scene.textures.every(({ loadingError }) => loadingError)).toBe(true);
+	onAssetFailedObservable.remove(observer);
+	expect(told).toEqual([expect.stringMatching(/^"letter.obj" lacks its picture\. .*wall\.tif/)]);
 });
 
 test("an import into a scene that has ended meanwhile comes to its end", async () => {

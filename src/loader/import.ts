@@ -3,6 +3,7 @@ import type { AbstractMesh, AssetContainer, GaussianSplattingMesh, Scene, Textur
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { readBody } from "../kinds/mesh/body-records.ts";
 import { addGaussianSplattingMeshPartProxyMesh } from "../kinds/splat/add-part.ts";
+import { watchPicture } from "../tools/failed-assets.ts";
 import { isAnyGaussianSplattingMesh, isGaussianSplattingMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { listen } from "../tools/listen.ts";
@@ -72,6 +73,12 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 		const names = [...new Set(missing)].sort().join(", ");
 		const kind = /\.mtl\b/i.test(names) ? "files" : "pictures";
 		editor.layout.console.warn(`"${paths.basename(path)}" comes without ${kind} that it names but that aren't there: ${names}`);
+	}
+	// Some kinds of pictures can't be shown. Several textures may have the same one.
+	for (const texture of new Map(textures.map((texture) => [texture.internalTexture, texture])).values()) {
+		if (!missing.includes(paths.relative(paths.dirname(path), texture.url ?? ""))) {
+			watchPicture(texture, { name: paths.basename(path) });
+		}
 	}
 	const root = loaded.meshes.find(({ name }) => name === "__root__");
 	if (root) {

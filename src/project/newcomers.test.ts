@@ -94,6 +94,7 @@ test("a folder that is there already keeps what else it holds", async () => {
 	await write("game/assets/textures/deep/mine.png", "mine");
 	await write("game/assets/textures/wood.png", "old");
 	await write("pack/textures/wood.png", "new");
+	await write("pack/textures/.moves.json", "{}");
 	await write("pack/textures/deep/stone.png", "stone");
 	await copy(["pack/textures", "game/assets/textures"]);
 	const names = ["deep/mine.png", "deep/stone.png", "wood.png"];
@@ -101,4 +102,5 @@ test("a folder that is there already keeps what else it holds", async () => {
 	expect(texts).toEqual(["mine", "stone", "new"]);
 	expect(await readFile(path("trash/textures (replaced)/wood.png"), "utf8")).toBe("old");
 	expect(await readdir(path("game/assets"))).toEqual(["textures"]);
+	expect(await readdir(path("game/assets/textures"))).toEqual(["deep", "wood.png"]);
 });

@@ -69,9 +69,12 @@ export class Newcomers {
 		return true;
 	}
 
-	/** What else lies in the folder stays. A file that can't be copied costs only itself. */
+	/**
+	 * What else lies in the folder stays, and hidden files too: they keep the books of one project. A file that can't be copied costs
+	 * only itself.
+	 */
 	private async join(source: string, target: string, setAside: SetAside): Promise<void> {
-		const entries = await files.list(source);
+		const entries = (await files.list(source)).filter(({ name }) => !name.startsWith("."));
 		const results = await Promise.allSettled(
 			entries.map(async ({ name }) => {
 				const [from, to] = [paths.join(source, name), paths.join(target, name)];

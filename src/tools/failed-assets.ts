@@ -10,9 +10,7 @@ export function tellAssetFailure(what: string, error: unknown): void {
 
 /** For pictures that have no slot in which their failure shows. */
 export function watchPicture(texture: Texture | null, owner: { name: string }): void {
-	texture?.internalTexture?.onLoadedObservable.addOnce(({ error }) => {
-		if (error) {
-			onAssetFailedObservable.notify(`"${owner.name}" lacks its picture. ${error}`);
-		}
-	});
+	const picture = texture?.internalTexture;
+	const tell = () => picture?.error && onAssetFailedObservable.notify(`"${owner.name}" lacks its picture. ${picture.error}`);
+	picture?.error ? tell() : picture?.onLoadedObservable.addOnce(tell);
 }
