@@ -1,4 +1,4 @@
-import { type AbstractMesh, LoadFile, type Node, type PlainRecord, type Scene } from "korvale";
+import { LoadFile, type Node, type PlainRecord, type Scene } from "korvale";
 import {
 	loadNavigationLibrary,
 	measureObstacle,
@@ -29,22 +29,21 @@ export class PlacedNavigation extends NavigationPlugin {
 	}
 }
 
-const isFromSceneLink = ({ parent }: Node): boolean =>
-	parent !== null && (parent.metadata?.isSceneLink === true || isFromSceneLink(parent));
+/** What the mesh is linked into the scene with, if it isn't the scene's own. */
+const findSceneLink = ({ parent }: Node): Node | null => (!parent || parent.metadata?.isSceneLink ? parent : findSceneLink(parent));
 
 /**
- * The user moves and removes crates also while no tab shows the navigation mesh: its file then knows their former places. Those
- * count only where its scene is linked, and may stand elsewhere, and in other scenes.
+ * The user moves and removes crates also while no tab shows the navigation mesh: its file then knows their former places, which
+ * count only in other scenes. A link to the scene may stand elsewhere, and the navigation mesh doesn't move with it.
  */
 function findObstacles({ meshes }: Scene, { staticMeshes = [], obstacleMeshes = [] }: PlainRecord): StoredObstacle[] {
 	const present = new Map(meshes.map((mesh) => [mesh.id, mesh] as const).reverse());
-	const isOwn = (mesh: AbstractMesh | undefined) => mesh !== undefined && !isFromSceneLink(mesh);
-	if (![...staticMeshes, ...obstacleMeshes].some(({ id }) => isOwn(present.get(id)))) {
+	if (![...staticMeshes, ...obstacleMeshes].some(({ id }) => present.has(id))) {
 		return obstacleMeshes;
 	}
 	return obstacleMeshes.flatMap((stored: StoredObstacle) => {
 		const mesh = present.get(stored.id);
-		return mesh ? { ...stored, ...(isOwn(mesh) && measureObstacle(mesh, stored.type)) } : [];
+		return mesh ? { ...stored, ...measureObstacle(mesh, stored.type, findSceneLink(mesh)) } : [];
 	});
 }
 

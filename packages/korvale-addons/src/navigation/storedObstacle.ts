@@ -1,4 +1,4 @@
-import type { AbstractMesh } from "korvale";
+import { type AbstractMesh, BoundingInfo, type Node } from "korvale";
 import type { ObstacleShape } from "./obstacles.ts";
 
 /** What the editor stores of something that stands in the way, in config.json of a ".navmesh" folder. */
@@ -16,11 +16,13 @@ export interface StoredObstacle {
 	height?: number;
 }
 
-/** Where an obstacle stands and how large it is. */
-export function measureObstacle(mesh: AbstractMesh, type: StoredObstacle["type"]): Partial<StoredObstacle> {
-	mesh.computeWorldMatrix(true);
-	const position = mesh.getAbsolutePosition().asArray();
-	const extent = mesh.getBoundingInfo().boundingBox.extendSizeWorld;
+/** Where an obstacle stands and how large it is: in the world, or as seen from a node above it. */
+export function measureObstacle(mesh: AbstractMesh, type: StoredObstacle["type"], from: Node | null = null): Partial<StoredObstacle> {
+	const world = mesh.computeWorldMatrix(true);
+	const place = from ? world.multiply(from.computeWorldMatrix(true).inverse()) : world;
+	const { minimum, maximum } = mesh.getBoundingInfo();
+	const extent = new BoundingInfo(minimum, maximum, place).boundingBox.extendSizeWorld;
+	const position = place.getTranslation().asArray();
 	return type === "cylinder" ? { position, radius: extent.x, height: extent.y } : { position, extent: extent.asArray(), angle: 0 };
 }
 

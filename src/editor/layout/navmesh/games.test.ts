@@ -155,17 +155,18 @@ test("a crate stands in the way where the scene has it, not where it was when th
 	]);
 });
 
-test("in a scene that links to the yard the crate stays on the navigation mesh, wherever the link stands", async () => {
-	const { editor } = await createYard();
+test("a scene that links to the yard finds the crate where the yard has it, wherever the link stands", async () => {
+	const { editor, scene } = await createYard();
+	scene.getMeshByName("crate")!.position.z = 500;
 	const yard = join(project(), "assets/yard.scene");
 	await mkdir(yard);
 	await saveScene(editor, project(), yard);
 	const window = openProject();
 	const link = await createSceneLink(window.editor, yard);
 	link!.position.z = 2000;
-	expect(await findDetours(window, 0, 800)).toEqual([
-		[5, 0],
-		[5, 0],
+	expect(await findDetours(window, -300, 300)).toEqual([
+		[0, 3],
+		[0, 3],
 	]);
 });
 
