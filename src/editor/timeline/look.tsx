@@ -2,7 +2,7 @@ import type { CSSProperties, PointerEventHandler, ReactNode } from "react";
 import { cn } from "../../ui/class-names.ts";
 import { getTickStep } from "./frames.ts";
 
-// What all timelines have in common, besides their ruler.
+// How all timelines look, besides their ruler.
 
 interface HeaderProps {
 	/** Pixels of the tracks' names. */

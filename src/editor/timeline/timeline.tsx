@@ -63,8 +63,9 @@ interface TimelineProps<Track extends object, Key extends object> {
 }
 
 /**
- * Names and keys of a track stand in one row, so they are level however one scrolls: the names stay at the left edge, the ruler
- * stays above.
+ * What the timelines of an object and of a film have in common: rows of tracks below a ruler, the key under the pointer, the menu.
+ * What a row shows and what a press does, each says itself. Names and keys of a track stand in one row, so they are level however
+ * one scrolls: the names stay at the left edge, the ruler stays above.
  */
 export function Timeline<Track extends object, Key extends object>(props: TimelineProps<Track, Key>) {
 	const { clock, scale, scrolled, namesWidth, rowHeight, tracks } = props;
