@@ -296,12 +296,11 @@ test("whoever copies and pastes among the files means them, by key and by menu",
 	await browser.cell("b.txt").waitFor();
 	await window.click("Edit", "Select All");
 	await expect.poll(() => browser.selected()).toEqual(["a.txt", "b.txt", "c.txt"]);
-	// What a search hides is selected, too, but not meant.
+	// Also what a search hides, by then or later.
 	await browser.panel.getByLabel("Search assets").fill("a.t");
 	await browser.cell("b.txt").waitFor({ state: "detached" });
-	await window.click("Edit", "Select All");
 	await window.choose(browser.cell("a.txt"), "Copy");
-	expect(await editor.evaluate(({ layout }) => layout.assets.copiedFiles.length)).toBe(1);
+	expect(await editor.evaluate(({ layout }) => layout.assets.copiedFiles.length)).toBe(3);
 	const copies = window.page.getByTestId("graph").getByRole("treeitem", { name: "Sphere (Instanced Mesh)" });
 	expect(await copies.count()).toBe(0);
 

@@ -84,7 +84,7 @@ async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
 	const { assets } = editor.layout;
 	const resized = await Promise.all(
 		assets
-			.getSelectedFiles()
+			.getSelectedInSight()
 			.filter((path) => isAsset(path, "image"))
 			.map(async (path) => {
 				try {

@@ -81,7 +81,7 @@ export interface AssetKind {
 	 * into view and taken away when it leaves: whoever reads files for it stops then.
 	 */
 	Picture?: ComponentType<AssetProps>;
-	/** Its own lines of the context menu. The right click has made the asset part of the browser's selection. */
+	/** Its own lines of the context menu. The right click has made the asset part of the browser's `selectedKeys`. */
 	getMenu?(asset: AssetProps): MenuEntry[][] | Promise<MenuEntry[][]>;
 	/** What the inspector shows of a file. `inspectFile` opens it there. */
 	Preview?: ComponentType<{ object: FileInspectorObject }>;

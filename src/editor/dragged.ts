@@ -31,8 +31,8 @@ export function readDragged({ dataTransfer }: Pick<DragEvent, "dataTransfer">, t
 /** Of several selected files all are meant, whatever kind the dragged one is of. */
 export function readDroppedAssets({ layout }: Editor, event: Pick<DragEvent, "dataTransfer">): readonly string[] {
 	const dragged = readDragged(event, assetsDragType);
-	const selected = layout.assets.getSelectedFiles();
-	return dragged.length > 0 && dragged.every((path) => selected.includes(path)) ? selected : dragged;
+	const { selectedKeys } = layout.assets.state;
+	return dragged.length > 0 && dragged.every((path) => selectedKeys.includes(path)) ? selectedKeys : dragged;
 }
 
 /** For an element that takes drops: its handlers, and whether something is held over it. `onDrop` hears of the first thing dropped, and of all. */

@@ -19,7 +19,7 @@ export async function convertSelected(
 	name: AssetName,
 	convert: (path: string) => Promise<void>,
 ): Promise<void> {
-	const started = assets.getSelectedFiles().filter((path) => isAsset(path, name) && !converted.has(path));
+	const started = assets.state.selectedKeys.filter((path) => isAsset(path, name) && !converted.has(path));
 	await Promise.all(
 		started.map(async (path) => {
 			converted.add(path);

@@ -239,8 +239,8 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		return search === "" ? this.state.files : this.state.files.filter(({ name }) => name.toLowerCase().includes(search));
 	}
 
-	/** What is selected, as far as the grid shows it: nobody means what he doesn't see. */
-	getSelectedFiles(): string[] {
+	/** What is selected, as far as the grid shows it: nobody removes, renames or shrinks what he doesn't see. */
+	getSelectedInSight(): string[] {
 		const shown = new Set(this.getShownFiles().map((file) => this.getPath(file)));
 		return this.state.selectedKeys.filter((path) => shown.has(path));
 	}

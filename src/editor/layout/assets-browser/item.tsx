@@ -82,7 +82,7 @@ function markDrag({ currentTarget }: DragEvent<HTMLElement>, isOver: boolean) {
 }
 
 function startDrag(browser: EditorAssetsBrowser, path: string, event: DragEvent) {
-	const dragged = getDraggedAssets(path, browser.getSelectedFiles());
+	const dragged = getDraggedAssets(path, browser.state.selectedKeys);
 	if (!browser.state.selectedKeys.includes(path)) {
 		if (event.ctrlKey || event.metaKey) {
 			browser.addToSelectedFiles(path);

@@ -10,7 +10,7 @@ import { showProgress } from "./notices.ts";
 
 /** Moves all that is selected into a folder. What lies there already stays. */
 export async function moveSelectedTo(browser: EditorAssetsBrowser, folder: string): Promise<void> {
-	const moves = browser.getSelectedFiles().map((from) => ({ from, to: paths.join(folder, paths.basename(from)) }));
+	const moves = browser.state.selectedKeys.map((from) => ({ from, to: paths.join(folder, paths.basename(from)) }));
 	await move(
 		browser,
 		moves.filter(({ from, to }) => from !== to && from !== folder),

@@ -3,11 +3,11 @@ import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { bringIn } from "./bring-in.tsx";
 
 export async function copySelected(browser: EditorAssetsBrowser): Promise<void> {
-	const selected = browser.getSelectedFiles();
-	if (selected.length === 0) {
+	const { selectedKeys } = browser.state;
+	if (selectedKeys.length === 0) {
 		return; // what was copied before stays
 	}
-	browser.copiedFiles = selected;
+	browser.copiedFiles = selectedKeys;
 	const folder = browser.projectFolder!; // what is selected lies in it
 	await system.writeClipboard(browser.copiedFiles.map((path) => paths.relative(folder, path)).join("\n"));
 }

@@ -7,7 +7,7 @@ import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
 /** Moves to the system's trash what is selected. */
 export async function removeSelected(browser: EditorAssetsBrowser): Promise<void> {
-	const removed = browser.getSelectedFiles();
+	const removed = browser.getSelectedInSight();
 	const isRemoved = removed.length > 0 && system.trash(removed);
 	if (removed.length > 0 && !isRemoved) {
 		toast.error("Failed to trash some assets");
