@@ -31,7 +31,7 @@ export async function realPath(path: string, links = 0): Promise<string> {
 /** The entry itself: links on the way to it are followed, not the one that it may be. */
 const realEntry = async (path: string) => join(await realPath(dirname(path)), basename(path));
 
-function isBelow(folder: string, path: string): boolean {
+export function isBelow(folder: string, path: string): boolean {
 	const inside = relative(folder, path);
 	return inside !== "" && inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
 }

@@ -120,6 +120,19 @@ test("a link to a neighbour leads to the neighbour's copy", async () => {
 	expect(realpathSync(join(root, "linked copy/latest"))).toBe(join(realpathSync(root), "linked copy/new"));
 });
 
+test("a link that leads out of what is copied leads to the same file from elsewhere", async () => {
+	mkdirSync(join(root, "sets/wood"), { recursive: true });
+	mkdirSync(join(root, "far/away"), { recursive: true });
+	writeFileSync(join(root, "sets/shared"), "");
+	symlinkSync("../shared", join(root, "sets/wood/picture"));
+	await page.run(async ({ files }, root) => {
+		await files.copy(`${root}/sets/wood`, `${root}/far/away/wood`);
+		await files.copy(`${root}/sets/wood/picture`, `${root}/far/picture`);
+	}, root);
+	const copies = ["far/away/wood/picture", "far/picture"].map((name) => realpathSync(join(root, name)));
+	expect(copies).toEqual(Array(2).fill(join(realpathSync(root), "sets/shared")));
+});
+
 test("a folder that nobody may change can be changed in its copy", async () => {
 	const [from, to] = [join(root, "closed"), join(root, "opened")];
 	mkdirSync(join(from, "deep"), { recursive: true });

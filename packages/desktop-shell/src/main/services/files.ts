@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { constants, type Dirent, promises as fs, type Stats } from "node:fs";
-import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { largeFile } from "../../addresses.ts";
 import type { FileStat, LargeFile } from "../../messages.ts";
-import { realPath, type Territory } from "../territory.ts";
+import { isBelow, realPath, type Territory } from "../territory.ts";
 import type { PageResource } from "../windows/page.ts";
 import { flush } from "./flush.ts";
 import { findByPattern } from "./glob.ts";
@@ -54,8 +54,7 @@ async function removeTree(territory: Territory, path: string, root: string): Pro
 		throw new Error(`"${path}" is not removed: it needs an absolute path below a root.`);
 	}
 	// The folder itself may be a link; then the link goes, not what it leads to.
-	const inside = relative(await realPath(root), join(await realPath(dirname(path)), basename(path)));
-	if (inside === "" || inside === ".." || inside.startsWith(`..${sep}`) || isAbsolute(inside)) {
+	if (!isBelow(await realPath(root), join(await realPath(dirname(path)), basename(path)))) {
 		throw new Error(`${path} is not removed: it does not lie inside ${root}.`);
 	}
 	await fs.rm(await territory.placeToChange(path), { recursive: true, force: true });
@@ -67,11 +66,12 @@ async function copy(territory: Territory, from: string, to: string): Promise<voi
 		await requireRegularFile(from);
 	}
 	await territory.mayRead(from);
-	if ((await fs.lstat(from)).isFile()) {
-		await copyFile(from, await territory.placeToWrite(to));
-		return;
-	}
+	await ((await fs.lstat(from)).isFile() ? copyFile(from, await territory.placeToWrite(to)) : copyTree(territory, from, to));
+}
+
+async function copyTree(territory: Territory, from: string, to: string): Promise<void> {
 	const closed = new Map<string, number>();
+	const leadingOut = new Map<string, string>();
 	await fs.cp(from, to, {
 		recursive: true,
 		force: true,
@@ -84,11 +84,22 @@ async function copy(territory: Territory, from: string, to: string): Promise<voi
 			if (stats.isDirectory() && !(stats.mode & constants.S_IWUSR)) {
 				closed.set(target, stats.mode | constants.S_IWUSR);
 			}
+			if (stats.isSymbolicLink()) {
+				const place = resolve(dirname(source), await fs.readlink(source));
+				if (place !== from && !isBelow(from, place)) {
+					leadingOut.set(target, place);
+				}
+			}
 			return stats.isFile() || stats.isDirectory() || stats.isSymbolicLink();
 		},
 	});
 	// Those of a read-only disk, for one: in the copy the user can rename and remove what they hold.
 	await Promise.all([...closed].map(([folder, mode]) => fs.chmod(folder, mode)));
+	// "../wood.png" would be another file there, or none.
+	for (const [link, place] of leadingOut) {
+		await fs.unlink(link);
+		await fs.symlink(place, link);
+	}
 }
 
 /** Where small letters and capitals count as the same, an entry that gets others is in its own way. */
