@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -20,6 +20,7 @@ async function write(name: string, content: object | string) {
 async function copy(...pairs: [string, string][]) {
 	const newcomers = new Newcomers(path("game"));
 	await Promise.all(pairs.map(([from, to]) => newcomers.copy(path(from), path(to))));
+	return newcomers.arrived;
 }
 
 beforeEach(async () => {
@@ -94,13 +95,46 @@ test("a folder that is there already keeps what else it holds", async () => {
 	await write("game/assets/textures/deep/mine.png", "mine");
 	await write("game/assets/textures/wood.png", "old");
 	await write("pack/textures/wood.png", "new");
-	await write("pack/textures/.moves.json", "{}");
+	await write("pack/textures/.license", "free");
 	await write("pack/textures/deep/stone.png", "stone");
-	await copy(["pack/textures", "game/assets/textures"]);
+	const arrived = await copy(["pack/textures", "game/assets/textures"]);
+	expect([...arrived].sort()).toEqual([
+		[path("game/assets/textures/.license"), false],
+		[path("game/assets/textures/deep/stone.png"), false],
+		[path("game/assets/textures/wood.png"), true],
+	]);
 	const names = ["deep/mine.png", "deep/stone.png", "wood.png"];
 	const texts = await Promise.all(names.map((name) => readFile(path(`game/assets/textures/${name}`), "utf8")));
 	expect(texts).toEqual(["mine", "stone", "new"]);
 	expect(await readFile(path("trash/textures (replaced)/wood.png"), "utf8")).toBe("old");
 	expect(await readdir(path("game/assets"))).toEqual(["textures"]);
-	expect(await readdir(path("game/assets/textures"))).toEqual(["deep", "wood.png"]);
+	expect(await readdir(path("game/assets/textures"))).toEqual([".license", "deep", "wood.png"]);
+});
+
+test("a folder of another project leaves this one's books alone", async () => {
+	await write("game/assets/.assets-cache.json", "own");
+	await write("other/assets/.assets-cache.json", "foreign");
+	await write("other/assets/wood.png", "new");
+	await copy(["other/assets", "game/assets"]);
+	expect(await readFile(path("game/assets/.assets-cache.json"), "utf8")).toBe("own");
+	expect(await readdir(path("game/assets"))).toEqual([".assets-cache.json", "wood.png"]);
+});
+
+test("links to folders are replaced as links, and what they lead to stays where it is", async () => {
+	await write("pack/textures/wood.png", "new");
+	await symlink(".", path("pack/textures/all"));
+	await symlink(path("pack"), path("pack/textures/pack"));
+	await copy(["pack/textures", "game/assets/textures"]);
+	await copy(["pack/textures", "game/assets/textures"]);
+	const copied = ["all", "pack", "wood.png"];
+	const folders = ["pack/textures", "game/assets/textures", "trash/textures (replaced)"];
+	expect(await Promise.all(folders.map(async (name) => (await readdir(path(name))).sort()))).toEqual(folders.map(() => copied));
+	expect(await readlink(path("game/assets/textures/all"))).toBe(".");
+
+	await symlink(path("pack/textures"), path("textures"));
+	await write("pack/textures/a.gui", { uniqueId: 7 });
+	await write("game/assets/b.gui", { uniqueId: 7 });
+	await copy(["textures", "game/assets/textures"]);
+	expect((await readdir(path("pack/textures"))).sort()).toEqual(["a.gui", ...copied]);
+	expect(await read("pack/textures/a.gui")).toEqual({ uniqueId: 7 });
 });

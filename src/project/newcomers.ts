@@ -22,63 +22,77 @@ const getNumbers = (record: PlainRecord): PlainRecord => Object.fromEntries(numb
 
 const isFolder = async (path: string) => (await files.stat(path))?.isFolder ?? false;
 
-/** Packs of many makers have a folder "textures". A scene's folder is one thing. */
-const areJoined = async (source: string, target: string) => !isPackage(target) && (await isFolder(target)) && (await isFolder(source));
+const isLink = async (path: string) =>
+	(await files.realPath(path)) !== paths.join(await files.realPath(paths.dirname(path)), paths.basename(path));
+
+/** Packs of many makers have a folder "textures". A scene's folder is one thing, and what a link leads to isn't the copy's. */
+const areJoined = async (copy: string, target: string) =>
+	!isPackage(target) && (await isFolder(target)) && (await isFolder(copy)) && !(await isLink(copy));
 
 /** Makes way for what takes the name. */
 type SetAside = (path: string) => Promise<void>;
 
-async function moveToTrash(path: string): Promise<void> {
+async function moveToTrash(path: string, what = "is there already"): Promise<void> {
 	if (!system.trash([path])) {
-		throw new Error(`"${paths.basename(path)}" is there already and can't be moved to the trash`);
+		throw new Error(`"${paths.basename(path)}" ${what} and can't be moved to the trash`);
 	}
 }
 
 /** Files and folders that are copied into a project at one time, from within it or from elsewhere. */
 export class Newcomers {
+	/** What has come, and whether something had its name. */
+	readonly arrived = new Map<string, boolean>();
 	/** By ending: the numbers of all such files in the project, by their paths. */
 	private readonly known = new Map<string, Promise<Map<string, PlainRecord>>>();
 
 	constructor(private readonly projectFolder: string) {}
 
-	/** What has the name goes to the trash; of a folder, only what is replaced in it. Answers whether something had the name. */
-	async copy(source: string, target: string): Promise<boolean> {
+	/** What has the name goes to the trash; of a folder, only what is replaced in it. */
+	async copy(source: string, target: string): Promise<void> {
 		if (target === source) {
-			return false;
+			return;
 		}
 		if (paths.isInside(source, target)) {
 			throw new Error("a folder can't be copied into itself");
 		}
-		if (!(await areJoined(source, target))) {
-			return this.put(source, target, moveToTrash);
-		}
-		// As one folder: in the trash, hundreds of files would hide all else, and some systems take half a second for each.
-		const parent = paths.dirname(target);
-		const former = paths.join(parent, await findAvailableFilename(parent, `${paths.basename(target)} (replaced)`, ""));
+		const folder = paths.dirname(target);
+		// Whole before it takes the place: a source that vanishes halfway must not cost what was there.
+		const copy = paths.join(folder, `.${crypto.randomUUID()}`);
 		try {
-			await this.join(source, target, async (path) => {
+			await files.copy(source, copy);
+			await this.separate(copy, target);
+			await ((await areJoined(copy, target)) ? this.join(copy, target) : this.put(copy, target, moveToTrash));
+		} finally {
+			await files.removeTree(copy, folder).catch(() => {}); // it has its place by now
+		}
+	}
+
+	private async join(copy: string, target: string): Promise<void> {
+		// As one folder: in the trash, hundreds of files would hide all else, and some systems take half a second for each.
+		const folder = paths.dirname(target);
+		const former = paths.join(folder, await findAvailableFilename(folder, `${paths.basename(target)} (replaced)`, ""));
+		try {
+			await this.putAll(copy, target, async (path) => {
 				const place = paths.join(former, paths.relative(target, path));
 				await files.createFolder(paths.dirname(place));
 				await files.move(path, place);
 			});
 		} finally {
 			if (await files.exists(former)) {
-				await moveToTrash(former);
+				await moveToTrash(former, "holds what was replaced");
 			}
 		}
-		return true;
 	}
 
-	/**
-	 * What else lies in the folder stays, and hidden files too: they keep the books of one project. A file that can't be copied costs
-	 * only itself.
-	 */
-	private async join(source: string, target: string, setAside: SetAside): Promise<void> {
-		const entries = (await files.list(source)).filter(({ name }) => !name.startsWith("."));
+	/** What else lies in the folder stays. A file that can't be replaced costs only itself. */
+	private async putAll(copy: string, target: string, setAside: SetAside): Promise<void> {
+		// There, hidden files are the books of one project.
+		const areBooks = target === paths.join(this.projectFolder, "assets");
+		const entries = (await files.list(copy)).filter(({ name }) => !(areBooks && name.startsWith(".")));
 		const results = await Promise.allSettled(
 			entries.map(async ({ name }) => {
-				const [from, to] = [paths.join(source, name), paths.join(target, name)];
-				await ((await areJoined(from, to)) ? this.join(from, to, setAside) : this.put(from, to, setAside));
+				const [from, to] = [paths.join(copy, name), paths.join(target, name)];
+				await ((await areJoined(from, to)) ? this.putAll(from, to, setAside) : this.put(from, to, setAside));
 			}),
 		);
 		const failure = results.find(({ status }) => status === "rejected");
@@ -87,22 +101,13 @@ export class Newcomers {
 		}
 	}
 
-	private async put(source: string, target: string, setAside: SetAside): Promise<boolean> {
-		const folder = paths.dirname(target);
-		// Whole before it takes the place: a source that vanishes halfway must not cost what was there.
-		const copy = paths.join(folder, `.${crypto.randomUUID()}`);
-		try {
-			await files.copy(source, copy);
-			await this.separate(copy, target);
-			const isReplacing = await files.exists(target);
-			if (isReplacing) {
-				await setAside(target);
-			}
-			await files.move(copy, target);
-			return isReplacing;
-		} finally {
-			await files.removeTree(copy, folder).catch(() => {}); // it has its place by now
+	private async put(copy: string, target: string, setAside: SetAside): Promise<void> {
+		const isReplacing = await files.exists(target);
+		if (isReplacing) {
+			await setAside(target);
 		}
+		await files.move(copy, target);
+		this.arrived.set(target, isReplacing);
 	}
 
 	/** A menu with the number of another one would take that one's place in scenes and games. */
@@ -111,7 +116,8 @@ export class Newcomers {
 			await this.separateFile(copy, target);
 			return;
 		}
-		for (const name of (await files.listTree(copy)).keys()) {
+		const names = (await isLink(copy)) ? [] : (await files.listTree(copy)).keys();
+		for (const name of names) {
 			await this.separateFile(paths.join(copy, name), paths.join(target, name));
 		}
 	}

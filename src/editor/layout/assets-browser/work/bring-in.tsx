@@ -2,7 +2,7 @@ import { files, paths, system } from "desktop-shell/page";
 import { toast } from "sonner";
 import { assetsAllSupportedExtensions } from "../../../../assets/extensions.ts";
 import { findPackage, getExtension, isPackage } from "../../../../assets/index.ts";
-import { reloadAsset } from "../../../../assets/reload.ts";
+import { getReloadableAssetType, reloadAsset } from "../../../../assets/reload.ts";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { Newcomers } from "../../../../project/newcomers.ts";
 import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
@@ -54,6 +54,18 @@ async function listAssets(path: string): Promise<string[]> {
 	return [...new Set(names)].map((name) => paths.join(path, name));
 }
 
+/** Lets the scene follow what has replaced something, and show pictures that it has missed. */
+async function showArrived(browser: EditorAssetsBrowser, arrived: ReadonlyMap<string, boolean>): Promise<void> {
+	const list = async ([path, isReplacing]: [string, boolean]) => (await listAssets(path)).map((path) => ({ path, isReplacing }));
+	for (const { path, isReplacing } of (await Promise.all([...arrived].map(list))).flat()) {
+		if (isReplacing || getReloadableAssetType(path) === "texture") {
+			await reloadAsset(browser.props.editor, path).catch(
+				(error) => isReplacing && browser.report("The scene shows the former version", error),
+			);
+		}
+	}
+}
+
 /** Copies files and folders. What has one of their names goes to the trash; a copy that fails costs only itself. */
 export async function bringIn(browser: EditorAssetsBrowser, folder: string, sources: readonly string[]): Promise<void> {
 	const inProject = paths.relative(browser.projectFolder!, folder);
@@ -62,23 +74,13 @@ export async function bringIn(browser: EditorAssetsBrowser, folder: string, sour
 		sources.map((source) => paths.join(inProject, paths.basename(source))),
 	);
 	const newcomers = new Newcomers(browser.projectFolder!);
-	const results = await Promise.allSettled(
-		sources.map(async (source) => {
-			const target = paths.join(folder, paths.basename(source));
-			const isReplacing = await newcomers.copy(source, target);
-			// Also what is new: the scene may have missed it.
-			for (const path of await listAssets(target)) {
-				await reloadAsset(browser.props.editor, path).catch(
-					(error) => isReplacing && browser.report("The scene shows the former version", error),
-				);
-			}
-		}),
-	);
+	const results = await Promise.allSettled(sources.map((source) => newcomers.copy(source, paths.join(folder, paths.basename(source)))));
+	await showArrived(browser, newcomers.arrived);
 	const failures = results.flatMap((result, index) => (result.status === "rejected" ? [[sources[index]!, result.reason] as const] : []));
 	for (const [source, error] of failures) {
-		browser.report(`"${source}" was not copied`, error);
+		browser.report(`Copying "${source}" failed`, error);
 	}
 	if (failures.length > 0) {
-		toast.error(`${failures.length === 1 ? "One item was" : `${failures.length} items were`} not copied. See the console.`);
+		toast.error(`Copying ${failures.length === 1 ? "one item" : `${failures.length} items`} failed. See the console.`);
 	}
 }
