@@ -276,7 +276,7 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 });
 
 test("whoever copies and pastes among the files means them, by key and by menu", async () => {
-	const { window, browser } = await open("every-kind", { "assets/a.txt": "a", "assets/b.txt": "b", "assets/sub/c.txt": "c" });
+	const { window, browser, trash } = await open("every-kind", { "assets/a.txt": "a", "assets/b.txt": "b", "assets/sub/c.txt": "c" });
 	await window.select("Sphere");
 	const { editor } = await Viewport.of(window);
 	await browser.browse("assets");
@@ -284,7 +284,7 @@ test("whoever copies and pastes among the files means them, by key and by menu",
 	await window.keys("Control+c");
 	await browser.cell("sub").dblclick();
 	await browser.cell("c.txt").waitFor();
-	await window.keys("Control+v");
+	await Promise.all(Array.from({ length: 4 }, () => window.page.keyboard.press("Control+v"))); // held
 	await browser.cell("a.txt").waitFor();
 
 	await browser.folder("assets").click();
@@ -303,6 +303,8 @@ test("whoever copies and pastes among the files means them, by key and by menu",
 	expect(await editor.evaluate(({ layout }) => layout.assets.copiedFiles.length)).toBe(3);
 	const copies = window.page.getByTestId("graph").getByRole("treeitem", { name: "Sphere (Instanced Mesh)" });
 	expect(await copies.count()).toBe(0);
+	await window.click("Console");
+	expect([await window.page.getByText(/^Copying/).count(), existsSync(trash)]).toEqual([0, false]);
 
 	await window.select("Sphere");
 	await window.click("Edit", "Copy");

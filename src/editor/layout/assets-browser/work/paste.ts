@@ -1,4 +1,5 @@
 import { files, paths, system } from "desktop-shell/page";
+import { createTurns } from "../../../../tools/turns.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { bringIn } from "./bring-in.tsx";
 
@@ -12,19 +13,26 @@ export async function copySelected(browser: EditorAssetsBrowser): Promise<void> 
 	await system.writeClipboard(browser.copiedFiles.map((path) => paths.relative(folder, path)).join("\n"));
 }
 
+const takeTurn = createTurns(1);
+
 /** Copies files into the browsed folder. Folders and taken names are left out. */
 export async function pasteFiles(browser: EditorAssetsBrowser): Promise<void> {
 	const { browsedPath } = browser.state;
-	if (!browsedPath) {
-		return;
+	const { copiedFiles } = browser;
+	if (browsedPath) {
+		// A key that is held asks again before the first copy is there.
+		await takeTurn(() => pasteInto(browser, browsedPath, copiedFiles));
+		await browser.refresh();
 	}
-	const statuses = await Promise.all(browser.copiedFiles.map((path) => files.stat(path)));
-	const copied = browser.copiedFiles.filter((_, index) => !statuses[index]?.isFolder);
-	const isTaken = await Promise.all(copied.map((path) => files.exists(paths.join(browsedPath, paths.basename(path)))));
+}
+
+async function pasteInto(browser: EditorAssetsBrowser, folder: string, copied: readonly string[]): Promise<void> {
+	const isPasted = async (path: string) =>
+		!(await files.stat(path))?.isFolder && !(await files.exists(paths.join(folder, paths.basename(path))));
+	const arePasted = await Promise.all(copied.map(isPasted));
 	await bringIn(
 		browser,
-		browsedPath,
-		copied.filter((_, index) => !isTaken[index]),
+		folder,
+		copied.filter((_, index) => arePasted[index]),
 	);
-	await browser.refresh();
 }
