@@ -101,6 +101,16 @@ export class InstancedMesh extends AbstractMesh {
 		return this.sourceMesh.geometry;
 	}
 
+	/** While the geometry is on its way, only the source knows its size: from its record. */
+	protected override _measureLocalExtent(): Float64Array | null {
+		const extent = super._measureLocalExtent();
+		if (extent) {
+			return extent;
+		}
+		const { minimum, maximum } = this.sourceMesh.boundingInfo;
+		return Float64Array.of(...minimum.asArray(), ...maximum.asArray());
+	}
+
 	// ── The source's list of instances keeps in step with the scene's list of meshes ──
 
 	override _listedChanged(isListed: boolean): void {

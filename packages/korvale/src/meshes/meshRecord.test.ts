@@ -93,7 +93,9 @@ describe("geometry in a file of its own", () => {
 		};
 		const meshes = ["one", "other"].map((name) => Mesh.Parse({ ...record, name }, scene, "/project/"));
 		expect(meshes[0]!.delayLoadState).toBe(Mesh.DELAYLOADSTATE_LOADING);
-		expect(meshes[0]!.getBoundingInfo().maximum.asArray()).toEqual([1, 1, 0]);
+		for (const mesh of [meshes[0]!, meshes[0]!.createInstance("twin")]) {
+			expect(mesh.getBoundingInfo().maximum.asArray()).toEqual([1, 1, 0]);
+		}
 		await Promise.all(meshes.map(whenGeometryLoaded));
 
 		expect(asked).toEqual([`/project/${record.delayLoadingFile}`]);
