@@ -192,6 +192,25 @@ test("the time follows the pointer, and Escape takes it back", async () => {
 	expect(await read()).toMatchObject({ time: 0 });
 });
 
+test("a key that Escape has put back stays closed when the button is let go", async () => {
+	const { mouse } = editor.page;
+	const [near, far] = [await place("position.y", 62), await place("position.y", 90)];
+	const { x, y } = await place("position.y", 60);
+	await mouse.move(x, y);
+	await mouse.down();
+	await mouse.move(far.x, far.y, { steps: 10 });
+	await expect.poll(readTracks).not.toEqual(["position.y: 0=0,30=100,60=0"]);
+	await editor.keys("Escape");
+	await expect.poll(readTracks).toEqual(["position.y: 0=0,30=100,60=0"]);
+	await mouse.move(near.x, near.y);
+	await mouse.up();
+	const fields = panel().getByRole("complementary", { name: "Key" });
+	expect(await fields.getByLabel("Frame").count()).toBe(0);
+	// The next click is one again.
+	await key("position.y", 30).click();
+	await fields.getByLabel("Frame").waitFor();
+});
+
 test("a press stands for the frame that is seen there, at any scale and wherever the timeline is scrolled", async () => {
 	await key("position.y", 60).click();
 	await editor.type(panel().getByRole("complementary", { name: "Key" }).getByLabel("Frame"), "2000");

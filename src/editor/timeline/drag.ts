@@ -24,6 +24,14 @@ function swallowClick() {
 	setTimeout(() => window.removeEventListener("click", stop, { capture: true }));
 }
 
+/** Escape ends a drag while its button is still down. */
+function swallowClickOfRelease() {
+	const waiting = new AbortController();
+	const options = { signal: waiting.signal, capture: true };
+	window.addEventListener("pointerup", swallowClick, options);
+	window.addEventListener("pointerdown", () => waiting.abort(), options);
+}
+
 /** Keeps the cursor of a drag over the whole page. As a style of the page itself it would have every element looked at. */
 function coverPage(cursor: string): HTMLElement {
 	const layer = document.createElement("div");
@@ -81,6 +89,7 @@ export function followDrag(press: PointerEvent, gesture: TimelineGesture, { isIm
 			event.preventDefault();
 			event.stopPropagation();
 			end(gesture.cancel);
+			swallowClickOfRelease();
 		}
 	});
 }
