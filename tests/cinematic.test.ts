@@ -312,7 +312,7 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 		await tab.getByText(`${index + 2} tracks`).waitFor();
 	}
 	// Only rows in view are drawn.
-	expect(await tab.getByRole("row").last().getAttribute("aria-rowindex")).toBe(String(entries.length + 1));
+	expect(await tab.getByRole("row").last().getAttribute("data-track")).toBe(String(entries.length));
 	await editor.screenshot("cinematic-tracks");
 	await film.save();
 	type Track = { propertyPath?: string; keyFrameAnimations?: { frame: number }[] };
@@ -330,7 +330,7 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 
 	const rows = tab.getByRole("row");
 	await tab.getByRole("grid").evaluate((element) => element.scrollTo(0, 0));
-	const [property, sound] = [tab.locator("[aria-rowindex='2']"), tab.locator("[aria-rowindex='4']")];
+	const [property, sound] = [tab.locator("[data-track='1']"), tab.locator("[data-track='3']")];
 	await editor.drop(property.getByRole("img"), "assets", join(editor.projectFolder, "assets/wood.png"));
 	await editor.drop(property.getByRole("img"), "graph/node", "nobody");
 	await editor.drop(sound.getByRole("img"), "graph/node", await film.idOf("Sphere"));
@@ -356,7 +356,7 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 	await choose(property, "No property", "position.x");
 	await property.getByRole("button", { name: "x", exact: true }).waitFor();
 	await tab.getByRole("grid").evaluate((element) => element.scrollTo(0, 400));
-	await choose(tab.locator("[aria-rowindex='12']"), "No property", "imageProcessing.exposure");
+	await choose(tab.locator("[data-track='11']"), "No property", "imageProcessing.exposure");
 	await editor.sees('The property "imageProcessing.exposure" is already animated and cannot be animated twice.');
 	await editor.page.getByRole("alertdialog").getByRole("button").click();
 
@@ -506,7 +506,7 @@ test("at every scale marks stand on their frames and bars have their length; the
 
 	// A tenth of the rows is there, wherever one scrolls.
 	await grid.evaluate((element) => element.scrollTo(0, 4000));
-	await expect.poll(() => tab.getByRole("row").first().getAttribute("aria-rowindex")).not.toBe("1");
+	await expect.poll(() => tab.getByRole("row").first().getAttribute("data-track")).not.toBe("0");
 	expect(await tab.getByRole("row").count()).toBeLessThan(40);
 	const row = tab.getByRole("row").nth(8);
 	const [names, mark] = [

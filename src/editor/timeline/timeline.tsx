@@ -48,7 +48,7 @@ interface TimelineProps<Track extends object, Key extends object> {
 	/** Above the names, and on the ruler. */
 	header: ReactNode;
 	cursorHead: ReactNode;
-	/** `data-track` of its element and `data-key` of the keys hold their object keys; `data-names` is on what stands beside the keys. */
+	/** Its element has `data-track`, those of its keys `data-key`, and both `data-shown`; `data-names` is on what stands beside the keys. */
 	drawRow(track: Track, place: RowPlace): ReactNode;
 	/** Over the rows, with frame 0 at the left edge. */
 	children: ReactNode;
@@ -60,6 +60,12 @@ interface TimelineProps<Track extends object, Key extends object> {
 	/** By the wheel, with Ctrl. */
 	zoom?(scale: number): void;
 	getEntries(track: Track, key: Key | undefined, frame: number): MenuEntry[][];
+}
+
+/** Not by its place: what an undo brings or takes away shows with the next picture only. */
+function findShown<T extends object>(element: Element | null, list: readonly T[]): T | undefined {
+	const shown = Number(element?.getAttribute("data-shown"));
+	return shown ? list.find((one) => getObjectKey(one) === shown) : undefined;
 }
 
 /**
@@ -97,13 +103,8 @@ export function Timeline<Track extends object, Key extends object>(props: Timeli
 		if (!isBesideNames(target)) {
 			return {};
 		}
-		// Not by places: what an undo brings or takes away shows with the next picture only.
-		const findShown = <T extends object>(name: string, list: readonly T[]) => {
-			const shown = Number(target.closest(`[data-${name}]`)?.getAttribute(`data-${name}`));
-			return shown ? list.find((one) => getObjectKey(one) === shown) : undefined;
-		};
-		const track = findShown("track", tracks);
-		return { track, key: track && findShown("key", props.getKeys(track)) };
+		const track = findShown(target.closest("[data-track]"), tracks);
+		return { track, key: track && findShown(target.closest("[data-key]"), props.getKeys(track)) };
 	};
 
 	const findKey = (event: { target: EventTarget }): KeyOfTrack<Track, Key> | null => {

@@ -66,9 +66,9 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 		<div
 			role="row"
 			aria-label={targetProperty}
-			aria-rowindex={place.index + 1}
 			tabIndex={-1}
-			data-track={getObjectKey(track)}
+			data-track={place.index}
+			data-shown={getObjectKey(track)}
 			className="group absolute flex w-full border-b outline-none hover:bg-accent/50"
 			style={{ top: place.top, height }}
 		>
@@ -98,7 +98,8 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 						key={getObjectKey(key)}
 						role="button"
 						aria-label={`${targetProperty}, frame ${key.frame}`}
-						data-key={getObjectKey(key)}
+						data-key
+						data-shown={getObjectKey(key)}
 						className={`absolute cursor-pointer hover:scale-130 ${slides && !moved?.has(key) ? "transition-[left] duration-150" : ""}`}
 						style={{ ...placeKey(x, height), backgroundImage: key === editedKey ? chosenDiamond : diamond }}
 					/>

@@ -32,7 +32,12 @@ const look = (key: AnyCinematicKey) =>
 export function KeyMark({ cinematicKey, scale, isEdited, label }: MarkProps) {
 	const left = getKeyFrame(cinematicKey) * scale;
 	const isBar = isCinematicGroup(cinematicKey) || isCinematicSound(cinematicKey);
-	const common = { role: "button", "aria-label": `${label}, frame ${getKeyFrame(cinematicKey)}`, "data-key": getObjectKey(cinematicKey) };
+	const common = {
+		role: "button",
+		"aria-label": `${label}, frame ${getKeyFrame(cinematicKey)}`,
+		"data-key": true,
+		"data-shown": getObjectKey(cinematicKey),
+	};
 	if (isBar) {
 		return (
 			<div

@@ -132,8 +132,8 @@ const TrackRow = memo(({ session, track, index, top, scale, view, isSelected, ed
 	return (
 		<div
 			role="row"
-			aria-rowindex={index + 1}
-			data-track={getObjectKey(track)}
+			data-track={index}
+			data-shown={getObjectKey(track)}
 			tabIndex={-1}
 			className={cn(
 				"absolute flex w-full border-b outline-none transition-colors duration-300 hover:bg-accent/50",
