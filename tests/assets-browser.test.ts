@@ -280,8 +280,12 @@ test("whoever copies and pastes among the files means them, by key and by menu",
 	await window.select("Sphere");
 	const { editor } = await Viewport.of(window);
 	await browser.browse("assets");
+	const search = browser.panel.getByLabel("Search assets");
+	await search.fill("t");
 	await browser.cell("a.txt").click();
-	await window.keys("Control+c");
+	await window.keys("Control+v", "Control+c"); // there was nothing to paste
+	expect(await search.inputValue()).toBe("t");
+	await search.fill("");
 	await browser.cell("sub").dblclick();
 	await browser.cell("c.txt").waitFor();
 	await Promise.all(Array.from({ length: 4 }, () => window.page.keyboard.press("Control+v"))); // held
@@ -297,7 +301,7 @@ test("whoever copies and pastes among the files means them, by key and by menu",
 	await window.click("Edit", "Select All");
 	await expect.poll(() => browser.selected()).toEqual(["a.txt", "b.txt", "c.txt"]);
 	// Also what a search hides, by then or later.
-	await browser.panel.getByLabel("Search assets").fill("a.t");
+	await search.fill("a.t");
 	await browser.cell("b.txt").waitFor({ state: "detached" });
 	await window.choose(browser.cell("a.txt"), "Copy");
 	expect(await editor.evaluate(({ layout }) => layout.assets.copiedFiles.length)).toBe(3);

@@ -19,7 +19,7 @@ const takeTurn = createTurns(1);
 export async function pasteFiles(browser: EditorAssetsBrowser): Promise<void> {
 	const { browsedPath } = browser.state;
 	const { copiedFiles } = browser;
-	if (browsedPath) {
+	if (browsedPath && copiedFiles.length > 0) {
 		// A key that is held asks again before the first copy is there.
 		await takeTurn(() => pasteInto(browser, browsedPath, copiedFiles));
 		await browser.refresh();
