@@ -14,7 +14,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { createFiles, territory } from "../../node.ts";
 import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
 
@@ -56,6 +56,13 @@ test("many files in one request: one that can't be read costs only itself", asyn
 		return results.map((result) => (result instanceof Error ? result.message : result.length));
 	}, root);
 	expect(found).toEqual([7, expect.stringContaining("missing"), 7]);
+});
+
+test("on Windows, too, pages hear of real places with slashes", async () => {
+	writeFileSync(join(root, "on\\disk"), "");
+	vi.stubGlobal("process", Object.create(process, { platform: { value: "win32" } }));
+	onTestFinished(() => void vi.unstubAllGlobals());
+	expect(await createFiles().realPath(join(root, "on\\disk"))).toBe(`${realpathSync(root)}/on/disk`);
 });
 
 test("devices and pipes cost only themselves, and nobody waits for them", async () => {

@@ -4,6 +4,7 @@ import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { largeFile } from "../../addresses.ts";
 import type { FileStat, LargeFile } from "../../messages.ts";
 import { isBelow, realPath, type Territory } from "../territory.ts";
+import { slashes } from "../windows/birth.ts";
 import type { PageResource } from "../windows/page.ts";
 import { flush } from "./flush.ts";
 import { findByPattern } from "./glob.ts";
@@ -250,7 +251,7 @@ export const files: HandlersOf<"files"> = {
 	"files.remove": async ({ window: { territory } }, path) => fs.unlink(await territory.placeToChange(path)),
 	"files.removeTree": ({ window: { territory } }, path, root) => removeTree(territory, path, root),
 	"files.glob": (_, patterns, options) => findByPattern(patterns, options),
-	"files.realPath": (_, path) => realPath(path),
+	"files.realPath": async (_, path) => slashes(await realPath(path)),
 	"files.openWrite": async ({ page, window: { territory } }, id, path) => {
 		page.own(id, new FileWriter(await openToWrite(await territory.placeToWrite(path))));
 	},
