@@ -1,9 +1,8 @@
-// What an open editor costs while nobody touches it, and how long a click waits for the picture of the scene.
+// What an open editor costs while nobody touches it, and how long a press or click waits for the picture of the scene.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { chromium } from "playwright-core";
 import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
@@ -12,29 +11,13 @@ import { takeEditor } from "./application/take-editor.mjs";
 
 const seconds = 20;
 const clicks = 15;
+const presses = 9;
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
 async function measureRest(processId) {
 	const before = readProcessorTime(processId);
 	await setTimeout(seconds * 1000);
 	return readProcessorTime(processId) - before;
-}
-
-/** A page whose frames do nothing, in a browser of its own. */
-async function openBarePage() {
-	const { findChromium } = await importTypescript("tests/support/chromium.ts");
-	const server = await chromium.launchServer({ executablePath: findChromium(), args: ["--disable-gpu", "--window-size=1600,900"] });
-	const browser = await chromium.connect(server.wsEndpoint());
-	const page = await browser.newPage({ viewport: { width: 1600, height: 900 } });
-	await page.evaluate(() => {
-		const frame = () => requestAnimationFrame(frame);
-		frame();
-	});
-	const end = async () => {
-		await browser.close();
-		await server.close();
-	};
-	return { processId: server.process().pid, end };
 }
 
 /** Runs in the page: milliseconds from clicks on rows until the page has shown its next picture. */
@@ -57,11 +40,48 @@ async function measureClicks(count) {
 	return times;
 }
 
+/** Runs in the page: where boxes of the first row stand on it. */
+function findBoxes(count) {
+	const { canvas, scene } = window.benchEditor.layout.preview;
+	const { m } = scene.activeCamera.getTransformationMatrix();
+	const { left, top, width, height } = canvas.getBoundingClientRect();
+	return Array.from({ length: count }, (_, index) => {
+		const { x, y, z } = scene.getMeshByName(`Box ${index + 5}`).position;
+		const [right, up, depth] = [0, 1, 3].map((at) => x * m[at] + y * m[at + 4] + z * m[at + 8] + m[at + 12]);
+		return { x: left + (right / depth / 2 + 0.5) * width, y: top + (0.5 - up / depth / 2) * height };
+	});
+}
+
+/** Runs in the page: `benchOutline` tells the milliseconds from the next press on another box until the viewport shows its outline. */
+function watchOutline() {
+	const { engine, selectionOutlineLayer } = window.benchEditor.layout.preview;
+	const [former] = selectionOutlineLayer.selection;
+	let start = 0;
+	addEventListener("pointerdown", ({ timeStamp }) => (start = timeStamp), { once: true, capture: true });
+	window.benchOutline = new Promise((resolve) => {
+		engine.views[0].onPicture = () => {
+			const [outlined] = selectionOutlineLayer.selection;
+			if (outlined && outlined !== former) {
+				resolve(performance.now() - start);
+			}
+		};
+	});
+}
+
+/** After a rest of so many milliseconds with the pointer on the box. */
+async function measurePress(page, { x, y }, rest) {
+	await page.mouse.move(x, y);
+	await setTimeout(rest);
+	await page.evaluate(watchOutline);
+	await page.mouse.down();
+	await page.mouse.up();
+	return page.evaluate(() => window.benchOutline);
+}
+
 export default async function benchRest(report) {
 	const build = process.env.KORVALE_BUILD ?? (await buildApplication());
 	const folder = mkdtempSync(join(tmpdir(), "korvale-rest-"));
 	let editor;
-	let barePage;
 	try {
 		const { makeLargeScene } = await importTypescript("tests/support/make-large-scene.ts");
 		await makeLargeScene(join(folder, "project"), 5000);
@@ -69,23 +89,26 @@ export default async function benchRest(report) {
 		const { page, processId } = editor;
 		await page.getByRole("button", { name: "Not now" }).click({ timeout: 120_000 });
 		await page.getByText("Scene loaded and editor is ready.").waitFor({ state: "attached", timeout: 120_000 });
-		barePage = await openBarePage();
 		await setTimeout(10_000);
-		// Both at once: the same work takes twice the time on a busy machine.
-		const [rest, bare] = await Promise.all([processId, barePage.processId].map(measureRest));
-		await barePage.end();
-		barePage = null;
-		const drawn = median(await page.evaluate(measureClicks, clicks));
+		const rest = await measureRest(processId);
 		await takeEditor(page);
+		const times = { rested: [], awake: [] };
+		for (const box of await page.evaluate(findBoxes, presses * 2)) {
+			// By turns, so that a busy moment of the machine hits both.
+			const isAwake = times.awake.length < times.rested.length;
+			times[isAwake ? "awake" : "rested"].push(await measurePress(page, box, isAwake ? 300 : 5000));
+		}
+		const [rested, awake] = [times.rested, times.awake].map(median);
+		const drawn = median(await page.evaluate(measureClicks, clicks));
 		await page.evaluate(() => window.benchEditor.layout.preview.setRenderScene(false));
 		const undrawn = median(await page.evaluate(measureClicks, clicks));
 		await editor.end();
 		editor = null;
-		if (process.env.KORVALE_BENCH_DETAILS) console.log({ rest, bare, drawn, undrawn });
-		report("an untouched scene of 5,000 objects, against a page whose frames do nothing", rest / bare, 2);
+		if (process.env.KORVALE_BENCH_DETAILS) console.log({ rest, rested, awake, drawn, undrawn });
+		report("an untouched scene of 5,000 objects, against a twentieth of one processor", rest / (seconds / 20), 1);
+		report("the first press after 5 s of rest until its outline shows, against one soon after another", rested / awake, 1.5);
 		report("a click on a row until the page shows it, against the same without drawing", drawn / undrawn, 1.5);
 	} finally {
-		await barePage?.end();
 		await editor?.end();
 		rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 	}

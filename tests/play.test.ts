@@ -255,6 +255,29 @@ test("the game begins anew with each change of its code, and goes on after a mis
 	await endGame();
 });
 
+const calm = `
+import type { Mesh } from "@korvale/core";
+export default class {
+	constructor(private readonly mesh: Mesh) {}
+	onStart() {
+		const scene = this.mesh.getScene();
+		scene.stopAllAnimations();
+		for (const system of scene.particleSystems.slice()) system.dispose();
+	}
+}`;
+
+test("a game in which nothing happens has all its frames", async () => {
+	write("src/first.ts", calm);
+	await startGame();
+	const countPictures = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.drawing!.pictures);
+	for (let pictures = -1; pictures !== (await countPictures()); ) {
+		pictures = await countPictures();
+		await viewport.countFrames(100);
+	}
+	expect(await viewport.countFrames(100)).toBeGreaterThan(90);
+	await endGame();
+});
+
 const rude = `
 import { type Mesh, Scene, TextureParsing } from "@korvale/core";
 const beats = ((window as never as { beats: Record<string, number> }).beats = {} as Record<string, number>);

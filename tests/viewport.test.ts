@@ -101,6 +101,21 @@ test("the right button opens the menu of what it hits, and the camera steers aga
 	expect(await editor.page.getByRole("menu").count()).toBe(0);
 });
 
+test("a viewport that rests has all its frames again as soon as the user does something", async () => {
+	await viewport.rests();
+	expect(await viewport.countFrames(30)).toBeLessThan(15);
+	await editor.page.mouse.move(600, 300);
+	expect(await viewport.countFrames(30)).toBeGreaterThan(25);
+});
+
+test("a viewport that rests shows what a script changes in the scene", async () => {
+	await add("Box Mesh");
+	await viewport.rests();
+	const before = await viewport.colorNow([0, 0, 0]);
+	await viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getNodeByName("New Box")!.setEnabled(false));
+	await expect.poll(() => viewport.colorNow([0, 0, 0])).not.toEqual(before);
+});
+
 const plus = (point: Point, way: Point, factor = 1) => point.map((value, at) => value + way[at]! * factor) as Point;
 /** The mouse aims at whole pixels. */
 const close = (point: Point) => point.map((value) => expect.closeTo(value, 0)) as unknown as Point;

@@ -111,6 +111,11 @@ export class Viewport {
 	/** The colour of the picture at a point of the scene. */
 	async color(point: Point): Promise<[red: number, green: number, blue: number]> {
 		await this.drawn(1);
+		return this.colorNow(point);
+	}
+
+	/** The same without a wait for frames, which brings some. */
+	async colorNow(point: Point): Promise<[red: number, green: number, blue: number]> {
 		const { x, y } = await this.place(point);
 		const picture = await this.window.page.screenshot({
 			clip: { x: Math.floor(x), y: Math.floor(y), width: 1, height: 1 },
@@ -148,6 +153,35 @@ export class Viewport {
 				}),
 			frames,
 		);
+	}
+
+	/** Frames of the engine while the page has so many. */
+	async countFrames(pageFrames: number): Promise<number> {
+		return this.editor.evaluate(async ({ layout: { preview } }, pageFrames) => {
+			const { engine } = preview;
+			const before = engine!.frameId;
+			for (let frame = 0; frame < pageFrames; frame++) {
+				await new Promise(requestAnimationFrame);
+			}
+			return engine!.frameId - before;
+		}, pageFrames);
+	}
+
+	/** Until nothing happens any more, so that the page asks for no frames. */
+	async rests(): Promise<void> {
+		await this.editor.evaluate(async () => {
+			const { requestAnimationFrame } = window;
+			let requests = 1;
+			window.requestAnimationFrame = (callback) => {
+				requests++;
+				return requestAnimationFrame(callback);
+			};
+			while (requests > 0) {
+				requests = 0;
+				await new Promise((resolve) => setTimeout(resolve, 300));
+			}
+			window.requestAnimationFrame = requestAnimationFrame;
+		});
 	}
 
 	/** The text of a field of the inspector. */

@@ -14,6 +14,8 @@ type Follower = (editor: EditorWindow, edits: Edits) => unknown;
 
 /** Each brings up to date what it is named after. To add one, put it in here. */
 const followers: Record<string, Follower> = {
+	// It would show by itself, a moment later.
+	viewport: ({ layout: { preview } }) => preview.engine?.wake(),
 	// The maps themselves are kept current by the engine, but an edit may have brought a light.
 	shadows: ({ layout: { preview } }) => preview.scene && limitShadowsByRange(preview.scene),
 	surroundingsShadows: ({ layout: { preview } }) => preview.scene && updateIblShadowsRenderPipeline(preview.scene),

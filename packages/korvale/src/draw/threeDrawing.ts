@@ -28,7 +28,7 @@ import { NoLights } from "./lights/noLights.ts";
 import { ShaderBudget } from "./shaderBudget.ts";
 import { Surroundings } from "./textures/surroundings.ts";
 import { TextureCopies } from "./textures/textureCopies.ts";
-import { UserActivity } from "./userActivity.ts";
+import { followUser } from "./userActivity.ts";
 
 /** Milliseconds after which a scene that no frame has looked at counts as one that isn't being drawn. */
 const longestPause = 500;
@@ -60,7 +60,7 @@ export class ThreeDrawing implements Drawing, Painter {
 	/** Since the last scene was rendered: new shaders cost their time only then. */
 	private hasDrawn = false;
 	private isDisposed = false;
-	private readonly user = new UserActivity();
+	private readonly stopFollowingUser: () => void;
 
 	/** `close` gives up the canvas when all else has ended. */
 	constructor(engine: Engine, renderer: WebGPURenderer, context: WebGL2RenderingContext | null, close: () => void) {
@@ -68,6 +68,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.renderer = renderer;
 		this.gpuTime = new GpuTime(renderer);
 		this.close = close;
+		this.stopFollowingUser = followUser(() => engine.wake());
 		this.capabilities = describeCard(renderer, context);
 		const { isSoftware, maxTextureSize } = this.capabilities;
 		this.textures = new TextureCopies(renderer, { anisotropy: isSoftware ? 1 : 4, largest: maxTextureSize });
@@ -171,7 +172,7 @@ export class ThreeDrawing implements Drawing, Painter {
 	}
 
 	get isAwake(): boolean {
-		return this.user.isRecent;
+		return this.engine.isAwake;
 	}
 
 	get isSlow(): boolean {
@@ -239,6 +240,7 @@ export class ThreeDrawing implements Drawing, Painter {
 
 	async prepare(scene: Scene): Promise<void> {
 		const start = performance.now();
+		this.engine.wake();
 		// While frames run, things get ready beside them. Building all at once would hold them up.
 		for (let drawing = this.scenes.get(scene); drawing && performance.now() - drawing.lastFrame < longestPause; ) {
 			if (drawing.lastFrame > start && drawing.meshes.coming.length === 0 && !this.textures.isWaiting) {
@@ -306,7 +308,7 @@ export class ThreeDrawing implements Drawing, Painter {
 			return;
 		}
 		this.isDisposed = true;
-		this.user.dispose();
+		this.stopFollowingUser();
 		this.wipeCaches();
 		this.surroundings.dispose();
 		this.textures.dispose();

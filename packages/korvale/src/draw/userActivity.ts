@@ -1,24 +1,10 @@
-const events = ["pointermove", "pointerdown", "pointerup", "wheel", "keydown", "keyup", "input", "drop", "resize"];
+const events = ["pointermove", "pointerdown", "pointerup", "click", "wheel", "keydown", "keyup", "input", "drop", "resize"];
 
-/** Knows whether the user is doing something on the page, so that changes are likely. */
-export class UserActivity {
-	private last = 0;
-	private readonly listening = new AbortController();
-
-	constructor() {
-		const note = () => {
-			this.last = performance.now();
-		};
-		for (const event of events) {
-			globalThis.addEventListener?.(event, note, { capture: true, passive: true, signal: this.listening.signal });
-		}
+/** Tells when the user does something on the page, so that changes are likely. Answers how to stop. */
+export function followUser(onActivity: () => void): () => void {
+	const listening = new AbortController();
+	for (const event of events) {
+		globalThis.addEventListener?.(event, onActivity, { capture: true, passive: true, signal: listening.signal });
 	}
-
-	get isRecent(): boolean {
-		return performance.now() - this.last < 1000;
-	}
-
-	dispose(): void {
-		this.listening.abort();
-	}
+	return () => listening.abort();
 }

@@ -1,4 +1,5 @@
-import { afterEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { Animation } from "../animations/index.ts";
 import { FreeCamera } from "../cameras/freeCamera.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { Scene } from "../scene/scene.ts";
@@ -107,6 +108,83 @@ describe("the frame loop", () => {
 		const start = performance.now();
 		await frames(engine, 4);
 		expect(performance.now() - start).toBeGreaterThan(180);
+	});
+});
+
+describe("a page that lies still", () => {
+	beforeEach(() => {
+		vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+	});
+
+	afterEach(() => {
+		vi.useRealTimers();
+	});
+
+	/** After two seconds in which nothing has happened. */
+	function openStill({ mayRest = true } = {}) {
+		const { engine, drawing } = makeEngine();
+		const scene = new Scene(engine);
+		engine.runRenderLoop(() => {
+			scene.render();
+			if (mayRest) {
+				engine.restWhenStill();
+			}
+		});
+		vi.advanceTimersByTime(2000);
+		return { engine, drawing, scene };
+	}
+
+	function countFrames(engine: Engine, milliseconds: number) {
+		const before = engine.frameId;
+		vi.advanceTimersByTime(milliseconds);
+		return engine.frameId - before;
+	}
+
+	test("has a frame only now and then, where that is asked for", () => {
+		const { engine } = openStill();
+		expect(countFrames(engine, 1600)).toBe(10);
+		expect(engine.getFps()).toBeGreaterThan(50);
+		expect(countFrames(openStill({ mayRest: false }).engine, 1600)).toBeGreaterThan(60);
+	});
+
+	type Still = ReturnType<typeof openStill>;
+	const causes: [name: string, cause: (still: Still) => unknown][] = [
+		["something that the user does", ({ engine }) => engine.wake()],
+		["an animation", ({ scene }) => scene.beginDirectAnimation({}, [], 0, 1)],
+		["another size", ({ engine }) => engine.setSize(10, 10)],
+		["a new view", ({ engine }) => engine.registerView(makeCanvas(1, 1))],
+		["a new loop", ({ engine }) => engine.runRenderLoop(() => {})],
+		["somebody who waits for a frame", ({ engine }) => engine.onEndFrameObservable.addOnce(() => {})],
+		["somebody who waits for a picture of the scene", ({ scene }) => scene.onAfterRenderObservable.addOnce(() => {})],
+	];
+
+	test.each(causes)("has all frames at once after %s, and the first doesn't count the pause", (_, cause) => {
+		const still = openStill();
+		vi.advanceTimersByTime(100);
+		cause(still);
+		expect(countFrames(still.engine, 17)).toBe(1);
+		expect(still.engine.getDeltaTime()).toBeLessThan(20);
+		expect(countFrames(still.engine, 900)).toBeGreaterThan(50);
+		expect(countFrames(still.engine, 2000)).toBeLessThan(30);
+	});
+
+	test("has all frames while something new is drawn, is under way or moves", () => {
+		const { engine, drawing, scene } = openStill();
+		const draw = scene.onBeforeRenderObservable.add(() => void drawing.pictures++);
+		expect(countFrames(engine, 3000)).toBeGreaterThan(150);
+		scene.onBeforeRenderObservable.remove(draw);
+		Object.assign(drawing, { isBehind: true });
+		expect(countFrames(engine, 3000)).toBeGreaterThan(150);
+		Object.assign(drawing, { isBehind: false });
+		const moves = new Animation("x", "x", 60, Animation.ANIMATIONTYPE_FLOAT);
+		moves.setKeys([
+			{ frame: 0, value: 0 },
+			{ frame: 180, value: 1 },
+		]);
+		scene.beginDirectAnimation({ x: 0 }, [moves], 0, 180);
+		expect(countFrames(engine, 3000)).toBeGreaterThan(150);
+		vi.advanceTimersByTime(2000);
+		expect(countFrames(engine, 1600)).toBe(10);
 	});
 });
 

@@ -50,8 +50,8 @@ export class Engine {
 	readonly performanceMonitor = new PerformanceMonitor();
 	readonly onResizeObservable = new Observable<Engine>();
 	readonly onDisposeObservable = new Observable<Engine>();
-	readonly onBeginFrameObservable = new Observable<Engine>();
-	readonly onEndFrameObservable = new Observable<Engine>();
+	readonly onBeginFrameObservable = new Observable<Engine>(() => this.wake());
+	readonly onEndFrameObservable = new Observable<Engine>(() => this.wake());
 	/** The pointer and key events now come from another element. */
 	readonly onInputElementChangedObservable = new Observable<Engine>();
 
@@ -75,6 +75,9 @@ export class Engine {
 		() => this.renderEvenInBackground,
 	);
 	private _deviceRatio: number;
+	/** A loop of the present frame lets the next one wait. */
+	private _mayRest = false;
+	private _seenPictures = 0;
 	private _frameId = 0;
 	private _isInFrame = false;
 	private _frameStart = 0;
@@ -251,6 +254,7 @@ export class Engine {
 		this._width = width;
 		this._height = height;
 		this.drawing?.setSize(width, height);
+		this.wake();
 		this.onResizeObservable.notify(this);
 	}
 
@@ -272,6 +276,7 @@ export class Engine {
 		if (!this._loops.includes(fn) && !this._isDisposed) {
 			this._loops = [...this._loops, fn];
 			this._clock.start();
+			this.wake();
 		}
 	}
 
@@ -294,6 +299,40 @@ export class Engine {
 
 	set maxFPS(limit: number | undefined) {
 		this._clock.maxFPS = limit;
+	}
+
+	/**
+	 * For a page that mostly lies still, to be called in each frame: once nothing has happened for a second, the next frame comes
+	 * only after a while, or when somebody wakes the engine.
+	 */
+	restWhenStill(): void {
+		this._mayRest = true;
+	}
+
+	/** Something happens, or somebody waits for a frame: all of them count for the next second. */
+	wake(): void {
+		if (this._clock.isResting && !this._isInFrame) {
+			// What begins now begins here, and not where the last frame was.
+			this._frameStart = performance.now();
+		}
+		this._clock.wake();
+	}
+
+	/** Each frame is to be looked at: something has happened a moment ago, or there are few. */
+	get isAwake(): boolean {
+		return this._clock.isAwake || this._clock.isResting;
+	}
+
+	private _choosePace(): void {
+		const { drawing } = this;
+		const pictures = drawing?.pictures ?? 0;
+		const isMoving = this.scenes.some(({ animatables }) => animatables.length > 0);
+		if (pictures !== this._seenPictures || drawing?.isBehind || isMoving || (this._clock.isResting && !this._mayRest)) {
+			this.wake();
+		} else if (this._mayRest) {
+			this._clock.rest();
+		}
+		this._seenPictures = pictures;
 	}
 
 	/** Counts frames. Scenes advance once for each, however many views show them. */
@@ -324,7 +363,9 @@ export class Engine {
 		this._frameStart = now;
 		this._frameId++;
 		this._isInFrame = true;
-		this.performanceMonitor.sample(this._deltaTime);
+		if (!this._clock.isResting) {
+			this.performanceMonitor.sample(this._deltaTime);
+		}
 		this.onBeginFrameObservable.notify(this);
 	}
 
@@ -342,6 +383,7 @@ export class Engine {
 	}
 
 	private _runFrame(): void {
+		this._mayRest = false;
 		this._followScreen();
 		this.beginFrame();
 		try {
@@ -353,6 +395,7 @@ export class Engine {
 			}
 		} finally {
 			this._activeView = null;
+			this._choosePace();
 			this.endFrame();
 		}
 	}
@@ -368,6 +411,7 @@ export class Engine {
 		this.unregisterView(canvas);
 		const view: EngineView = { target: canvas, camera, enabled: true };
 		this.views.push(view);
+		this.wake();
 		return view;
 	}
 

@@ -1,6 +1,11 @@
+/** Milliseconds for which every frame counts after somebody has done something. */
+const wakefulness = 1000;
+/** Milliseconds from one frame to the next while nothing happens: what a script changes must show at once to the eye. */
+const restingBeat = 160;
+
 /**
  * Runs a function on every animation frame, or less often. A hidden page gets no animation frames; there a timer takes over,
- * if that is wanted.
+ * if that is wanted. So it does while nothing happens: the frames themselves are what keeps a browser busy then.
  */
 export class FrameClock {
 	/** Frames a second at most. */
@@ -10,6 +15,8 @@ export class FrameClock {
 	private _frame: number | null = null;
 	private _timer: ReturnType<typeof setTimeout> | null = null;
 	private _running = false;
+	private _wokenAt = Number.NEGATIVE_INFINITY;
+	private _isResting = false;
 	private readonly _reschedule = () => {
 		if (this._running) {
 			this._cancel();
@@ -37,6 +44,32 @@ export class FrameClock {
 		this._cancel();
 	}
 
+	/** Something has happened a moment ago. */
+	get isAwake(): boolean {
+		return performance.now() - this._wokenAt < wakefulness;
+	}
+
+	get isResting(): boolean {
+		return this._isResting;
+	}
+
+	/** The next frame comes at once. */
+	wake(): void {
+		this._wokenAt = performance.now();
+		if (this._isResting) {
+			this._isResting = false;
+			this._reschedule();
+		}
+	}
+
+	/** The next frame may wait, unless something has happened a moment ago. */
+	rest(): void {
+		if (!this._isResting && !this.isAwake) {
+			this._isResting = true;
+			this._reschedule();
+		}
+	}
+
 	private _schedule(): void {
 		const tick = () => {
 			// The next frame is booked first, so that an error in this one doesn't end the loop.
@@ -45,11 +78,11 @@ export class FrameClock {
 				this._onFrame();
 			}
 		};
-		const isHidden = globalThis.document?.hidden && this._runHidden();
-		if (typeof requestAnimationFrame === "function" && !isHidden) {
+		const isTimed = globalThis.document?.hidden ? this._runHidden() : this._isResting;
+		if (typeof requestAnimationFrame === "function" && !isTimed) {
 			this._frame = requestAnimationFrame(tick);
 		} else {
-			this._timer = setTimeout(tick, 1000 / 60);
+			this._timer = setTimeout(tick, this._isResting ? restingBeat : 1000 / 60);
 		}
 	}
 

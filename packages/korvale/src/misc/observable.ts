@@ -12,6 +12,9 @@ export class Observable<T = void> {
 	private _observers: Observer<T>[] = [];
 	private _notifying = 0;
 
+	/** `onAwaited` is called when somebody begins to listen. */
+	constructor(private readonly _onAwaited?: () => void) {}
+
 	add(callback: (payload: T) => void): Observer<T> {
 		return this._register({ callback, once: false });
 	}
@@ -61,6 +64,7 @@ export class Observable<T = void> {
 
 	private _register(observer: Observer<T>): Observer<T> {
 		this._ownList().push(observer);
+		this._onAwaited?.();
 		return observer;
 	}
 

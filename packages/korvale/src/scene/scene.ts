@@ -99,9 +99,9 @@ export class Scene extends SceneLists {
 	/** Further pictures show the same moment: nothing moves on. */
 	isStill = false;
 
-	readonly onBeforeAnimationsObservable = new Observable<Scene>();
-	readonly onBeforeRenderObservable = new Observable<Scene>();
-	readonly onAfterRenderObservable = new Observable<Scene>();
+	readonly onBeforeAnimationsObservable = new Observable<Scene>(() => this.getEngine().wake());
+	readonly onBeforeRenderObservable = new Observable<Scene>(() => this.getEngine().wake());
+	readonly onAfterRenderObservable = new Observable<Scene>(() => this.getEngine().wake());
 	readonly onDisposeObservable = new Observable<Scene>();
 	readonly onPointerTapObservable = new Observable<{ event: PointerEvent; pickInfo: PickingInfo | null }>();
 
@@ -346,6 +346,7 @@ export class Scene extends SceneLists {
 		speedRatio = 1,
 		onEnd?: () => void,
 	): Animatable {
+		this[inner].engine.wake();
 		return this[inner].player.begin(target, animations, { from, to, loop, speedRatio, onEnd });
 	}
 

@@ -440,6 +440,9 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		if (!this.engine?.activeView?.camera) {
 			this.axis?.scene?.render();
 		}
+		if (!this.state.showStatsValues) {
+			this.engine?.restWhenStill();
+		}
 	}
 
 	/** In the main view only. While the game is being prepared, nothing is drawn. */

@@ -15,7 +15,7 @@ interface Layer {
 export interface Painter {
 	/** The page would wait for each picture. */
 	readonly isSlow: boolean;
-	/** The user has just done something, so that changes are likely. */
+	/** Something has happened a moment ago, so that changes are likely. */
 	readonly isAwake: boolean;
 	/** The last picture lacks nothing whose shaders or textures are still to come. */
 	readonly hasAll: boolean;
@@ -26,9 +26,7 @@ export interface Painter {
 	draw(drawing: SceneDrawing, patch?: Patch): void;
 }
 
-/** After so many frames without a picture, and without the user's doing, scenes aren't looked at in every frame. */
-const framesUntilDoze = 60;
-/** Looking then takes this part of the time: a small scene is looked at often, a large one less so. */
+/** While nothing happens, looking at scenes takes this part of the time: a small scene is looked at often, a large one less so. */
 const shareOfLooks = 0.01;
 /** But never less often than after so many milliseconds: what a script changes must show at once to the eye. */
 const longestDoze = 130;
@@ -47,8 +45,8 @@ export class ViewPictures {
 	private isSpoilt = true;
 	/** It was lost in the middle of this frame: somebody took a picture of another size. */
 	private isInterrupted = false;
-	/** Frames in a row that needed no picture. */
-	private rest = 0;
+	/** The last frame needed no picture. */
+	private isAtRest = false;
 	/** This frame isn't looked at. */
 	isDozing = false;
 	/** When the present frame began, and the last one that was looked at. */
@@ -76,13 +74,8 @@ export class ViewPictures {
 			this.isPutOff = false;
 		}
 		this.start = performance.now();
-		this.isDozing = this.rest > framesUntilDoze && this.start - this.lastLook < this.pause && !this.painter.isAwake;
-	}
-
-	/** Milliseconds from one look to the next, while nothing happens. */
-	private get pause(): number {
-		const isPlaying = this.layers.some(({ drawing }) => drawing.scene.animatables.length > 0);
-		return isPlaying ? 0 : Math.min(this.lookTime / shareOfLooks, longestDoze);
+		const pause = Math.min(this.lookTime / shareOfLooks, longestDoze);
+		this.isDozing = this.isAtRest && this.start - this.lastLook < pause && !this.painter.isAwake;
 	}
 
 	/** Whatever is to be seen must be drawn again, and at once. */
@@ -115,7 +108,7 @@ export class ViewPictures {
 			this.draw(layer);
 		} else if (this.isSpoilt) {
 			this.drawAll();
-		} else if (isDifferent && painter.isSlow && this.rest > 0) {
+		} else if (isDifferent && painter.isSlow && this.isAtRest) {
 			// The page first shows its own answer to a click or key, without waiting for the picture.
 			this.isPutOff = true;
 		} else if (isDifferent || this.isDue) {
@@ -181,7 +174,7 @@ export class ViewPictures {
 		if (this.isWaiting && !this.isDrawing) {
 			this.isSpoilt ||= isIncomplete;
 			this.isPutOff ||= isIncomplete;
-			this.rest = 0;
+			this.isAtRest = false;
 			return false;
 		}
 		if (this.isInterrupted) {
@@ -197,7 +190,7 @@ export class ViewPictures {
 			this.lastLook = this.start;
 			this.lookTime = performance.now() - this.start;
 		}
-		this.rest = this.isDrawing || this.isPutOff ? 0 : this.rest + 1;
+		this.isAtRest = !this.isDrawing && !this.isPutOff;
 		return this.isDrawing;
 	}
 }
