@@ -29,8 +29,9 @@ interface GeometryInner {
 	arrays: Map<string, VertexArray>;
 	indices: Uint32Array | null;
 	indicesVersion: number;
-	/** Asked for each mesh and picture. */
+	/** These two are asked for each mesh and picture. */
 	vertexCount: number;
+	indexCount: number;
 	isDisposed: boolean;
 	isUnlisted: boolean;
 	/** Lowest and highest corner, six numbers. */
@@ -57,6 +58,7 @@ export class Geometry {
 			indices: null,
 			indicesVersion: 0,
 			vertexCount: 0,
+			indexCount: 0,
 			isDisposed: false,
 			isUnlisted: false,
 			extent: new Float64Array(6),
@@ -207,7 +209,7 @@ export class Geometry {
 	// ── Triangles ──
 
 	getTotalIndices(): number {
-		return this[inner].indices?.length ?? 0;
+		return this[inner].indexCount;
 	}
 
 	/** The live array: call `setIndices` after changing it. */
@@ -230,6 +232,7 @@ export class Geometry {
 	private _changed(): void {
 		const own = this[inner];
 		own.vertexCount = Math.floor((own.arrays.get("position")?.data.length ?? 0) / 3);
+		own.indexCount = own.indices?.length ?? 0;
 		this.version++;
 		boundsChanges.count++;
 	}

@@ -59,6 +59,8 @@ export class MeshCopies implements DrawnKind {
 	private readonly countsPlaces: boolean;
 	/** Materials of which only numbers have changed. */
 	private readonly recolored = new Set<MaterialCopy>();
+	/** Meshes of some materials need other groups. */
+	private haveMaterialsChanged = false;
 	/** All is arranged, and nothing waits for its shader or its end. */
 	private isSettled = false;
 	private readonly scene: Scene;
@@ -230,6 +232,7 @@ export class MeshCopies implements DrawnKind {
 		const before = countChanges();
 		copy.update();
 		const changes = countChanges() - before;
+		this.haveMaterialsChanged ||= copy.version !== version;
 		if (changes > 0 && copy.version === version && this.countsPlaces) {
 			this.recolored.add(copy);
 			this.moves.changes += changes;
@@ -266,6 +269,7 @@ export class MeshCopies implements DrawnKind {
 			copy.seen = this.picture;
 			this.updateMesh(mesh, copy);
 		}
+		this.haveMaterialsChanged = false;
 		copies.length = meshes.length;
 		if (this.known.size !== meshes.length) {
 			this.forgetUnseen();
@@ -330,7 +334,7 @@ export class MeshCopies implements DrawnKind {
 	}
 
 	private havePartsChanged({ parts, look }: MeshCopy): boolean {
-		for (let index = 0; index < parts.length; index++) {
+		for (let index = 0; this.haveMaterialsChanged && index < parts.length; index++) {
 			const { materialCopy, materialVersion } = parts[index]!;
 			if (materialCopy.version !== materialVersion) {
 				return true;
