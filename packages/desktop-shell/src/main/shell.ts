@@ -160,11 +160,11 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	private async giveRights(): Promise<void> {
 		// What files are served to.
 		const cookie = { name: sessionCookie, value: this.session, domain: this.host, path: "/", httpOnly: true, sameSite: "Strict" };
-		// Whoever takes "Paste" from a menu need not be asked whether the page may know what was copied.
+		// Whoever takes "Paste" from a menu need not be asked whether the page may know what was copied. A browser that can't be told asks.
 		const reading = { permission: { name: "clipboard-read" }, setting: "granted", origin: `http://${this.host}` };
 		await Promise.all([
 			this.browser.devtools.send("Storage.setCookies", { cookies: [cookie] }),
-			this.browser.devtools.send("Browser.setPermission", reading),
+			this.browser.devtools.send("Browser.setPermission", reading).catch(() => {}),
 		]);
 	}
 
