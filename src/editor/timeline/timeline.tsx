@@ -48,7 +48,10 @@ interface TimelineProps<Track extends object, Key extends object> {
 	/** Above the names, and on the ruler. */
 	header: ReactNode;
 	cursorHead: ReactNode;
-	/** Its element has `data-track`, those of its keys `data-key`, and both `data-shown`; `data-names` is on what stands beside the keys. */
+	/**
+	 * Its element tells its place as `data-track`; those of its keys have `data-key`. Both are found by `data-shown`, which holds
+	 * what `getObjectKey` answers. `data-names` is on what stands beside the keys.
+	 */
 	drawRow(track: Track, place: RowPlace): ReactNode;
 	/** Over the rows, with frame 0 at the left edge. */
 	children: ReactNode;
