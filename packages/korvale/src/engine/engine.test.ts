@@ -168,6 +168,18 @@ describe("a page that lies still", () => {
 		expect(countFrames(still.engine, 2000)).toBeLessThan(30);
 	});
 
+	test("moves a pushed camera with its first frame, however soon that comes", () => {
+		const { engine, scene } = openStill();
+		const camera = new FreeCamera("camera", Vector3.Zero(), scene);
+		vi.advanceTimersByTime(100);
+		camera.cameraDirection.z = 100;
+		engine.wake();
+		engine.beginFrame();
+		scene.render();
+		engine.endFrame();
+		expect(camera.position.z).toBeGreaterThan(20);
+	});
+
 	test("has all frames while something new is drawn, is under way or moves", () => {
 		const { engine, drawing, scene } = openStill();
 		const draw = scene.onBeforeRenderObservable.add(() => void drawing.pictures++);

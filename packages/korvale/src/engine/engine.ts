@@ -43,6 +43,8 @@ export interface EngineView {
 
 /** A pause longer than this (a hidden page, a breakpoint) doesn't make animations jump. */
 const longestFrame = 1000;
+/** The first frame after a rest counts like any other, without the pause: else the camera would stand still in it when it is pushed. */
+const firstFrame = 1000 / 60;
 
 export class Engine {
 	readonly options: EngineOptions;
@@ -77,6 +79,8 @@ export class Engine {
 	private _deviceRatio: number;
 	/** A loop of the present frame lets the next one wait. */
 	private _mayRest = false;
+	/** The next frame is the first after a rest. */
+	private _isWaking = false;
 	private _seenPictures = 0;
 	private _frameId = 0;
 	private _isInFrame = false;
@@ -311,10 +315,7 @@ export class Engine {
 
 	/** Something happens, or somebody waits for a frame: all of them count for the next second. */
 	wake(): void {
-		if (this._clock.isResting && !this._isInFrame) {
-			// What begins now begins here, and not where the last frame was.
-			this._frameStart = performance.now();
-		}
+		this._isWaking ||= this._clock.isResting && !this._isInFrame;
 		this._clock.wake();
 	}
 
@@ -359,7 +360,8 @@ export class Engine {
 
 	beginFrame(): void {
 		const now = performance.now();
-		this._deltaTime = this._frameStart === 0 ? 0 : Math.min(now - this._frameStart, longestFrame);
+		this._deltaTime = this._frameStart === 0 ? 0 : Math.min(now - this._frameStart, this._isWaking ? firstFrame : longestFrame);
+		this._isWaking = false;
 		this._frameStart = now;
 		this._frameId++;
 		this._isInFrame = true;
