@@ -3,6 +3,7 @@ import { Animation } from "../animations/index.ts";
 import { FreeCamera } from "../cameras/freeCamera.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { Scene } from "../scene/scene.ts";
+import { Sprite, SpriteManager } from "../sprites/index.ts";
 import type { Drawing } from "./drawing.ts";
 import { Engine } from "./engine.ts";
 import { NullEngine } from "./nullEngine.ts";
@@ -178,6 +179,13 @@ describe("a page that lies still", () => {
 		scene.render();
 		engine.endFrame();
 		expect(camera.position.z).toBeGreaterThan(20);
+	});
+
+	test("has all frames while a sprite plays, however long it keeps a cell", () => {
+		const { engine, scene } = openStill();
+		new Sprite("lamp", new SpriteManager("lamps", null, 1, { width: 1, height: 1 }, scene)).playAnimation(0, 1, true, 5000);
+		vi.advanceTimersByTime(2000);
+		expect(countFrames(engine, 1600)).toBeGreaterThan(90);
 	});
 
 	test("has all frames while something new is drawn, is under way or moves", () => {

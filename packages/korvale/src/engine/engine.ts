@@ -327,8 +327,8 @@ export class Engine {
 	private _choosePace(): void {
 		const { drawing } = this;
 		const pictures = drawing?.pictures ?? 0;
-		const isMoving = this.scenes.some(({ animatables }) => animatables.length > 0);
-		if (pictures !== this._seenPictures || drawing?.isBehind || isMoving || (this._clock.isResting && !this._mayRest)) {
+		const isPlaying = this.scenes.some((scene) => scene.isPlaying);
+		if (pictures !== this._seenPictures || drawing?.isBehind || isPlaying || (this._clock.isResting && !this._mayRest)) {
 			this.wake();
 		} else if (this._mayRest) {
 			this._clock.rest();

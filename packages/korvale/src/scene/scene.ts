@@ -319,6 +319,11 @@ export class Scene extends SceneLists {
 		return this[inner].player.running;
 	}
 
+	/** Something moves in time, even if no picture shows it yet: a sprite may keep each cell for seconds. */
+	get isPlaying(): boolean {
+		return this.animatables.length > 0 || this.spriteManagers.some(({ sprites }) => sprites.some((sprite) => sprite.animationStarted));
+	}
+
 	/** Milliseconds by which the last frame moved things on. */
 	get deltaTime(): number {
 		return this[inner].deltaTime;
