@@ -120,6 +120,17 @@ test("a folder of another project leaves this one's books alone", async () => {
 	expect(await readdir(path("game/assets"))).toEqual([".assets-cache.json", "wood.png"]);
 });
 
+test("a link that has the name of a folder goes to the trash, and what it leads to stays as it is", async () => {
+	await write("shared/wood.png", "others'");
+	await write("game/assets/a.gui", {});
+	await symlink(path("shared"), path("game/assets/textures"));
+	await write("pack/textures/wood.png", "new");
+	await copy(["pack/textures", "game/assets/textures"]);
+	expect(await readFile(path("shared/wood.png"), "utf8")).toBe("others'");
+	expect(await readFile(path("game/assets/textures/wood.png"), "utf8")).toBe("new");
+	expect(await readlink(path("trash/textures"))).toBe(path("shared"));
+});
+
 test("links to folders are replaced as links, and what they lead to stays where it is", async () => {
 	await write("pack/textures/wood.png", "new");
 	await symlink(".", path("pack/textures/all"));

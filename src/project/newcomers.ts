@@ -25,9 +25,10 @@ const isFolder = async (path: string) => (await files.stat(path))?.isFolder ?? f
 const isLink = async (path: string) =>
 	(await files.realPath(path)) !== paths.join(await files.realPath(paths.dirname(path)), paths.basename(path));
 
-/** Packs of many makers have a folder "textures". A scene's folder is one thing, and what a link leads to isn't the copy's. */
-const areJoined = async (copy: string, target: string) =>
-	!isPackage(target) && (await isFolder(target)) && (await isFolder(copy)) && !(await isLink(copy));
+const isOwnFolder = async (path: string) => (await isFolder(path)) && !(await isLink(path));
+
+/** Packs of many makers have a folder "textures". A scene's folder is one thing, and what links lead to may be others' as well. */
+const areJoined = async (copy: string, target: string) => !isPackage(target) && (await isOwnFolder(target)) && isOwnFolder(copy);
 
 /** Makes way for what takes the name. */
 type SetAside = (path: string) => Promise<void>;
