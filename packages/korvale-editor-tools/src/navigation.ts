@@ -29,8 +29,13 @@ export class PlacedNavigation extends NavigationPlugin {
 	}
 }
 
-/** What the mesh is linked into the scene with, if it isn't the scene's own. */
 const findSceneLink = ({ parent }: Node): Node | null => (!parent || parent.metadata?.isSceneLink ? parent : findSceneLink(parent));
+
+/** What all of them are linked into the scene with, if they aren't the scene's own. They may have links among them. */
+function findSharedLink(meshes: readonly Node[]): Node | null {
+	const links = meshes.map(findSceneLink);
+	return links.find((link) => !link || meshes.every((mesh) => mesh.isDescendantOf(link))) ?? null;
+}
 
 /**
  * The user moves and removes crates also while no tab shows the navigation mesh: its file then knows their former places, which
@@ -38,12 +43,14 @@ const findSceneLink = ({ parent }: Node): Node | null => (!parent || parent.meta
  */
 function findObstacles({ meshes }: Scene, { staticMeshes = [], obstacleMeshes = [] }: PlainRecord): StoredObstacle[] {
 	const present = new Map(meshes.map((mesh) => [mesh.id, mesh] as const).reverse());
-	if (![...staticMeshes, ...obstacleMeshes].some(({ id }) => present.has(id))) {
+	const known = [...staticMeshes, ...obstacleMeshes].flatMap(({ id }) => present.get(id) ?? []);
+	if (known.length === 0) {
 		return obstacleMeshes;
 	}
+	const link = findSharedLink(known);
 	return obstacleMeshes.flatMap((stored: StoredObstacle) => {
 		const mesh = present.get(stored.id);
-		return mesh ? { ...stored, ...measureObstacle(mesh, stored.type, findSceneLink(mesh)) } : [];
+		return mesh ? { ...stored, ...measureObstacle(mesh, stored.type, link) } : [];
 	});
 }
 

@@ -170,6 +170,21 @@ test("a scene that links to the yard finds the crate where the yard has it, wher
 	]);
 });
 
+test("a crate that the yard itself links to stands in the way where the link has it", async () => {
+	const store = openProject();
+	const crate = MeshBuilder.CreateBox("linked crate", { size: 200 }, store.scene);
+	const scene = join(project(), "assets/store.scene");
+	await mkdir(scene);
+	await saveScene(store.editor, project(), scene);
+	const yard = await createYard();
+	(await createSceneLink(yard.editor, scene))!.position.z = 500;
+	const config = join(project(), folder, "config.json");
+	const { obstacleMeshes, ...others } = JSON.parse(await readFile(config, "utf8"));
+	const linked = { id: crate.id, enabled: true, type: "box" };
+	await writeFile(config, JSON.stringify({ ...others, obstacleMeshes: [linked, ...obstacleMeshes] }));
+	expect(await findDetours(yard, 500)).toEqual([[1], [1]]);
+});
+
 test("an imported model is walked on from above", async () => {
 	const { editor, scene } = openProject();
 	await writeFile(join(project(), "assets/statue.glb"), makeCharacter());
