@@ -48,8 +48,13 @@ test.each([
 	await expect(bundle(`import gone from "${name}"; console.log(gone);`)).rejects.toThrow(message);
 });
 
-test("a style sheet may name pictures of the public folder, and fonts", async () => {
+test.each(["hud.css", "hud.module.css"])("%s may name pictures of the public folder, and fonts", async (name) => {
 	const font = "@font-face { src: url(round.eot?#iefix), url(round.woff2?v=4.7.0), url(round.ttf) }";
-	writeFileSync(join(projectFolder, "hud.css"), `${font} p { background: url(/heart.svg); mask: url(/icons.svg#star) }`);
+	writeFileSync(join(projectFolder, name), `${font} p { background: url(/heart.svg); mask: url(/icons.svg#star) }`);
+	expect(await bundle(`import "../${name}";`)).toContain(join(projectFolder, name));
+});
+
+test("a style sheet may name whatever the game's own server knows", async () => {
+	writeFileSync(join(projectFolder, "hud.css"), `@import "/theme.css"; p { background: url(/api/picture) }`);
 	expect(await bundle(`import "../hud.css";`)).toContain(join(projectFolder, "hud.css"));
 });

@@ -119,7 +119,8 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		treeShaking: !forInspector,
 		sourcemap: !forInspector,
 		keepNames: true,
-		loader: { ".ts": "ts", ".tsx": "tsx", ".node": "file" },
+		// The editor's page shows no style sheets of games: of some, scripts ask the names of classes.
+		loader: { ".ts": "ts", ".tsx": "tsx", ".node": "file", ".css": "empty" },
 		...(existsSync(settings) ? { tsconfig: settings } : { tsconfigRaw: { compilerOptions: { experimentalDecorators: true } } }),
 		alias: scopedNames,
 		external: forInspector ? [...externalModules, "korvale-editor-tools"] : externalModules,
