@@ -358,6 +358,16 @@ test("a key opens with its fields, and each edit shows at once", async () => {
 	expect((await read()).time).toBe(60);
 });
 
+test("the keys stay in view when one zooms with the time far behind them", async () => {
+	const grid = panel().getByRole("grid");
+	await setTime(400);
+	await panel().getByRole("slider", { name: "Zoom" }).fill("5");
+	const left = async (frame: number) => (await key("position.y", frame).boundingBox())!.x;
+	await expect.poll(async () => (await left(60)) - (await left(0))).toBeCloseTo(300, 0);
+	expect(await grid.evaluate((element) => element.scrollLeft)).toBe(0);
+	await setTime(60);
+});
+
 /** What is moved, and by what it is changed half way. */
 const moved: [object: string, path: string, change: number | Record<string, number>][] = [
 	["New Box", "position", { x: 100 }],
