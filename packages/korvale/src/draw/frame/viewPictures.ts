@@ -26,7 +26,9 @@ export interface Painter {
 	draw(drawing: SceneDrawing, patch?: Patch): void;
 }
 
-/** While nothing happens, looking at scenes takes this part of the time: a small scene is looked at often, a large one less so. */
+/** After so many frames without a picture, scenes aren't looked at in every frame: a busy page has few in the time for which it is awake. */
+const framesUntilDoze = 60;
+/** Looking then takes this part of the time: a small scene is looked at often, a large one less so. */
 const shareOfLooks = 0.01;
 /** But never less often than after so many milliseconds: what a script changes must show at once to the eye. */
 const longestDoze = 130;
@@ -45,8 +47,8 @@ export class ViewPictures {
 	private isSpoilt = true;
 	/** It was lost in the middle of this frame: somebody took a picture of another size. */
 	private isInterrupted = false;
-	/** The last frame needed no picture. */
-	private isAtRest = false;
+	/** Frames in a row that needed no picture. */
+	private rest = 0;
 	/** This frame isn't looked at. */
 	isDozing = false;
 	/** When the present frame began, and the last one that was looked at. */
@@ -75,7 +77,7 @@ export class ViewPictures {
 		}
 		this.start = performance.now();
 		const pause = Math.min(this.lookTime / shareOfLooks, longestDoze);
-		this.isDozing = this.isAtRest && this.start - this.lastLook < pause && !this.painter.isAwake;
+		this.isDozing = this.rest > framesUntilDoze && this.start - this.lastLook < pause && !this.painter.isAwake;
 	}
 
 	/** Whatever is to be seen must be drawn again, and at once. */
@@ -108,7 +110,7 @@ export class ViewPictures {
 			this.draw(layer);
 		} else if (this.isSpoilt) {
 			this.drawAll();
-		} else if (isDifferent && painter.isSlow && this.isAtRest) {
+		} else if (isDifferent && painter.isSlow && this.rest > 0) {
 			// The page first shows its own answer to a click or key, without waiting for the picture.
 			this.isPutOff = true;
 		} else if (isDifferent || this.isDue) {
@@ -174,7 +176,7 @@ export class ViewPictures {
 		if (this.isWaiting && !this.isDrawing) {
 			this.isSpoilt ||= isIncomplete;
 			this.isPutOff ||= isIncomplete;
-			this.isAtRest = false;
+			this.rest = 0;
 			return false;
 		}
 		if (this.isInterrupted) {
@@ -190,7 +192,7 @@ export class ViewPictures {
 			this.lastLook = this.start;
 			this.lookTime = performance.now() - this.start;
 		}
-		this.isAtRest = !this.isDrawing && !this.isPutOff;
+		this.rest = this.isDrawing || this.isPutOff ? 0 : this.rest + 1;
 		return this.isDrawing;
 	}
 }
