@@ -76,7 +76,7 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 	}
 	// Some kinds of pictures can't be shown. Several textures may have the same one.
 	for (const texture of new Map(textures.map((texture) => [texture.internalTexture, texture])).values()) {
-		if (!missing.includes(paths.relative(paths.dirname(path), texture.url ?? ""))) {
+		if (!missing.includes((texture.url ?? "").replace(`${paths.dirname(path)}/`, ""))) {
 			watchPicture(texture, { name: paths.basename(path) });
 		}
 	}

@@ -2,9 +2,9 @@ import { isDomTextInputFocused } from "./dom.ts";
 
 type TextCommand = "undo" | "redo" | "selectAll" | "paste";
 
-/** The field whose text has changed last. By command, browsers take that back, whatever has the keyboard by now. */
+/** The field whose text has changed last; sliders have none. By command, browsers take that back, whatever has the keyboard by now. */
 let typedIn: EventTarget | null = null;
-globalThis.window?.addEventListener("input", ({ target }) => (typedIn = target), true);
+globalThis.window?.addEventListener("input", ({ target }) => isDomTextInputFocused() && (typedIn = target), true);
 
 async function runInText(command: TextCommand) {
 	if (command === "paste") {
