@@ -18,8 +18,9 @@ import { showMessageBox } from "./services/dialogs.ts";
 import { createHandlers } from "./services/index.ts";
 import { openUrl } from "./services/system.ts";
 import { becomeOnlyInstance } from "./single-instance.ts";
+import { slashes } from "./territory.ts";
 import type { Shell, ShellEvents, ShellOptions, ShellWindow, WindowOptions } from "./types.ts";
-import { slashes, writeBirthScript } from "./windows/birth.ts";
+import { writeBirthScript } from "./windows/birth.ts";
 import { type Target, Window } from "./windows/window.ts";
 
 type AnyHandler = (sender: unknown, ...args: unknown[]) => unknown;

@@ -4,6 +4,9 @@ import { existsSync, promises as fs, lstatSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 
+/** As pages write paths, on every system. */
+export const slashes = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
+
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
 
 /** Where a write to `path` would end: all links are followed, also those to what does not exist yet. */

@@ -3,6 +3,7 @@ import type { DialogOptions } from "../../messages.ts";
 import type { Guard } from "../guard.ts";
 import type { Sender } from "../http/server.ts";
 import type { MessageBoxOptions } from "../message-box.ts";
+import { slashes } from "../territory.ts";
 import type { Window } from "../windows/window.ts";
 import { Child, type ChildResult } from "./child.ts";
 import { type Command, type FileDialogKind, findDialogProgram, type Question } from "./dialog-programs.ts";
@@ -27,8 +28,6 @@ async function finish({ result }: Child): Promise<ChildResult> {
 	return ended;
 }
 
-const fromSystem = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
-
 /** The page waits for it; a page that goes away takes its dialog along. Fails when no dialog can be shown. */
 async function askForFiles(guard: Guard, { page, window }: Sender, kind: FileDialogKind, options: DialogOptions): Promise<string[]> {
 	const child = start(guard, findDialogProgram().files(kind, options), window);
@@ -40,7 +39,7 @@ async function askForFiles(guard: Guard, { page, window }: Sender, kind: FileDia
 	}
 	const paths = stdout.split(/\r?\n/).filter(Boolean);
 	// A chosen folder may come with a separator at its end.
-	const chosen = code === 0 ? paths.map((path) => fromSystem(path).replace(/(?<=[^:/])\/+$/, "")) : [];
+	const chosen = code === 0 ? paths.map((path) => slashes(path).replace(/(?<=[^:/])\/+$/, "")) : [];
 	await window.territory.choose(chosen);
 	return chosen;
 }

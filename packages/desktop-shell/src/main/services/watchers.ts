@@ -1,10 +1,9 @@
 import { watch as watchEntries } from "node:fs";
 import { isAbsolute, join, relative } from "node:path";
 import type { WatchEventKind, WatchOptions } from "../../messages.ts";
+import { slashes } from "../territory.ts";
 import type { PageResource } from "../windows/page.ts";
 import type { HandlersOf } from "./handlers.ts";
-
-const slashes = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
 
 class Watcher implements PageResource {
 	constructor(private readonly watcher: { close(): unknown }) {}

@@ -1,9 +1,8 @@
 import { arch, availableParallelism, homedir, tmpdir } from "node:os";
 import { birthmark, storagePath, waitingTurns } from "../../addresses.ts";
 import type { WindowBirth } from "../../messages.ts";
+import { slashes } from "../territory.ts";
 import type { ShellOptions } from "../types.ts";
-
-export const slashes = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
 
 /** Tells a page what it is and gives it the window's secret, before its own scripts run. Frames in it get nothing. */
 export function writeBirthScript(

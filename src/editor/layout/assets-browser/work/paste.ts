@@ -27,12 +27,12 @@ export async function pasteFiles(browser: EditorAssetsBrowser): Promise<void> {
 }
 
 async function pasteInto(browser: EditorAssetsBrowser, folder: string, copied: readonly string[]): Promise<void> {
-	const isPasted = async (path: string) =>
+	const canPaste = async (path: string) =>
 		!(await files.stat(path))?.isFolder && !(await files.exists(paths.join(folder, paths.basename(path))));
-	const arePasted = await Promise.all(copied.map(isPasted));
+	const arePastable = await Promise.all(copied.map(canPaste));
 	await bringIn(
 		browser,
 		folder,
-		copied.filter((_, index) => arePasted[index]),
+		copied.filter((_, index) => arePastable[index]),
 	);
 }

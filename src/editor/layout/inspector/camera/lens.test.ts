@@ -1,7 +1,7 @@
 import { FreeCamera, NullEngine, Scene, Vector3 } from "korvale";
 import { expect, test } from "vitest";
-import type { EditorWindow } from "../../../../editor/editor-window.ts";
 import { addArcRotateCamera, addFreeCamera, addUniversalCamera } from "../../../../kinds/camera.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
 import { getLens } from "./lens.ts";
 
 test("only an edit writes into the camera, and its undo takes that back", () => {
