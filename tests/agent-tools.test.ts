@@ -170,6 +170,19 @@ test("a first wish: built, played, seen and saved", async () => {
 	expect(["meshes", "lights", "cameras", "shadowGenerators"].map(count)).toEqual([2, 2, 1, 1]);
 });
 
+test("a script that waits for frames has all of them, though nothing moves in the viewport", async () => {
+	const content = `export async function main({ layout }) {
+	const { engine } = layout.preview;
+	const before = engine.frameId;
+	for (let frame = 0; frame < 30; frame++) await new Promise(requestAnimationFrame);
+	return engine.frameId - before;
+}`;
+	await viewport.rests();
+	const { script, result } = await agent.call("run_agent_script", { content });
+	expect(result).toBeGreaterThan(25);
+	rmSync(pathOf(script));
+});
+
 let endless: Promise<PlainRecord>;
 
 test("scripts that are listed reach neither files nor programs nor the network", async () => {

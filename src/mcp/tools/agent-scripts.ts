@@ -1,4 +1,5 @@
 import { currentWindow, files, modules, paths } from "desktop-shell/page";
+import type { Scene } from "korvale";
 import { GameSources } from "../../editor/layout/preview/play/game-sources.ts";
 import type { Editor } from "../../editor/main.tsx";
 import {
@@ -54,7 +55,7 @@ type Task = (...values: unknown[]) => unknown;
  * What a script waits by: timers and promises of its own, which stand still once the request is broken off. So it ends where it
  * waits, whatever for. Only what it has left in the engine, such as an observer of each frame, goes on.
  */
-const createWaits = (signal?: AbortSignal) => {
+const createWaits = (signal?: AbortSignal, scene?: Scene) => {
 	const whileWanted =
 		(task: Task) =>
 		(...values: unknown[]) =>
@@ -73,7 +74,11 @@ const createWaits = (signal?: AbortSignal) => {
 		},
 		setTimeout: (task: Task, ...rest: [number?, ...unknown[]]) => setTimeout(whileWanted(task), ...rest),
 		setImmediate: (task: Task, ...rest: unknown[]) => setTimeout(whileWanted(task), 0, ...rest),
-		requestAnimationFrame: (task: Task) => requestAnimationFrame(whileWanted(task)),
+		requestAnimationFrame(task: Task) {
+			// A viewport that rests would leave out most of the frames for which the script waits.
+			scene?.getEngine().wake();
+			return requestAnimationFrame(whileWanted(task));
+		},
 		setInterval(task: Task, ...rest: [number?, ...unknown[]]) {
 			const id = setInterval((...values) => (signal?.aborted ? clearInterval(id) : task(...values)), ...rest);
 			return id;
@@ -97,8 +102,8 @@ async function compile(path: string): Promise<string> {
 
 type Main = (editor: Editor) => unknown;
 
-function loadMain(compiled: string, signal: AbortSignal | undefined): Main {
-	const { main } = modules.requireAnew(compiled, createWaits(signal)) as { main?: unknown }; // whatever the script exports
+function loadMain(compiled: string, scene: Scene, signal: AbortSignal | undefined): Main {
+	const { main } = modules.requireAnew(compiled, createWaits(signal, scene)) as { main?: unknown }; // whatever the script exports
 	if (typeof main !== "function") {
 		throw new Error('The script must export a "main" function: export function main(editor) { ... }');
 	}
@@ -162,7 +167,7 @@ export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 			}
 			const compiled = await compile(path);
 			checkIsOpen(editor, scene);
-			return { compiled, main: await guard(compiled, signal, () => loadMain(compiled, signal)) };
+			return { compiled, main: await guard(compiled, signal, () => loadMain(compiled, scene, signal)) };
 		});
 		checkIsOpen(editor, scene);
 		// Also what a script has made that failed or was broken off is in the scene, and in no file.
