@@ -354,7 +354,12 @@ test("a key opens with its fields, and each edit shows at once", async () => {
 	const { width } = (await panel().getByRole("grid").boundingBox())!;
 	const scale = Math.floor((width - 300) / 60);
 	await panel().getByRole("slider", { name: "Zoom" }).fill(String(scale));
-	await editor.doubleClick(await place("position.y", scale * 60));
+	const last = await place("position.y", scale * 60);
+	await editor.doubleClick(last);
+	expect((await read()).time).toBe(60);
+	// They are still sliding out.
+	await setTime(100);
+	await editor.doubleClick(last);
 	expect((await read()).time).toBe(60);
 });
 

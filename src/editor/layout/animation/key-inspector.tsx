@@ -34,10 +34,11 @@ interface InspectorProps {
 	isLocked: boolean;
 }
 
-/**
- * Slides in over the timeline while a key is edited. It takes the pointer a moment later: the second click on a key below it
- * still reaches the key.
- */
+const closed = "pointer-events-none translate-x-full opacity-0 [transition:translate_.15s,opacity_.15s]";
+// It takes the pointer a moment later: the second click on a key below it still reaches the key.
+const opened = "shadow-layer [transition:translate_.15s,opacity_.15s,pointer-events_.6s_allow-discrete]";
+
+/** Slides in over the timeline while a key is edited. */
 export function EditorAnimationInspector({ animationEditor, edited, isLocked }: InspectorProps) {
 	// The key may belong to an object that was chosen before.
 	const isOfShown = () => edited !== null && (animationEditor.state.animatable?.animations.includes(edited.track) ?? false);
@@ -51,7 +52,7 @@ export function EditorAnimationInspector({ animationEditor, edited, isLocked }: 
 		<aside
 			aria-label="Key"
 			inert={!edited || (isLocked && isOfShown())}
-			className={`absolute inset-y-0 right-0 z-40 flex w-80 max-w-full flex-col gap-2 overflow-y-auto border-l bg-card p-2 dark:bg-background [transition:translate_.15s,opacity_.15s,pointer-events_.6s_allow-discrete] ${edited ? "shadow-layer" : "pointer-events-none translate-x-full opacity-0"}`}
+			className={`absolute inset-y-0 right-0 z-40 flex w-80 max-w-full flex-col gap-2 overflow-y-auto border-l bg-card p-2 dark:bg-background ${edited ? opened : closed}`}
 		>
 			{edited && (
 				<>
