@@ -231,7 +231,8 @@ export class TestApplication {
 		}
 		await this.stop();
 		this.dialogs.end();
-		rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+		// After much drawing, the browser may write into its profile for some seconds yet.
+		rmSync(this.folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
 	}
 }
 
