@@ -34,10 +34,11 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { applyMaterialToObject } from "../editor/edits/apply-material.ts";
 import { cloneNode } from "../kinds/clone.ts";
 import { createBody } from "../kinds/mesh/body.ts";
+import { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { loadImportedSceneFile } from "../loader/import.ts";
 import { linkToSourceAsset } from "../project/reload/meshes.ts";
-import { markAsLinked } from "../tools/node/linked.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
+import { giveToLink } from "../tools/scene/contents.ts";
 import { redo, registerUndoRedo, undo } from "../tools/undoredo.ts";
 import { followOtherWindows, getReloadableAssetType, reloadAsset } from "./reload.ts";
 
@@ -254,7 +255,7 @@ test("a changed model takes nothing with it that only resembles its parts, also 
 	scene.getMeshByName("hook")!.parent = group;
 	cloneNode(editor, arm)!.parent = crane;
 	const linked = await placeModel(editor, path);
-	markAsLinked([linked, ...linked.getDescendants()]);
+	giveToLink([linked, ...linked.getDescendants()], new SceneLinkNode("yard", scene));
 
 	const change = async (...parts: string[]) => {
 		await writeCrane(4, ...parts);

@@ -1,6 +1,6 @@
 import { isNode } from "../tools/guards/nodes.ts";
-import { isLinked } from "../tools/node/linked.ts";
 import { isNodeEditable } from "../tools/node/metadata.ts";
+import { isLinked } from "../tools/scene/contents.ts";
 import { Badge } from "../ui/badge.tsx";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "../ui/hover-card.tsx";
 

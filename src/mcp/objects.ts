@@ -1,7 +1,7 @@
 import type { Material, Node, PlainRecord, Scene } from "korvale";
 import { isDisposed } from "../tools/disposed.ts";
 import { isAbstractMesh, isEditorCamera } from "../tools/guards/nodes.ts";
-import { isLinked } from "../tools/node/linked.ts";
+import { isLinked } from "../tools/scene/contents.ts";
 import { isUndoRedoEnabled } from "../tools/undoredo.ts";
 
 /** The node that the arguments mean: by its id, else by its name. */

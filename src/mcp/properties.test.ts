@@ -1,7 +1,8 @@
 import { type Mesh, MeshBuilder, type Node, PBRMaterial, PointLight, type Scene, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
-import { markAsLinked } from "../tools/node/linked.ts";
+import { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
+import { giveToLink } from "../tools/scene/contents.ts";
 import { checkTextureSlot, deepSet, deepSetAll, readPath } from "./properties.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -102,7 +103,7 @@ test("names that an object doesn't know are told", () => {
 });
 
 test("what belongs to a linked scene is not reached from elsewhere", () => {
-	markAsLinked([lamp]);
+	giveToLink([lamp], new SceneLinkNode("yard", lamp.getScene()));
 	expect(() => deepSet(box, "parent.intensity", 5)).toThrow("belongs to a linked scene");
 	expect(lamp.intensity).toBe(1);
 });

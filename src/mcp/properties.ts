@@ -1,6 +1,6 @@
 import { BaseTexture, Color3, Color4, Material, type PlainRecord, Quaternion, Vector2, Vector3, Vector4 } from "korvale";
 import { isRecord } from "../kinds/files/unread-values.ts";
-import { isLinked } from "../tools/node/linked.ts";
+import { isLinked } from "../tools/scene/contents.ts";
 
 // Plain values of agents become what the engine keeps in a property, which they name by a dotted path.
 

@@ -4,7 +4,7 @@ import { followObjects } from "../kinds/named-objects.ts";
 import type { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { digestText } from "../tools/digest.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
-import { isLinked } from "../tools/node/linked.ts";
+import { isLinked } from "../tools/scene/contents.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 
 interface Identified {

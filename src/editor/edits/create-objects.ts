@@ -1,8 +1,8 @@
 import type { Node } from "korvale";
 import { isAbstractMesh, isNode } from "../../tools/guards/nodes.ts";
 import { Belongings } from "../../tools/node/belongings.ts";
-import { isLinked } from "../../tools/node/linked.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
+import { isLinked } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { runEdit } from "./edit.ts";

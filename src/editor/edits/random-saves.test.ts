@@ -28,8 +28,8 @@ import { createSelectingEditor } from "../../../tests/support/selecting-editor.t
 import { createSceneLink } from "../../project/load/scene-link.ts";
 import { saveScene } from "../../project/save/scene.ts";
 import { isCollisionInstancedMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
-import { isLinked } from "../../tools/node/linked.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { isLinked } from "../../tools/scene/contents.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));

@@ -3,8 +3,9 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { openScene, project, scenePath, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import type { Editor } from "../../editor/main.tsx";
+import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { saveScene } from "../../project/save/scene.ts";
-import { markAsLinked } from "../../tools/node/linked.ts";
+import { giveToLink } from "../../tools/scene/contents.ts";
 import { postProcessTypes } from "../descriptions/lights-and-cameras.ts";
 import { lightsAndCamerasHandlers } from "./lights-and-cameras.ts";
 
@@ -120,7 +121,7 @@ test("a light goes into the container, out, and in again", () => {
 
 test("what a linked scene brings is not changed", () => {
 	const { id } = call("create_light", { type: "point" });
-	markAsLinked([window.scene.getLightById(id)!]);
+	giveToLink([window.scene.getLightById(id)!], new SceneLinkNode("yard", window.scene));
 	expect(() => call("set_light_shadows", { nodeId: id, enabled: true })).toThrow("belongs to a linked scene");
 });
 

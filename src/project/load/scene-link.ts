@@ -6,10 +6,10 @@ import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { getRootSceneLink, listLinks, SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { markAsLinked } from "../../tools/node/linked.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
+import { giveToLink } from "../../tools/scene/contents.ts";
 import { separateLinkedIdentities } from "../identities.ts";
 import { checkScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
@@ -142,7 +142,7 @@ async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain
 		}
 		shareDebugMaterial(content);
 		const shadows = content.lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
-		markAsLinked([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows]);
+		giveToLink([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows], link);
 		// The settings name them by the ids that they are about to lose.
 		const clustered = content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id));
 		link.show(null);

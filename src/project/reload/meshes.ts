@@ -5,9 +5,9 @@ import { copyBody } from "../../kinds/mesh/body.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { isAbstractMesh, isAnyTransformNode, isMesh, isNode } from "../../tools/guards/nodes.ts";
 import { Belongings } from "../../tools/node/belongings.ts";
-import { isLinked } from "../../tools/node/linked.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
+import { isLinked } from "../../tools/scene/contents.ts";
 import { readAtRest } from "../../tools/scene/tried-animations.ts";
 
 /** On the root of a model that follows its file: the file's path in the project. */

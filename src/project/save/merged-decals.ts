@@ -2,9 +2,9 @@ import { type Material, Mesh, type PlainRecord, type Scene, Tools } from "korval
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { GeometryFiles } from "../../kinds/mesh/geometry-files.ts";
 import { isMesh } from "../../tools/guards/nodes.ts";
-import { isLinked } from "../../tools/node/linked.ts";
 import { isNodeFromStaticGroup } from "../../tools/node/parenting.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { isLinked } from "../../tools/scene/contents.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { findLeftOut } from "../export/left-out.ts";
 import type { SceneWriter } from "./scene-writer.ts";

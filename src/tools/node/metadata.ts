@@ -1,6 +1,6 @@
 import type { PlainRecord } from "korvale";
+import { isLinked } from "../scene/contents.ts";
 import { cloneJSObject } from "../tools.ts";
-import { isLinked } from "./linked.ts";
 
 /** Whatever carries the editor's record: nodes, sprites, particle systems, textures, the scene. */
 interface Carrier {

@@ -2,7 +2,7 @@ import { type Node, type PlainRecord, type Scene, Tools } from "korvale";
 import { getKind, kinds } from "../../../kinds/index.ts";
 import { isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import type { LightCluster } from "../../../tools/light/cluster.ts";
-import { isLinked } from "../../../tools/node/linked.ts";
+import { isLinked } from "../../../tools/scene/contents.ts";
 import type { GraphObject, NamedObject } from "../../graph-object.ts";
 import { getNodeKind, type NodeKind } from "./node-kinds.ts";
 import { forEachRow, GraphTreeNode, type RowId, sceneRowId } from "./tree-node.ts";

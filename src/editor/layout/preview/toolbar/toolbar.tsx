@@ -1,6 +1,6 @@
 import { GizmoCoordinatesMode } from "korvale";
 import { Axis3d, Globe, MousePointer2, Move, RotateCw, Scale3d } from "lucide-react";
-import { isLinked } from "../../../../tools/node/linked.ts";
+import { isLinked } from "../../../../tools/scene/contents.ts";
 import { WireframeIcon } from "../../../../ui/icons.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../../ui/select.tsx";
 import { Separator } from "../../../../ui/separator.tsx";
