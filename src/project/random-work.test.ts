@@ -1,9 +1,9 @@
-import { execFileSync } from "node:child_process";
 import { copyFile, readdir, readFile, writeFile } from "node:fs/promises";
 import { basename, join, relative } from "node:path";
 import { Mesh, MeshBuilder, type Scene, Tools, TransformNode } from "korvale";
 import { expect, test, vi } from "vitest";
 import { shell } from "../../tests/support/file-shell.ts";
+import { gitIn } from "../../tests/support/git.ts";
 import { createRandom } from "../../tests/support/random-edits.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { openScene, project, scenePath, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
@@ -59,11 +59,6 @@ function setRows(mesh: Mesh, rows: number) {
 	source.geometry!.applyToMesh(mesh);
 	source.dispose();
 	mesh.metadata = { ...mesh.metadata, rows };
-}
-
-function gitIn(cwd: string, ...args: string[]) {
-	const identity = ["-c", "user.name=Test", "-c", "user.email=test@localhost", "-c", "gc.auto=0"];
-	return execFileSync("git", [...identity, ...args], { cwd, encoding: "utf8", stdio: ["ignore", "pipe", "pipe"] }).trim();
 }
 
 const git = (...args: string[]) => gitIn(project(), ...args);

@@ -217,6 +217,12 @@ export class SceneWriter implements SceneSaving {
 		this.files.theirs.delete(name);
 	}
 
+	/** What can be read of a file has become part of ours. The file itself goes to the trash. */
+	replaceDamaged(name: string): void {
+		this.files.digests.delete(name);
+		this.files.theirs.delete(name);
+	}
+
 	private _track(write: Promise<unknown>) {
 		const running: Promise<void> = write.then(() => void this._running.delete(running));
 		this._running.add(running);

@@ -1,4 +1,4 @@
-import { files } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toFileText } from "../../kinds/files/records.ts";
@@ -10,6 +10,7 @@ import { isLinked } from "../../tools/scene/contents.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
+import { chooseFirstVersion } from "../load/settings.ts";
 import { refreshMaterialFiles, rememberMaterialFiles } from "../material-files.ts";
 import { noticeOutsideChanges } from "../outside-changes.ts";
 import { getSceneFiles } from "../scene-files.ts";
@@ -103,6 +104,21 @@ async function writeScene(editor: EditorWindow, scene: Scene, writer: SceneWrite
 	await saveMergedDecals(editor, scene, writer);
 }
 
+/** What others have made of the settings, as a load would read it; null when nobody has changed them, or nobody can read them. */
+async function readOthersSettings({ files: known, scenePath }: SceneWriter) {
+	if (known.theirs.get("config.json") == null) {
+		return null;
+	}
+	const text = await files.readText(paths.join(scenePath, "config.json")).catch(() => "");
+	const firstVersion = chooseFirstVersion(text);
+	try {
+		const settings: unknown = JSON.parse(firstVersion);
+		return isRecord(settings) ? { settings, isInConflict: firstVersion !== text } : null;
+	} catch {
+		return null;
+	}
+}
+
 /** Others may have changed settings that nobody has touched here: both belong into the file. */
 async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWriter) {
 	const { files } = writer;
@@ -110,12 +126,14 @@ async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWri
 		saveRenderingConfigurationForCamera(scene.activeCamera);
 	}
 	const now = serializeSceneSettings(editor, scene);
-	const theirs = files.theirs.has("config.json") ? await writer.readJson<unknown>("config.json", null) : null;
-	if (isRecord(theirs)) {
-		if (findContestedSettings(now, files.settings, theirs).length === 0) {
+	const others = await readOthersSettings(writer);
+	if (others) {
+		if (others.isInConflict) {
+			writer.replaceDamaged("config.json");
+		} else if (findContestedSettings(now, files.settings, others.settings).length === 0) {
 			writer.acceptTheirs("config.json");
 		}
-		files.settings = { ...files.settings, stored: theirs };
+		files.settings = { ...files.settings, stored: others.settings };
 	}
 	const stored = joinSceneSettings(now, files.settings);
 	await writer.save(null, "config.json", "Failed to write configuration.", () => toFileText(stored));

@@ -1,0 +1,81 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { gitIn } from "../../tests/support/git.ts";
+import { createSceneEditor } from "../../tests/support/scene-editor.ts";
+import { createScene, project, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
+import { loadScene } from "./load/scene.ts";
+import { saveScene } from "./save/scene.ts";
+
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
+
+// Two people work in one scene, each in a clone of the project, and git joins what they have made.
+
+startWithSceneFolder();
+
+class Clone {
+	constructor(readonly folder: string) {}
+
+	git(...args: string[]) {
+		return gitIn(this.folder, ...args);
+	}
+
+	pathOf(name: string) {
+		return join(this.folder, "assets/main.scene", name);
+	}
+
+	async read(name: string) {
+		return JSON.parse(await readFile(this.pathOf(name), "utf8"));
+	}
+
+	async change(name: string, edit: (text: string) => string) {
+		await writeFile(this.pathOf(name), edit(await readFile(this.pathOf(name), "utf8")));
+	}
+
+	async open() {
+		const window = createSceneEditor();
+		await loadScene(window.editor, this.folder, this.pathOf(""));
+		return { ...window, save: () => saveScene(window.editor, this.folder, this.pathOf("")) };
+	}
+
+	commit() {
+		this.git("add", "-A");
+		this.git("commit", "-q", "-m", "Work");
+	}
+}
+
+/** Both hold the scene of every kind. */
+async function startTwoClones(): Promise<[Clone, Clone]> {
+	await createScene();
+	const mine = new Clone(project());
+	await writeFile(join(project(), ".gitignore"), "trash\ntheirs\n.kvleditor\n");
+	mine.git("init", "-q", "-b", "main");
+	mine.commit();
+	const theirs = new Clone(join(project(), "theirs"));
+	await mkdir(theirs.folder);
+	mine.git("clone", "-q", ".", theirs.folder);
+	mine.git("remote", "add", "origin", theirs.folder);
+	return [mine, theirs];
+}
+
+const pull = (clone: Clone) => clone.git("pull", "-q", "--no-rebase", "--no-edit", "origin", "main");
+
+test("a save after a pull keeps a colleague's fog, also where git could not merge how each looked at the scene", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const { scene, save, lines } = await mine.open();
+	// As former versions stored it with every save.
+	const look = (fov: number) => (text: string) => text.replace(/("editorCamera": \{[^}]*"fov": )[\d.]+/, `$1${fov}`);
+	await theirs.change("config.json", (text) => look(0.5)(text).replace(/"fogDensity": [\d.]+/, '"fogDensity": 0.75'));
+	theirs.commit();
+	await mine.change("config.json", look(0.6));
+	mine.commit();
+	expect(() => pull(mine)).toThrow();
+
+	scene.ambientColor.r = 0.25;
+	expect(await save()).toBe(true);
+	const settings = await mine.read("config.json");
+	expect([settings.fog.fogDensity, settings.ambientColor[0]]).toEqual([0.75, 0.25]);
+	expect(await readFile(join(project(), "trash/config.json"), "utf8")).toContain("<<<<<<<");
+	expect(trouble(lines)).toEqual([expect.stringMatching(/replaced by this save.*trash: config\.json/)]);
+});
