@@ -5,6 +5,7 @@ import type { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { digestText } from "../tools/digest.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
 import { isLinked } from "../tools/scene/contents.ts";
+import { getObjectPath, replaceId } from "../tools/scene/object-path.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 
 interface Identified {
@@ -69,6 +70,18 @@ function listIdentified(lists: ObjectLists): Identified[] {
 /** Sums of two such numbers are exact. */
 const numberRange = 2 ** 52;
 
+/** What the objects behind one link are called here, by what they are called in their own files. */
+interface GivenIdentities {
+	ids: Map<string, string>;
+	numbers: Map<number, number>;
+}
+
+/**
+ * By the paths of links. A link that is read again finds in here what its objects were called before. So nobody else can take
+ * that, not even while the link is removed: an undo may bring it back.
+ */
+const given = new WeakMap<Scene, Map<string, GivenIdentities>>();
+
 /**
  * One scene can be linked many times, and into itself. Each copy gets identities of its own, so that no object is taken for
  * its twin; scripts go on naming the objects of their own copy. They are the same at each load: the game's files, which are
@@ -77,23 +90,39 @@ const numberRange = 2 ** 52;
 export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, content: ObjectLists): void {
 	const own = new Set(listIdentified(content));
 	const others = [...listIdentified(scene), ...getAllLights(scene)].filter((object) => !own.has(object));
-	const ids = new Set(others.map(({ id }) => id));
-	const numbers = new Set(others.map(({ uniqueId }) => uniqueId));
+	const links = given.get(scene) ?? new Map<string, GivenIdentities>();
+	given.set(scene, links);
+	const path = getObjectPath(link);
+	const known = links.get(path) ?? { ids: new Map<string, string>(), numbers: new Map<number, number>() };
+	links.delete(path);
+	const ids = new Set([...others.map(({ id }) => id), ...[...links.values()].flatMap(({ ids }) => [...ids.values()])]);
+	const numbers = new Set([
+		...others.map(({ uniqueId }) => uniqueId),
+		...[...links.values()].flatMap(({ numbers }) => [...numbers.values()]),
+	]);
+	links.set(path, known);
 	const shift = digestText(link.id) % numberRange;
 	const ending = `-${shift.toString(36)}`;
 	const renamed = new Map<unknown, string>();
 	for (const object of own) {
+		const { id, uniqueId } = object;
 		// Managers of shapes have a number only.
-		if (object.id && ids.has(object.id)) {
-			const { id } = object;
-			while (ids.has(object.id)) {
-				object.id += ending;
+		if (id) {
+			let free = known.ids.get(id) ?? id;
+			while (ids.has(free)) {
+				free += ending;
 			}
-			renamed.set(id, object.id);
+			known.ids.set(id, free);
+			if (free !== id) {
+				replaceId(object, free);
+				renamed.set(id, free);
+			}
 		}
+		object.uniqueId = known.numbers.get(uniqueId) ?? uniqueId;
 		while (numbers.has(object.uniqueId)) {
 			object.uniqueId = (object.uniqueId + shift) % numberRange;
 		}
+		known.numbers.set(uniqueId, object.uniqueId);
 	}
 	followObjects([...own, ...content.spriteManagers.flatMap(({ sprites }) => sprites)], renamed);
 }
