@@ -148,7 +148,7 @@ test("a group is cloned with its captures, and without the scenes that it links 
 	MeshBuilder.CreateBox("Door", {}, scene).parent = link;
 	const clone = cloneNode(editor, group)!;
 	expect(clone.getDescendants()).toEqual([expect.objectContaining({ name: "Statue", baseGaussianSplattingMesh: capture })]);
-	expect(editor.layout.console.warn).toHaveBeenCalledWith(expect.stringContaining('"House"'));
+	expect(editor.layout.console.warn).toHaveBeenCalledWith(expect.stringContaining('"House" and what hangs below it'));
 });
 
 test("what is cloned along shines, smokes and sees as its source does", () => {

@@ -50,8 +50,8 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 	const links = options.doNotCloneChildren
 		? []
 		: source.getDescendants(false, (node) => getKind(node)?.isClosed === true && !isLinked(node));
-	for (const { name } of links) {
-		editor.layout.console.warn(`"${clone.name}" comes without the linked scene "${name}". Drop that scene there once more.`);
+	for (const link of links) {
+		tellLinkStays(editor, link);
 	}
 	const pairs = pairUp(source, clone);
 	for (const [from, to] of pairs) {
@@ -70,6 +70,14 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 	}
 	castSameShadows([...pairs, ...cloneLevels(pairs)]);
 	followOwnJoints(pairs, options);
+}
+
+/** What shows another scene gives no clone. */
+export function tellLinkStays({ layout: { console } }: EditorWindow, link: Node): void {
+	const hasOwn = link.getChildren().some((child) => !isLinked(child));
+	console.warn(
+		`The copy comes without the linked scene "${link.name}"${hasOwn ? " and what hangs below it" : ""}. Drop that scene there once more.`,
+	);
 }
 
 type ClonePair = [source: Node, clone: Node];

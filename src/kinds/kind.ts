@@ -87,7 +87,7 @@ export interface ObjectKind<T extends object = object> {
 	getCompanions?(object: T, scene: Scene): readonly object[];
 	/** What a node holds beside its children. These objects have rows below its own. */
 	getHeld?(object: T): readonly object[];
-	/** What is below these nodes belongs to another scene, and has no rows. */
+	/** They show another scene below them, which can't be copied along. */
 	isClosed?: true;
 	/** Stands for them in the viewport, where there is nothing of them to see and to click on. */
 	picture?: ComponentType;

@@ -22,6 +22,7 @@ import {
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
+import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { clearUndoRedo, redo, setUndoRedoEnabled, stack, undo } from "../../tools/undoredo.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { cloneObject, createInstance } from "./clone.tsx";
@@ -357,6 +358,15 @@ test("a model stays whole when it is moved or copied together with what is insid
 	window.select(...whole, truck);
 	setNewParentForGraphSelectedNodes(editor, wheel.parent!, false);
 	expect(shape(truck)).toBe("truck/car/axle/wheel");
+});
+
+test("a pasted group says which linked scene it lacks", () => {
+	const { editor, scene, lines } = window;
+	const [street, house] = [new TransformNode("street", scene), new SceneLinkNode("house", scene)];
+	house.parent = street;
+	createBox("flag", house);
+	pasteCopies(editor, [street], null, false);
+	expect(lines).toEqual([expect.stringContaining('without the linked scene "house" and what hangs below it')]);
 });
 
 test("while a game runs nothing comes, goes or moves to another parent, but values are written", () => {

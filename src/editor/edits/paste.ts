@@ -1,5 +1,5 @@
 import type { Node, PlainRecord } from "korvale";
-import { clonePart } from "../../kinds/clone.ts";
+import { clonePart, tellLinkStays } from "../../kinds/clone.ts";
 import { type Copies, tieCopies } from "../../kinds/copies.ts";
 import { getKind } from "../../kinds/index.ts";
 import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
@@ -80,6 +80,9 @@ function cloneWithChildren(editor: EditorWindow, object: GraphObject, clones: Gr
 	const copy = getKind(object)?.copy as ((object: GraphObject) => GraphObject | null) | undefined; // of the same sort as the object
 	const clone = copy ? copy(object) : clonePart(editor, object, { doNotCloneChildren: true }, copies);
 	if (!clone) {
+		if (isNode(object) && getKind(object)?.isClosed) {
+			tellLinkStays(editor, object);
+		}
 		return null;
 	}
 	if (isNode(object) && isNode(clone)) {

@@ -62,16 +62,6 @@ export class SceneLinkNode extends TransformNode {
 
 RegisterNodeType("SceneLinkNode", (name, scene) => new SceneLinkNode(name, scene));
 
-/** The nearest link among the node and what it hangs on. */
-export function getRootSceneLink(node: Node | null): SceneLinkNode | null {
-	for (let above = node; above; above = above.parent) {
-		if (isSceneLinkNode(above)) {
-			return above;
-		}
-	}
-	return null;
-}
-
 export const listLinks = (scene: Scene): SceneLinkNode[] => scene.transformNodes.filter(isSceneLinkNode);
 
 declare module "../../tools/guards/own-kinds.ts" {

@@ -3,13 +3,13 @@ import { AssetContainer, listNames, type Material } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
-import { getRootSceneLink, listLinks, SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
+import { listLinks, SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
-import { giveToLink } from "../../tools/scene/contents.ts";
+import { getOwner, giveToLink } from "../../tools/scene/contents.ts";
 import { separateLinkedIdentities } from "../identities.ts";
 import { checkScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
@@ -100,8 +100,8 @@ export async function reloadSceneLinks(editor: EditorWindow, scenePath: string):
 /** The scenes within which the link stands, as the next opening will find them. */
 function getChain({ layout }: EditorWindow, link: SceneLinkNode): Chain {
 	const chain: string[] = [];
-	for (let above = getRootSceneLink(link.parent); above; above = getRootSceneLink(above.parent)) {
-		chain.unshift(above.relativePath ?? "");
+	for (let owner = getOwner(link); owner; owner = getOwner(owner)) {
+		chain.unshift(owner.relativePath ?? "");
 	}
 	const { loadedScenePath } = layout.preview;
 	if (loadedScenePath) {

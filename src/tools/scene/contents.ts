@@ -33,6 +33,12 @@ export const getOwner = (object: object): SceneLink | null => owners.get(object)
 /** Whether an object of any kind belongs to a linked scene. The links of the edited scene itself don't. */
 export const isLinked = (object: object): boolean => getOwner(object) !== null;
 
+/** What the edited scene has of an object: the very same, or its link that shows it, also through links of linked scenes. */
+export function getOwnFor<T extends object>(object: T): T | SceneLink {
+	const owner = getOwner(object);
+	return owner ? getOwnFor(owner) : object;
+}
+
 /** Everything in a list of the scene, with what links show. The live list: undo and sorting write into it. */
 export const listShown = <K extends ListName>(scene: Scene, name: K): ObjectOf<K>[] => scene[name] as ObjectOf<K>[]; // the same, to the compiler
 

@@ -4,7 +4,7 @@ import type { ObjectKind } from "../../../kinds/kind.ts";
 import { isClusteredLightContainer, isInstancedMesh, isLight, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 
 /** What the tree asks of every node of a scene. */
-export interface NodeKind extends Pick<ObjectKind, "getHeld" | "isClosed"> {
+export interface NodeKind extends Pick<ObjectKind, "getHeld"> {
 	hasRow: boolean;
 	isNode: boolean;
 	isMesh: boolean;

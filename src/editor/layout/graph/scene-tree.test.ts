@@ -14,7 +14,9 @@ import {
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
+import { SceneLinkNode } from "../../../kinds/scene-link/scene-link-node.ts";
 import { SpriteManagerNode } from "../../../kinds/sprites/sprite-manager-node.ts";
+import { giveToLink } from "../../../tools/scene/contents.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { getRowName } from "./label.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
@@ -66,6 +68,22 @@ test("what belongs to something else has no row", () => {
 	createBox("secret", house).reservedDataStore = { hidden: true };
 	expect(show()).toBe("Clustered Light Container house second house");
 	expect(show({ hideInstancedMeshes: true })).toBe("Clustered Light Container house");
+});
+
+test("below a linked scene, only what the edited scene has put there has rows", () => {
+	const house = new SceneLinkNode("house", scene);
+	const [roof, garden] = [createBox("roof", house), new SceneLinkNode("garden", scene)];
+	garden.parent = house;
+	giveToLink([roof, garden], house);
+	giveToLink([createBox("tree", garden)], garden);
+	expect(show()).toBe("Clustered Light Container house");
+	const [lamp, flag] = [createBox("lamp"), createBox("flag", house)];
+	expect(show()).toBe("Clustered Light Container house(flag) lamp");
+	lamp.parent = house;
+	expect(show()).toBe("Clustered Light Container house(flag lamp)");
+	expect(show({ search: "lam" })).toBe("house(lamp)");
+	flag.parent = lamp.parent = null;
+	expect(show()).toBe("Clustered Light Container house lamp flag");
 });
 
 test("sprites and particle systems that come and go leave the rows of other nodes alone", () => {

@@ -151,9 +151,8 @@ export class SceneTree {
 
 	private _putInRow(node: Node): GraphTreeNode[] {
 		const parent = node.parent && this._made.places.get(node.parent)?.row;
-		const isShown = !node.parent || (parent && !getNodeKind(node.parent).isClosed);
 		// A parent that moved as well has brought its children along.
-		if (!isShown || this._made.places.has(node)) {
+		if ((node.parent && !parent) || this._made.places.has(node)) {
 			return [];
 		}
 		const rows: GraphTreeNode[] = [];
@@ -210,7 +209,7 @@ export class SceneTree {
 		// A row needs an id of its own; objects of old files may lack one.
 		node.id ||= Tools.RandomId();
 		const row = new GraphTreeNode(node);
-		if (!withoutChildren && !kind.isClosed) {
+		if (!withoutChildren) {
 			this._addChildren(row, node, kind);
 		}
 		if (row.childNodes || this._matches(node)) {

@@ -1,8 +1,8 @@
 import { type AbstractMesh, type Mesh, type Node, type PickingInfo, PreparePicking, type Scene, type Sprite, Vector3 } from "korvale";
-import { getRootSceneLink } from "../../../kinds/scene-link/scene-link-node.ts";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import { isSpriteMapNode } from "../../../tools/guards/sprites.ts";
 import { isTriangleFacingCamera } from "../../../tools/maths/triangle.ts";
+import { getOwnFor } from "../../../tools/scene/contents.ts";
 import { isOverlay } from "../../../tools/scene/overlay.ts";
 
 /** Farther apart than this, in units, a decal and the surface behind it are not the same spot. */
@@ -60,7 +60,7 @@ export function getPickedObject(info: PickingInfo): Node | Sprite | null {
 	}
 	const mesh = (info.pickedMesh as Mesh | null)?._masterMesh ?? info.pickedMesh;
 	const { parent } = mesh ?? {};
-	return getRootSceneLink(mesh) ?? (isSpriteMapNode(parent) && parent.outputPlane === mesh ? parent : mesh);
+	return mesh && getOwnFor(isSpriteMapNode(parent) && parent.outputPlane === mesh ? parent : mesh);
 }
 
 /** In milliseconds. */

@@ -1,10 +1,10 @@
 import { type Camera, Mesh, type Node, type Observer, Ray, type Scene, Vector3 } from "korvale";
 import { Component } from "react";
 import { getKind, kinds } from "../../../../kinds/index.ts";
-import { getRootSceneLink } from "../../../../kinds/scene-link/scene-link-node.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
 import { isTriangleFacingCamera } from "../../../../tools/maths/triangle.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
+import { getOwnFor } from "../../../../tools/scene/contents.ts";
 import { selectObject, showCameraView } from "../../../edits/select-object.ts";
 import type { Editor } from "../../../main.tsx";
 import { placeInCanvas } from "../fixed-dimensions.ts";
@@ -134,7 +134,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 						}}
 						onContextMenu={(event) => {
 							this._select(node, event.shiftKey);
-							this.props.editor.layout.preview.setState({ rightClickedObject: getRootSceneLink(node) ?? node });
+							this.props.editor.layout.preview.setState({ rightClickedObject: getOwnFor(node) });
 						}}
 					>
 						<KindPicture node={node} />
@@ -195,7 +195,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 
 	private _select(pressed: Node, add: boolean) {
 		const { editor } = this.props;
-		const node = getRootSceneLink(pressed) ?? pressed;
+		const node = getOwnFor(pressed);
 		selectObject(editor, node, { add });
 		if (!add) {
 			showCameraView(editor, node);

@@ -1,0 +1,23 @@
+import { MeshBuilder, type Node, NullEngine, PickingInfo, Scene } from "korvale";
+import { expect, test, vi } from "vitest";
+import { SceneLinkNode } from "../../../kinds/scene-link/scene-link-node.ts";
+import { giveToLink } from "../../../tools/scene/contents.ts";
+import { getPickedObject } from "./picking.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+
+test("a click on what a link shows selects the link in the edited scene, one on what hangs below it just that", () => {
+	const scene = new Scene(new NullEngine());
+	const createBox = (parent: Node) => {
+		const box = MeshBuilder.CreateBox("box", {}, scene);
+		box.parent = parent;
+		return box;
+	};
+	const [house, garden] = [new SceneLinkNode("house", scene), new SceneLinkNode("garden", scene)];
+	garden.parent = house;
+	const [roof, tree, flag] = [createBox(house), createBox(garden), createBox(house)];
+	giveToLink([roof, garden], house);
+	giveToLink([tree], garden);
+	const click = (pickedMesh: typeof roof) => getPickedObject(Object.assign(new PickingInfo(), { hit: true, pickedMesh }));
+	expect([roof, tree, flag].map(click)).toEqual([house, house, flag]);
+});
