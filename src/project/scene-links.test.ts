@@ -22,7 +22,8 @@ import { giveNewIds } from "../tools/new-ids.ts";
 import { isNodeEditable } from "../tools/node/metadata.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { exportProject } from "./export/export.ts";
-import { createSceneLink, reloadSceneLinks } from "./load/scene-link.ts";
+import { createSceneLink } from "./load/scene-link.ts";
+import { reloadSceneLinks } from "./reload/scene-links.ts";
 import { saveScene } from "./save/scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));

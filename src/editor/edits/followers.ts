@@ -1,3 +1,4 @@
+import { completeLinks } from "../../project/reload/scene-links.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { onEditedObservable, onRedoObservable, onUndoObservable } from "../../tools/undoredo.ts";
@@ -19,6 +20,7 @@ const followers: Record<string, Follower> = {
 	// The maps themselves are kept current by the engine, but an edit may have brought a light.
 	shadows: ({ layout: { preview } }) => preview.scene && limitShadowsByRange(preview.scene),
 	surroundingsShadows: ({ layout: { preview } }) => preview.scene && updateIblShadowsRenderPipeline(preview.scene),
+	links: (editor) => editor.layout.preview.scene && void completeLinks(editor),
 	tree: ({ layout }) => void layout.graph.refresh(),
 	selection: (editor, { areShown }) => !areShown && keepSelectionTogether(editor),
 	// Drawn anew, it would take the keys from the field that is being left for the next one.

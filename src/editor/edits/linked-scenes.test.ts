@@ -5,7 +5,8 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { project, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import type { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
-import { createSceneLink, reloadSceneLinks } from "../../project/load/scene-link.ts";
+import { createSceneLink } from "../../project/load/scene-link.ts";
+import { completeLinks, reloadSceneLinks } from "../../project/reload/scene-links.ts";
 import { saveScene } from "../../project/save/scene.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
@@ -67,5 +68,34 @@ test("each copy of a scene keeps its identities, while others are removed, read 
 		expect(getObjectPath(findDoor(link))).toBe(path);
 		expect(findByPath(scene.meshes, path)).toBe(findDoor(link));
 	}
+	expect(trouble(lines)).toEqual([]);
+});
+
+test("a removed link comes back at once, and then shows what was saved meanwhile: no save or game goes out before", async () => {
+	const house = await openHouse();
+	const { editor, scene, lines } = createSelectingEditor();
+	const link = (await createSceneLink(editor, house.path))!;
+	const main = join(project(), "assets/main.scene");
+	removeObjects(editor, [link]);
+	house.door.position.y = 7;
+	expect(await house.save()).toBe(true);
+	await reloadSceneLinks(editor, house.path);
+	expect(scene.meshes).toEqual([]);
+
+	undo();
+	expect(scene.meshes).toEqual([findDoor(link)]);
+	expect(await saveScene(editor, project(), main)).toBe(true);
+	expect(scene.meshes.map(({ position }) => position.y)).toEqual([7]);
+
+	// Removed while it is read.
+	house.door.position.y = 8;
+	await house.save();
+	const reading = reloadSceneLinks(editor, house.path);
+	removeObjects(editor, [link]);
+	await reading;
+	expect(scene.meshes).toEqual([]);
+	undo();
+	await completeLinks(editor);
+	expect(scene.meshes.map(({ position }) => position.y)).toEqual([8]);
 	expect(trouble(lines)).toEqual([]);
 });

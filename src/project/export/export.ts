@@ -7,6 +7,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endTrials, tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
 import { toJsonBlob } from "../json-blob.ts";
+import { completeLinks } from "../reload/scene-links.ts";
 import { writeCaptures } from "./captures.ts";
 import { getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
@@ -133,6 +134,7 @@ export async function exportSceneForGame(
 		console.error(`"${paths.basename(scenePath)}" can't be exported under the name "${name}". Give its folder another one.`);
 		return false;
 	}
+	await completeLinks(editor);
 	endTrials(scene);
 	const target = getExportFolder(projectFolder);
 	const folder = paths.join(target, name);

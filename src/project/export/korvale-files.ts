@@ -6,6 +6,7 @@ import { saveSingleFileDialog } from "../../tools/dialog.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { endTrials, tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
 import { toast } from "../../ui/toaster.tsx";
+import { completeLinks } from "../reload/scene-links.ts";
 import { createNodeRecord, createWholeRecord } from "./node-record.ts";
 
 const filters = [{ name: "Korvale Scene Files", extensions: ["korvale"] }];
@@ -13,6 +14,7 @@ const filters = [{ name: "Korvale Scene Files", extensions: ["korvale"] }];
 async function write(editor: EditorWindow, what: "Scene" | "Node", path: string, create: () => Promise<PlainRecord>): Promise<void> {
 	const { console, preview } = editor.layout;
 	if (preview.scene) {
+		await completeLinks(editor);
 		endTrials(preview.scene);
 	}
 	try {

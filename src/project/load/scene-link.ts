@@ -3,7 +3,7 @@ import { AssetContainer, listNames, type Material } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
-import { listLinks, SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
+import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
@@ -74,31 +74,8 @@ export async function showLinkedScenes(editor: EditorWindow, reader: SceneReader
 	}
 }
 
-/** A scene was saved elsewhere: its links show the new version. */
-export async function reloadSceneLinks(editor: EditorWindow, scenePath: string): Promise<number> {
-	const { scene } = editor.layout.preview;
-	const projectFile = projectConfiguration.path;
-	if (!scene || !projectFile) {
-		return 0;
-	}
-	const name = paths.relative(paths.dirname(projectFile), scenePath);
-	// A link that was refused when the scene was opened would be so again.
-	const isRefused = (link: SceneLinkNode) => !link.content && getChain(editor, link).includes(name);
-	const links = listLinks(scene).filter((link) => link.relativePath === name && !isRefused(link));
-	for (const link of links.filter((link) => !link.isDisposed())) {
-		try {
-			await showScene(editor, link, getChain(editor, link));
-		} catch (error) {
-			if (!(error instanceof SceneClosedError)) {
-				editor.layout.console.error(`"${link.name}" was saved, but can't be read. Its links show the version before: ${reasonOf(error)}`);
-			}
-		}
-	}
-	return links.length;
-}
-
 /** The scenes within which the link stands, as the next opening will find them. */
-function getChain({ layout }: EditorWindow, link: SceneLinkNode): Chain {
+export function getChain({ layout }: EditorWindow, link: SceneLinkNode): Chain {
 	const chain: string[] = [];
 	for (let owner = getOwner(link); owner; owner = getOwner(owner)) {
 		chain.unshift(owner.relativePath ?? "");
@@ -119,7 +96,8 @@ function shareDebugMaterial({ materials, scene }: AssetContainer): void {
 	}
 }
 
-async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain): Promise<void> {
+/** Reads the scene of a link, and then shows it in place of what the link has shown. */
+export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain): Promise<void> {
 	const own = {};
 	coming.set(link, own);
 	const scene = link.getScene();
@@ -136,7 +114,8 @@ async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain
 	try {
 		const { clusteredLight } = await takeTurn(scenePath, () => readObjects(editor, reader));
 		await refreshBounds(reader);
-		if (coming.get(link) !== own || link.isDisposed()) {
+		// What a removed link got now would stand in the scene without it.
+		if (coming.get(link) !== own || !link._isInScene) {
 			content.dispose();
 			return;
 		}

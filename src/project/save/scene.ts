@@ -13,6 +13,7 @@ import { separateIdentities } from "../identities.ts";
 import { chooseFirstVersion } from "../load/settings.ts";
 import { refreshMaterialFiles, rememberMaterialFiles } from "../material-files.ts";
 import { noticeOutsideChanges } from "../outside-changes.ts";
+import { completeLinks } from "../reload/scene-links.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
@@ -35,6 +36,7 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		if (!(await isSceneFolder(editor, projectPath, scenePath))) {
 			return false;
 		}
+		await completeLinks(editor);
 		isComplete = await takeTurn(scenePath, () => writeSceneFolder(editor, scene, projectPath, scenePath, progress));
 		progress.setName("Updating assets links");
 		const hasMoves = Object.keys(loadSavedAssetsCache()).length > 0;
