@@ -10,6 +10,7 @@ import { createSceneLink } from "../project/load/scene-link.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { copyScene } from "../project/moves/scene-paths.ts";
 import { reloadSceneLinks } from "../project/reload/scene-links.ts";
+import { writeSceneView } from "../project/scene-view.ts";
 import { isPlainName } from "../tools/assets/file-name.ts";
 import { listen } from "../tools/listen.ts";
 import { onScenePictureSavedObservable } from "../tools/observables.ts";
@@ -136,6 +137,8 @@ async function addScene(editor: Editor, folder: string): Promise<void> {
 		});
 		await files.createFolder(path);
 		await files.write(paths.join(path, "config.json"), configuration);
+		// A scene that is gone may have had this name.
+		await writeSceneView(paths.dirname(editor.state.projectPath!), path, null);
 		const picture = await files.read(paths.join(application.folder, "assets/new-scene-preview.png"));
 		await files.write(paths.join(path, "preview.png"), picture);
 	});

@@ -61,6 +61,7 @@ export const light: ObjectKind<Light> = {
 	file: fileForEach({
 		folder: "lights",
 		words: "light",
+		unordered: meshLists,
 		read(record, { scene }) {
 			const light = Light.Parse(record, scene);
 			for (const key of light ? meshLists : []) {

@@ -29,5 +29,6 @@ export const shadowGenerator: ObjectKind<ShadowGenerator> = {
 		words: "shadow generator",
 		describe: (generator) => `shadow generator for light ${generator.getLight().name}`,
 		read: (record, { scene }) => readShadowGenerator(record, scene),
+		unordered: ["renderList"],
 	}),
 };

@@ -1,5 +1,6 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { FreeCamera, MeshBuilder, type Scene, Vector3 } from "korvale";
 import { expect, test, vi } from "vitest";
 import { gitIn } from "../../tests/support/git.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
@@ -78,4 +79,28 @@ test("a save after a pull keeps a colleague's fog, also where git could not merg
 	expect([settings.fog.fogDensity, settings.ambientColor[0]]).toEqual([0.75, 0.25]);
 	expect(await readFile(join(project(), "trash/config.json"), "utf8")).toContain("<<<<<<<");
 	expect(trouble(lines)).toEqual([expect.stringMatching(/replaced by this save.*trash: config\.json/)]);
+});
+
+const getCasters = (scene: Scene) => scene.getLightById("sun")!.getShadowGenerator()!.getShadowMap()!.renderList!; // it lists some
+
+test("both add a mesh and a camera, and look around: nothing is in conflict", async () => {
+	const [mine, theirs] = await startTwoClones();
+	for (const [clone, id] of [
+		[mine, "bridge"],
+		[theirs, "mill"],
+	] as const) {
+		const { scene, editor, save } = await clone.open();
+		const added = MeshBuilder.CreateBox(id, { size: 10 }, scene);
+		added.id = id;
+		new FreeCamera(`${id}-camera`, Vector3.Zero(), scene).id = `${id}-camera`;
+		getCasters(scene).push(added);
+		editor.layout.preview.camera!.position.set(id.length, 0, 0);
+		expect(await save()).toBe(true);
+		clone.commit();
+	}
+	pull(mine);
+	const { scene, editor, lines } = await mine.open();
+	expect(trouble(lines)).toEqual([]);
+	expect(getCasters(scene).map(({ id }) => id)).toEqual(["box", "box-instance-2", "bridge", "collider", "collider-1", "mill", "sphere"]);
+	expect(editor.layout.preview.camera!.position.x).toBe("bridge".length);
 });

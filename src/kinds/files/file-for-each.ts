@@ -3,6 +3,7 @@ import { restoreMissingReferences } from "./missing-references.ts";
 import { serializeNode, toFileText } from "./records.ts";
 import type { SceneFileKind, SceneLoading } from "./scene-file-kind.ts";
 import { SceneMark } from "./scene-mark.ts";
+import { rememberOrder, restoreOrder } from "./unordered-lists.ts";
 import { RecordWatch } from "./unread-values.ts";
 
 /** What can be written into a file of its own. */
@@ -28,6 +29,8 @@ interface FileForEach<T extends StoredObject> {
 	write?(object: T): PlainRecord;
 	/** What messages call this one, when `words` and its name say too little. */
 	describe?(object: T): string;
+	/** Lists of ids in the record whose order means nothing. */
+	unordered?: readonly string[];
 	/** One line for the whole record: long lists of numbers tell a reader nothing. */
 	isDense?: boolean;
 }
@@ -37,7 +40,7 @@ export const isVisibleName = (name: string): boolean => !name.startsWith(".");
 
 /** Stores a kind of object in the usual way: each in a file of its own, named after its `id`. */
 export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): SceneFileKind<T> {
-	const { folder, words, read } = kind;
+	const { folder, words, read, unordered = [] } = kind;
 	const write = kind.write ?? serializeObject;
 	const watch = new RecordWatch<T>((record) => read(record, createScratch()), write, isLink);
 	return {
@@ -58,6 +61,9 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 					);
 					if (object) {
 						readIdentity(object, record, loading);
+						if (unordered.length > 0) {
+							rememberOrder(object, record, unordered);
+						}
 						loading.claim(name);
 						loading.add(object);
 					}
@@ -73,7 +79,11 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 			save(object) {
 				const failure = `Failed to write ${kind.describe?.(object) ?? `${words} ${object.name}`}`;
 				const toText = kind.isDense ? JSON.stringify : toFileText;
-				return saving.save(folder, kind.getEntry?.(object) ?? `${object.id}.json`, failure, () => toText(write(object)));
+				return saving.save(folder, kind.getEntry?.(object) ?? `${object.id}.json`, failure, () => {
+					const record = write(object);
+					restoreOrder(object, record, unordered);
+					return toText(record);
+				});
 			},
 		}),
 	};

@@ -13,6 +13,7 @@ import { rememberMaterials } from "../material-files.ts";
 import { serializeSceneSettings } from "../save/settings.ts";
 import { checkScenePath, getRelativeScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
+import { readSceneView } from "../scene-view.ts";
 import { fillClusteredLights, refreshBounds, rememberFiles, sortNodes, watchPictures } from "./finish.ts";
 import { readObjects } from "./objects.ts";
 import { showLoadSceneProgressDialog } from "./progress.ts";
@@ -85,7 +86,12 @@ export async function fillScene(editor: EditorWindow, reader: SceneReader): Prom
 }
 
 async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: SceneReader): Promise<void> {
-	const settings = await readObjects(editor, reader, (settings, report) => applySceneSettings(editor, scene, settings, reader, report));
+	const view = await readSceneView(reader.projectPath, reader.scenePath);
+	const settings = await readObjects(editor, reader, (settings, report) => {
+		// The scene's effects know the camera by the id in its files.
+		const editorCamera = view ? { ...view, id: settings.editorCamera?.id ?? view.id } : settings.editorCamera;
+		applySceneSettings(editor, scene, { ...settings, editorCamera }, reader, report);
+	});
 	sortNodes(editor, scene);
 	fillClusteredLights(editor, scene, settings.clusteredLight);
 	separateIdentities(scene);
@@ -95,5 +101,9 @@ async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: Scene
 	rememberMaterials(scene, reader.materials);
 	// A new scene has settings from its first save on.
 	const { newScene, ...stored } = settings;
-	reader.files.settings = { stored: newScene ? {} : stored, said: serializeSceneSettings(editor, scene) };
+	const { editorCamera } = stored;
+	reader.files.settings = {
+		stored: newScene ? { ...(editorCamera && { editorCamera }) } : stored,
+		said: serializeSceneSettings(editor, scene),
+	};
 }

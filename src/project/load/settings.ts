@@ -8,7 +8,7 @@ import { loadCameraEffects } from "../../tools/rendering/index.ts";
 import { loadVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
 import { getMovedPath } from "../assets-cache.ts";
-import { serializeSceneSettings } from "../save/settings.ts";
+import { serializeEditorCamera, serializeSceneSettings } from "../save/settings.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
 const fogValues = ["fogEnabled", "fogMode", "fogStart", "fogEnd", "fogDensity"] as const;
@@ -65,7 +65,7 @@ export function applySceneSettings(
 	reader: SceneReader,
 	fail: (error: unknown) => void,
 ): void {
-	const wrong = findWrongValues(settings, serializeSceneSettings(editor, scene));
+	const wrong = findWrongValues(settings, { ...serializeSceneSettings(editor, scene), editorCamera: serializeEditorCamera(editor) });
 	if (wrong.length > 0) {
 		fail(new Error(`wrong values for ${wrong.join(", ")}`));
 	}

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { CubeTexture, type PBRMaterial, Texture, type TransformNode } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { messages, shell } from "../../../tests/support/file-shell.ts";
+import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import {
 	createScene,
 	openScene,
@@ -19,6 +20,7 @@ import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
 import { assetsCache, forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
+import { loadScene } from "../load/scene.ts";
 import { saveProject } from "../save/save.ts";
 import { saveScene } from "../save/scene.ts";
 import { followInWindow } from "./follow-in-window.ts";
@@ -192,6 +194,17 @@ test("what an undo brings back names the new path, too", async () => {
 	redo();
 	undo();
 	expect(owner.picture).toBe("assets/night.hdr");
+});
+
+test("a scene opens with the view that its user had of it, also under another name", async () => {
+	await createProject();
+	const { editor, save, move } = await open();
+	editor.layout.preview.camera!.position.set(7, 8, 9);
+	expect(await save()).toBe(true);
+	expect(await move(["assets/main.scene", "assets/other.scene"])).toEqual([]);
+	const { editor: later } = createSceneEditor();
+	await loadScene(later, project(), inProject("assets/other.scene"));
+	expect(later.layout.preview.camera!.position.asArray()).toEqual([7, 8, 9]);
 });
 
 test("the open scene goes on in its new place, also when the folder above it moves", async () => {

@@ -8,6 +8,7 @@ import { removeExportedScene } from "../export/exported-scene.ts";
 import { rewriteAsOwn } from "../rewrite-as-own.ts";
 import { saveProjectConfiguration } from "../save/project-file.ts";
 import { holdSaves } from "../save/save.ts";
+import { moveSceneView } from "../scene-view.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { rewriteSceneFolder } from "./scene-paths.ts";
 
@@ -146,6 +147,7 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 	}
 	for (const [oldPath, newPath] of named.filter(([path]) => isAsset(path, "scene"))) {
 		try {
+			await moveSceneView(projectFolder, paths.join(projectFolder, oldPath), paths.join(projectFolder, newPath));
 			await rewriteAsOwn(editor, () => rewriteSceneFolder(paths.join(projectFolder, newPath), oldPath, newPath));
 			const scenes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
 			await removeExportedScene(projectFolder, oldPath, scenes);

@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { replacePathsInFiles } from "../../tools/assets/files-replace.ts";
 import { markName, takeTurn } from "../scene-turn.ts";
+import { readSceneView, writeSceneView } from "../scene-view.ts";
 
 /** Lets the files of a scene folder that was copied or moved name its own geometry, wherever they name the former folder. */
 export async function rewriteSceneFolder(scenePath: string, oldRelativePath: string, newRelativePath: string): Promise<void> {
@@ -23,6 +24,7 @@ export async function copyScene(projectFolder: string, from: string, to: string)
 		await takeTurn(from, () => files.copy(from, draft));
 		await files.remove(paths.join(draft, markName)).catch(() => {}); // where nobody may write there was none
 		await rewriteSceneFolder(draft, paths.relative(projectFolder, from), paths.relative(projectFolder, to));
+		await writeSceneView(projectFolder, to, await readSceneView(projectFolder, from));
 		await files.rename(draft, to);
 	} catch (error) {
 		await removeDraft();

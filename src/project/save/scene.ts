@@ -17,10 +17,11 @@ import { completeLinks } from "../reload/scene-links.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
+import { writeSceneView } from "../scene-view.ts";
 import { saveMergedDecals } from "./merged-decals.ts";
 import { type SaveSceneProgressComponent, showSaveSceneProgressDialog } from "./progress.ts";
 import { SceneWriter } from "./scene-writer.ts";
-import { findContestedSettings, joinSceneSettings, serializeSceneSettings } from "./settings.ts";
+import { findContestedSettings, joinSceneSettings, serializeEditorCamera, serializeSceneSettings } from "./settings.ts";
 
 /**
  * Writes the scene of the viewport into its folder: one file for each object, and only those that differ. Answers
@@ -38,6 +39,9 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		}
 		await completeLinks(editor);
 		isComplete = await takeTurn(scenePath, () => writeSceneFolder(editor, scene, projectPath, scenePath, progress));
+		await writeSceneView(projectPath, scenePath, serializeEditorCamera(editor) ?? null).catch((error) =>
+			console.warn("The scene will open with the view that it had before.", error),
+		);
 		progress.setName("Updating assets links");
 		const hasMoves = Object.keys(loadSavedAssetsCache()).length > 0;
 		isComplete = (await applyAssetsCache(editor)) && isComplete;
@@ -137,7 +141,8 @@ async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWri
 		}
 		files.settings = { ...files.settings, stored: others.settings };
 	}
-	const stored = joinSceneSettings(now, files.settings);
+	// Effects are stored for this camera, too, by the id that it has here. How it stands now is no part of the scene.
+	const stored = { editorCamera: serializeEditorCamera(editor), ...joinSceneSettings(now, files.settings) };
 	await writer.save(null, "config.json", "Failed to write configuration.", () => toFileText(stored));
 	files.settings = { stored, said: now };
 }

@@ -1,13 +1,25 @@
 import type { PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { restoreMissingReferences } from "../../kinds/files/missing-references.ts";
-import { keepUnread } from "../../kinds/files/unread-values.ts";
+import { keepOrder, sortInto } from "../../kinds/files/unordered-lists.ts";
+import { isRecord, keepUnread } from "../../kinds/files/unread-values.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { isLinked } from "../../tools/scene/contents.ts";
 import { getGameCamera } from "../../tools/scene/game-camera.ts";
 import { cloneJSObject } from "../../tools/tools.ts";
 import type { SceneFiles } from "../scene-files.ts";
+
+/** From where the user looks at the scene. Undefined where nobody does, as when a game is packed. */
+export function serializeEditorCamera({ layout }: EditorWindow): PlainRecord | undefined {
+	if (!layout.preview.camera) {
+		return undefined;
+	}
+	const { uniqueId: _, metadata, ...record } = layout.preview.camera.serialize();
+	// Whoever asks whether the camera is locked leaves an empty record on it.
+	const hasMetadata = metadata && Object.keys(metadata).length > 0;
+	return hasMetadata ? { ...record, metadata } : record;
+}
 
 /** What the scene as a whole says for config.json. */
 export function serializeSceneSettings(editor: EditorWindow, scene: Scene): PlainRecord {
@@ -36,12 +48,6 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 		// Compared later with what it will be then.
 		metadata: metadata ? cloneJSObject(metadata) : null,
 	};
-	if (preview.camera) {
-		const { uniqueId: _, metadata, ...editorCamera } = preview.camera.serialize();
-		// Whoever asks whether the camera is locked leaves an empty record on it.
-		const hasMetadata = metadata && Object.keys(metadata).length > 0;
-		settings.editorCamera = hasMetadata ? { ...editorCamera, metadata } : editorCamera;
-	}
 	const gameCamera = getGameCamera(scene);
 	if (gameCamera) {
 		settings.gameCamera = gameCamera.id;
@@ -61,6 +67,9 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 export function joinSceneSettings(now: PlainRecord, { stored, said }: SceneFiles["settings"]): PlainRecord {
 	// Keys in the order that they always had.
 	const joined = keepUnread({ ...now, ...stored }, { ...now, ...said }, now) as PlainRecord; // of records comes a record
+	if (isRecord(joined.clusteredLight)) {
+		joined.clusteredLight.lights = keepOrder(stored.clusteredLight?.lights, joined.clusteredLight.lights);
+	}
 	return { ...joined, rendering: joinRenderingEntries(stored.rendering, said.rendering, now.rendering) };
 }
 
@@ -84,13 +93,12 @@ function joinRenderingEntries(stored: unknown, said: PlainRecord[] | undefined, 
 			const all = Object.keys(present).every((key) => key in joined) ? joined : { ...present, ...joined };
 			return Object.fromEntries(Object.entries(all).filter(([key, value]) => value !== null || Object.hasOwn(entry, key)));
 		});
-	return [...kept, ...now.filter((entry) => !find(former, entry))];
+	const added = now.filter((entry) => !find(former, entry));
+	return sortInto(kept, added, ({ cameraId }) => cameraId);
 }
 
-/** Sections that were changed both here and by another program. Looking around is no work that anybody would miss. */
+/** Sections that were changed both here and by another program. */
 export function findContestedSettings(now: PlainRecord, { stored, said }: SceneFiles["settings"], theirs: PlainRecord): string[] {
 	const differ = (a: unknown, b: unknown) => JSON.stringify(a) !== JSON.stringify(b);
-	return Object.keys(now).filter(
-		(key) => key !== "editorCamera" && differ(now[key], said[key]) && differ(stored[key], theirs[key]) && differ(now[key], theirs[key]),
-	);
+	return Object.keys(now).filter((key) => differ(now[key], said[key]) && differ(stored[key], theirs[key]) && differ(now[key], theirs[key]));
 }
