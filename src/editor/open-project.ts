@@ -1,6 +1,7 @@
-import { currentWindow, files, paths } from "desktop-shell/page";
+import { currentWindow, paths } from "desktop-shell/page";
 import { endImports } from "../marketplace/import-asset.ts";
 import { waitForRunningExport } from "../project/export/export.ts";
+import { readProjectFile } from "../project/read-project-file.ts";
 import { stopProjectDevProcess } from "../project/run-project.tsx";
 import { waitForRunningSave } from "../project/save/save.ts";
 import { closeAllPlugins } from "../tools/plugin.ts";
@@ -15,10 +16,7 @@ import { closeTabsWithWork, offerToSave } from "./unsaved-work.ts";
  * scene that is open.
  */
 export async function openProjectFile(editor: EditorWindow, path: string): Promise<void> {
-	const content = await files.readJson(path);
-	if (typeof content !== "object" || content === null || Array.isArray(content)) {
-		throw new Error(`${path} is not a project file. The open project stays as it is.`);
-	}
+	await readProjectFile(path);
 	const isSettled = await offerToSave();
 	if (isSettled === false) {
 		return;

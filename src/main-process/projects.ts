@@ -1,5 +1,5 @@
 import { basename, dirname } from "node:path";
-import { parseJson } from "desktop-shell/json";
+import { chooseFirstVersion, parseJson } from "desktop-shell/json";
 import { readRegularText, type ShellWindow } from "desktop-shell/main";
 import { reasonOf } from "../tools/reason.ts";
 import type { Application } from "./application.ts";
@@ -76,7 +76,7 @@ export async function replaceProject(application: Application, window: ShellWind
 
 async function readProjectFile(filePath: string): Promise<{ isWebGPU: boolean }> {
 	try {
-		const project = parseJson(await readRegularText(filePath));
+		const project = parseJson(chooseFirstVersion(await readRegularText(filePath)));
 		if (typeof project !== "object" || project === null) {
 			throw new Error("it is not a project file");
 		}

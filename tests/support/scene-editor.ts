@@ -31,7 +31,9 @@ export function createSceneEditor(state: Partial<EditorWindow["state"]> = {}): S
 		loadedScenePath: null,
 		state: {},
 		isRendering: true,
-		updateGizmoSnapPreferences() {},
+		updateGizmoSnapPreferences(gizmoSnap: object) {
+			Object.assign(preview.state, { gizmoSnap });
+		},
 		setState() {},
 		setRenderScene(value: boolean) {
 			preview.isRendering = value;

@@ -6,3 +6,7 @@ export function parseJson(text: string): unknown {
 		throw /^<{7} /m.test(text) ? new Error("it holds two versions that git could not merge") : error;
 	}
 }
+
+/** A file in which a merge has left two versions, with the first of them chosen everywhere. */
+export const chooseFirstVersion = (text: string): string =>
+	text.replace(/^<{7}.*\r?\n([\s\S]*?)(?:^\|{7}[\s\S]*?)?^={7}\r?\n[\s\S]*?^>{7}.*(?:\r?\n)?/gm, "$1");

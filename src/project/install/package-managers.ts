@@ -1,6 +1,6 @@
-import { files } from "desktop-shell/page";
 import { execNodePty, type NodePtyInstance } from "../../tools/node-pty.ts";
 import { ServerOutput } from "../../tools/server-output.ts";
+import { readProjectFile } from "../read-project-file.ts";
 
 /** How a package manager is called. Names and paths are arguments of their own: no shell reads them. */
 interface PackageManager {
@@ -57,8 +57,8 @@ export const getPackageManager = (name: string): PackageManager =>
 
 /** The one that the project file names. */
 export async function readPackageManager(projectFile: string): Promise<string> {
-	const project = await files.readJson<{ packageManager?: unknown } | null>(projectFile);
-	return typeof project?.packageManager === "string" ? project.packageManager : "yarn";
+	const { packageManager } = await readProjectFile(projectFile);
+	return typeof packageManager === "string" ? packageManager : "yarn";
 }
 
 /** For callers that show what it prints. Rejects when the program can't be started. */

@@ -1,3 +1,4 @@
+import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
@@ -11,7 +12,6 @@ import { createNewSceneDefaultNodes } from "./default-nodes.ts";
 import { nameTextures, resolveParents } from "./finish.ts";
 import { decodeText } from "./read-files.ts";
 import type { SceneReader } from "./scene-reader.ts";
-import { chooseFirstVersion } from "./settings.ts";
 
 /** The files of each subfolder, in their order. */
 function sortByFolder(names: Iterable<string>): ReadonlyMap<string, string[]> {

@@ -6,7 +6,8 @@ import { reasonOf } from "../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
 import { type CheckDependenciesOptions, checkDependencies, installingHindrance } from "../install/check-dependencies.ts";
-import { noteStoredSettings, type ProjectFile } from "../save/project-file.ts";
+import { readProjectFile } from "../read-project-file.ts";
+import { listPlugins, noteStoredSettings } from "../save/project-file.ts";
 import { loadProjectPlugins } from "./plugins.ts";
 import { loadScene } from "./scene.ts";
 import { askForTrust, prepareOnceTrusted } from "./trust.ts";
@@ -22,14 +23,17 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	const software = (project.compressedTextureSoftware ?? "PVRTexTool") as EditorWindow["state"]["compressedTextureSoftware"];
 	const { lastOpenedScene } = project;
 	// It may have moved after the project file was written last.
-	const scenePath = lastOpenedScene ? paths.join(directory, getMovedPath(lastOpenedScene.replace(/^\//, ""))) : null;
+	const lastScenePath = lastOpenedScene ? paths.join(directory, getMovedPath(lastOpenedScene.replace(/^\//, ""))) : null;
+	// It may be on another branch. Work that is done without it must not wait for it: the next save makes a scene for that.
+	const scenePath = lastScenePath && (await files.exists(lastScenePath)) ? lastScenePath : null;
+	const gizmoSnap = roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...project.gizmoSnap });
 
 	await new Promise<void>((resolve) =>
 		editor.setState(
 			{
 				packageManager,
 				projectPath: path,
-				plugins: project.plugins.map(({ nameOrPath }) => nameOrPath),
+				plugins: listPlugins(project).map(({ nameOrPath }) => nameOrPath),
 				lastOpenedScenePath: scenePath,
 				compressedTextureSoftware: software,
 				compressedTexturesEnabled: project.compressedTexturesEnabled ?? false,
@@ -41,11 +45,11 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 			resolve,
 		),
 	);
-	noteStoredSettings(editor);
+	noteStoredSettings(editor, { version: project.version, gizmoSnap, ...(scenePath && { lastOpenedScene }) });
 	editor.layout.forceUpdate();
 	// The project before this one may have been allowed to run; this one is not yet.
 	editor.layout.preview?.setState({ playEnabled: false, playHindrance: installingHindrance });
-	editor.layout.preview?.updateGizmoSnapPreferences(roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...project.gizmoSnap }));
+	editor.layout.preview?.updateGizmoSnapPreferences(gizmoSnap);
 	projectConfiguration.compressedTexturesEnabled = project.compressedTexturesEnabled ?? false;
 
 	// The scene needs none of this, and neither waits for the other.
@@ -54,7 +58,11 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	);
 
 	if (scenePath) {
-		await showLastScene(editor, directory, scenePath, lastOpenedScene!);
+		await showLastScene(editor, directory, scenePath);
+	} else if (lastOpenedScene) {
+		const message = `Scene "${lastOpenedScene}" does not exist.`;
+		toast.error(message, { duration: Number.POSITIVE_INFINITY, closeButton: true });
+		editor.layout.console.error(message);
 	}
 }
 
@@ -77,23 +85,8 @@ async function prepareToRun(editor: EditorWindow, options: CheckDependenciesOpti
 	}
 }
 
-async function readProjectFile(path: string): Promise<ProjectFile> {
-	const content = await files.readJson<Partial<ProjectFile> | null>(path);
-	if (typeof content !== "object" || content === null || Array.isArray(content)) {
-		throw new Error(`${path} is not a project file.`);
-	}
-	const plugins = Array.isArray(content.plugins) ? content.plugins : [];
-	return { ...content, plugins: plugins.filter((plugin) => typeof plugin?.nameOrPath === "string") };
-}
-
-async function showLastScene(editor: EditorWindow, directory: string, scenePath: string, storedPath: string) {
-	const { console, graph, inspector, preview } = editor.layout;
-	if (!(await files.exists(scenePath))) {
-		const message = `Scene "${storedPath}" does not exist.`;
-		toast.error(message);
-		console.error(message);
-		return;
-	}
+async function showLastScene(editor: EditorWindow, directory: string, scenePath: string) {
+	const { graph, inspector, preview } = editor.layout;
 	try {
 		await loadScene(editor, directory, scenePath);
 		inspector.setEditedObject(preview.scene ?? null);

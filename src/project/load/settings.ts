@@ -98,10 +98,6 @@ export function applyCameraEffects(scene: Scene, settings: PlainRecord, fail: (e
 	loadVolumetricLighting(scene, isRecord(air) ? air : null);
 }
 
-/** A file in which a merge has left two versions, with the first of them chosen everywhere. */
-export const chooseFirstVersion = (text: string): string =>
-	text.replace(/^<{7}.*\r?\n([\s\S]*?)(?:^\|{7}[\s\S]*?)?^={7}\r?\n[\s\S]*?^>{7}.*(?:\r?\n)?/gm, "$1");
-
 /** The user goes on from where the scene was left, with the keys of today. */
 function replaceEditorCamera(editor: EditorWindow, scene: Scene, record: PlainRecord) {
 	const { preview } = editor.layout;

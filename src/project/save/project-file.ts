@@ -1,11 +1,16 @@
+import { chooseFirstVersion } from "desktop-shell/json";
 import { application, files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
+import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { isRecord, keepUnread, writeEndless } from "../../kinds/files/unread-values.ts";
 import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
+import { replaceOthers } from "../replace-others.ts";
 import { isMissing } from "../scene-folder.ts";
 
 /** The project file: what the editor remembers of a project as a whole. */
 export interface ProjectFile {
-	/** Package names, or absolute paths of plug-in folders. */
+	/** Package names, or paths of plug-in folders: those in the project begin with "./", others are absolute. */
 	plugins: { nameOrPath: string }[];
 	version?: string;
 	packageManager?: string;
@@ -20,9 +25,18 @@ export interface ProjectFile {
 	gizmoSnap?: Partial<GizmoSnapPreferences>;
 }
 
+type Plugins = ProjectFile["plugins"];
+
+/** Those of a file that anybody may have written. */
+export const listPlugins = ({ plugins }: { plugins?: unknown }): Plugins =>
+	Array.isArray(plugins) ? plugins.filter((plugin) => typeof plugin?.nameOrPath === "string") : [];
+
 /** What the user chooses for the project. All else in its file the editor notes by itself. */
 const getChosen = ({ state }: EditorWindow) => ({
-	plugins: state.plugins.map((nameOrPath) => ({ nameOrPath })),
+	plugins: namePluginsInProject(
+		state.plugins.map((nameOrPath) => ({ nameOrPath })),
+		state.projectPath!,
+	),
 	compressedTextureSoftware: state.compressedTextureSoftware,
 	compressedTexturesEnabled: state.compressedTexturesEnabled,
 	compressedTexturesEnabledInPreview: state.compressedTexturesEnabledInPreview,
@@ -31,52 +45,107 @@ const getChosen = ({ state }: EditorWindow) => ({
 	compressedTextureQuality: state.compressedTextureQuality,
 });
 
-let stored = "";
-
-/** The project file has what the window shows. */
-export function noteStoredSettings(editor: EditorWindow): void {
-	stored = JSON.stringify(getChosen(editor));
+/** Plug-ins that lie in the project are found wherever it lies. */
+function namePluginsInProject(plugins: Plugins, projectPath: string): Plugins {
+	const folder = paths.dirname(projectPath);
+	return plugins.map((plugin) => {
+		const { nameOrPath } = plugin;
+		const isInside = paths.isAbsolute(nameOrPath) && paths.isInside(folder, nameOrPath);
+		return isInside ? { ...plugin, nameOrPath: `./${paths.relative(folder, nameOrPath)}` } : plugin;
+	});
 }
 
-export const hasUnsavedSettings = (editor: EditorWindow): boolean => JSON.stringify(getChosen(editor)) !== stored;
-
-/** Writes the settings of the window into the project file, and leaves alone what they say nothing about. */
-export async function saveProjectConfiguration(editor: EditorWindow): Promise<ProjectFile> {
-	const { state, props, layout } = editor;
-	const path = state.projectPath!;
-	const folder = paths.dirname(path);
-	const chosen = getChosen(editor);
-	const { plugins, ...textures } = chosen;
-	const settings: ProjectFile = {
+function getSettings(editor: EditorWindow): ProjectFile {
+	const { state, layout } = editor;
+	const { plugins, ...textures } = getChosen(editor);
+	return {
 		plugins,
 		version: application.version,
 		packageManager: state.packageManager,
-		lastOpenedScene: state.lastOpenedScenePath?.replace(folder, () => ""),
+		lastOpenedScene: state.lastOpenedScenePath?.replace(paths.dirname(state.projectPath!), () => ""),
 		...textures,
 		gizmoSnap: layout.preview?.state.gizmoSnap,
 	};
-	if (props.editedScenePath === undefined) {
-		const text = await files.readText(path).catch((error) => {
-			if (isMissing(error)) {
-				return "";
-			}
-			throw error;
-		});
-		const others = Object.entries(parse(text)).filter(([key]) => !Object.hasOwn(settings, key));
-		const changed = JSON.stringify({ ...settings, ...Object.fromEntries(others) }, null, 4);
-		if (changed !== text) {
-			await files.write(path, changed);
-		}
-		stored = JSON.stringify(chosen);
+}
+
+/** What the window said when it last read or wrote the file. Whatever it says otherwise by now was changed here. */
+let said: Partial<ProjectFile> = {};
+
+/** The project file was read. `stored`: what it holds otherwise than the window shows it. */
+export function noteStoredSettings(editor: EditorWindow, stored: Partial<ProjectFile>): void {
+	said = { ...getSettings(editor), ...stored };
+}
+
+export const hasUnsavedSettings = (editor: EditorWindow): boolean =>
+	Object.entries(getChosen(editor)).some(([key, value]) => JSON.stringify(value) !== JSON.stringify(said[key as keyof ProjectFile]));
+
+/**
+ * Writes into the project file what was changed in this window. All else is left as it is there: others may have changed it
+ * meanwhile, and that counts here from the next opening on.
+ */
+export async function saveProjectConfiguration(editor: EditorWindow): Promise<ProjectFile> {
+	const settings = getSettings(editor);
+	if (editor.props.editedScenePath !== undefined) {
+		return settings;
 	}
+	const path = editor.state.projectPath!;
+	const text = await files.readText(path).catch((error) => {
+		if (isMissing(error)) {
+			return "{}";
+		}
+		throw error;
+	});
+	const sound = parse(text);
+	const stored = sound ?? parse(chooseFirstVersion(text)) ?? {};
+	const joined = joinSettings(editor, stored, settings);
+	if (!sound) {
+		await replaceOthers(path, toText(joined), "it can't be read");
+		tellOfDamage(editor, path);
+	} else if (toText(joined) !== toText(stored)) {
+		await files.write(path, toText(joined));
+	}
+	said = settings;
 	return settings;
 }
 
-/** A damaged file is no reason to lose the settings: it is written anew. */
-function parse(text: string): object {
+function parse(text: string): PlainRecord | null {
 	try {
-		return JSON.parse(text) ?? {};
+		const content: unknown = JSON.parse(text);
+		return isRecord(content) ? content : null;
 	} catch {
-		return {};
+		return null;
 	}
+}
+
+const toText = (settings: PlainRecord) => writeEndless(JSON.stringify(settings, null, 4));
+
+function tellOfDamage(editor: EditorWindow, path: string): void {
+	const text = `"${paths.basename(path)}" was damaged or held two versions that git could not merge. It was written anew, and the former file is in the trash.`;
+	editor.layout.console.warn(text);
+	toast.warning(text);
+}
+
+function joinSettings(editor: EditorWindow, stored: PlainRecord, now: ProjectFile): PlainRecord {
+	// Keys in the order that they always had. What the file lacks comes into it.
+	const joined = keepUnread({ ...now, ...stored }, { ...now, ...said }, now) as PlainRecord; // of records comes a record
+	if (stored.plugins === undefined) {
+		return joined;
+	}
+	const theirs = namePluginsInProject(listPlugins(stored), editor.state.projectPath!);
+	return { ...joined, plugins: joinPlugins(theirs, said.plugins ?? [], now.plugins) };
+}
+
+/** What was added and removed here, one by one, in the list as others have left it. */
+function joinPlugins(stored: Plugins, said: Plugins, now: Plugins): Plugins {
+	const addedByOthers = without(stored, said);
+	return [...without(stored, without(said, now)), ...without(without(now, said), addedByOthers)];
+}
+
+/** One plug-in may be listed twice. */
+function without(list: Plugins, removed: Plugins): Plugins {
+	const names = removed.map(({ nameOrPath }) => nameOrPath);
+	return list.filter((plugin) => {
+		const index = names.indexOf(plugin.nameOrPath);
+		return index < 0 || names.splice(index, 1).length === 0;
+	});
 }

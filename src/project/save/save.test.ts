@@ -1,7 +1,7 @@
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, readdir, readFile, rm, rmdir, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { TransformNode } from "korvale";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import {
@@ -14,6 +14,7 @@ import {
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
 import { loadProject } from "../load/project.ts";
+import { hasUnsavedSettings } from "./project-file.ts";
 import { saveProject } from "./save.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -44,6 +45,71 @@ test("a save keeps what the window knows nothing of", async () => {
 	expect(await readProject(path)).toMatchObject({ packageManager: "yarn", lastOpenedScene: "/assets/main.scene", isWebGPU: true, mine: 1 });
 });
 
+test("a save writes only the settings that were changed here, plug-ins one by one", async () => {
+	const settings = {
+		plugins: [{ nameOrPath: "a" }, { nameOrPath: "b" }],
+		version: "5.5.3",
+		packageManager: "npm",
+		compressedTextureQuality: "fast",
+	};
+	const { editor, path, opening } = await openProject(settings);
+	await opening;
+	editor.setState({ plugins: ["b", join(project(), "plugins/own"), "/elsewhere"], compressedEtc2Enabled: true });
+	expect(hasUnsavedSettings(editor)).toBe(true);
+	const colleagues = {
+		plugins: [{ nameOrPath: "theirs" }, ...settings.plugins],
+		packageManager: "pnpm",
+		compressedTexturesEnabled: true,
+		gizmoSnap: { translationStep: 5 },
+	};
+	await writeFile(path, JSON.stringify({ ...settings, ...colleagues }));
+	expect(await saveProject(editor)).toBe(true);
+	const expected = {
+		...colleagues,
+		plugins: ["theirs", "b", "./plugins/own", "/elsewhere"].map((nameOrPath) => ({ nameOrPath })),
+		compressedTextureQuality: "fast",
+		compressedEtc2Enabled: true,
+	};
+	expect(await readProject(path)).toMatchObject(expected);
+	expect([editor.state.packageManager, hasUnsavedSettings(editor)]).toEqual(["npm", false]);
+
+	// What the window still shows otherwise is no edit.
+	expect(await saveProject(editor)).toBe(true);
+	expect(await readProject(path)).toMatchObject(expected);
+
+	await rm(path);
+	expect(await saveProject(editor)).toBe(true);
+	expect((await readProject(path)).plugins).toHaveLength(3);
+});
+
+test("a project file in conflict opens with its first version, and goes to the trash when it is saved", async () => {
+	await createScene();
+	const path = join(project(), "project.kvleditor");
+	const scenes = '<<<<<<< HEAD\n"lastOpenedScene": "/assets/main.scene",\n=======\n"lastOpenedScene": "/assets/b.scene",\n>>>>>>> theirs\n';
+	const conflict = `{\n"plugins": [{ "nameOrPath": "a" }],\n${scenes}"mine": 1\n}`;
+	await writeFile(path, conflict);
+	const { editor, lines } = createSceneEditor();
+	await loadProject(editor, path);
+	expect(editor.layout.preview.loadedScenePath).toBe(scenePath());
+	expect(await saveProject(editor)).toBe(true);
+	expect(await readProject(path)).toMatchObject({ plugins: [{ nameOrPath: "a" }], lastOpenedScene: "/assets/main.scene", mine: 1 });
+	expect(await readFile(join(shell.trash!, "project.kvleditor"), "utf8")).toBe(conflict);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/project\.kvleditor.*in the trash/)]);
+});
+
+test("without the scene that was open last, work goes into a new one, and the project file keeps the name until then", async () => {
+	const { editor, scene, path, opening, lines } = await openProject({ lastOpenedScene: "/assets/on a branch.scene" });
+	await opening;
+	expect(trouble(lines)).toEqual([expect.stringContaining('Scene "/assets/on a branch.scene" does not exist.')]);
+	expect(await saveProject(editor)).toBe(true);
+	expect((await readProject(path)).lastOpenedScene).toBe("/assets/on a branch.scene");
+
+	new TransformNode("work", scene);
+	expect(await saveProject(editor)).toBe(true);
+	expect((await readProject(path)).lastOpenedScene).toBe("/assets/New Scene.scene");
+	expect(await readdir(join(project(), "assets/New Scene.scene/nodes"))).toHaveLength(1);
+});
+
 test("two saves at once are one", async () => {
 	await createScene();
 	const { editor, opening, lines } = await openProject({ plugins: [], lastOpenedScene: "/assets/main.scene" });
@@ -67,8 +133,12 @@ test("what was made while no scene was open is saved as a new one", async () => 
 });
 
 // A project file can name anything; none of it may be taken for a scene and emptied by the next save.
-test.each(["/", "/assets", "/assets/.scene", "/../outside.scene", "/assets/missing.scene"])("%s is no scene", async (lastOpenedScene) => {
+test.each(["/", "/assets", "/assets/.scene", "/../outside.scene"])("%s is no scene", async (name) => {
 	const { saved } = await createScene();
+	const outside = `${project()}.scene`;
+	await mkdir(outside);
+	onTestFinished(() => rmdir(outside)); // still empty
+	const lastOpenedScene = name.replace("outside", basename(project()));
 	await mkdir(join(project(), "assets/.scene"));
 	await writeFile(join(project(), "assets/wood.png"), "wood");
 	const { editor, opening, lines } = await openProject({ lastOpenedScene });

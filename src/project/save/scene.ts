@@ -1,3 +1,4 @@
+import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
@@ -10,7 +11,6 @@ import { isLinked } from "../../tools/scene/contents.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
-import { chooseFirstVersion } from "../load/settings.ts";
 import { refreshMaterialFiles, rememberMaterialFiles } from "../material-files.ts";
 import { noticeOutsideChanges } from "../outside-changes.ts";
 import { completeLinks } from "../reload/scene-links.ts";

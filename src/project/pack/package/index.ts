@@ -1,10 +1,11 @@
-import { files, paths } from "desktop-shell/page";
+import { paths } from "desktop-shell/page";
 import type { Operations, WorkerMethods } from "korvale-editor-cli";
 import type { EditorWindow } from "../../../editor/editor-window.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { askMainProcess } from "../../../tools/window-messages.ts";
 import { executeSimpleWorker, loadWorker } from "../../../tools/worker.ts";
 import { forgetAssetsCache } from "../../assets-cache.ts";
+import { readProjectFile } from "../../read-project-file.ts";
 import { packProject } from "../pack.ts";
 import { uploadGame } from "../upload.ts";
 import { findProjectFile } from "./find-project-file.ts";
@@ -33,7 +34,7 @@ export const pack: Operations["pack"] = async (path, options = {}) => {
 	}
 	projectConfiguration.path = projectPath;
 	try {
-		const window = createConsoleWindow(projectPath, await files.readJson<object>(projectPath));
+		const window = createConsoleWindow(projectPath, await readProjectFile(projectPath));
 		const failures = await packProject(window, folder, options);
 		if (failures.length > 0) {
 			throw new IncompleteGameError(`Not everything could be generated:\n${failures.join("\n")}`);
