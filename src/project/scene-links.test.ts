@@ -1,6 +1,17 @@
 import { cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type AbstractMesh, FileReading, Mesh, MeshBuilder, NullEngine, ParticleSystem, Scene, TransformNode } from "korvale";
+import {
+	type AbstractMesh,
+	FileReading,
+	Mesh,
+	MeshBuilder,
+	NullEngine,
+	ParticleSystem,
+	Scene,
+	TransformNode,
+	Vector3,
+	VertexData,
+} from "korvale";
 import { loadScene } from "korvale-editor-tools";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
@@ -14,10 +25,13 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../tests/support/scene-folder.ts";
+import type { EditorWindow } from "../editor/editor-window.ts";
+import { keepDecal } from "../editor/edits/decal.ts";
 import { CollisionMesh } from "../kinds/mesh/collision-mesh.ts";
 import { listLinks, type SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { isCollisionMesh } from "../tools/guards/nodes.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
+import { createDecalMesh, getDecalSource, isDecal, projectDecal } from "../tools/mesh/decal.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { isNodeEditable } from "../tools/node/metadata.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
@@ -50,6 +64,20 @@ async function openBesideLinked() {
 	const window = createSceneEditor();
 	const own = new Mesh("own", window.scene);
 	return { ...window, own, save: () => saveScene(window.editor, project(), scenePath()) };
+}
+
+async function exportGame(editor: EditorWindow): Promise<void> {
+	editor.layout.preview.loadedScenePath = scenePath();
+	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
+	expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
+}
+
+async function openGame(): Promise<Scene> {
+	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+	const game = new Scene(new NullEngine());
+	await loadScene(`${project()}/public/scene/`, "main.korvale", game);
+	FileReading.read = null;
+	return game;
 }
 
 const meshesOf = (link: SceneLinkNode) => link.content!.meshes.filter((mesh) => !(mesh as Mesh)._masterMesh && !mesh.isDisposed());
@@ -100,26 +128,66 @@ test("a scene that is linked several times is complete at each place, and only i
 	expect(compare(saved, await readFolder())).toEqual([]);
 });
 
+test("a decal on a linked mesh hangs on the link, and stays where it was painted", async () => {
+	const { editor, scene, save } = await openBesideLinked();
+	const link = (await createSceneLink(editor, linkedPath()))!;
+	link.position.x = 500;
+	link.scaling.y = 2;
+	link.rotation.z = 1;
+	const wall = meshesOf(link).find(({ name }) => name === "Ground")!;
+	const spot = { angle: 0, size: new Vector3(20, 20, 20), position: wall.getAbsolutePosition().clone(), normal: Vector3.Up() };
+	const paint = (name: string, create: typeof createDecalMesh) => {
+		const decal = create(wall, spot);
+		keepDecal(decal, wall, spot);
+		decal.name = name;
+		return decal;
+	};
+	paint("today's", createDecalMesh);
+	// As files of former versions have it.
+	const former = paint("former", (source, options) => MeshBuilder.CreateDecal("decal", source, options));
+	former.metadata!["decal"].meshId = wall.id;
+	const describe = ({ meshes }: Scene) =>
+		meshes
+			.filter(({ name }) => name === "today's" || name === "former")
+			.map((decal) => {
+				const data = VertexData.ExtractFromMesh(decal as Mesh).transform(decal.getWorldMatrix());
+				return `${decal.name} ${[...data.positions!].map((value) => value.toFixed(1))}`;
+			})
+			.sort();
+	const painted = describe(scene);
+	expect(painted[0]!.replace("former", "today's")).toBe(painted[1]);
+	expect(await save()).toBe(true);
+
+	const again = await openScene();
+	const [linkAgain] = listLinks(again.scene);
+	expect(describe(again.scene)).toEqual(painted);
+	const decals = again.scene.meshes.filter(isDecal) as Mesh[];
+	expect(decals.map((decal) => [decal.parent, getDecalSource(decal)?.name])).toEqual([
+		[linkAgain, "Ground"],
+		[linkAgain, "Ground"],
+	]);
+	decals[0]!.metadata!["decal"].sizeX = 20.001;
+	expect(projectDecal(decals[0]!)).toBe(true);
+	await reloadSceneLinks(again.editor, linkedPath());
+	expect(describe(again.scene)).toEqual(painted);
+	await exportGame(again.editor);
+	expect(describe(await openGame())).toEqual(painted);
+});
+
 test("the game has every copy as well, each with its own parts", async () => {
 	const { editor, scene } = await openBesideLinked();
 	for (const x of [0, 500]) {
 		const link = await createSceneLink(editor, linkedPath());
 		link!.position.x = x;
 	}
-	editor.layout.preview.loadedScenePath = scenePath();
-	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
-	const exportGame = () => exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true });
-	expect(await exportGame()).toBe(true);
+	await exportGame(editor);
 	const listFiles = () => readdir(join(project(), "public/scene"), { recursive: true });
 	const names = await listFiles();
 	await reloadSceneLinks(editor, linkedPath());
-	expect(await exportGame()).toBe(true);
+	await exportGame(editor);
 	expect(await listFiles()).toEqual(names);
 
-	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
-	const game = new Scene(new NullEngine());
-	await loadScene(`${project()}/public/scene/`, "main.korvale", game);
-	FileReading.read = null;
+	const game = await openGame();
 	const describe = ({ meshes }: Scene) =>
 		meshes
 			.filter((mesh) => !isCollisionMesh(mesh) && !mesh.name.includes("Collider"))
@@ -154,13 +222,8 @@ test("what is kept out of a game is kept out of links too, with all below it, bu
 	}
 
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
-	editor.layout.preview.loadedScenePath = scenePath();
-	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
-	expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
-	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
-	const game = new Scene(new NullEngine());
-	await loadScene(`${project()}/public/scene/`, "main.korvale", game);
-	FileReading.read = null;
+	await exportGame(editor);
+	const game = await openGame();
 	const host = createSceneEditor();
 	await createSceneLink(host.editor, scenePath());
 

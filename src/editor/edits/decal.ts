@@ -2,6 +2,7 @@ import type { AbstractMesh, Material, Mesh, Vector3 } from "korvale";
 import { setDecalRecord } from "../../tools/mesh/decal.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
+import { getObjectPath } from "../../tools/scene/object-path.ts";
 
 /** Lets a decal wear a material, drawn in front of the mesh that it lies on. */
 export function dressDecal(decal: Mesh, material: Material): void {
@@ -25,7 +26,7 @@ export function keepDecal(decal: Mesh, source: AbstractMesh, { angle, size, posi
 	const normals = normal && { normal: normal.asArray() };
 	setDecalRecord(
 		decal,
-		{ angle, sizeX: size.x, sizeY: size.y, sizeZ: size.z, meshId: source.id, position: position.asArray(), ...normals },
+		{ angle, sizeX: size.x, sizeY: size.y, sizeZ: size.z, meshId: getObjectPath(source), position: position.asArray(), ...normals },
 		source,
 	);
 	setNodeSerializable(decal, true);

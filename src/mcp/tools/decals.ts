@@ -4,7 +4,15 @@ import { type DecalPlace, dressDecal, keepDecal } from "../../editor/edits/decal
 import type { Editor } from "../../editor/main.tsx";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
-import { createDecalMesh, type DecalRecord, defaultDecalSize, getDecalPosition, isDecal, projectDecal } from "../../tools/mesh/decal.ts";
+import {
+	createDecalMesh,
+	type DecalRecord,
+	defaultDecalSize,
+	getDecalPosition,
+	getDecalSource,
+	isDecal,
+	projectDecal,
+} from "../../tools/mesh/decal.ts";
 import type { decalsTools } from "../descriptions/decals.ts";
 import type { HandlersOf } from "../handler.ts";
 import { checkIsThere, resolveMaterial, resolveOwnNode, toNodeSummary } from "../objects.ts";
@@ -138,7 +146,7 @@ export const decalsHandlers: HandlersOf<typeof decalsTools> = {
 				`Decal "${decal.name}" can't be edited: it was merged with the other decals of its material when the scene was saved.`,
 			);
 		}
-		const target = scene.getMeshById(record.meshId);
+		const target = getDecalSource(decal);
 		if (!target) {
 			throw new Error(`The mesh decal "${decal.name}" is projected on doesn't exist anymore.`);
 		}

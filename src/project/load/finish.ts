@@ -1,9 +1,11 @@
 import type { InternalTexture, Node, ObjectLists, PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { rememberMissingElements, rememberMissingReference } from "../../kinds/files/missing-references.ts";
-import { isAbstractMesh, isCollisionMesh } from "../../tools/guards/nodes.ts";
+import { isAbstractMesh, isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { isCubeTexture, isHDRCubeTexture, isTexture } from "../../tools/guards/texture.ts";
+import { getDecalSource, hangOnLink, isDecal } from "../../tools/mesh/decal.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { getObjectPath } from "../../tools/scene/object-path.ts";
 import { isMergedDecalFile, isObjectPlace } from "../scene-folder.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
@@ -26,6 +28,7 @@ export function resolveParents(editor: EditorWindow, { lists, waitingParents }: 
 	for (const [node, parentId] of [...waitingParents].sort(([a], [b]) => byAge(a, b))) {
 		const parent = nodes.get(parentId);
 		if (parent) {
+			waitingParents.delete(node);
 			try {
 				node.parent = parent;
 			} catch (error) {
@@ -37,6 +40,22 @@ export function resolveParents(editor: EditorWindow, { lists, waitingParents }: 
 					record.metadata = { ...record.metadata, parentId };
 				}
 			});
+		}
+	}
+}
+
+/**
+ * Older files hang a decal below the linked mesh that it lies on, which is made anew at each opening. It finds its way back, unless
+ * somebody has moved it since. The next save writes the link as its parent.
+ */
+export function hangDecalsOnLinks({ waitingParents }: SceneReader): void {
+	for (const decal of waitingParents.keys()) {
+		if (isMesh(decal) && isDecal(decal) && decal.position.lengthSquared() === 0) {
+			const source = getDecalSource(decal);
+			if (source) {
+				hangOnLink(decal, source);
+				decal.metadata!["decal"].meshId = getObjectPath(source); // what tells a decal
+			}
 		}
 	}
 }

@@ -14,7 +14,7 @@ import { separateLinkedIdentities } from "../identities.ts";
 import { checkScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
 import { dropLeftOut } from "./drop-left-out.ts";
-import { refreshBounds } from "./finish.ts";
+import { hangDecalsOnLinks, refreshBounds } from "./finish.ts";
 import { readObjects } from "./objects.ts";
 import { SceneClosedError, SceneReader } from "./scene-reader.ts";
 
@@ -72,6 +72,7 @@ export async function showLinkedScenes(editor: EditorWindow, reader: SceneReader
 			console.error(`Failed to load scene link "${link.name}": ${reasonOf(error)}`);
 		}
 	}
+	hangDecalsOnLinks(reader);
 }
 
 /** The scenes within which the link stands, as the next opening will find them. */

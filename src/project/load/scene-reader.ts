@@ -55,7 +55,7 @@ export class SceneReader implements SceneLoading {
 	readonly created: object[] = [];
 	/** Files that live on in objects, by their names in the scene folder. */
 	readonly claimed = new Set<string>();
-	/** Parents by their numbers; found when all kinds are read. */
+	/** Parents by their numbers; found when all kinds are read. Those that are missing stay here. */
 	readonly waitingParents = new Map<Node, number>();
 	/** Some file was damaged; the console says which. */
 	hasFailures = false;

@@ -1,4 +1,6 @@
 import { type AbstractMesh, type DecalOptions, Matrix, type Mesh, MeshBuilder, type PlainRecord, Vector3 } from "korvale";
+import { getOwner, getOwnFor, listShown } from "../scene/contents.ts";
+import { findByPath } from "../scene/object-path.ts";
 
 /** Width, height and depth of a new one, in centimetres. */
 export const defaultDecalSize = 100;
@@ -11,13 +13,34 @@ export interface DecalRecord extends PlainRecord {
 	sizeX: number;
 	sizeY: number;
 	sizeZ: number;
+	/** The path of the source. */
 	meshId: string;
 	position: number[];
 	normal?: number[];
 }
 
 export function createDecalMesh(source: AbstractMesh, options: DecalOptions): Mesh {
-	return MeshBuilder.CreateDecal("decal", source, { localMode: true, captureUVS: false, cullBackFaces: true, ...options });
+	const decal = MeshBuilder.CreateDecal("decal", source, { localMode: true, captureUVS: false, cullBackFaces: true, ...options });
+	hangOnLink(decal, source);
+	return decal;
+}
+
+/**
+ * What a link shows is made anew with each opening and each save of its scene, so a decal that lies on it can't be its child. It
+ * hangs on the link itself, with its vertices where they were.
+ */
+export function hangOnLink(decal: Mesh, source: AbstractMesh): void {
+	const holder = getOwnFor(source, getOwner(decal));
+	if (holder !== source) {
+		decal.bakeTransformIntoVertices(source.getWorldMatrix().multiply(holder.getWorldMatrix().inverse()));
+		decal.parent = holder;
+	}
+}
+
+/** The mesh that a decal lies on, if that is still there. */
+export function getDecalSource(decal: Mesh): AbstractMesh | null {
+	const { meshId } = decal.metadata?.["decal"] ?? {};
+	return meshId ? findByPath<AbstractMesh>(listShown(decal.getScene(), "meshes"), meshId, getOwner(decal)) : null;
 }
 
 export const isDecal = (mesh: AbstractMesh): boolean => Boolean(mesh.metadata?.["decal"]);
@@ -41,7 +64,7 @@ export function getDecalPosition(decal: Mesh, source: AbstractMesh): Vector3 {
  */
 export function projectDecal(decal: Mesh, metadata = decal.metadata): boolean {
 	const { decal: record, decalSourceWorld } = metadata ?? {};
-	const source = decal.isDisposed() ? null : decal.getScene().getMeshById(record?.meshId);
+	const source = decal.isDisposed() ? null : getDecalSource(decal);
 	if (!source || !record.position) {
 		return false;
 	}

@@ -33,10 +33,13 @@ export const getOwner = (object: object): SceneLink | null => owners.get(object)
 /** Whether an object of any kind belongs to a linked scene. The links of the edited scene itself don't. */
 export const isLinked = (object: object): boolean => getOwner(object) !== null;
 
-/** What the edited scene has of an object: the very same, or its link that shows it, also through links of linked scenes. */
-export function getOwnFor<T extends object>(object: T): T | SceneLink {
+/**
+ * What the edited scene has of an object: the very same, or its link that shows it, also through links of linked scenes. `viewer`:
+ * the link that shows the scene in question, if that isn't the edited one.
+ */
+export function getOwnFor<T extends object>(object: T, viewer: SceneLink | null = null): T | SceneLink {
 	const owner = getOwner(object);
-	return owner ? getOwnFor(owner) : object;
+	return owner && owner !== viewer ? getOwnFor(owner, viewer) : object;
 }
 
 /** Everything in a list of the scene, with what links show. The live list: undo and sorting write into it. */

@@ -1,5 +1,5 @@
 import type { Mesh, PlainRecord } from "korvale";
-import { projectDecal } from "../../../../tools/mesh/decal.ts";
+import { getDecalSource, projectDecal } from "../../../../tools/mesh/decal.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { getProxy } from "./geometry/proxy.ts";
 
@@ -22,7 +22,7 @@ export const decalSection: Row<Mesh> = {
 		{
 			kind: "info",
 			text: () => "⚠ Source mesh not found.",
-			when: (mesh) => mesh.getScene().getMeshById(mesh.metadata?.["decal"].meshId) === null,
+			when: (mesh) => getDecalSource(mesh) === null,
 		},
 	],
 };
