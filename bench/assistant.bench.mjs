@@ -73,13 +73,13 @@ async function startInPanel() {
 /** Runs in the page: milliseconds a picture takes while the camera moves. */
 async function measurePictures(seconds) {
 	const { camera, engine } = window.benchEditor.layout.preview;
-	const { pictures } = engine.drawing;
+	const { frameCount } = engine.renderer;
 	const start = performance.now();
 	while (performance.now() - start < seconds * 1000) {
 		camera.rotation.y += 0.01;
 		await new Promise(requestAnimationFrame);
 	}
-	return (performance.now() - start) / (engine.drawing.pictures - pictures);
+	return (performance.now() - start) / (engine.renderer.frameCount - frameCount);
 }
 
 export default async function benchAssistant(report) {

@@ -13,14 +13,14 @@ const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.le
 
 /** Runs in the page. */
 async function measureEdits(rounds) {
-	const { drawing } = window.benchEditor.layout.preview.engine;
+	const { renderer } = window.benchEditor.layout.preview.engine;
 	const rest = () => new Promise((resolve) => setTimeout(resolve, 600));
 	const measure = async (edit) => {
 		await rest();
-		const { pictures } = drawing;
+		const { frameCount } = renderer;
 		const start = performance.now();
 		edit();
-		while (drawing.pictures === pictures) {
+		while (renderer.frameCount === frameCount) {
 			await new Promise(requestAnimationFrame);
 		}
 		return performance.now() - start;

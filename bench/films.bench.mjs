@@ -69,7 +69,7 @@ async function measureAlone(count) {
 		scene.meshes[frame % 10].position.y = frame % 50;
 		engine.setSize(1280, 720);
 		scene.render();
-		engine.drawing.finishView();
+		engine.renderer.finishView();
 		pixel.drawImage(canvas, 0, 0, 1, 1);
 		pixel.getImageData(0, 0, 1, 1);
 		if (frame < 20) {

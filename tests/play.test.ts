@@ -203,12 +203,12 @@ test("a game's cover stays until the game is seen with all its textures", async 
 			new Promise<number[]>((resolve) => {
 				const engine = preview.engine!;
 				const copy = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
-				let { pictures } = engine.drawing!;
+				let { frameCount } = engine.renderer!;
 				let isCovered = false;
 				// The canvas can only be read in the frame that gives it a picture.
-				const observer = engine.onEndFrameObservable.add(({ drawing }) => {
-					if (drawing!.pictures !== pictures) {
-						pictures = drawing!.pictures;
+				const observer = engine.onEndFrameObservable.add(({ renderer }) => {
+					if (renderer!.frameCount !== frameCount) {
+						frameCount = renderer!.frameCount;
 						const { width, height } = preview.canvas!;
 						copy.drawImage(preview.canvas!, width / 2, height / 2, 1, 1, 0, 0, 1, 1);
 					}
@@ -269,7 +269,7 @@ export default class {
 test("a game in which nothing happens has all its frames", async () => {
 	write("src/first.ts", calm);
 	await startGame();
-	const countPictures = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.drawing!.pictures);
+	const countPictures = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.renderer!.frameCount);
 	for (let pictures = -1; pictures !== (await countPictures()); ) {
 		pictures = await countPictures();
 		await viewport.countFrames(100);

@@ -1,5 +1,5 @@
 import type { BaseTexture, PlainRecord, Scene } from "korvale";
-import { findGuiPicture } from "korvale-editor-tools";
+import { resolveGuiImage } from "korvale-editor-tools";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import { isVisibleName } from "./files/file-for-each.ts";
 import { toFileText } from "./files/records.ts";
@@ -17,7 +17,7 @@ export function createGui({ guiType, name, content, uniqueId }: PlainRecord, sce
 	}
 	const gui = AdvancedDynamicTexture.CreateFullscreenUI(name, true, scene);
 	try {
-		gui.parseContent(content, findGuiPicture(rootUrl));
+		gui.parseContent(content, resolveGuiImage(rootUrl));
 	} catch (error) {
 		gui.dispose();
 		throw error;

@@ -140,12 +140,12 @@ export class Viewport {
 			({ layout: { preview } }, frames) =>
 				new Promise<void>((resolve) => {
 					const engine = preview.engine!;
-					const drawing = engine.drawing!;
-					const enough = drawing.pictures + engine.views.length * 2;
+					const drawing = engine.renderer!;
+					const enough = drawing.frameCount + engine.views.length * 2;
 					let left = frames;
 					const observer = engine.onEndFrameObservable.add(() => {
 						// Where things never stand still, the second picture of each view was begun after this moment.
-						if (--left < 0 && (!drawing.isBehind || drawing.pictures >= enough)) {
+						if (--left < 0 && (!drawing.isBehind || drawing.frameCount >= enough)) {
 							engine.onEndFrameObservable.remove(observer);
 							resolve();
 						}

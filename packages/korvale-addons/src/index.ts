@@ -7,7 +7,7 @@ export { loadNavigationLibrary, type NavigationLibrary } from "./navigation/libr
 export {
 	type BoxShape,
 	type CylinderShape,
-	countObstaclePlaces,
+	countObstacleSlots,
 	type NavigationObstacle,
 	type ObstacleShape,
 } from "./navigation/obstacles.ts";
@@ -17,8 +17,8 @@ export {
 	type NavigationSizes,
 	toTileCacheConfiguration,
 } from "./navigation/parameters.ts";
-export { createNavMeshPicture } from "./navigation/picture.ts";
+export { createNavMeshDebugMesh } from "./navigation/picture.ts";
 export { endTogether, type NavigationMesh, NavigationPlugin } from "./navigation/plugin.ts";
 export { measureObstacle, type StoredObstacle, toObstacleShape } from "./navigation/storedObstacle.ts";
-export { getWorldTriangles, type PlacedMesh, type WorldTriangles } from "./navigation/triangles.ts";
+export { getWorldTriangles, type MeshInWorld, type WorldTriangles } from "./navigation/triangles.ts";
 export { bringUpToDate } from "./navigation/updates.ts";

@@ -2,7 +2,7 @@ import { type PlainRecord, ResolveAddress, type Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 
 /** Layouts name their pictures as seen from the project's folder. */
-export const findGuiPicture =
+export const resolveGuiImage =
 	(rootUrl: string) =>
 	(address: string): string =>
 		ResolveAddress(address, rootUrl);
@@ -15,7 +15,7 @@ export function showGui({ name, uniqueId, content }: PlainRecord, scene: Scene, 
 	}
 	const gui = AdvancedDynamicTexture.CreateFullscreenUI(name ?? "", true, scene);
 	try {
-		gui.parseContent(content, findGuiPicture(rootUrl));
+		gui.parseContent(content, resolveGuiImage(rootUrl));
 	} catch (error) {
 		gui.dispose();
 		throw error;

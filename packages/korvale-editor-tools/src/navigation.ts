@@ -9,7 +9,7 @@ import {
 } from "korvale-addons";
 
 /** The navigation mesh of a game, with the obstacles that were placed in the editor. */
-export class PlacedNavigation extends NavigationPlugin {
+export class GameNavigation extends NavigationPlugin {
 	private readonly placed = new Map<string, NavigationObstacle>();
 
 	place(obstacles: readonly StoredObstacle[]): void {
@@ -54,7 +54,7 @@ function findObstacles({ meshes }: Scene, { staticMeshes = [], obstacleMeshes = 
 	});
 }
 
-export async function loadNavMesh(folder: string, scene: Scene): Promise<PlacedNavigation> {
+export async function loadNavMesh(folder: string, scene: Scene): Promise<GameNavigation> {
 	const load = async (name: string) => new Uint8Array(await LoadFile(`${folder}/${name}`));
 	const [library, config, navMesh, tileCache] = await Promise.all([
 		loadNavigationLibrary(),
@@ -65,7 +65,7 @@ export async function loadNavMesh(folder: string, scene: Scene): Promise<PlacedN
 		// Without one, nothing can stand in the way.
 		load("tilecache.bin").catch(() => new Uint8Array()),
 	]);
-	const navigation = new PlacedNavigation(library);
+	const navigation = new GameNavigation(library);
 	if (tileCache.length > 0) {
 		navigation.readTileCache(tileCache);
 		navigation.place(findObstacles(scene, JSON.parse(new TextDecoder().decode(config))));

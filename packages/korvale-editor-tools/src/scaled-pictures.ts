@@ -1,4 +1,4 @@
-export interface PictureSize {
+export interface ImageSize {
 	width: number;
 	height: number;
 }
@@ -7,7 +7,7 @@ const isPowerOfTwo = (value: number) => value > 0 && (value & (value - 1)) === 0
 const lowerToPowerOfTwo = (value: number) => 2 ** Math.floor(Math.log2(value));
 
 /** Of the copies that games with medium and low quality load. Where one side is a power of two, all are. */
-export function getScaledSizes({ width, height }: PictureSize): PictureSize[] {
+export function getScaledSizes({ width, height }: ImageSize): ImageSize[] {
 	const isFitted = isPowerOfTwo(width) || isPowerOfTwo(height);
 	return [0.66, 0.33].map((factor) => {
 		const [scaledWidth, scaledHeight] = [width, height].map((side) => {
@@ -20,5 +20,5 @@ export function getScaledSizes({ width, height }: PictureSize): PictureSize[] {
 }
 
 /** "wood.png" → "wood_512_256.png" */
-export const getScaledName = (path: string, { width, height }: PictureSize): string =>
+export const getScaledName = (path: string, { width, height }: ImageSize): string =>
 	path.replace(/\.[^./]*$/, (ending) => `_${width}_${height}${ending.toLowerCase()}`);

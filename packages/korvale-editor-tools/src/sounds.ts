@@ -8,7 +8,7 @@ export function getPlacedSound(node: object): Sound | null {
 }
 
 /** Loads the sound that the record of a sound node names. It is heard from where the node is, and ends with it. */
-export async function loadPlacedSound(node: TransformNode, stored: PlainRecord, rootUrl: string): Promise<void> {
+export async function loadNodeSound(node: TransformNode, stored: PlainRecord, rootUrl: string): Promise<void> {
 	const path: string = stored.soundRelativePath;
 	const sound = await Sound.CreateAsync(path, ResolveAddress(path, rootUrl), node.getScene());
 	if (node.isDisposed()) {

@@ -64,7 +64,7 @@ function letRest(worker: Worker): void {
 }
 
 /** Reads a large file beside the page's own thread, which only hands on what arrives. */
-export async function readAside<K extends ReaderName>(kind: K, data: ArrayBuffer | string | FileChunks): Promise<ReadFile<K>> {
+export async function readInWorker<K extends ReaderName>(kind: K, data: ArrayBuffer | string | FileChunks): Promise<ReadFile<K>> {
 	const readHere = async (bytes: Uint8Array<ArrayBuffer>) => {
 		const { readers } = await import("./readers.ts");
 		return (await readers[kind](bytes)) as ReadFile<K>; // the kind's own reader

@@ -1,21 +1,21 @@
-import { type BaseTexture, Color3, PaintedMaterial, type Painting, RegisterClass } from "korvale";
+import { type BaseTexture, Color3, CustomMaterial, type CustomShader, RegisterClass } from "korvale";
 
-const painting: Painting = {
+const customShader: CustomShader = {
 	values: { diffuseColor: "color", steps: "number" },
 	textures: { diffuseTexture: "color" },
 	// Light comes back from white, and gets its colour once it stands in steps.
-	paint: (brush) => brush.words.vec4(1, 1, 1, brush.picture("diffuseTexture").a),
-	finish(light, brush) {
-		const { max, dot, vec3 } = brush.words;
+	color: (context) => context.tsl.vec4(1, 1, 1, context.sampleTexture("diffuseTexture").a),
+	output(light, context) {
+		const { max, dot, vec3 } = context.tsl;
 		const brightness = max(dot(light, vec3(0.2126, 0.7152, 0.0722)), 0.0001).toVar();
-		const steps = brush.value("steps");
+		const steps = context.value("steps");
 		const level = brightness.min(1).mul(steps).add(0.5).floor().div(steps).max(0.08);
-		return light.div(brightness).mul(level).mul(brush.picture("diffuseTexture").rgb).mul(brush.value("diffuseColor"));
+		return light.div(brightness).mul(level).mul(context.sampleTexture("diffuseTexture").rgb).mul(context.value("diffuseColor"));
 	},
 };
 
 /** Light in a few even steps, as in drawn pictures. */
-export class CellMaterial extends PaintedMaterial {
+export class CellMaterial extends CustomMaterial {
 	static override serializedFields = {
 		diffuseColor: "color3",
 		diffuseTexture: "texture",
@@ -33,8 +33,8 @@ export class CellMaterial extends PaintedMaterial {
 		return "CellMaterial";
 	}
 
-	override get painting(): Painting {
-		return painting;
+	override get customShader(): CustomShader {
+		return customShader;
 	}
 
 	override get isLit(): boolean {

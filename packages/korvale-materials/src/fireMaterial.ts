@@ -1,19 +1,19 @@
-import { type BaseTexture, PaintedMaterial, type Painting, RegisterClass } from "korvale";
+import { type BaseTexture, CustomMaterial, type CustomShader, RegisterClass } from "korvale";
 import { cloud } from "./noise.ts";
 
-const painting: Painting = {
+const customShader: CustomShader = {
 	values: { rise: "number" },
-	textures: { diffuseTexture: "color", distortionTexture: "bumps", opacityTexture: "numbers" },
-	paint(brush) {
-		const { vec2, vec3, vec4, mix, smoothstep } = brush.words;
-		const { uv } = brush;
-		const rise = brush.value("rise");
+	textures: { diffuseTexture: "color", distortionTexture: "normalMap", opacityTexture: "numbers" },
+	color(context) {
+		const { vec2, vec3, vec4, mix, smoothstep } = context.tsl;
+		const { uv } = context;
+		const rise = context.value("rise");
 		// Two copies that rise at different speeds never repeat as a whole.
 		const push = (speed: number, size: number) =>
-			brush.picture("distortionTexture", uv.mul(size).sub(vec2(0, rise.mul(speed)))).xy.sub(0.502);
+			context.sampleTexture("distortionTexture", uv.mul(size).sub(vec2(0, rise.mul(speed)))).xy.sub(0.502);
 		const lean = push(1, 1).add(push(1.7, 2.3)).mul(uv.y.mul(0.2).add(0.05)).toVar();
 		const flame = cloud(
-			brush,
+			context,
 			vec3(
 				uv
 					.add(lean)
@@ -24,15 +24,19 @@ const painting: Painting = {
 		).toVar();
 		const body = flame.add(uv.y.oneMinus().mul(0.8)).sub(0.55).toVar();
 		const own = mix(vec3(0.9, 0.08, 0), vec3(1.2, 0.75, 0.2), smoothstep(0.1, 0.6, body));
-		const picture = brush.picture("diffuseTexture", uv.add(lean));
-		const color = mix(own, picture.rgb, brush.hasPicture("diffuseTexture"));
-		const opacity = mix(smoothstep(0, 0.3, body), brush.picture("opacityTexture", uv.add(lean)).r, brush.hasPicture("opacityTexture"));
-		return vec4(color, opacity.mul(mix(1, picture.a, brush.hasPicture("diffuseTexture"))));
+		const picture = context.sampleTexture("diffuseTexture", uv.add(lean));
+		const color = mix(own, picture.rgb, context.hasTexture("diffuseTexture"));
+		const opacity = mix(
+			smoothstep(0, 0.3, body),
+			context.sampleTexture("opacityTexture", uv.add(lean)).r,
+			context.hasTexture("opacityTexture"),
+		);
+		return vec4(color, opacity.mul(mix(1, picture.a, context.hasTexture("diffuseTexture"))));
 	},
 };
 
 /** Flames that rise over a surface. Without pictures it makes its own. */
-export class FireMaterial extends PaintedMaterial {
+export class FireMaterial extends CustomMaterial {
 	static override serializedFields = {
 		diffuseTexture: "texture",
 		distortionTexture: "texture",
@@ -49,8 +53,8 @@ export class FireMaterial extends PaintedMaterial {
 		return "FireMaterial";
 	}
 
-	override get painting(): Painting {
-		return painting;
+	override get customShader(): CustomShader {
+		return customShader;
 	}
 
 	get rise(): number {

@@ -1,6 +1,6 @@
-import { Color3, PaintedMaterial, type Painting, RegisterClass } from "korvale";
+import { Color3, CustomMaterial, type CustomShader, RegisterClass } from "korvale";
 
-const painting: Painting = {
+const customShader: CustomShader = {
 	values: {
 		topColor: "color",
 		bottomColor: "color",
@@ -11,19 +11,19 @@ const painting: Painting = {
 		smoothness: "number",
 	},
 	textures: {},
-	paint(brush) {
-		const { vec4, mix, max, smoothstep } = brush.words;
+	color(context) {
+		const { vec4, mix, max, smoothstep } = context.tsl;
 		// As seen from the middle of the mesh, whatever its size.
-		const height = brush.meshPosition.normalize().y.mul(brush.value("scale")).add(brush.value("offset"));
-		const half = max(brush.value("smoothness"), 0.001);
+		const height = context.localPosition.normalize().y.mul(context.value("scale")).add(context.value("offset"));
+		const half = max(context.value("smoothness"), 0.001);
 		const share = smoothstep(half.negate(), half, height);
-		const bottom = vec4(brush.value("bottomColor"), brush.value("bottomColorAlpha"));
-		return mix(bottom, vec4(brush.value("topColor"), brush.value("topColorAlpha")), share);
+		const bottom = vec4(context.value("bottomColor"), context.value("bottomColorAlpha"));
+		return mix(bottom, vec4(context.value("topColor"), context.value("topColorAlpha")), share);
 	},
 };
 
 /** From one colour at the top of a mesh to another one at its bottom. */
-export class GradientMaterial extends PaintedMaterial {
+export class GradientMaterial extends CustomMaterial {
 	static override serializedFields = {
 		topColor: "color3",
 		bottomColor: "color3",
@@ -49,8 +49,8 @@ export class GradientMaterial extends PaintedMaterial {
 		return "GradientMaterial";
 	}
 
-	override get painting(): Painting {
-		return painting;
+	override get customShader(): CustomShader {
+		return customShader;
 	}
 
 	override get isLit(): boolean {

@@ -1,7 +1,7 @@
-import { type Brush, Color3, PaintedMaterial, type Painting, type PaintValue, RegisterClass, Vector3 } from "korvale";
+import { Color3, CustomMaterial, type CustomShader, type PaintValue, RegisterClass, type ShaderContext, Vector3 } from "korvale";
 
 /** How much of a pixel lies on a line, for lines at each whole number; one value for each of the three directions. */
-function lines({ words: { vec3, fwidth, max } }: Brush, at: PaintValue): PaintValue {
+function lines({ tsl: { vec3, fwidth, max } }: ShaderContext, at: PaintValue): PaintValue {
 	const pixel = max(fwidth(at), 0.00001).toVar();
 	const away = at.sub(0.5).fract().sub(0.5).abs().div(pixel);
 	// Lines that stand closer than pixels would flicker: they fade.
@@ -11,7 +11,7 @@ function lines({ words: { vec3, fwidth, max } }: Brush, at: PaintValue): PaintVa
 		.mul(vec3(1).sub(pixel.mul(1.5)).clamp(0, 1));
 }
 
-const painting: Painting = {
+const customShader: CustomShader = {
 	values: {
 		gridOffset: "vector3",
 		gridRatio: "number",
@@ -24,25 +24,25 @@ const painting: Painting = {
 		lineColor: "color",
 	},
 	textures: {},
-	paint(brush) {
-		const { vec4, max, mix } = brush.words;
-		const at = brush.meshPosition
-			.sub(brush.value("gridOffset"))
-			.div(max(brush.value("gridRatio"), 0.001))
+	color(context) {
+		const { vec4, max, mix } = context.tsl;
+		const at = context.localPosition
+			.sub(context.value("gridOffset"))
+			.div(max(context.value("gridRatio"), 0.001))
 			.toVar();
-		const major = at.div(max(brush.value("majorUnitFrequency"), 1).add(0.5).floor()).toVar();
-		const visible = max(lines(brush, major), lines(brush, at).mul(brush.value("minorUnitVisibility")));
+		const major = at.div(max(context.value("majorUnitFrequency"), 1).add(0.5).floor()).toVar();
+		const visible = max(lines(context, major), lines(context, at).mul(context.value("minorUnitVisibility")));
 		// A face that looks along a direction has no lines across it: it would be one line as a whole.
-		const shown = visible.mul(brush.meshNormal.abs().lessThan(0.99).select(1, 0)).toVar();
-		const line = max(max(shown.x, shown.y), shown.z).mul(brush.value("gridVisibility")).toVar();
-		const alpha = mix(brush.value("opacity"), 1, line).toVar();
-		const color = mix(brush.value("mainColor"), brush.value("lineColor"), line);
-		return vec4(color.mul(mix(1, alpha, brush.value("isPremultiplied"))), alpha);
+		const shown = visible.mul(context.localNormal.abs().lessThan(0.99).select(1, 0)).toVar();
+		const line = max(max(shown.x, shown.y), shown.z).mul(context.value("gridVisibility")).toVar();
+		const alpha = mix(context.value("opacity"), 1, line).toVar();
+		const color = mix(context.value("mainColor"), context.value("lineColor"), line);
+		return vec4(color.mul(mix(1, alpha, context.value("isPremultiplied"))), alpha);
 	},
 };
 
 /** Lines at even distances, with a bold one at every so many. */
-export class GridMaterial extends PaintedMaterial {
+export class GridMaterial extends CustomMaterial {
 	static override serializedFields = {
 		gridOffset: "vector3",
 		gridRatio: "value",
@@ -71,8 +71,8 @@ export class GridMaterial extends PaintedMaterial {
 		return "GridMaterial";
 	}
 
-	override get painting(): Painting {
-		return painting;
+	override get customShader(): CustomShader {
+		return customShader;
 	}
 
 	get isPremultiplied(): number {

@@ -1,7 +1,7 @@
-import { type BaseTexture, Color3, PaintedMaterial, type Painting, RegisterClass } from "korvale";
+import { type BaseTexture, Color3, CustomMaterial, type CustomShader, RegisterClass } from "korvale";
 import { cloud } from "./noise.ts";
 
-const painting: Painting = {
+const customShader: CustomShader = {
 	values: {
 		flow: "number",
 		drift: "number",
@@ -10,29 +10,29 @@ const painting: Painting = {
 		fogDensity: "number",
 	},
 	textures: { diffuseTexture: "color", noiseTexture: "numbers" },
-	paint(brush) {
-		const { vec2, vec3, vec4, mix, smoothstep, exp } = brush.words;
-		const at = brush.uv.add(vec2(brush.value("drift"), 0)).toVar();
-		const place = vec3(at.mul(6), brush.value("flow"));
+	color(context) {
+		const { vec2, vec3, vec4, mix, smoothstep, exp } = context.tsl;
+		const at = context.uv.add(vec2(context.value("drift"), 0)).toVar();
+		const place = vec3(at.mul(6), context.value("flow"));
 		const ripples = mix(
-			cloud(brush, place),
-			brush.picture("noiseTexture", at.add(vec2(0, brush.value("flow").mul(0.1)))).r,
-			brush.hasPicture("noiseTexture"),
+			cloud(context, place),
+			context.sampleTexture("noiseTexture", at.add(vec2(0, context.value("flow").mul(0.1)))).r,
+			context.hasTexture("noiseTexture"),
 		).toVar();
-		const picture = brush.picture("diffuseTexture", at.add(vec2(ripples, ripples.oneMinus()).mul(0.25)));
+		const picture = context.sampleTexture("diffuseTexture", at.add(vec2(ripples, ripples.oneMinus()).mul(0.25)));
 		const glowing = mix(vec3(0.12, 0.01, 0), vec3(1.2, 0.35, 0.03), smoothstep(0.35, 0.75, ripples));
-		const heat = brush
-			.noise(vec3(at.mul(2), brush.value("swell")))
+		const heat = context
+			.noise(vec3(at.mul(2), context.value("swell")))
 			.mul(0.6)
 			.add(0.7);
-		const color = mix(glowing, picture.rgb, brush.hasPicture("diffuseTexture")).mul(heat);
-		const far = brush.position.sub(brush.cameraPosition).length().mul(brush.value("fogDensity"));
-		return vec4(mix(brush.value("fogColor"), color, exp(far.mul(far).negate())), 1);
+		const color = mix(glowing, picture.rgb, context.hasTexture("diffuseTexture")).mul(heat);
+		const far = context.position.sub(context.cameraPosition).length().mul(context.value("fogDensity"));
+		return vec4(mix(context.value("fogColor"), color, exp(far.mul(far).negate())), 1);
 	},
 };
 
 /** A molten surface that flows. Without pictures it makes its own. */
-export class LavaMaterial extends PaintedMaterial {
+export class LavaMaterial extends CustomMaterial {
 	static override serializedFields = {
 		diffuseTexture: "texture",
 		noiseTexture: "texture",
@@ -63,8 +63,8 @@ export class LavaMaterial extends PaintedMaterial {
 		return "LavaMaterial";
 	}
 
-	override get painting(): Painting {
-		return painting;
+	override get customShader(): CustomShader {
+		return customShader;
 	}
 
 	override get isLit(): boolean {

@@ -1,9 +1,9 @@
-import type { Brush, PaintValue } from "korvale";
+import type { PaintValue, ShaderContext } from "korvale";
 
 /** Soft irregular values with finer and finer detail. */
-export const cloud = (brush: Brush, at: PaintValue): PaintValue =>
-	brush
+export const cloud = (context: ShaderContext, at: PaintValue): PaintValue =>
+	context
 		.noise(at)
 		.mul(0.5)
-		.add(brush.noise(at.mul(2.1)).mul(0.3), brush.noise(at.mul(4.3)).mul(0.2))
+		.add(context.noise(at.mul(2.1)).mul(0.3), context.noise(at.mul(4.3)).mul(0.2))
 		.toVar();

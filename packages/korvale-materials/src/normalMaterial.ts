@@ -1,19 +1,19 @@
-import { type BaseTexture, Color3, PaintedMaterial, type Painting, RegisterClass } from "korvale";
+import { type BaseTexture, Color3, CustomMaterial, type CustomShader, RegisterClass } from "korvale";
 
-const painting: Painting = {
+const customShader: CustomShader = {
 	values: { diffuseColor: "color" },
 	textures: { diffuseTexture: "color" },
-	paint(brush) {
-		const { vec3, vec4 } = brush.words;
-		const direction = brush.normal.mul(0.5).add(0.5);
-		const picture = brush.picture("diffuseTexture");
+	color(context) {
+		const { vec3, vec4 } = context.tsl;
+		const direction = context.normal.mul(0.5).add(0.5);
+		const picture = context.sampleTexture("diffuseTexture");
 		// The directions are shades as screens show them.
-		return vec4(direction.pow(vec3(2.2)).mul(picture.rgb).mul(brush.value("diffuseColor")), 1);
+		return vec4(direction.pow(vec3(2.2)).mul(picture.rgb).mul(context.value("diffuseColor")), 1);
 	},
 };
 
 /** Shows in which direction each part of a surface looks. */
-export class NormalMaterial extends PaintedMaterial {
+export class NormalMaterial extends CustomMaterial {
 	static override serializedFields = { diffuseColor: "color3", diffuseTexture: "texture" } as const;
 
 	diffuseColor = new Color3(1, 1, 1);
@@ -23,8 +23,8 @@ export class NormalMaterial extends PaintedMaterial {
 		return "NormalMaterial";
 	}
 
-	override get painting(): Painting {
-		return painting;
+	override get customShader(): CustomShader {
+		return customShader;
 	}
 }
 

@@ -1,9 +1,9 @@
-import { type Brush, PaintedMaterial, type Painting, type PaintValue, RegisterClass, Vector3 } from "korvale";
+import { CustomMaterial, type CustomShader, type PaintValue, RegisterClass, type ShaderContext, Vector3 } from "korvale";
 
 /** How thick the air is on the way to a height above the horizon, as compared with the way straight up. */
-const thickness = ({ words: { max } }: Brush, height: PaintValue): PaintValue => max(height, 0).add(0.06).reciprocal();
+const thickness = ({ tsl: { max } }: ShaderContext, height: PaintValue): PaintValue => max(height, 0).add(0.06).reciprocal();
 
-const painting: Painting = {
+const customShader: CustomShader = {
 	values: {
 		sunDirection: "vector3",
 		luminance: "number",
@@ -14,24 +14,24 @@ const painting: Painting = {
 		grain: "number",
 	},
 	textures: {},
-	paint(brush) {
-		const { vec3, vec4, vec2, exp, max, mix, dot, smoothstep, screenCoordinate } = brush.words;
-		const view = brush.toCamera.negate().toVar();
-		const sun = brush.value("sunDirection").toVar();
+	color(context) {
+		const { vec3, vec4, vec2, exp, max, mix, dot, smoothstep, screenCoordinate } = context.tsl;
+		const view = context.viewDirection.negate().toVar();
+		const sun = context.value("sunDirection").toVar();
 		const facing = dot(view, sun).toVar();
 		// What air and haze take from light that goes straight through them: blue most of all.
 		const air = vec3(0.049, 0.113, 0.278)
-			.mul(max(brush.value("rayleigh"), -0.22).add(0.22))
+			.mul(max(context.value("rayleigh"), -0.22).add(0.22))
 			.toVar();
-		const haze = max(brush.value("turbidity").mul(brush.value("mieCoefficient").add(0.1)).mul(0.05), 0).toVar();
+		const haze = max(context.value("turbidity").mul(context.value("mieCoefficient").add(0.1)).mul(0.05), 0).toVar();
 		const sum = air.add(haze).add(0.0001).toVar();
-		const sunlight = exp(sum.mul(thickness(brush, sun.y)).negate()).toVar();
+		const sunlight = exp(sum.mul(thickness(context, sun.y)).negate()).toVar();
 		const day = smoothstep(-0.12, 0.1, sun.y);
-		const scattered = exp(sum.mul(thickness(brush, view.y)).negate())
+		const scattered = exp(sum.mul(thickness(context, view.y)).negate())
 			.oneMinus()
 			.toVar();
 		// Air sends light on to all sides, haze mostly forwards.
-		const g = brush.value("mieDirectionalG").clamp(0, 0.99);
+		const g = context.value("mieDirectionalG").clamp(0, 0.99);
 		const forward = g
 			.mul(g)
 			.oneMinus()
@@ -50,14 +50,14 @@ const painting: Painting = {
 			.add(sunlight.mul(disc).mul(20))
 			.mul(day)
 			.add(vec3(0.001, 0.0015, 0.004));
-		const shown = exp(light.mul(brush.value("luminance")).negate()).oneMinus();
+		const shown = exp(light.mul(context.value("luminance")).negate()).oneMinus();
 		const grain = dot(screenCoordinate.xy, vec2(12.9898, 78.233)).sin().mul(43758.5453).fract().sub(0.5);
-		return vec4(max(shown.add(grain.mul(brush.value("grain"))), 0), 1);
+		return vec4(max(shown.add(grain.mul(context.value("grain"))), 0), 1);
 	},
 };
 
 /** The sky at any time of the day, for a box or ball around the scene. */
-export class SkyMaterial extends PaintedMaterial {
+export class SkyMaterial extends CustomMaterial {
 	static override serializedFields = {
 		inclination: "value",
 		azimuth: "value",
@@ -91,8 +91,8 @@ export class SkyMaterial extends PaintedMaterial {
 		return "SkyMaterial";
 	}
 
-	override get painting(): Painting {
-		return painting;
+	override get customShader(): CustomShader {
+		return customShader;
 	}
 
 	get sunDirection(): Vector3 {

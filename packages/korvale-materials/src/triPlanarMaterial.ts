@@ -1,47 +1,47 @@
-import { type BaseTexture, type Brush, Color3, PaintedMaterial, type Painting, type PaintValue, RegisterClass } from "korvale";
+import { type BaseTexture, Color3, CustomMaterial, type CustomShader, type PaintValue, RegisterClass, type ShaderContext } from "korvale";
 
 /** How much the picture of each direction counts. */
-function shares({ words: { vec3, dot }, meshNormal }: Brush): PaintValue {
-	const facing = meshNormal.abs().pow(vec3(4)).toVar();
+function shares({ tsl: { vec3, dot }, localNormal }: ShaderContext): PaintValue {
+	const facing = localNormal.abs().pow(vec3(4)).toVar();
 	return facing.div(dot(facing, vec3(1)).max(0.0001)).toVar();
 }
 
-const painting: Painting = {
+const customShader: CustomShader = {
 	values: { diffuseColor: "color", tileSize: "number" },
 	textures: {
 		diffuseTextureX: "color",
 		diffuseTextureY: "color",
 		diffuseTextureZ: "color",
-		normalTextureX: "bumps",
-		normalTextureY: "bumps",
-		normalTextureZ: "bumps",
+		normalTextureX: "normalMap",
+		normalTextureY: "normalMap",
+		normalTextureZ: "normalMap",
 	},
-	paint(brush) {
-		const share = shares(brush);
-		const at = place(brush);
-		const color = brush
-			.picture("diffuseTextureX", at.yz)
+	color(context) {
+		const share = shares(context);
+		const at = place(context);
+		const color = context
+			.sampleTexture("diffuseTextureX", at.yz)
 			.mul(share.x)
-			.add(brush.picture("diffuseTextureY", at.xz).mul(share.y), brush.picture("diffuseTextureZ", at.xy).mul(share.z));
-		return brush.words.vec4(color.rgb.mul(brush.value("diffuseColor")), color.a);
+			.add(context.sampleTexture("diffuseTextureY", at.xz).mul(share.y), context.sampleTexture("diffuseTextureZ", at.xy).mul(share.z));
+		return context.tsl.vec4(color.rgb.mul(context.value("diffuseColor")), color.a);
 	},
-	bend(brush) {
-		const { vec3 } = brush.words;
-		const share = shares(brush);
-		const at = place(brush);
-		const slope = (name: string, coordinates: PaintValue) => brush.picture(name, coordinates).xy.sub(0.502).mul(2);
+	normal(context) {
+		const { vec3 } = context.tsl;
+		const share = shares(context);
+		const at = place(context);
+		const slope = (name: string, coordinates: PaintValue) => context.sampleTexture(name, coordinates).xy.sub(0.502).mul(2);
 		const [x, y, z] = [slope("normalTextureX", at.yz), slope("normalTextureY", at.xz), slope("normalTextureZ", at.xy)];
 		const lean = vec3(0, x.x, x.y)
 			.mul(share.x)
 			.add(vec3(y.x, 0, y.y).mul(share.y), vec3(z.x, z.y, 0).mul(share.z));
-		return brush.normal.add(brush.turn(lean)).normalize();
+		return context.normal.add(context.transformDirection(lean)).normalize();
 	},
 };
 
-const place = (brush: Brush) => brush.meshPosition.div(brush.value("tileSize").max(0.0001)).toVar();
+const place = (context: ShaderContext) => context.localPosition.div(context.value("tileSize").max(0.0001)).toVar();
 
 /** Lays pictures on a mesh from three sides: it needs no texture coordinates. */
-export class TriPlanarMaterial extends PaintedMaterial {
+export class TriPlanarMaterial extends CustomMaterial {
 	static override serializedFields = {
 		diffuseColor: "color3",
 		tileSize: "value",
@@ -69,8 +69,8 @@ export class TriPlanarMaterial extends PaintedMaterial {
 		return "TriPlanarMaterial";
 	}
 
-	override get painting(): Painting {
-		return painting;
+	override get customShader(): CustomShader {
+		return customShader;
 	}
 
 	override get isLit(): boolean {

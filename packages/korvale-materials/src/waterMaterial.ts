@@ -1,51 +1,51 @@
 import {
 	type AbstractMesh,
 	type BaseTexture,
-	type Brush,
 	Color3,
-	PaintedMaterial,
-	type Painting,
+	CustomMaterial,
+	type CustomShader,
 	type PaintValue,
 	RegisterClass,
 	RenderTargetTexture,
+	type ShaderContext,
 	Vector2,
 } from "korvale";
 
 /** How the ripples lean at a place: they run with the wind. */
-function slopeAt(brush: Brush): PaintValue {
-	const { vec2, mix } = brush.words;
-	const at = brush.uv.div(brush.value("waveLength").max(0.0001)).toVar();
-	const wind = brush.value("wind").toVar();
-	const read = (coordinates: PaintValue) => brush.picture("bumpTexture", coordinates).xy.sub(0.502).mul(2);
+function slopeAt(context: ShaderContext): PaintValue {
+	const { vec2, mix } = context.tsl;
+	const at = context.uv.div(context.value("waveLength").max(0.0001)).toVar();
+	const wind = context.value("wind").toVar();
+	const read = (coordinates: PaintValue) => context.sampleTexture("bumpTexture", coordinates).xy.sub(0.502).mul(2);
 	const first = read(at.add(wind));
 	// A second picture across the first one hides that both repeat.
 	const second = read(at.mul(1.37).add(vec2(wind.y.negate(), wind.x).mul(0.7)));
 	return first
-		.add(second.mul(brush.value("isDoubled")))
-		.mul(mix(1, 0.7, brush.value("isDoubled")))
-		.mul(brush.value("bumpHeight"))
+		.add(second.mul(context.value("isDoubled")))
+		.mul(mix(1, 0.7, context.value("isDoubled")))
+		.mul(context.value("bumpHeight"))
 		.toVar();
 }
 
 /** How far along its wave the water is at a place. */
-function phaseAt(brush: Brush, place: PaintValue): PaintValue {
-	const waves = brush.value("waves");
-	return brush.words.dot(place.xz, brush.value("heading")).mul(waves.y).add(waves.z);
+function phaseAt(context: ShaderContext, place: PaintValue): PaintValue {
+	const waves = context.value("waves");
+	return context.tsl.dot(place.xz, context.value("heading")).mul(waves.y).add(waves.z);
 }
 
 /** The direction of the surface with its ripples and waves. */
-function normalAt(brush: Brush, ripples: PaintValue): PaintValue {
-	const { vec3, float } = brush.words;
-	const [waves, heading] = [brush.value("waves"), brush.value("heading")];
-	const rise = phaseAt(brush, brush.position).cos().mul(waves.x).mul(waves.y);
-	const rippled = brush.lean(ripples).toVar();
+function normalAt(context: ShaderContext, ripples: PaintValue): PaintValue {
+	const { vec3, float } = context.tsl;
+	const [waves, heading] = [context.value("waves"), context.value("heading")];
+	const rise = phaseAt(context, context.position).cos().mul(waves.x).mul(waves.y);
+	const rippled = context.tiltNormal(ripples).toVar();
 	return rippled.sub(vec3(heading.x, float(0), heading.y).mul(rise).mul(rippled.y)).normalize();
 }
 
 /** What is seen of the sky, and deep in the water. */
 const skyColor = [0.35, 0.5, 0.65] as const;
 
-const painting: Painting = {
+const customShader: CustomShader = {
 	values: {
 		waterColor: "color",
 		waterColor2: "color",
@@ -61,27 +61,27 @@ const painting: Painting = {
 		isSeparate: "number",
 		bendsMirror: "number",
 	},
-	textures: { bumpTexture: "bumps", mirror: "numbers" },
-	paint(brush) {
-		const { vec3, vec4, mix } = brush.words;
-		const deep = brush.value("diffuseColor").mul(vec3(...skyColor));
-		return vec4(mix(deep, brush.value("waterColor"), brush.value("colorBlendFactor")), 1);
+	textures: { bumpTexture: "normalMap", mirror: "numbers" },
+	color(context) {
+		const { vec3, vec4, mix } = context.tsl;
+		const deep = context.value("diffuseColor").mul(vec3(...skyColor));
+		return vec4(mix(deep, context.value("waterColor"), context.value("colorBlendFactor")), 1);
 	},
-	bend: (brush) => normalAt(brush, slopeAt(brush)),
-	move(brush) {
-		const place = brush.position.toVar();
-		const height = phaseAt(brush, place).sin().mul(brush.value("waves").x);
-		return place.add(brush.words.vec3(0, height, 0));
+	normal: (context) => normalAt(context, slopeAt(context)),
+	position(context) {
+		const place = context.position.toVar();
+		const height = phaseAt(context, place).sin().mul(context.value("waves").x);
+		return place.add(context.tsl.vec3(0, height, 0));
 	},
-	finish(light, brush) {
-		const { mix, vec3, dot } = brush.words;
-		const ripples = slopeAt(brush);
-		const normal = normalAt(brush, ripples.mul(brush.value("bendsMirror")));
+	output(light, context) {
+		const { mix, vec3, dot } = context.tsl;
+		const ripples = slopeAt(context);
+		const normal = normalAt(context, ripples.mul(context.value("bendsMirror")));
 		// The flatter one looks at water, the more it mirrors.
-		const mirrored = dot(normal, brush.toCamera).clamp(0, 1).oneMinus().pow(3).mul(0.9).add(0.05);
-		const own = mix(brush.value("waterColor"), brush.value("waterColor2"), brush.value("isSeparate"));
-		const tint = mix(brush.value("colorBlendFactor"), brush.value("colorBlendFactor2"), brush.value("isSeparate"));
-		const meshes = brush.mirrored(ripples.mul(0.05));
+		const mirrored = dot(normal, context.viewDirection).clamp(0, 1).oneMinus().pow(3).mul(0.9).add(0.05);
+		const own = mix(context.value("waterColor"), context.value("waterColor2"), context.value("isSeparate"));
+		const tint = mix(context.value("colorBlendFactor"), context.value("colorBlendFactor2"), context.value("isSeparate"));
+		const meshes = context.sampleMirror(ripples.mul(0.05));
 		const seen = mix(vec3(...skyColor), meshes.rgb, meshes.a);
 		return mix(light, mix(seen, own, tint), mirrored);
 	},
@@ -99,7 +99,7 @@ interface Reflection {
 }
 
 /** Water with ripples and waves that run with the wind. */
-export class WaterMaterial extends PaintedMaterial {
+export class WaterMaterial extends CustomMaterial {
 	static override serializedFields = {
 		bumpTexture: "texture",
 		bumpHeight: "value",
@@ -197,8 +197,8 @@ export class WaterMaterial extends PaintedMaterial {
 		this[reflection] = { texture: null, missing: [...(ids ?? [])], searched: -1 };
 	}
 
-	override get painting(): Painting {
-		return painting;
+	override get customShader(): CustomShader {
+		return customShader;
 	}
 
 	override get isLit(): boolean {

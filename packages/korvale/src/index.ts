@@ -6,8 +6,8 @@ export * from "./animations/index.ts";
 export * from "./audio/index.ts";
 export * from "./cameras/index.ts";
 export type { Value as PaintValue } from "./draw/shaderWords.ts";
-export type { Brush } from "./draw/surface/brush.ts";
-export type { LitLayer, Painting, PaintTextureKind, PaintValueKind } from "./draw/surface/painting.ts";
+export type { ShaderContext } from "./draw/surface/brush.ts";
+export type { CustomShader, LitLayer, ShaderTextureType, ShaderUniformType } from "./draw/surface/painting.ts";
 export * from "./engine/index.ts";
 export * from "./gizmos/index.ts";
 export {

@@ -2,11 +2,11 @@ import {
 	type ArcRotateCamera,
 	type AssetContainer,
 	Color3,
+	type CustomMaterial,
 	HemisphericLight,
 	Material,
 	type Mesh,
 	MeshBuilder,
-	type PaintedMaterial,
 	type PlainRecord,
 	type Scene,
 	Texture,
@@ -48,7 +48,7 @@ function lightStudio(scene: Scene): void {
 	around.intensity = 0.45;
 	around.groundColor = new Color3(0.35, 0.35, 0.35);
 	lamp.intensity = 1.6;
-	for (const material of scene.materials as PaintedMaterial[]) {
+	for (const material of scene.materials as CustomMaterial[]) {
 		if (material.imageProcessingConfiguration) {
 			material.imageProcessingConfiguration.toneMappingEnabled = true;
 			material.imageProcessingConfiguration.toneMappingType = TonemappingOperator.Photographic;

@@ -6,7 +6,7 @@ import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { askWeb } from "../../tools/web-thread.ts";
 
 /** What the extraction of textures asks of this window. */
-function getPictureTools({ state, layout }: EditorWindow): extraction.PictureTools {
+function getPictureTools({ state, layout }: EditorWindow): extraction.ImageTools {
 	return {
 		files,
 		measure: images.metadata,

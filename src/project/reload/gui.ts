@@ -1,5 +1,5 @@
 import type { PlainRecord } from "korvale";
-import { findGuiPicture } from "korvale-editor-tools";
+import { resolveGuiImage } from "korvale-editor-tools";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
@@ -10,6 +10,6 @@ export function reloadGuiTexture({ layout: { preview } }: EditorWindow, data: Pl
 	if (!(gui instanceof AdvancedDynamicTexture)) {
 		return 0;
 	}
-	gui.parseContent(data.content, findGuiPicture(getProjectAssetsRootUrl() ?? ""));
+	gui.parseContent(data.content, resolveGuiImage(getProjectAssetsRootUrl() ?? ""));
 	return 1;
 }

@@ -33,7 +33,7 @@ function finishEffects(scene: Scene) {
 	const end = performance.now() + longestGathering;
 	const { isStill } = scene;
 	scene.isStill = true;
-	while (engine.drawing?.isGathering?.(scene) && performance.now() < end) {
+	while (engine.renderer?.isAccumulating?.(scene) && performance.now() < end) {
 		scene.render();
 		awaitPicture(engine.getRenderingCanvas()!); // whoever takes a picture has one
 	}
@@ -88,7 +88,7 @@ export async function takeViewPicture(scene: Scene): Promise<HTMLCanvasElement |
 	const timeouts: ReturnType<typeof setTimeout>[] = [];
 	try {
 		return await new Promise((resolve) => {
-			view.onPicture = () => resolve(canvas);
+			view.onFrameShown = () => resolve(canvas);
 			timeouts.push(
 				setTimeout(() => isBegun || resolve(null), longestWait),
 				setTimeout(() => resolve(null), longestDrawing),
@@ -114,7 +114,7 @@ export function drawWithoutHelpers<T>(scene: Scene, size: ScreenshotSize, take: 
 		engine.setSize(size.width, size.height);
 		scene.render();
 		finishEffects(scene);
-		engine.drawing?.finishView();
+		engine.renderer?.finishView();
 		return take(engine.getRenderingCanvas()!); // whoever takes a picture has one
 	} finally {
 		engine.setSize(width, height);

@@ -2,12 +2,12 @@ import type { AbstractMesh } from "korvale";
 import type { NavigationLibrary } from "./library.ts";
 import { type NavigationParameters, toTileCacheConfiguration } from "./parameters.ts";
 import type { NavigationMesh } from "./plugin.ts";
-import { getWorldTriangles, type PlacedMesh } from "./triangles.ts";
+import { getWorldTriangles, type MeshInWorld } from "./triangles.ts";
 
 /** A navigation mesh that takes no obstacles. */
 export function generatePlainNavMesh(
 	library: NavigationLibrary,
-	meshes: readonly (AbstractMesh | PlacedMesh)[],
+	meshes: readonly (AbstractMesh | MeshInWorld)[],
 	parameters: NavigationParameters,
 ): NavigationMesh {
 	const { positions, indices } = getWorldTriangles(meshes, parameters);
@@ -22,7 +22,7 @@ export function generatePlainNavMesh(
 /** What the plug-in does unless somebody gives it another way: the library's own generator, all at once. */
 export function generateNavMesh(
 	library: NavigationLibrary,
-	meshes: readonly (AbstractMesh | PlacedMesh)[],
+	meshes: readonly (AbstractMesh | MeshInWorld)[],
 	parameters: NavigationParameters,
 ): NavigationMesh {
 	if (!parameters.maxObstacles) {

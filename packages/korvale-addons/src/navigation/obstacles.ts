@@ -90,7 +90,7 @@ function cutCylinder({ position, radius, height }: CylinderShape): BoxShape[] {
 const toParts = (shape: ObstacleShape, sizes: NavigationSizes) => cut(widen(shape, sizes), sizes.tileLength);
 
 /** How many of the places that a navigation mesh has for obstacles these need. */
-export const countObstaclePlaces = (shapes: readonly ObstacleShape[], sizes: NavigationSizes): number =>
+export const countObstacleSlots = (shapes: readonly ObstacleShape[], sizes: NavigationSizes): number =>
 	shapes.reduce((sum, shape) => sum + toParts(shape, sizes).length, 0);
 
 /** Something that stands in the way, and can go again. */

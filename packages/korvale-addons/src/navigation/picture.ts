@@ -3,7 +3,7 @@ import { Mesh, type Scene, VertexData } from "korvale";
 import type { NavigationLibrary } from "./library.ts";
 
 /** A mesh of everything that can be walked on. */
-export function createNavMeshPicture({ getNavMeshPositionsAndIndices }: NavigationLibrary, navMesh: NavMesh, scene: Scene): Mesh {
+export function createNavMeshDebugMesh({ getNavMeshPositionsAndIndices }: NavigationLibrary, navMesh: NavMesh, scene: Scene): Mesh {
 	const [positions, indices] = getNavMeshPositionsAndIndices(navMesh);
 	// The library winds them the other way round than the engine.
 	for (let i = 0; i + 2 < indices.length; i += 3) {

@@ -5,8 +5,8 @@ import { generateNavMesh } from "./generate.ts";
 import type { NavigationLibrary } from "./library.ts";
 import { type NavigationObstacle, type ObstacleShape, Obstacles } from "./obstacles.ts";
 import { getNavigationSizes, type NavigationParameters, type NavigationSizes } from "./parameters.ts";
-import { createNavMeshPicture } from "./picture.ts";
-import type { PlacedMesh } from "./triangles.ts";
+import { createNavMeshDebugMesh } from "./picture.ts";
+import type { MeshInWorld } from "./triangles.ts";
 
 export interface NavigationMesh {
 	navMesh: NavMesh;
@@ -36,7 +36,7 @@ export class NavigationPlugin {
 	constructor(readonly library: NavigationLibrary) {}
 
 	/** How navigation meshes are made. Whoever knows a better way for his scenes puts it here. */
-	generate = async (meshes: readonly (AbstractMesh | PlacedMesh)[], parameters: NavigationParameters): Promise<NavigationMesh> =>
+	generate = async (meshes: readonly (AbstractMesh | MeshInWorld)[], parameters: NavigationParameters): Promise<NavigationMesh> =>
 		generateNavMesh(this.library, meshes, parameters);
 
 	get navMesh(): NavMesh | null {
@@ -52,7 +52,7 @@ export class NavigationPlugin {
 	}
 
 	/** The result belongs to this plug-in. */
-	async createNavMesh(meshes: readonly (AbstractMesh | PlacedMesh)[], parameters: NavigationParameters): Promise<NavigationMesh> {
+	async createNavMesh(meshes: readonly (AbstractMesh | MeshInWorld)[], parameters: NavigationParameters): Promise<NavigationMesh> {
 		const mesh = await this.generate(meshes, { ...parameters, maxObstacles: parameters.maxObstacles ?? defaultMaxObstacles });
 		this.hold(mesh, getNavigationSizes(this.library, parameters));
 		return mesh;
@@ -89,7 +89,7 @@ export class NavigationPlugin {
 
 	/** A mesh of everything that can be walked on. */
 	createPicture(scene: Scene): Mesh | null {
-		return this.mesh && createNavMeshPicture(this.library, this.mesh.navMesh, scene);
+		return this.mesh && createNavMeshDebugMesh(this.library, this.mesh.navMesh, scene);
 	}
 
 	/**

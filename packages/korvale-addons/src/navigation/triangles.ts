@@ -1,7 +1,7 @@
 import { type AbstractMesh, type Matrix, Mesh } from "korvale";
 
 /** A mesh that stands for another: a coarser one in its place. */
-export interface PlacedMesh {
+export interface MeshInWorld {
 	mesh: AbstractMesh;
 	place: Matrix;
 }
@@ -12,7 +12,7 @@ export interface WorldTriangles {
 }
 
 /** Everywhere that a mesh stands: thin instances are many in one. */
-function getPlaces(source: AbstractMesh | PlacedMesh): Matrix[] {
+function getPlaces(source: AbstractMesh | MeshInWorld): Matrix[] {
 	const { mesh, place } = "place" in source ? source : { mesh: source, place: source.computeWorldMatrix(true) };
 	const thin = mesh instanceof Mesh ? mesh.thinInstanceGetWorldMatrices() : [];
 	return thin.length > 0 ? thin.map((matrix) => matrix.multiply(place)) : [place];
@@ -23,7 +23,7 @@ function getPlaces(source: AbstractMesh | PlacedMesh): Matrix[] {
  * can stand on the other way round; a mirrored mesh has turned them already, and so has one with reversed faces.
  */
 export function getWorldTriangles(
-	meshes: readonly (AbstractMesh | PlacedMesh)[],
+	meshes: readonly (AbstractMesh | MeshInWorld)[],
 	{ doNotReverseIndices = false }: { doNotReverseIndices?: boolean | undefined } = {},
 ): WorldTriangles {
 	const parts = meshes.flatMap((source) => {

@@ -3,7 +3,7 @@
 type Values = Record<string, unknown>;
 
 /** What the work on pictures needs of its surroundings. */
-export interface PictureTools {
+export interface ImageTools {
 	files: { exists(path: string): Promise<boolean>; write(path: string, content: Uint8Array): Promise<void> };
 	measure(picture: Uint8Array): Promise<{ format: string; width: number; height: number }>;
 	md5(bytes: Uint8Array): Promise<string>;
@@ -30,7 +30,7 @@ const isRecord = (value: unknown): value is Values => typeof value === "object" 
 
 /** A picture that is embedded in Base64. Null: its text is of another kind, or the reason has been told. */
 export async function extractTextureAssetFromDataString(
-	tools: PictureTools,
+	tools: ImageTools,
 	{ dataString, assetsDirectory }: { dataString: string; assetsDirectory: string },
 ): Promise<ExtractedTextureAsset | null> {
 	const [header = "", payload = ""] = dataString.split(",");
@@ -50,7 +50,7 @@ export async function extractTextureAssetFromDataString(
 }
 
 export async function extractTextureAssetFromUrl(
-	tools: PictureTools,
+	tools: ImageTools,
 	{ url, assetsDirectory }: { url: string; assetsDirectory: string },
 ): Promise<ExtractedTextureAsset | null> {
 	try {
@@ -62,7 +62,7 @@ export async function extractTextureAssetFromUrl(
 }
 
 /** Named by its content, so that a picture that many use is one file. */
-async function store(tools: PictureTools, picture: Uint8Array, folder: string): Promise<ExtractedTextureAsset | null> {
+async function store(tools: ImageTools, picture: Uint8Array, folder: string): Promise<ExtractedTextureAsset | null> {
 	const [{ format, width, height }, digest] = await Promise.all([tools.measure(picture), tools.md5(picture)]);
 	if (!Object.hasOwn(endings, format)) {
 		tools.fail(`Unsupported embedded texture format while extracting texture: ${format}`);
@@ -75,7 +75,7 @@ async function store(tools: PictureTools, picture: Uint8Array, folder: string): 
 	return { baseSize: { width, height }, relativePath: `${extractedTexturesFolder}/${name}` };
 }
 
-function extract(tools: PictureTools, source: unknown, assetsDirectory: string): Promise<ExtractedTextureAsset | null> {
+function extract(tools: ImageTools, source: unknown, assetsDirectory: string): Promise<ExtractedTextureAsset | null> {
 	return isWebAddress(source)
 		? extractTextureAssetFromUrl(tools, { url: source, assetsDirectory })
 		: isEmbedded(source)
@@ -92,7 +92,7 @@ const findBlocks = ({ blocks }: Values, ...types: string[]): Values[] =>
 
 /** Changes the record; answers the paths of the new files. */
 export async function extractNodeMaterialTextures(
-	tools: PictureTools,
+	tools: ImageTools,
 	{ materialData, assetsDirectory }: { materialData: Values; assetsDirectory: string },
 ): Promise<string[]> {
 	const paths: string[] = [];
@@ -109,7 +109,7 @@ export async function extractNodeMaterialTextures(
 }
 
 export async function extractParticleSystemTextures(
-	tools: PictureTools,
+	tools: ImageTools,
 	particleSystem: Values,
 	{ assetsDirectory }: { assetsDirectory: string },
 ): Promise<ExtractedTextureAsset | null> {
@@ -123,7 +123,7 @@ export async function extractParticleSystemTextures(
 
 /** Answers the paths of all pictures that the set uses, new or not. */
 export async function extractNodeParticleSystemSetTextures(
-	tools: PictureTools,
+	tools: ImageTools,
 	{ particlesData, assetsDirectory }: { particlesData: Values; assetsDirectory: string },
 ): Promise<string[]> {
 	const paths: string[] = [];

@@ -1,7 +1,7 @@
 export { CinematicAnimationGroup, generateCinematicAnimationGroup, getLastCinematicFrame } from "./generate.ts";
 export * from "./keys.ts";
 export {
-	type CinematicPlace,
+	type CinematicContext,
 	findCinematicObject,
 	getCinematicTarget,
 	getCinematicValueType,

@@ -1,7 +1,7 @@
 // For `music.page.test.ts`: a game that opens with a film, whose music tells by its loudness where it stands.
 
 import { Engine, FreeCamera, getAudioOutput, MeshBuilder, Scene, Sound, Vector3 } from "korvale";
-import { beginWithFirstPicture } from "../loading/first-picture.ts";
+import { startWithFirstFrame } from "../loading/first-picture.ts";
 import { type CinematicAnimationGroup, generateCinematicAnimationGroup } from "./index.ts";
 
 /** As long as the music. */
@@ -45,7 +45,7 @@ export async function openGame(music: string, isSoundAllowed: boolean): Promise<
 	box.metadata = { frame: 0 };
 	film = generateCinematicAnimationGroup({ name: "Opening", framesPerSecond: 60, outputFramesPerSecond: 60, tracks }, scene);
 	film.play();
-	beginWithFirstPicture(scene);
+	startWithFirstFrame(scene);
 	engine.runRenderLoop(draw);
 }
 

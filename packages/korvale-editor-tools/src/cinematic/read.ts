@@ -16,7 +16,7 @@ import type {
 import { parseCinematicKeyValue } from "./values.ts";
 
 /** Where a film is read. */
-export interface CinematicPlace {
+export interface CinematicContext {
 	/** The sound that is heard from this node. */
 	getSound(node: Node): PlayableSound | null;
 	/** Hears what of the file can't be used. */
@@ -50,7 +50,7 @@ export function getCinematicValueType(target: object | null, path: string | unde
 const isFrame = (frame: unknown): boolean => Number.isFinite(frame) && (frame as number) >= 0;
 
 /** Reads each of them that is sound, and tells of the others. */
-function readEach<T>(list: unknown, what: string, { tell }: CinematicPlace, read: (record: PlainRecord) => T): T[] {
+function readEach<T>(list: unknown, what: string, { tell }: CinematicContext, read: (record: PlainRecord) => T): T[] {
 	return listOf(list).flatMap((record, index) => {
 		try {
 			if (!isRecord(record)) {
@@ -93,7 +93,7 @@ function readValue(record: PlainRecord, type: number): CinematicValue {
 
 const byFrame = <T extends { frame: number }>(keys: T[]): T[] => keys.sort((a, b) => a.frame - b.frame);
 
-export function parseKeyFrameAnimations(list: unknown, type: number, place: CinematicPlace = silent): CinematicValueKey[] {
+export function parseKeyFrameAnimations(list: unknown, type: number, place: CinematicContext = silent): CinematicValueKey[] {
 	const frameOf = (key: CinematicValueKey) => (key.type === "cut" ? key.key1.frame : key.frame);
 	return readEach(list, "Key", place, (record): CinematicValueKey => {
 		if (record.type === "key") {
@@ -108,7 +108,7 @@ export function parseKeyFrameAnimations(list: unknown, type: number, place: Cine
 	}).sort((a, b) => frameOf(a) - frameOf(b));
 }
 
-const silent: CinematicPlace = { getSound: () => null, tell: () => {} };
+const silent: CinematicContext = { getSound: () => null, tell: () => {} };
 
 /** More rounds than a film has frames would only hold everybody up. */
 const mostRounds = 100_000;
@@ -131,7 +131,7 @@ function readSound(record: PlainRecord): CinematicSound {
 /** In place of an object that the scene lacks: without any, an impulse would push everything. It also keeps the id for the file. */
 const createMissing = (id: string): EnabledObject => ({ id, name: "Not in the scene", isEnabled: () => true, setEnabled() {} });
 
-function readEventData(data: PlainRecord, scene: Scene, { tell }: CinematicPlace): CinematicEventData {
+function readEventData(data: PlainRecord, scene: Scene, { tell }: CinematicContext): CinematicEventData {
 	const find = (id: unknown) => {
 		const object = findCinematicObject(scene, id);
 		if (object || !isText(id)) {
@@ -158,14 +158,14 @@ function readEventData(data: PlainRecord, scene: Scene, { tell }: CinematicPlace
 	return data as CinematicEventData;
 }
 
-function readEvent(record: PlainRecord, scene: Scene, place: CinematicPlace): CinematicKeyEvent {
+function readEvent(record: PlainRecord, scene: Scene, place: CinematicContext): CinematicKeyEvent {
 	check(isFrame(record.frame), noFrame(record.frame));
 	const { data, ...event } = record;
 	return { ...(event as CinematicKeyEvent), ...(isRecord(data) && { data: readEventData(data, scene, place) }) };
 }
 
 /** Null for a track whose target the scene doesn't have. */
-export function parseCinematicTrack(record: PlainRecord, scene: Scene, place: CinematicPlace = silent): CinematicTrack | null {
+export function parseCinematicTrack(record: PlainRecord, scene: Scene, place: CinematicContext = silent): CinematicTrack | null {
 	if (!isRecord(record)) {
 		place.tell("It is no record.");
 		return null;
@@ -219,7 +219,7 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, place: Ci
 }
 
 /** Throws when the record is no film. A track whose target the scene doesn't have is missing in it. */
-export function parseCinematic(data: PlainRecord, scene: Scene, place: CinematicPlace = silent): Cinematic {
+export function parseCinematic(data: PlainRecord, scene: Scene, place: CinematicContext = silent): Cinematic {
 	const { name, framesPerSecond, outputFramesPerSecond, tracks } = data;
 	if (!Array.isArray(tracks)) {
 		throw new Error("It has no list of tracks.");

@@ -124,7 +124,7 @@ export async function findSilentValues(className: string): Promise<string[]> {
 	const shoot = async () => {
 		casters[1]!.position.x = 0;
 		await stage.read(scene);
-		while (stage.engine.drawing?.isGathering?.(scene)) {
+		while (stage.engine.renderer?.isAccumulating?.(scene)) {
 			scene.render();
 		}
 		casters[1]!.position.x = 0.2;
@@ -170,7 +170,7 @@ export async function tryWildValues(className: string): Promise<string[]> {
 	}
 	const shoot = async () => {
 		await stage.read(scene);
-		while (stage.engine.drawing?.isGathering?.(scene)) {
+		while (stage.engine.renderer?.isAccumulating?.(scene)) {
 			scene.render();
 		}
 		return stage.read(scene);
@@ -203,7 +203,7 @@ export async function workLong(): Promise<{ early: object; late: object }> {
 	const { scene, camera } = buildScene(stage);
 	const other = new FreeCamera("other", new Vector3(1, 1.5, -6), scene);
 	other.minZ = 0.1;
-	const { renderer } = stage.engine.drawing as unknown as { renderer: { info: { memory: Record<string, number> } } };
+	const { renderer } = stage.engine.renderer as unknown as { renderer: { info: { memory: Record<string, number> } } };
 	const round = async () => {
 		for (const active of [camera, other]) {
 			scene.activeCamera = active;

@@ -8,22 +8,22 @@ const fewestPictures = 12;
 /** Calls `show` once the canvas shows a whole picture of a scene that is drawn from now on; never, when the scene ends before. */
 export function onFirstPicture(scene: Scene, show: () => void): void {
 	const engine = scene.getEngine();
-	let pictures = engine.drawing?.pictures;
+	let pictures = engine.renderer?.frameCount;
 	// One of before may still have been under way. In a game that never stands still, another one always is.
 	let missing = 2;
 	let count = 0;
 	let first = Number.POSITIVE_INFINITY;
 	let last = first;
-	const observer = engine.onEndFrameObservable.add(({ drawing }) => {
-		if (drawing?.pictures !== pictures) {
-			pictures = drawing?.pictures;
-			missing -= drawing?.isWhole ? 1 : 0;
+	const observer = engine.onEndFrameObservable.add(({ renderer }) => {
+		if (renderer?.frameCount !== pictures) {
+			pictures = renderer?.frameCount;
+			missing -= renderer?.isWhole ? 1 : 0;
 			count++;
 			last = performance.now();
 			first = Math.min(first, last);
 		}
 		const isLate = performance.now() > (count < fewestPictures ? last : first) + longestCompletion;
-		if (scene.isDisposed || missing <= 0 || !drawing?.isBehind || isLate) {
+		if (scene.isDisposed || missing <= 0 || !renderer?.isBehind || isLate) {
 			engine.onEndFrameObservable.remove(observer);
 			if (!scene.isDisposed) {
 				show();
@@ -36,11 +36,11 @@ export function onFirstPicture(scene: Scene, show: () => void): void {
  * A game's time begins when it is seen: its first picture can take seconds, and an opening film would be over by then. Until
  * then the scene stands still in its first moment.
  */
-export function beginWithFirstPicture(scene: Scene): void {
+export function startWithFirstFrame(scene: Scene): void {
 	scene.onBeforeRenderObservable.addOnce(() => {
 		const engine = scene.getEngine();
 		// Whoever draws without the engine's loop has his picture at once.
-		if (!engine.drawing || !engine.isInFrame) {
+		if (!engine.renderer || !engine.isInFrame) {
 			return;
 		}
 		scene.isStill = true;

@@ -96,7 +96,7 @@ test("a game's time begins when its first picture is seen", async () => {
 	});
 	const engine = new NullEngine();
 	const drawing = { pictures: 0, isBehind: true, isWhole: true, forgetScene() {}, render() {} };
-	engine.drawing = drawing as unknown as typeof engine.drawing;
+	engine.renderer = drawing as unknown as typeof engine.renderer;
 	const onUpdate = vi.fn();
 	const scene = new Scene(engine);
 	await loadScene("/game/", "level.korvale", scene, { "count.ts": { onUpdate } });

@@ -9,9 +9,9 @@ import {
 	type ScriptsMap,
 	startScripts,
 } from "../scripts/run-scripts.ts";
-import { beginWithFirstPicture } from "./first-picture.ts";
+import { startWithFirstFrame } from "./first-picture.ts";
 import { recordReaders } from "./readers/index.ts";
-import { SmallerPictures } from "./smaller-pictures.ts";
+import { ScaledTextures } from "./smaller-pictures.ts";
 
 export interface LoadSceneOptions {
 	/** How large the pictures of materials are, where an optimized export has put smaller ones beside them. */
@@ -53,7 +53,7 @@ export async function loadScene(
 	}
 	const record = parseScene(bytes, fileName);
 	useOwnNodes(record);
-	const pictures = new SmallerPictures(rootUrl);
+	const pictures = new ScaledTextures(rootUrl);
 	if (quality !== "high") {
 		await pictures.choose(record, quality, scene.getEngine());
 		if (scene.isDisposed) {
@@ -82,7 +82,7 @@ export async function loadScene(
 			_applyScriptsForObject(scene, object, scriptsMap, rootUrl);
 		}
 		startScripts(scene, objects);
-		beginWithFirstPicture(scene);
+		startWithFirstFrame(scene);
 		onProgress?.(1);
 	});
 }
@@ -113,7 +113,7 @@ function useOwnNodes(record: PlainRecord): void {
 }
 
 /** Pictures and geometry come in by themselves; a game begins when they are there, or have failed. */
-async function whenReady(scene: Scene, pictures: SmallerPictures, onProgress: (fraction: number) => void): Promise<void> {
+async function whenReady(scene: Scene, pictures: ScaledTextures, onProgress: (fraction: number) => void): Promise<void> {
 	while (!scene.isDisposed && (pictures.mend() || !scene.isReady())) {
 		const arrived = scene.textures.filter((texture) => texture.isReady() || texture.loadingError).length;
 		onProgress(arrived / Math.max(1, scene.textures.length));

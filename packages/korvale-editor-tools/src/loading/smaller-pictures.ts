@@ -18,7 +18,7 @@ function findTextures(value: unknown): PlainRecord[] {
  * What optimized exports put beside the pictures, for players with a small device or a slow line: scaled copies, and the same
  * compressed for the graphics card. Any of them may be missing; then the picture itself is shown.
  */
-export class SmallerPictures {
+export class ScaledTextures {
 	/** Name of a copy → name of its picture. */
 	private readonly originals = new Map<string, string>();
 	private readonly waiting = new Map<Texture, string>();

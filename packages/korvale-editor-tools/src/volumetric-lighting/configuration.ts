@@ -1,4 +1,4 @@
-import type { AirSettings, PlainRecord } from "korvale";
+import type { PlainRecord, VolumetricSettings } from "korvale";
 
 /** How sight fades in the air of the scene. Scene files hold the numbers. */
 export enum VolumetricFogMode {
@@ -15,7 +15,7 @@ export enum VolumetricDebugMode {
 	LightCount = 3,
 }
 
-export interface VolumetricLightingConfiguration extends AirSettings {
+export interface VolumetricLightingConfiguration extends VolumetricSettings {
 	fogMode: VolumetricFogMode;
 	debugMode: VolumetricDebugMode;
 	/** Replaced as a whole when it changes. */

@@ -325,13 +325,13 @@ export async function gather() {
 	const { engine } = stage;
 	const alone = await stage.read(scene);
 	air.configuration.temporalAccumulation = true;
-	const drawing = engine.drawing!;
+	const drawing = engine.renderer!;
 	engine.runRenderLoop(() => scene.render());
 	let [gathering, quiet] = [0, 0];
 	for (let frame = 0; frame < 500 && quiet < 10; frame++) {
-		const before = drawing.pictures;
+		const before = drawing.frameCount;
 		await new Promise((resolve) => requestAnimationFrame(resolve));
-		const count = drawing.pictures - before;
+		const count = drawing.frameCount - before;
 		gathering += count;
 		// On a busy machine a picture is under way for longer than some frames.
 		quiet = count === 0 && !drawing.isBehind ? quiet + 1 : 0;

@@ -1,4 +1,13 @@
-import { type Camera, type Engine, type Light, type LightInAir, type PlainRecord, type Scene, Vector3, VolumetricLighting } from "korvale";
+import {
+	type Camera,
+	type Engine,
+	type Light,
+	type PlainRecord,
+	type Scene,
+	Vector3,
+	VolumetricLighting,
+	type VolumetricLightSettings,
+} from "korvale";
 import { normalizeVolumetricLightingConfiguration, type VolumetricLightingConfiguration } from "./configuration.ts";
 import { ensureVolumetricLightConfiguration } from "./light-configuration.ts";
 import { findVolumetricOcclusion } from "./occlusion.ts";
@@ -97,12 +106,12 @@ export class VolumetricLightingRenderingPipeline extends VolumetricLighting {
 		return findVolumetricOcclusion(light, { camera: this.camera, isClustered, screenSpaceShadows });
 	}
 
-	override readLights(lights: ReadonlyMap<Light, boolean>): (LightInAir | null)[] {
+	override readLights(lights: ReadonlyMap<Light, boolean>): (VolumetricLightSettings | null)[] {
 		this[seen] = lights;
 		return [...lights].map(([light, isClustered]) => this.readLight(light, isClustered));
 	}
 
-	private readLight(light: Light, isClustered: boolean): LightInAir | null {
+	private readLight(light: Light, isClustered: boolean): VolumetricLightSettings | null {
 		const own = ensureVolumetricLightConfiguration(light);
 		if (!own.enabled) {
 			return null;

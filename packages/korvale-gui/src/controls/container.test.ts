@@ -1,14 +1,14 @@
 import { expect, test } from "vitest";
 import { Button } from "./button.ts";
 import { Column, Row } from "./container.ts";
-import { type Brush, Control } from "./control.ts";
+import { type CanvasContext, Control } from "./control.ts";
 import { Text } from "./text.ts";
 
 /** Whatever is painted with it leaves no trace. Each letter is ten units wide. */
-const brush = new Proxy(
+const context = new Proxy(
 	{ globalAlpha: 1 },
 	{ get: (own, name) => (name in own ? own.globalAlpha : (text: string) => ({ width: 10 * text?.length })), set: () => true },
-) as unknown as Brush;
+) as unknown as CanvasContext;
 
 test("a dialog of fixed width is as high as its lines and its button need, within its padding", () => {
 	const dialog = Object.assign(new Column(), { width: 140, padding: 20, gap: 10 });
@@ -16,9 +16,9 @@ test("a dialog of fixed width is as high as its lines and its button need, withi
 	const button = dialog.add(new Button("leave"));
 	button.add(new Text("", "leave")).fontSize = 16;
 	// Four lines of at most ten letters, and a button with one.
-	expect(dialog.getSize(brush, { width: 1000, height: 600 })).toEqual({ width: 140, height: 20 + 4 * 20 + 10 + 40 + 20 });
+	expect(dialog.getSize(context, { width: 1000, height: 600 })).toEqual({ width: 140, height: 20 + 4 * 20 + 10 + 40 + 20 });
 	Object.assign(dialog, { width: "14%" });
-	expect(dialog.getSize(brush, { width: 1000, height: 600 }).height).toBe(170);
+	expect(dialog.getSize(context, { width: 1000, height: 600 }).height).toBe(170);
 });
 
 test.each([
@@ -29,7 +29,7 @@ test.each([
 	const [quarter, rest] = [line.add(new Button("quarter")), line.add(new Button("rest"))];
 	Object.assign(quarter, { width: "100%", height: "100%", [along]: "25%" });
 	Object.assign(rest, { width: "100%", height: "100%", [along]: "75%" });
-	line.draw(brush, { left: 0, top: 0, width: 300, height: 300 });
+	line.draw(context, { left: 0, top: 0, width: 300, height: 300 });
 	const at = ([x, y]: readonly [number, number]) => line.findAt(x, y)?.name;
 	const middle = along === "width" ? ([80, 0] as const) : ([0, 80] as const);
 	expect([at(first), at(middle), at(last)]).toEqual(["quarter", "rest", "rest"]);
@@ -55,7 +55,7 @@ test("a control lies in one container, in the order of the files, and is found w
 	panel.add(button);
 	expect([root.children.map(({ name }) => name), button.parent?.name]).toEqual([["panel", "last"], "panel"]);
 	expect(Object.keys(button)).not.toContain("parent");
-	root.draw(brush, { left: 0, top: 0, width: 300, height: 300 });
+	root.draw(context, { left: 0, top: 0, width: 300, height: 300 });
 	const { left, top, width } = panel.box;
 	expect(width).toBe(100);
 	expect(root.findAt(left + 1, top + 1)).toBeNull();

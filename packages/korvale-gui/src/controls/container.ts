@@ -1,5 +1,5 @@
 import { type PlainRecord, RegisterClass } from "korvale";
-import { type Box, type Brush, Control, type Size } from "./control.ts";
+import { type Box, type CanvasContext, Control, type Size } from "./control.ts";
 
 /** A surface on which other controls lie, each at the place that its own alignment gives. */
 export class Container extends Control {
@@ -49,36 +49,36 @@ export class Container extends Control {
 		return { left: left + padding, top: top + padding, width: Math.max(0, width - 2 * padding), height: Math.max(0, height - 2 * padding) };
 	}
 
-	protected override measure(brush: Brush, room: Size): Size {
+	protected override measure(context: CanvasContext, room: Size): Size {
 		const inside = this.getInside({ left: 0, top: 0, ...room });
-		const sizes = this.shownChildren.map((child) => child.getSize(brush, inside));
+		const sizes = this.shownChildren.map((child) => child.getSize(context, inside));
 		return {
 			width: Math.max(0, ...sizes.map(({ width }) => width)) + 2 * this.padding,
 			height: Math.max(0, ...sizes.map(({ height }) => height)) + 2 * this.padding,
 		};
 	}
 
-	protected override paint(brush: Brush, box: Box): void {
+	protected override paint(context: CanvasContext, box: Box): void {
 		if (this.background || this.borderColor) {
 			const inset = this.borderColor ? this.borderWidth / 2 : 0;
-			brush.beginPath();
-			brush.roundRect(box.left + inset, box.top + inset, box.width - 2 * inset, box.height - 2 * inset, this.cornerRadius);
+			context.beginPath();
+			context.roundRect(box.left + inset, box.top + inset, box.width - 2 * inset, box.height - 2 * inset, this.cornerRadius);
 			if (this.background) {
-				brush.fillStyle = this.background;
-				brush.fill();
+				context.fillStyle = this.background;
+				context.fill();
 			}
 			if (this.borderColor) {
-				brush.strokeStyle = this.borderColor;
-				brush.lineWidth = this.borderWidth;
-				brush.stroke();
+				context.strokeStyle = this.borderColor;
+				context.lineWidth = this.borderWidth;
+				context.stroke();
 			}
 		}
-		this.paintChildren(brush, this.getInside(box));
+		this.paintChildren(context, this.getInside(box));
 	}
 
-	protected paintChildren(brush: Brush, inside: Box): void {
+	protected paintChildren(context: CanvasContext, inside: Box): void {
 		for (const child of this.children) {
-			child.draw(brush, inside);
+			child.draw(context, inside);
 		}
 	}
 
@@ -125,25 +125,25 @@ abstract class Line extends Container {
 
 	protected abstract readonly along: "width" | "height";
 
-	protected override measure(brush: Brush, room: Size): Size {
-		const size = super.measure(brush, room);
-		size[this.along] = this.getLength(brush, this.getInside({ left: 0, top: 0, ...room })) + 2 * this.padding;
+	protected override measure(context: CanvasContext, room: Size): Size {
+		const size = super.measure(context, room);
+		size[this.along] = this.getLength(context, this.getInside({ left: 0, top: 0, ...room })) + 2 * this.padding;
 		return size;
 	}
 
-	private getLength(brush: Brush, inside: Size): number {
-		const lengths = this.shownChildren.map((child) => child.getSize(brush, inside)[this.along]);
+	private getLength(context: CanvasContext, inside: Size): number {
+		const lengths = this.shownChildren.map((child) => child.getSize(context, inside)[this.along]);
 		return lengths.reduce((sum, length) => sum + length, this.gap * Math.max(0, lengths.length - 1));
 	}
 
-	protected override paintChildren(brush: Brush, inside: Box): void {
+	protected override paintChildren(context: CanvasContext, inside: Box): void {
 		const start = this.along === "width" ? "left" : "top";
 		// The row as a whole lies in the middle of a container that is longer.
-		let at = inside[start] + Math.max(0, inside[this.along] - this.getLength(brush, inside)) / 2;
+		let at = inside[start] + Math.max(0, inside[this.along] - this.getLength(context, inside)) / 2;
 		for (const child of this.shownChildren) {
 			// A share is one of the whole line, not of the place that the child gets in it.
-			const size = child.getSize(brush, inside);
-			child.draw(brush, { ...inside, [start]: at, [this.along]: size[this.along] }, size);
+			const size = child.getSize(context, inside);
+			child.draw(context, { ...inside, [start]: at, [this.along]: size[this.along] }, size);
 			at += size[this.along] + this.gap;
 		}
 	}

@@ -16,7 +16,7 @@ export interface Size {
 	height: number;
 }
 
-export type Brush = OffscreenCanvasRenderingContext2D | CanvasRenderingContext2D;
+export type CanvasContext = OffscreenCanvasRenderingContext2D | CanvasRenderingContext2D;
 
 /**
  * What a field means, for those who show it to be edited: a list names all values that there are. A "size" is a number of
@@ -87,20 +87,20 @@ export class Control {
 	}
 
 	/** What the content needs when it has this room at most, where the control's own size is fixed that one. */
-	protected measure(_brush: Brush, _room: Size): Size {
+	protected measure(_brush: CanvasContext, _room: Size): Size {
 		return { width: 0, height: 0 };
 	}
 
 	/** Puts what the control shows into its box. */
-	protected paint(_brush: Brush, _box: Box): void {}
+	protected paint(_brush: CanvasContext, _box: Box): void {}
 
-	getSize(brush: Brush, available: Size): Size {
+	getSize(context: CanvasContext, available: Size): Size {
 		const room = {
 			width: resolve(this.width, available.width, () => available.width),
 			height: resolve(this.height, available.height, () => available.height),
 		};
 		let natural: Size | undefined;
-		const measure = () => (natural ??= this.measure(brush, room));
+		const measure = () => (natural ??= this.measure(context, room));
 		return {
 			width: resolve(this.width, available.width, () => measure().width),
 			height: resolve(this.height, available.height, () => measure().height),
@@ -108,7 +108,7 @@ export class Control {
 	}
 
 	/** Paints the control at its place within a room. */
-	draw(brush: Brush, room: Box, size = this.getSize(brush, room)): void {
+	draw(context: CanvasContext, room: Box, size = this.getSize(context, room)): void {
 		const box = {
 			...size,
 			left: room.left + (room.width - size.width) * (shares[this.horizontalAlignment] ?? 0.5) + this.left,
@@ -118,10 +118,10 @@ export class Control {
 		if (!this.isVisible || this.alpha <= 0) {
 			return;
 		}
-		brush.save();
-		brush.globalAlpha *= Math.min(1, this.alpha);
-		this.paint(brush, box);
-		brush.restore();
+		context.save();
+		context.globalAlpha *= Math.min(1, this.alpha);
+		this.paint(context, box);
+		context.restore();
 	}
 
 	/** The topmost control at a point of the picture, of those that are meant: by default those that answer clicks. */

@@ -1,5 +1,5 @@
 import { LoadFile, RegisterClass } from "korvale";
-import { type Box, type Brush, Control, type Size } from "./control.ts";
+import { type Box, type CanvasContext, Control, type Size } from "./control.ts";
 
 const loaded = Symbol("loaded");
 
@@ -88,7 +88,7 @@ export class Image extends Control {
 		return { width, height };
 	}
 
-	protected override paint(brush: Brush, { left, top, width, height }: Box): void {
+	protected override paint(context: CanvasContext, { left, top, width, height }: Box): void {
 		const { picture } = this[loaded];
 		if (!picture || width <= 0 || height <= 0) {
 			return;
@@ -96,10 +96,10 @@ export class Image extends Control {
 		const ratios = [width / picture.width, height / picture.height] as const;
 		const ratio = this.stretch === "cover" ? Math.max(...ratios) : Math.min(...ratios);
 		const size = this.stretch === "fill" ? [width, height] : [picture.width * ratio, picture.height * ratio];
-		brush.beginPath();
-		brush.rect(left, top, width, height);
-		brush.clip();
-		brush.drawImage(picture, left + (width - size[0]!) / 2, top + (height - size[1]!) / 2, size[0]!, size[1]!);
+		context.beginPath();
+		context.rect(left, top, width, height);
+		context.clip();
+		context.drawImage(picture, left + (width - size[0]!) / 2, top + (height - size[1]!) / 2, size[0]!, size[1]!);
 	}
 
 	override dispose(): void {

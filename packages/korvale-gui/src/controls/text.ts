@@ -1,5 +1,5 @@
 import { RegisterClass } from "korvale";
-import { type Box, type Brush, Control, type Size } from "./control.ts";
+import { type Box, type CanvasContext, Control, type Size } from "./control.ts";
 
 /** Lines of text. Those that are too long for the room go on below. */
 export class Text extends Control {
@@ -32,14 +32,14 @@ export class Text extends Control {
 		return this.fontSize * 1.25;
 	}
 
-	private breakLines(brush: Brush, width: number): string[] {
-		brush.font = `${this.fontWeight} ${this.fontSize}px ${this.fontFamily}`;
+	private breakLines(context: CanvasContext, width: number): string[] {
+		context.font = `${this.fontWeight} ${this.fontSize}px ${this.fontFamily}`;
 		return this.text.split("\n").flatMap((line) => {
 			const lines: string[] = [];
 			let current = "";
 			for (const word of line.split(" ")) {
 				const longer = current ? `${current} ${word}` : word;
-				if (current && brush.measureText(longer).width > width + 0.01) {
+				if (current && context.measureText(longer).width > width + 0.01) {
 					lines.push(current);
 					current = word;
 				} else {
@@ -50,20 +50,20 @@ export class Text extends Control {
 		});
 	}
 
-	protected override measure(brush: Brush, room: Size): Size {
-		const lines = this.breakLines(brush, room.width);
-		return { width: Math.max(...lines.map((line) => brush.measureText(line).width)), height: lines.length * this.lineHeight };
+	protected override measure(context: CanvasContext, room: Size): Size {
+		const lines = this.breakLines(context, room.width);
+		return { width: Math.max(...lines.map((line) => context.measureText(line).width)), height: lines.length * this.lineHeight };
 	}
 
-	protected override paint(brush: Brush, { left, top, width, height }: Box): void {
-		const lines = this.breakLines(brush, width);
+	protected override paint(context: CanvasContext, { left, top, width, height }: Box): void {
+		const lines = this.breakLines(context, width);
 		const x = { left, center: left + width / 2, right: left + width }[this.textAlignment] ?? left;
 		const first = top + (height - (lines.length - 1) * this.lineHeight) / 2;
-		brush.fillStyle = this.color;
-		brush.textAlign = this.textAlignment;
-		brush.textBaseline = "middle";
+		context.fillStyle = this.color;
+		context.textAlign = this.textAlignment;
+		context.textBaseline = "middle";
 		for (const [index, line] of lines.entries()) {
-			brush.fillText(line, x, first + index * this.lineHeight);
+			context.fillText(line, x, first + index * this.lineHeight);
 		}
 	}
 }

@@ -11,7 +11,7 @@ import {
 	VertexData,
 } from "korvale";
 import { folderOf } from "../folderOf.ts";
-import { readAside } from "../readAside.ts";
+import { readInWorker } from "../readAside.ts";
 import { buildMaterials } from "./mtl.ts";
 import type { ObjPart } from "./objParts.ts";
 
@@ -35,7 +35,7 @@ export const objLoader = CreateContainerPlugin({
 	extensions: { ".obj": { isBinary: true, takesChunks: true } },
 	async load({ scene, data, rootUrl, fileName, names, options }) {
 		const folder = folderOf(rootUrl, fileName);
-		const { parts, libraries } = await readAside("obj", data);
+		const { parts, libraries } = await readInWorker("obj", data);
 		if (parts.length === 0) {
 			throw new Error("it holds no shapes");
 		}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cutPolygon } from "./polygon.ts";
+import { triangulatePolygon } from "./polygon.ts";
 
 /** What the triangles cover, each counted as positive: more than the polygon when they overlap. */
 function coveredBy(at: number[], triangles: number[]): number {
@@ -33,7 +33,7 @@ test.each([
 ])("a face keeps %s", (_, corners, area) => {
 	for (let first = 0; first < corners.length; first++) {
 		const at = [...corners.slice(first), ...corners.slice(0, first)].flatMap(([x, y]) => [x!, y!, 0]);
-		const triangles = cutPolygon(at, corners.length);
+		const triangles = triangulatePolygon(at, corners.length);
 		expect([first, triangles.length / 3, coveredBy(at, triangles)]).toEqual([first, corners.length - 2, area]);
 	}
 });

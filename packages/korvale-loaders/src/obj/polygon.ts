@@ -17,7 +17,7 @@ function areaAlong(at: ArrayLike<number>, b: number, c: number, x: number, y: nu
  * Cuts a flat polygon into triangles that fill it and nothing else, also where it has dents. Answers places in the list of
  * corners, which has three numbers for each.
  */
-export function cutPolygon(at: ArrayLike<number>, count: number): number[] {
+export function triangulatePolygon(at: ArrayLike<number>, count: number): number[] {
 	const fan = fanOf(count);
 	if (count < 4) {
 		return fan;

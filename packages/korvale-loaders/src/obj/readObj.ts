@@ -1,7 +1,7 @@
 import type { GrowingArray } from "../growingArray.ts";
 import { TextReader } from "../textReader.ts";
 import { KnownVertices, nothing, ObjNumbers, type ObjPart, PartBuilder, type Shape } from "./objParts.ts";
-import { cutPolygon } from "./polygon.ts";
+import { triangulatePolygon } from "./polygon.ts";
 
 export interface ObjModel {
 	parts: ObjPart[];
@@ -97,7 +97,7 @@ class ObjReading {
 		const part = this._partFor("faces");
 		part.isSmooth ||= this._isSmooth;
 		this._readCorners(part);
-		for (const corner of cutPolygon(this._corners, this._vertices.length)) {
+		for (const corner of triangulatePolygon(this._corners, this._vertices.length)) {
 			part.addIndex(this._vertices[corner]!);
 		}
 	}

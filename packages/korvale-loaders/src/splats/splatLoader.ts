@@ -1,5 +1,5 @@
 import { BuildInContainer, CreateContainerPlugin, GaussianSplattingMesh, SceneLoader } from "korvale";
-import { readAside } from "../readAside.ts";
+import { readInWorker } from "../readAside.ts";
 
 const kinds = { ".ply": "ply", ".splat": "splat", ".spz": "spz", ".sog": "sog" } as const;
 
@@ -9,7 +9,7 @@ export const splatLoader = CreateContainerPlugin({
 	extensions: Object.fromEntries(Object.keys(kinds).map((extension) => [extension, { isBinary: true, takesChunks: true }])),
 	async load({ scene, data, fileName }) {
 		const extension = /\.[^./]*$/.exec(fileName)?.[0].toLowerCase() as keyof typeof kinds; // others don't come here by themselves
-		const { splats, harmonics } = await readAside(kinds[extension] ?? "ply", data);
+		const { splats, harmonics } = await readInWorker(kinds[extension] ?? "ply", data);
 		return BuildInContainer(scene, () => {
 			new GaussianSplattingMesh(fileName, scene).updateData(splats, harmonics);
 		});

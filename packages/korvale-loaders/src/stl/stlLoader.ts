@@ -1,11 +1,11 @@
 import { BuildInContainer, CreateContainerPlugin, Mesh, SceneLoader, VertexData } from "korvale";
-import { readAside } from "../readAside.ts";
+import { readInWorker } from "../readAside.ts";
 
 export const stlLoader = CreateContainerPlugin({
 	name: "stl",
 	extensions: { ".stl": { isBinary: true, takesChunks: true } },
 	async load({ scene, data, fileName }) {
-		const solids = await readAside("stl", data);
+		const solids = await readInWorker("stl", data);
 		return BuildInContainer(scene, () => {
 			for (const { name, positions, normals, indices } of solids) {
 				const mesh = new Mesh(name || fileName.replace(/.*\/|\.[^./]*$/g, ""), scene);

@@ -33,7 +33,7 @@ export class RunningAnimation {
 	private _passed = 0;
 	/** By how many frames the last step went on, and how often it began anew. */
 	private _moved = 0;
-	private _turns = 0;
+	private _loops = 0;
 	/** What earlier repetitions have added, in relative mode. */
 	private _base: unknown = null;
 	private _original: unknown;
@@ -142,7 +142,7 @@ export class RunningAnimation {
 		const span = Math.abs(to - from);
 		this._passed = toExactFrame(this._passed + frames);
 		this._moved = frames;
-		this._turns = 0;
+		this._loops = 0;
 		const isOver = isBackwards ? this._passed <= 0 : this._passed >= span;
 		const holdsEnd = !loop || span === 0 || this.animation.loopMode === Animation.ANIMATIONLOOPMODE_CONSTANT;
 		if (holdsEnd) {
@@ -151,7 +151,7 @@ export class RunningAnimation {
 			// Played backwards, a repetition begins with the last frame and ends with the first.
 			const turns = isBackwards ? Math.ceil(this._passed / span) - 1 : Math.floor(this._passed / span);
 			this._passed -= turns * span;
-			this._turns = turns;
+			this._loops = turns;
 			if (turns !== 0 && this.animation.loopMode === Animation.ANIMATIONLOOPMODE_RELATIVE) {
 				this._addTurns(turns, from, to);
 			}
@@ -186,7 +186,7 @@ export class RunningAnimation {
 			const passed = events.filter((event) => event.frame >= low && event.frame <= high && (isFromStart || event.frame !== start));
 			add(passed.sort((a, b) => (isForwards ? a.frame - b.frame : b.frame - a.frame)));
 		};
-		if (this._turns === 0) {
+		if (this._loops === 0) {
 			pass(before, frame);
 			return;
 		}

@@ -1,6 +1,6 @@
 import { type ComputeNode, StorageBufferAttribute } from "three/webgpu";
 import { Color4, DefaultRenderingPipeline, Engine, FreeCamera, Scene, Vector3 } from "../index.ts";
-import type { LastingDrawing } from "./lastingDrawing.ts";
+import type { RecoveringRenderer } from "./lastingDrawing.ts";
 import { asNode, tsl } from "./shaderWords.ts";
 
 /** Shows a white scene that an effect darkens, below another one that covers nothing. False where there is no WebGPU. */
@@ -43,7 +43,7 @@ export async function compute(): Promise<void> {
 	const numbers = tsl.storage(new StorageBufferAttribute(new Float32Array(256), 4), "vec4", 64);
 	const step = tsl.Fn(() => numbers.element(tsl.vertexIndex).addAssign(1));
 	const program = asNode<ComputeNode>(step().computeKernel());
-	const { renderer } = engine.drawing as LastingDrawing;
+	const { renderer } = engine.renderer as RecoveringRenderer;
 	for (let frame = 0; frame < 10; frame++) {
 		await new Promise(requestAnimationFrame);
 		frame < 5 ? scene.render() : renderer!.compute(program, 64);

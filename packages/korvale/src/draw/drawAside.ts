@@ -4,7 +4,7 @@ import { Color, type RenderTarget, type WebGPURenderer } from "three/webgpu";
  * Draws into a target of its own, which is empty at first unless it `keeps` what it holds. Afterwards the renderer is as it
  * was, also when this fails: all that is drawn later would land in that target otherwise.
  */
-export function drawAside(renderer: WebGPURenderer, target: RenderTarget, draw: () => void, { keeps = false } = {}): void {
+export function drawToTarget(renderer: WebGPURenderer, target: RenderTarget, draw: () => void, { keeps = false } = {}): void {
 	const former = renderer.getRenderTarget();
 	const { autoClear, autoClearColor } = renderer;
 	const clearColor = renderer.getClearColor(new Color());

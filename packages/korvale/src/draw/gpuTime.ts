@@ -1,5 +1,5 @@
 import type { WebGPURenderer } from "three/webgpu";
-import { insideOf } from "./library/inside.ts";
+import { internalsOf } from "./library/inside.ts";
 
 /** How long the graphics card works on a frame. */
 export class GpuTime {
@@ -10,11 +10,11 @@ export class GpuTime {
 	constructor(private readonly renderer: WebGPURenderer) {}
 
 	get isMeasured(): boolean {
-		return insideOf(this.renderer).backend.trackTimestamp;
+		return internalsOf(this.renderer).backend.trackTimestamp;
 	}
 
 	set isMeasured(value: boolean) {
-		insideOf(this.renderer).backend.trackTimestamp = value;
+		internalsOf(this.renderer).backend.trackTimestamp = value;
 		if (!value) {
 			this.last = null;
 		}

@@ -1,7 +1,7 @@
 import type { WebGPURenderer } from "three/webgpu";
-import { insideOf } from "./library/inside.ts";
+import { internalsOf } from "./library/inside.ts";
 
-export interface GraphicsCard {
+export interface GpuCapabilities {
 	maxTextureSize: number;
 	/** Endings of compressed pictures that it shows, the best first. */
 	textureFormats: string[];
@@ -20,7 +20,7 @@ const formats = [
 
 const softwareNames = /swiftshader|llvmpipe|basic render/i;
 
-export function describeCard(renderer: WebGPURenderer, context: WebGL2RenderingContext | null): GraphicsCard {
+export function readGpuCapabilities(renderer: WebGPURenderer, context: WebGL2RenderingContext | null): GpuCapabilities {
 	if (context) {
 		const details = context.getExtension("WEBGL_debug_renderer_info");
 		const name = String(context.getParameter(details?.UNMASKED_RENDERER_WEBGL ?? context.RENDERER));
@@ -30,7 +30,7 @@ export function describeCard(renderer: WebGPURenderer, context: WebGL2RenderingC
 			isSoftware: softwareNames.test(name),
 		};
 	}
-	const device = insideOf(renderer).backend.device!; // there without a WebGL context
+	const device = internalsOf(renderer).backend.device!; // there without a WebGL context
 	return {
 		maxTextureSize: device.limits.maxTextureDimension2D,
 		textureFormats: formats.filter(({ webgpu }) => webgpu && device.features.has(webgpu)).map(({ suffix }) => suffix),

@@ -3,7 +3,7 @@
 
 type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
 
-const longestWait = 30_000;
+const waitTimeout = 30_000;
 
 /** A canvas keeps its context for ever; giving it up needs this object, which a lost context no longer hands out. */
 const switches = new WeakMap<WebGL2RenderingContext, WEBGL_lose_context>();
@@ -40,7 +40,7 @@ async function callBack(canvas: AnyCanvas, context: WebGL2RenderingContext): Pro
 	const restored = new Promise((resolve) => canvas.addEventListener("webglcontextrestored", resolve, { once: true }));
 	void givenUp.get(context)?.then(() => switches.get(context)?.restoreContext());
 	givenUp.delete(context);
-	await Promise.race([restored, new Promise((resolve) => setTimeout(resolve, longestWait))]);
+	await Promise.race([restored, new Promise((resolve) => setTimeout(resolve, waitTimeout))]);
 	if (context.isContextLost()) {
 		throw new Error("The graphics card doesn't give back the canvas's WebGL context.");
 	}

@@ -5,19 +5,19 @@
 // graphics card has lost everything.
 
 import { WebGPURenderer } from "three/webgpu";
-import type { Drawing } from "../engine/drawing.ts";
+import type { Renderer } from "../engine/drawing.ts";
 import type { Engine } from "../engine/index.ts";
 import { closeContext, openContext } from "./graphicsContext.ts";
-import { LastingDrawing } from "./lastingDrawing.ts";
-import { ThreeDrawing } from "./threeDrawing.ts";
+import { RecoveringRenderer } from "./lastingDrawing.ts";
+import { ThreeRenderer } from "./threeDrawing.ts";
 
-export async function createDrawing(engine: Engine): Promise<Drawing> {
-	const drawing = new LastingDrawing((onLost) => open(engine, onLost));
-	await drawing.start();
-	return drawing;
+export async function createDrawing(engine: Engine): Promise<Renderer> {
+	const renderer = new RecoveringRenderer((onLost) => open(engine, onLost));
+	await renderer.start();
+	return renderer;
 }
 
-async function open(engine: Engine, onLost: () => void): Promise<ThreeDrawing> {
+async function open(engine: Engine, onLost: () => void): Promise<ThreeRenderer> {
 	const canvas = engine.getRenderingCanvas();
 	if (!canvas) {
 		throw new Error("This engine has no canvas to draw on.");
@@ -36,7 +36,7 @@ async function open(engine: Engine, onLost: () => void): Promise<ThreeDrawing> {
 	});
 	await renderer.init();
 	renderer.onDeviceLost = onLost;
-	return new ThreeDrawing(engine, renderer, context, () => {
+	return new ThreeRenderer(engine, renderer, context, () => {
 		if (context) {
 			closeContext(canvas, context);
 		}

@@ -1,23 +1,23 @@
 import type { Camera } from "../cameras/index.ts";
-import type { Drawing } from "../engine/drawing.ts";
+import type { Renderer } from "../engine/drawing.ts";
 import type { Material } from "../materials/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
-import type { ThreeDrawing } from "./threeDrawing.ts";
+import type { ThreeRenderer } from "./threeDrawing.ts";
 
 /**
  * A graphics card can lose all that it holds: a driver is updated, a laptop wakes up. The live objects are whole, so
  * everything is sent again as soon as the card answers; until then the last picture stays.
  */
-export class LastingDrawing implements Drawing {
-	private readonly open: (onLost: () => void) => Promise<ThreeDrawing>;
-	private current: ThreeDrawing | null = null;
-	losses = 0;
+export class RecoveringRenderer implements Renderer {
+	private readonly open: (onLost: () => void) => Promise<ThreeRenderer>;
+	private current: ThreeRenderer | null = null;
+	contextLosses = 0;
 	private size = { width: 1, height: 1 };
 	private isTimed = false;
 	private isDisposed = false;
 
-	constructor(open: (onLost: () => void) => Promise<ThreeDrawing>) {
+	constructor(open: (onLost: () => void) => Promise<ThreeRenderer>) {
 		this.open = open;
 	}
 
@@ -38,7 +38,7 @@ export class LastingDrawing implements Drawing {
 			return;
 		}
 		this.current = null;
-		this.losses++;
+		this.contextLosses++;
 		console.warn("The graphics card was reset. The scenes are sent to it again.");
 		lost.dispose(false);
 		this.start().catch((error) => console.error("The graphics card doesn't come back; nothing is drawn any more.", error));
@@ -49,7 +49,7 @@ export class LastingDrawing implements Drawing {
 		return this.current?.renderer;
 	}
 
-	get capabilities(): Drawing["capabilities"] {
+	get capabilities(): Renderer["capabilities"] {
 		return this.current?.capabilities ?? { maxTextureSize: 4096, textureFormats: [] };
 	}
 
@@ -57,8 +57,8 @@ export class LastingDrawing implements Drawing {
 		return this.current?.drawCalls ?? 0;
 	}
 
-	get pictures(): number {
-		return this.current?.pictures ?? 0;
+	get frameCount(): number {
+		return this.current?.frameCount ?? 0;
 	}
 
 	get isWhole(): boolean {
@@ -105,12 +105,12 @@ export class LastingDrawing implements Drawing {
 		await this.current?.prepare(scene);
 	}
 
-	isGathering(scene: Scene): boolean {
-		return this.current?.isGathering(scene) ?? false;
+	isAccumulating(scene: Scene): boolean {
+		return this.current?.isAccumulating(scene) ?? false;
 	}
 
-	keepMovement(scene: Scene, isKept: boolean): void {
-		this.current?.keepMovement(scene, isKept);
+	holdVelocity(scene: Scene, isKept: boolean): void {
+		this.current?.holdVelocity(scene, isKept);
 	}
 
 	async unpack(bytes: ArrayBuffer): Promise<void> {

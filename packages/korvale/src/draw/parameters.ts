@@ -6,14 +6,14 @@ import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import { noteChange } from "./changes.ts";
 import { detailsOf } from "./library/inside.ts";
 import { sendPart } from "./library/partialUploads.ts";
-import { pictureNode } from "./library/pictureNode.ts";
+import { textureInput } from "./library/pictureNode.ts";
 import { tsl, type Value } from "./shaderWords.ts";
 
 /** The names of an entry's rows, and the way to them in shaders. */
 export class Rows<Name extends string> {
 	readonly names: readonly Name[];
 	/** Where each row begins within an entry. */
-	private readonly places = {} as Record<Name, number>;
+	private readonly offsets = {} as Record<Name, number>;
 	private readonly node: Value;
 	/** The entry that counts for what is being drawn. */
 	readonly entry: () => Value;
@@ -25,9 +25,9 @@ export class Rows<Name extends string> {
 		this.entry = entry;
 		this.entriesInLine = entriesInLine;
 		for (const [index, name] of names.entries()) {
-			this.places[name] = index * 4;
+			this.offsets[name] = index * 4;
 		}
-		this.node = pictureNode(makeTexture(new Float32Array(this.numbersInLine), this.numbersInLine / 4));
+		this.node = textureInput(makeTexture(new Float32Array(this.numbersInLine), this.numbersInLine / 4));
 	}
 
 	get numbersInLine(): number {
@@ -36,13 +36,13 @@ export class Rows<Name extends string> {
 
 	/** Where a row begins within an entry. */
 	at(name: Name): number {
-		return this.places[name];
+		return this.offsets[name];
 	}
 
 	row(name: Name, entry = this.entry()): Value {
 		const line = entry.div(tsl.int(this.entriesInLine));
 		const place = entry.sub(line.mul(tsl.int(this.entriesInLine))).mul(tsl.int(this.names.length));
-		return this.node.load(tsl.ivec2(place.add(tsl.int(this.places[name] / 4)), line));
+		return this.node.load(tsl.ivec2(place.add(tsl.int(this.offsets[name] / 4)), line));
 	}
 
 	/** Lets what is drawn from now on read this texture. */
@@ -184,7 +184,7 @@ export const sceneRows = new Rows(
 /** Places in the list of what is drawn that lie side by side. */
 export const listWidth = 1024;
 
-const list = pictureNode(makeTexture(new Float32Array(listWidth * 4), listWidth));
+const list = textureInput(makeTexture(new Float32Array(listWidth * 4), listWidth));
 
 function readList(index: Value): Value {
 	const line = index.div(tsl.int(listWidth));
@@ -208,7 +208,7 @@ const entries = tsl
 	.setInterpolation("flat");
 
 /** Where things stand in the drawn world. */
-export const placeRows = new Rows(
+export const transformRows = new Rows(
 	[
 		/** Rows of a matrix. */
 		"x",
@@ -222,7 +222,7 @@ export const placeRows = new Rows(
 );
 
 /** Where they stood in the last picture; see `facts/movement.ts`. */
-export const formerPlaceRows = placeRows.again();
+export const previousTransformRows = transformRows.again();
 
 export const surfaceEntry = () => tsl.int(entries.y.add(0.5));
 
@@ -241,7 +241,7 @@ export const meshRows = new Rows(
 		/** Which lights count: bits, 24 in each number. */
 		"lights",
 		/** Number of vertices, number of shapes, number of the first vertex. */
-		"shapes",
+		"morphTargets",
 	],
 	() => tsl.int(entries.z.add(0.5)),
 );

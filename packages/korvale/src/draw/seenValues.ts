@@ -31,7 +31,7 @@ export class SeenValues {
 	/** Read by their names, numbers cost nothing: read in a loop, each that isn't whole is a new object. */
 	private readonly colors: Color3[] = [];
 	private readonly channels: number[] = [];
-	private readonly places: Vector3[] = [];
+	private readonly vectors: Vector3[] = [];
 	private readonly coordinates: number[] = [];
 
 	/** With nothing seen, nothing is the same. */
@@ -86,7 +86,7 @@ export class SeenValues {
 			if (value instanceof Color3) {
 				this.seeColor(value);
 			} else if (value instanceof Vector3) {
-				this.places.push(value);
+				this.vectors.push(value);
 				this.coordinates.push(value.x, value.y, value.z);
 			} else if (Array.isArray(value) && value.length === 0) {
 				this.lists.push(value);
@@ -152,15 +152,15 @@ export class SeenValues {
 	}
 
 	private areNumbersSame(): boolean {
-		const { colors, channels, places, coordinates } = this;
+		const { colors, channels, vectors, coordinates } = this;
 		for (let index = 0, at = 0; index < colors.length; index++) {
 			const { r, g, b } = colors[index]!;
 			if (r !== channels[at++] || g !== channels[at++] || b !== channels[at++]) {
 				return false;
 			}
 		}
-		for (let index = 0, at = 0; index < places.length; index++) {
-			const { x, y, z } = places[index]!;
+		for (let index = 0, at = 0; index < vectors.length; index++) {
+			const { x, y, z } = vectors[index]!;
 			if (x !== coordinates[at++] || y !== coordinates[at++] || z !== coordinates[at++]) {
 				return false;
 			}

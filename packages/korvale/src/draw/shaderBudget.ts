@@ -1,11 +1,11 @@
 import type { MeshGroup } from "./scene/meshGroup.ts";
 
 /** Milliseconds of a frame that may go into new shaders. */
-const mostTime = 12;
+const maxTime = 12;
 /** Whoever has had more than this to do before, in milliseconds, leaves new shaders to the next frame. */
 const busyTime = 3;
 /** New groups that one frame shows when their shaders are there already: each takes some time, too. */
-const mostNewGroups = 8;
+const maxNewGroups = 8;
 
 /**
  * Building a shader holds up the page. While frames run, things that need new ones are shown only when these have been
@@ -17,7 +17,7 @@ export class ShaderBudget {
 	private readonly built = new Map<string, Set<string>>();
 	private readonly admitted = new WeakSet<MeshGroup>();
 	/** What one new kind has cost so far. */
-	private timeForOne = mostTime;
+	private timeForOne = maxTime;
 	private isRunning = false;
 	private left = 0;
 	private groupsLeft = 0;
@@ -35,8 +35,8 @@ export class ShaderBudget {
 		this.taken = this.hasFinished ? 1 : 0;
 		this.hasFinished = false;
 		this.start = performance.now();
-		this.left = isRunning ? Math.max(1, Math.floor(mostTime / this.timeForOne)) : Number.POSITIVE_INFINITY;
-		this.groupsLeft = mostNewGroups;
+		this.left = isRunning ? Math.max(1, Math.floor(maxTime / this.timeForOne)) : Number.POSITIVE_INFINITY;
+		this.groupsLeft = maxNewGroups;
 	}
 
 	/** This picture needs shaders that are new. */

@@ -40,7 +40,7 @@ export async function openTestStage(webgpu: boolean, width: number, height: numb
 
 /** Browsers without a screen can't show what WebGPU draws on a canvas, and reset the graphics card instead. */
 export function drawBesideCanvas(engine: Engine, width: number, height: number): { renderer: WebGPURenderer; target: RenderTarget } {
-	const { renderer } = engine.drawing as unknown as { renderer: WebGPURenderer };
+	const { renderer } = engine.renderer as unknown as { renderer: WebGPURenderer };
 	const target = new RenderTarget(width, height);
 	renderer.setRenderTarget(target);
 	return { renderer, target };

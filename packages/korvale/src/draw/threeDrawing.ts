@@ -1,6 +1,6 @@
 import { LinearSRGBColorSpace, NoToneMapping, type WebGPURenderer } from "three/webgpu";
 import type { Camera } from "../cameras/index.ts";
-import type { Drawing } from "../engine/drawing.ts";
+import type { Renderer } from "../engine/drawing.ts";
 import type { Engine } from "../engine/index.ts";
 import type { Material } from "../materials/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
@@ -8,50 +8,50 @@ import type { Scene } from "../scene/index.ts";
 import { rememberClearValues } from "./clearValues.ts";
 import { Canvases } from "./frame/canvases.ts";
 import { frameCamera } from "./frame/frameCamera.ts";
-import type { Patch } from "./frame/patch.ts";
-import type { Studio } from "./frame/picture.ts";
-import { PictureNumbers } from "./frame/pictureNumbers.ts";
-import { SceneDrawing } from "./frame/sceneDrawing.ts";
-import type { Painter } from "./frame/viewPictures.ts";
+import type { DirtyRect } from "./frame/patch.ts";
+import type { SharedResources } from "./frame/picture.ts";
+import { ViewSnapshot } from "./frame/pictureNumbers.ts";
+import { SceneRenderer } from "./frame/sceneDrawing.ts";
+import type { LayerRenderer } from "./frame/viewPictures.ts";
 import { GpuTime } from "./gpuTime.ts";
-import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
-import { learnPreparation } from "./library/compilation.ts";
-import { computeAside } from "./library/computeAside.ts";
+import { type GpuCapabilities, readGpuCapabilities } from "./graphicsCard.ts";
+import { patchCompilation } from "./library/compilation.ts";
+import { patchCompute } from "./library/computeAside.ts";
 import { listenToErrors } from "./library/errors.ts";
 import { takeOverFrames } from "./library/frames.ts";
-import { learnLists } from "./library/listedMesh.ts";
-import { countLosses } from "./library/losses.ts";
-import { MovedPlace } from "./library/movedPlace.ts";
-import { learnOwnPlaces } from "./library/ownPlaces.ts";
-import { learnPartialUploads } from "./library/partialUploads.ts";
+import { patchMultiDraw } from "./library/listedMesh.ts";
+import { countDisposals } from "./library/losses.ts";
+import { MovedTransform } from "./library/movedPlace.ts";
+import { patchBindings } from "./library/ownPlaces.ts";
+import { patchPartialUploads } from "./library/partialUploads.ts";
 import { NoLights } from "./lights/noLights.ts";
 import { ShaderBudget } from "./shaderBudget.ts";
-import { Surroundings } from "./textures/surroundings.ts";
+import { EnvironmentMaps } from "./textures/surroundings.ts";
 import { TextureCopies } from "./textures/textureCopies.ts";
 import { followUser } from "./userActivity.ts";
 
 /** Milliseconds after which a scene that no frame has looked at counts as one that isn't being drawn. */
-const longestPause = 500;
+const pauseTimeout = 500;
 
 /**
  * Draws the scenes of one engine with the library's renderer. How a scene is drawn says `SceneDrawing`; where and when its
  * pictures are seen, `Canvases`.
  */
-export class ThreeDrawing implements Drawing, Painter {
-	readonly capabilities: GraphicsCard;
+export class ThreeRenderer implements Renderer, LayerRenderer {
+	readonly capabilities: GpuCapabilities;
 	drawCalls = 0;
 	private readonly engine: Engine;
 	readonly renderer: WebGPURenderer;
 	private readonly close: () => void;
-	private readonly scenes = new Map<Scene, SceneDrawing>();
+	private readonly scenes = new Map<Scene, SceneRenderer>();
 	private readonly canvases: Canvases;
 	/** Of pictures that are drawn in any case. */
-	private readonly numbers = new WeakMap<Camera, PictureNumbers>();
+	private readonly numbers = new WeakMap<Camera, ViewSnapshot>();
 	private readonly compilations = new Map<Scene, Promise<void>>();
 	private readonly textures: TextureCopies;
-	private readonly surroundings: Surroundings;
+	private readonly environmentMaps: EnvironmentMaps;
 	private readonly budget = new ShaderBudget();
-	private readonly studio: Studio;
+	private readonly shared: SharedResources;
 	private sweptFrame = -1;
 	private readonly countFrame: () => void;
 	/** The last frame in which something was drawn. */
@@ -69,17 +69,17 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.gpuTime = new GpuTime(renderer);
 		this.close = close;
 		this.stopFollowingUser = followUser(() => engine.wake());
-		this.capabilities = describeCard(renderer, context);
+		this.capabilities = readGpuCapabilities(renderer, context);
 		const { isSoftware, maxTextureSize } = this.capabilities;
 		this.textures = new TextureCopies(renderer, { anisotropy: isSoftware ? 1 : 4, largest: maxTextureSize });
-		this.surroundings = new Surroundings(renderer, this.capabilities.isSoftware);
-		this.studio = {
+		this.environmentMaps = new EnvironmentMaps(renderer, this.capabilities.isSoftware);
+		this.shared = {
 			renderer,
-			card: this.capabilities,
+			capabilities: this.capabilities,
 			textures: this.textures,
-			surroundings: this.surroundings,
+			environmentMaps: this.environmentMaps,
 			budget: this.budget,
-			movedPlace: new MovedPlace(renderer),
+			movedTransform: new MovedTransform(renderer),
 		};
 		this.canvases = new Canvases(engine, renderer, this, context === null);
 		// Surfaces write what the screen shows, straight into the canvas.
@@ -88,13 +88,13 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.countFrame = takeOverFrames(renderer);
 		if (context) {
 			rememberClearValues(context);
-			computeAside(renderer, context);
+			patchCompute(renderer, context);
 		}
-		countLosses(renderer);
-		learnLists(renderer);
-		learnOwnPlaces(renderer);
-		learnPartialUploads(renderer);
-		learnPreparation(renderer);
+		countDisposals(renderer);
+		patchMultiDraw(renderer);
+		patchBindings(renderer);
+		patchPartialUploads(renderer);
+		patchCompilation(renderer);
 		renderer.lighting.createNode = () => new NoLights();
 		renderer.autoClearStencil = false; // nobody has one
 	}
@@ -103,13 +103,13 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.canvases.setSize(width, height);
 	}
 
-	private drawingOf(scene: Scene): SceneDrawing {
-		let drawing = this.scenes.get(scene);
-		if (!drawing) {
-			drawing = new SceneDrawing(this.studio, scene);
-			this.scenes.set(scene, drawing);
+	private rendererOf(scene: Scene): SceneRenderer {
+		let sceneRenderer = this.scenes.get(scene);
+		if (!sceneRenderer) {
+			sceneRenderer = new SceneRenderer(this.shared, scene);
+			this.scenes.set(scene, sceneRenderer);
 		}
-		return drawing;
+		return sceneRenderer;
 	}
 
 	beginView(canvas: HTMLCanvasElement | OffscreenCanvas): void {
@@ -124,8 +124,8 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.canvases.endView();
 	}
 
-	get pictures(): number {
-		return this.canvases.pictures;
+	get frameCount(): number {
+		return this.canvases.frameCount;
 	}
 
 	get isWhole(): boolean {
@@ -138,25 +138,25 @@ export class ThreeDrawing implements Drawing, Painter {
 			this.sweptFrame = engine.frameId;
 			this.textures.sweep(engine.isInFrame, this.canvases.areBusy);
 		}
-		const drawing = this.drawingOf(scene);
+		const sceneRenderer = this.rendererOf(scene);
 		const { view } = this.canvases;
 		if (view) {
-			view.add(drawing, camera);
+			view.add(sceneRenderer, camera);
 		} else {
-			this.look(drawing, camera, this.numbersOf(camera));
-			this.draw(drawing);
+			this.look(sceneRenderer, camera, this.numbersOf(camera));
+			this.draw(sceneRenderer);
 		}
-		this.drawCalls = drawing.drawCalls;
+		this.drawCalls = sceneRenderer.drawCalls;
 		if (this.hasDrawn) {
 			this.hasDrawn = false;
 			this.budget.end();
 		}
 	}
 
-	private numbersOf(camera: Camera): PictureNumbers {
-		const numbers = this.numbers.get(camera) ?? new PictureNumbers();
-		this.numbers.set(camera, numbers);
-		return numbers;
+	private numbersOf(camera: Camera): ViewSnapshot {
+		const snapshot = this.numbers.get(camera) ?? new ViewSnapshot();
+		this.numbers.set(camera, snapshot);
+		return snapshot;
 	}
 
 	get hasAll(): boolean {
@@ -179,34 +179,34 @@ export class ThreeDrawing implements Drawing, Painter {
 		return this.capabilities.isSoftware;
 	}
 
-	get keepsPicture(): boolean {
-		return this.canvases.haveLastPicture;
+	get keepsLastFrame(): boolean {
+		return this.canvases.haveLastFrame;
 	}
 
-	look(drawing: SceneDrawing, camera: Camera, numbers: PictureNumbers): boolean {
+	look(sceneRenderer: SceneRenderer, camera: Camera, snapshot: ViewSnapshot): boolean {
 		this.budget.begin(this.engine.isInFrame);
 		if (this.isDozing) {
 			// Somebody wants a picture after all, and the scene has left this out.
-			drawing.scene._settle();
+			sceneRenderer.scene._settle();
 		}
-		drawing.update(camera, this.engine.getAspectRatio(camera), this.canvases.width, this.canvases.height);
+		sceneRenderer.update(camera, this.engine.getAspectRatio(camera), this.canvases.width, this.canvases.height);
 		if (this.engine.isInFrame) {
-			drawing.lastFrame = performance.now();
+			sceneRenderer.lastFrame = performance.now();
 		}
 		this.canvases.isLarge ||= this.budget.hasNew || this.textures.hasLargeNew;
 		// What is drawn in any case needs no comparison, unless parts of it find out there what they have to do.
-		return (this.canvases.view === null && drawing.isPlain) || drawing.isNew(numbers);
+		return (this.canvases.view === null && sceneRenderer.isPlain) || sceneRenderer.isNew(snapshot);
 	}
 
-	draw(drawing: SceneDrawing, patch?: Patch): void {
+	draw(sceneRenderer: SceneRenderer, dirtyRect?: DirtyRect): void {
 		this.hasDrawn = true;
 		const { renderer, engine, canvases } = this;
 		if (this.drawnFrame !== engine.frameId || !engine.isInFrame) {
 			this.drawnFrame = engine.frameId;
 			this.countFrame();
 		}
-		canvases.draw(patch !== undefined, () => {
-			drawing.draw((camera) => frameCamera(renderer, camera, canvases.width, canvases.height, patch), patch);
+		canvases.draw(dirtyRect !== undefined, () => {
+			sceneRenderer.draw((camera) => frameCamera(renderer, camera, canvases.width, canvases.height, dirtyRect), dirtyRect);
 		});
 		this.gpuTime.read();
 	}
@@ -242,12 +242,12 @@ export class ThreeDrawing implements Drawing, Painter {
 		const start = performance.now();
 		this.engine.wake();
 		// While frames run, things get ready beside them. Building all at once would hold them up.
-		for (let drawing = this.scenes.get(scene); drawing && performance.now() - drawing.lastFrame < longestPause; ) {
-			if (drawing.lastFrame > start && drawing.meshes.coming.length === 0 && !this.textures.isWaiting) {
+		for (let sceneRenderer = this.scenes.get(scene); sceneRenderer && performance.now() - sceneRenderer.lastFrame < pauseTimeout; ) {
+			if (sceneRenderer.lastFrame > start && sceneRenderer.meshes.coming.length === 0 && !this.textures.isWaiting) {
 				return;
 			}
 			await new Promise((resolve) => setTimeout(resolve, 20));
-			drawing = this.scenes.get(scene);
+			sceneRenderer = this.scenes.get(scene);
 		}
 		// Whatever is wrong shows when it is drawn.
 		await this.compileScene(scene).catch(() => {});
@@ -258,31 +258,31 @@ export class ThreeDrawing implements Drawing, Painter {
 		if (!camera || scene.isDisposed || this.isDisposed) {
 			return;
 		}
-		const drawing = this.drawingOf(scene);
-		while (!drawing.takeInSome(camera, this.engine.getAspectRatio(camera), this.canvases.width, this.canvases.height)) {
+		const sceneRenderer = this.rendererOf(scene);
+		while (!sceneRenderer.takeInSome(camera, this.engine.getAspectRatio(camera), this.canvases.width, this.canvases.height)) {
 			await new Promise((resolve) => setTimeout(resolve));
 			if (scene.isDisposed || this.isDisposed) {
 				return;
 			}
 		}
 		this.budget.begin(false);
-		const picture = drawing.update(camera, this.engine.getAspectRatio(camera), this.canvases.width, this.canvases.height);
-		drawing.drawAhead(picture);
+		const view = sceneRenderer.update(camera, this.engine.getAspectRatio(camera), this.canvases.width, this.canvases.height);
+		sceneRenderer.drawAhead(view);
 		// What the camera doesn't see yet is prepared too. The library looks at this before its first pause.
 		const errors = await listenToErrors(() =>
-			drawing.meshes.withUnseen(() => this.renderer.compileAsync(picture.drawn, picture.drawnCamera)),
+			sceneRenderer.meshes.withUnseen(() => this.renderer.compileAsync(view.drawn, view.drawnCamera)),
 		);
 		if (errors.length > 0) {
 			throw new Error(`Not everything in the scene can be drawn: ${errors[0]}`);
 		}
 	}
 
-	isGathering(scene: Scene): boolean {
-		return this.scenes.get(scene)?.isGathering ?? false;
+	isAccumulating(scene: Scene): boolean {
+		return this.scenes.get(scene)?.isAccumulating ?? false;
 	}
 
-	keepMovement(scene: Scene, isKept: boolean): void {
-		this.scenes.get(scene)?.keepMovement(isKept);
+	holdVelocity(scene: Scene, isKept: boolean): void {
+		this.scenes.get(scene)?.holdVelocity(isKept);
 	}
 
 	unpack(bytes: ArrayBuffer): Promise<void> {
@@ -295,8 +295,8 @@ export class ThreeDrawing implements Drawing, Painter {
 	}
 
 	wipeCaches(): void {
-		for (const drawing of this.scenes.values()) {
-			drawing.dispose();
+		for (const sceneRenderer of this.scenes.values()) {
+			sceneRenderer.dispose();
 		}
 		this.scenes.clear();
 		this.canvases.forget();
@@ -310,7 +310,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.isDisposed = true;
 		this.stopFollowingUser();
 		this.wipeCaches();
-		this.surroundings.dispose();
+		this.environmentMaps.dispose();
 		this.textures.dispose();
 		this.canvases.dispose();
 		// The canvas is given up on purpose: no reason to report a loss.

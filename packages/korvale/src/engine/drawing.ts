@@ -7,17 +7,17 @@ import type { Scene } from "../scene/index.ts";
  * What the engine asks of its drawing side. The model never calls it about changes: at `render` the drawing side
  * compares what it uses with what it uploaded last.
  */
-export interface Drawing {
+export interface Renderer {
 	/** Sizes the drawing buffer, in pixels. */
 	setSize(width: number, height: number): void;
 	/** Draws one scene as one camera sees it, over what this frame already shows unless the scene clears. */
 	render(scene: Scene, camera: Camera): void;
 	/** How often the graphics card has lost all that it held. */
-	readonly losses?: number;
+	readonly contextLosses?: number;
 	/** The camera's effects make the last picture of this scene better when it is drawn again. */
-	isGathering?(scene: Scene): boolean;
+	isAccumulating?(scene: Scene): boolean;
 	/** While movement is kept, all pictures of this scene show one moment, and what has moved since the last picture of another one. */
-	keepMovement?(scene: Scene, isKept: boolean): void;
+	holdVelocity?(scene: Scene, isKept: boolean): void;
 	/** Prepares a material for a mesh ahead of its first picture; rejects when it can't be drawn. */
 	compile?(material: Material, mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean }): Promise<void>;
 	/** Resolves when the next picture of this scene shows all of it. What can't be drawn holds up nothing. */
@@ -38,7 +38,7 @@ export interface Drawing {
 	readonly capabilities: { maxTextureSize: number; textureFormats: string[] };
 	readonly drawCalls: number;
 	/** Counts the pictures that views have shown. */
-	readonly pictures: number;
+	readonly frameCount: number;
 	/** The last of them lacks nothing whose shaders or textures are still to come. */
 	readonly isWhole?: boolean;
 	/** Something has changed that the canvases don't show yet. */

@@ -4,7 +4,7 @@ import { FreeCamera } from "../cameras/freeCamera.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { Scene } from "../scene/scene.ts";
 import { Sprite, SpriteManager } from "../sprites/index.ts";
-import type { Drawing } from "./drawing.ts";
+import type { Renderer } from "./drawing.ts";
 import { Engine } from "./engine.ts";
 import { NullEngine } from "./nullEngine.ts";
 
@@ -35,9 +35,9 @@ function makeEngine(canvas: HTMLCanvasElement | null = makeCanvas(0, 0)) {
 		dispose: vi.fn(),
 		capabilities: { maxTextureSize: 8192, textureFormats: [] },
 		drawCalls: 0,
-		pictures: 0,
-	} satisfies Drawing;
-	engine.drawing = drawing;
+		frameCount: 0,
+	} satisfies Renderer;
+	engine.renderer = drawing;
 	return { engine, drawing };
 }
 
@@ -190,7 +190,7 @@ describe("a page that lies still", () => {
 
 	test("has all frames while something new is drawn, is under way or moves", () => {
 		const { engine, drawing, scene } = openStill();
-		const draw = scene.onBeforeRenderObservable.add(() => void drawing.pictures++);
+		const draw = scene.onBeforeRenderObservable.add(() => void drawing.frameCount++);
 		expect(countFrames(engine, 3000)).toBeGreaterThan(150);
 		scene.onBeforeRenderObservable.remove(draw);
 		Object.assign(drawing, { isBehind: true });

@@ -7,7 +7,7 @@ import { WarnOnce } from "../misc/warnOnce.ts";
 import type { Scene } from "../scene/index.ts";
 import type { TextureLoadOptions } from "../textures/index.ts";
 import type { InternalTexture } from "../textures/internalTexture.ts";
-import type { Drawing } from "./drawing.ts";
+import type { Renderer } from "./drawing.ts";
 import { FrameClock } from "./frameClock.ts";
 import { LoadingScreen } from "./loadingScreen.ts";
 import { PerformanceMonitor } from "./performanceMonitor.ts";
@@ -38,7 +38,7 @@ export interface EngineView {
 	/** Called each time this view is drawn, before it; sets the render size. */
 	customResize?: (canvas: HTMLCanvasElement) => void;
 	/** Called each time a new picture has come to the canvas, which may be some frames after it was drawn. */
-	onPicture?: () => void;
+	onFrameShown?: () => void;
 }
 
 /** A pause longer than this (a hidden page, a breakpoint) doesn't make animations jump. */
@@ -65,7 +65,7 @@ export class Engine {
 	leaveContextMenuAlone = false;
 
 	/** The drawing side; null until `initialize` has loaded it. */
-	drawing: Drawing | null = null;
+	renderer: Renderer | null = null;
 
 	private _canvas: HTMLCanvasElement | OffscreenCanvas | null;
 	private _inputElement: HTMLElement | null;
@@ -136,17 +136,17 @@ export class Engine {
 
 	private async _loadDrawing(): Promise<void> {
 		const { createDrawing } = await import("../draw/index.ts");
-		const drawing = await createDrawing(this);
+		const renderer = await createDrawing(this);
 		if (this._isDisposed) {
-			drawing.dispose();
+			renderer.dispose();
 			return;
 		}
-		drawing.setSize(this._width, this._height);
-		this.drawing = drawing;
+		renderer.setSize(this._width, this._height);
+		this.renderer = renderer;
 	}
 
 	get isInitialized(): boolean {
-		return this.drawing !== null;
+		return this.renderer !== null;
 	}
 
 	get isDisposed(): boolean {
@@ -170,7 +170,7 @@ export class Engine {
 	}
 
 	getCaps(): { maxTextureSize: number; textureFormats: string[] } {
-		return this.drawing?.capabilities ?? { maxTextureSize: 4096, textureFormats: [] };
+		return this.renderer?.capabilities ?? { maxTextureSize: 4096, textureFormats: [] };
 	}
 
 	// ── Canvas and input ──
@@ -247,7 +247,7 @@ export class Engine {
 	setSize(width: number, height: number): void {
 		const canvas = this._canvas;
 		// What is seen on another canvas needs this one only when there is something new: then the drawing side gives it the size.
-		const isSeenElsewhere = this.drawing !== null && this._activeView !== null && this._activeView.target !== canvas;
+		const isSeenElsewhere = this.renderer !== null && this._activeView !== null && this._activeView.target !== canvas;
 		if (canvas && !isSeenElsewhere && (canvas.width !== width || canvas.height !== height)) {
 			canvas.width = width;
 			canvas.height = height;
@@ -257,7 +257,7 @@ export class Engine {
 		}
 		this._width = width;
 		this._height = height;
-		this.drawing?.setSize(width, height);
+		this.renderer?.setSize(width, height);
 		this.wake();
 		this.onResizeObservable.notify(this);
 	}
@@ -325,10 +325,10 @@ export class Engine {
 	}
 
 	private _choosePace(): void {
-		const { drawing } = this;
-		const pictures = drawing?.pictures ?? 0;
+		const { renderer } = this;
+		const pictures = renderer?.frameCount ?? 0;
 		const isPlaying = this.scenes.some((scene) => scene.isPlaying);
-		if (pictures !== this._seenPictures || drawing?.isBehind || isPlaying || (this._clock.isResting && !this._mayRest)) {
+		if (pictures !== this._seenPictures || renderer?.isBehind || isPlaying || (this._clock.isResting && !this._mayRest)) {
 			this.wake();
 		} else if (this._mayRest) {
 			this._clock.rest();
@@ -355,7 +355,7 @@ export class Engine {
 	 * is to be seen can wait for the next one that is: the user's doing brings it at once.
 	 */
 	get isDozing(): boolean {
-		return this.drawing?.isDozing === true;
+		return this.renderer?.isDozing === true;
 	}
 
 	beginFrame(): void {
@@ -426,7 +426,7 @@ export class Engine {
 		this._isViewPrepared = false;
 		const canvas = view?.target ?? this._canvas;
 		if (canvas) {
-			this.drawing?.beginView(canvas);
+			this.renderer?.beginView(canvas);
 		}
 		try {
 			for (const loop of this._loops) {
@@ -436,7 +436,7 @@ export class Engine {
 				loop();
 			}
 		} finally {
-			this.drawing?.endView();
+			this.renderer?.endView();
 		}
 	}
 
@@ -468,7 +468,7 @@ export class Engine {
 
 	/** The last picture as PNG; valid right after a render. */
 	async readCanvas(): Promise<Blob> {
-		this.drawing?.finishView();
+		this.renderer?.finishView();
 		const canvas = this._canvas;
 		if (!canvas) {
 			throw new Error("This engine draws no pictures: it has no canvas.");
@@ -501,7 +501,7 @@ export class Engine {
 	}
 
 	wipeCaches(): void {
-		this.drawing?.wipeCaches();
+		this.renderer?.wipeCaches();
 	}
 
 	dispose(): void {
@@ -516,8 +516,8 @@ export class Engine {
 		textureLoading.forgetEngine?.(this);
 		this._loadingScreen.hide();
 		this.onDisposeObservable.notify(this);
-		this.drawing?.dispose();
-		this.drawing = null;
+		this.renderer?.dispose();
+		this.renderer = null;
 		this.views = [];
 		this._inputElement = null;
 		for (const event of [

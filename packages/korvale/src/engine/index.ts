@@ -1,4 +1,4 @@
-export type { Drawing } from "./drawing.ts";
+export type { Renderer } from "./drawing.ts";
 export { Engine, type EngineOptions, type EngineView } from "./engine.ts";
 export { NullEngine } from "./nullEngine.ts";
 export type { PerformanceMonitor } from "./performanceMonitor.ts";

@@ -54,11 +54,11 @@ function readPixel(canvas: HTMLCanvasElement | OffscreenCanvas, x: number, y: nu
 /** So many times, and until all canvases show it. Where things never stand still, the second picture of each does. */
 const rendered = (count: number) =>
 	new Promise<void>((resolve) => {
-		const { drawing, views } = engine;
-		const enough = drawing!.pictures + Math.max(1, views.length) * 2;
+		const { renderer, views } = engine;
+		const enough = renderer!.frameCount + Math.max(1, views.length) * 2;
 		const observer = scene.onAfterRenderObservable.add(() => void count--);
 		const end = engine.onEndFrameObservable.add(() => {
-			if (count <= 0 && (!drawing!.isBehind || drawing!.pictures >= enough)) {
+			if (count <= 0 && (!renderer!.isBehind || renderer!.frameCount >= enough)) {
 				scene.onAfterRenderObservable.remove(observer);
 				engine.onEndFrameObservable.remove(end);
 				setTimeout(resolve);
@@ -106,7 +106,7 @@ export async function showSlowViews() {
 	const halves = (canvas: HTMLCanvasElement) => [readPixel(canvas, 0.5, 0.3), readPixel(canvas, 0.5, 0.7)];
 	let seen: Pixel[] = [];
 	let told: Pixel[] = [];
-	engine.views.find(({ target }) => target === inset)!.onPicture = () => {
+	engine.views.find(({ target }) => target === inset)!.onFrameShown = () => {
 		told = halves(inset);
 	};
 	engine.onEndFrameObservable.add(() => {
@@ -123,9 +123,9 @@ export async function showSlowViews() {
 	// Until the last one has come.
 	for (let quiet = 0; quiet < 4; ) {
 		await rendered(2);
-		const isQuiet = engine.drawing!.pictures === pictures && !engine.drawing!.isBehind;
+		const isQuiet = engine.renderer!.frameCount === pictures && !engine.renderer!.isBehind;
 		quiet = isQuiet ? quiet + 1 : 0;
-		pictures = engine.drawing!.pictures;
+		pictures = engine.renderer!.frameCount;
 	}
 	scene.onAfterRenderObservable.remove(hold);
 	engine.stopRenderLoop();
@@ -364,19 +364,19 @@ export async function countPictures({ webgpu, hasInset }: { webgpu: boolean; has
 		shadows.getShadowMap()!.renderList = [...scene.meshes];
 	}
 	engine.runRenderLoop(() => scene.render());
-	const drawing = engine.drawing!;
+	const renderer = engine.renderer!;
 	const count = async () => {
-		const before = drawing.pictures;
+		const before = renderer.frameCount;
 		await rendered(soon);
-		return drawing.pictures - before;
+		return renderer.frameCount - before;
 	};
 	await rendered(10);
 	const wrong: string[] = [];
 	for (const [name, cause] of Object.entries(webgpu ? causes : { ...causes, ...pageCauses })) {
-		const before = drawing.pictures;
+		const before = renderer.frameCount;
 		await cause();
 		await count();
-		if (drawing.pictures === before) {
+		if (renderer.frameCount === before) {
 			wrong.push(`${name}: no picture`);
 		}
 		await rendered(soon);
@@ -388,10 +388,10 @@ export async function countPictures({ webgpu, hasInset }: { webgpu: boolean; has
 	// Scenes that rest for long aren't looked at in every frame.
 	const frames = hasInset ? 2 : 1;
 	await rendered(80 * frames);
-	const before = drawing.pictures;
+	const before = renderer.frameCount;
 	box.position.y = 0.5;
 	await rendered(20 * frames);
-	if (drawing.pictures === before) {
+	if (renderer.frameCount === before) {
 		wrong.push("a value after a long rest: no picture");
 	}
 	const moves = new Animation("moves", "position.y", 60, Animation.ANIMATIONTYPE_FLOAT, Animation.ANIMATIONLOOPMODE_CYCLE);

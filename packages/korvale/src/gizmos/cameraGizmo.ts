@@ -6,7 +6,7 @@ import { Vector3 } from "../maths/vector3.ts";
 import { LinesMesh, Mesh, MeshBuilder } from "../meshes/index.ts";
 import type { Node } from "../scene/node.ts";
 import { TransformNode } from "../scene/transformNode.ts";
-import { pictureHeightAt } from "./gizmo.ts";
+import { viewHeightAt } from "./gizmo.ts";
 import type { UtilityLayer } from "./utilityLayer.ts";
 
 /** Length of the body as a share of the picture's height. */
@@ -66,7 +66,7 @@ export class CameraGizmo {
 		(this.attachedNode ?? camera)
 			.getWorldMatrix()
 			.decompose(undefined, (this._root.rotationQuaternion ??= camera.absoluteRotation), this._root.position);
-		const size = pictureHeightAt(this._root.position, viewer) * bodyLength;
+		const size = viewHeightAt(this._root.position, viewer) * bodyLength;
 		this._body.scaling.set(size, size, size);
 		const projection = camera.getProjectionMatrix();
 		if (!projection.equals(this._shownProjection)) {

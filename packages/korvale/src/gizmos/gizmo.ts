@@ -106,7 +106,7 @@ export abstract class Gizmo {
 		} else {
 			this._root.rotationQuaternion!.set(0, 0, 0, 1);
 		}
-		const size = pictureHeightAt(this._root.position, camera) * axisLength * this.scaleRatio;
+		const size = viewHeightAt(this._root.position, camera) * axisLength * this.scaleRatio;
 		this._root.scaling.set(size, size, size);
 		return size > 0;
 	}
@@ -166,7 +166,7 @@ export abstract class Gizmo {
 }
 
 /** How much of the world the picture shows from bottom to top at the distance of a point. */
-export function pictureHeightAt(point: Vector3, camera: Camera): number {
+export function viewHeightAt(point: Vector3, camera: Camera): number {
 	const { m } = camera.getProjectionMatrix();
 	if (camera.mode === Camera.ORTHOGRAPHIC_CAMERA) {
 		return Math.abs(2 / m[5]!);

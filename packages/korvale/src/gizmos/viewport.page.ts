@@ -137,8 +137,8 @@ export function readPlaces() {
 
 /** Waits for the last picture: pictures are made out of sight, and the first ones while shaders are still being made. */
 export async function drawn() {
-	const { drawing } = scene.getEngine();
-	for (let frame = 0; frame < 16 || drawing?.isBehind; frame++) {
+	const { renderer } = scene.getEngine();
+	for (let frame = 0; frame < 16 || renderer?.isBehind; frame++) {
 		await new Promise((resolve) => requestAnimationFrame(resolve));
 	}
 }

@@ -9,13 +9,13 @@ export class EngineInstrumentation {
 	private readonly _engine: () => Engine;
 	private _captureGPUFrameTime = false;
 	private readonly _readTime = () => {
-		const { drawing } = this._engine();
-		if (!drawing || !this._captureGPUFrameTime) {
+		const { renderer } = this._engine();
+		if (!renderer || !this._captureGPUFrameTime) {
 			return;
 		}
 		// Asked again each frame: the drawing side may have come later than the wish.
-		drawing.measureGpuTime ||= true;
-		const time = drawing.gpuFrameTime;
+		renderer.measureGpuTime ||= true;
+		const time = renderer.gpuFrameTime;
 		if (time) {
 			this.gpuFrameTimeCounter ??= new PerfCounter();
 			this.gpuFrameTimeCounter.add(time);
@@ -33,9 +33,9 @@ export class EngineInstrumentation {
 
 	set captureGPUFrameTime(value: boolean) {
 		this._captureGPUFrameTime = value;
-		const { drawing } = this._engine();
-		if (drawing && !value) {
-			drawing.measureGpuTime = false;
+		const { renderer } = this._engine();
+		if (renderer && !value) {
+			renderer.measureGpuTime = false;
 		}
 	}
 

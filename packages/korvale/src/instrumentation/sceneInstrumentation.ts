@@ -52,7 +52,7 @@ export class SceneInstrumentation {
 			this.interFrameTimeCounter.add(Math.max(0, now - frameTime - this._lastFrameEnd));
 		}
 		this._lastFrameEnd = now;
-		this.drawCallsCounter.add(scene.getEngine().drawing?.drawCalls ?? 0);
+		this.drawCallsCounter.add(scene.getEngine().renderer?.drawCalls ?? 0);
 	}
 
 	dispose(): void {

@@ -1,6 +1,6 @@
 import type { Material, MultiMaterial } from "../materials/index.ts";
 import type { Geometry, Mesh } from "../meshes/index.ts";
-import { Pauses } from "../misc/pauses.ts";
+import { TimeSlicer } from "../misc/pauses.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { listNames, listRows } from "../scene/objectLists.ts";
 import type { Scene } from "../scene/scene.ts";
@@ -66,7 +66,7 @@ export const SceneSerializer = {
 		const { filter, complete, withGeometries = true } = options;
 		const isWanted = (object: object) => !(object as Saved).doNotSerialize && (filter?.(object) ?? true);
 		const isInstance = (object: object) => (object as { isAnInstance?: boolean }).isAnInstance === true;
-		const pauses = new Pauses();
+		const pauses = new TimeSlicer();
 		const record = serializeSceneValues(scene);
 		for (const name of listNames.filter((name) => name !== "geometries" && !listRows[name].isPartOfOthers)) {
 			const records: PlainRecord[] = [];

@@ -161,7 +161,7 @@ export class Material {
 
 	/** Prepares what drawing this mesh needs, so that its first picture comes without delay. Rejects when it can't be drawn. */
 	async forceCompilationAsync(mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean } = {}): Promise<void> {
-		await this.getEngine().drawing?.compile?.(this, mesh, options);
+		await this.getEngine().renderer?.compile?.(this, mesh, options);
 	}
 
 	freeze(): void {}

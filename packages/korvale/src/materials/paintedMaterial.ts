@@ -1,4 +1,4 @@
-import type { Painting } from "../draw/surface/painting.ts";
+import type { CustomShader } from "../draw/surface/painting.ts";
 import { Color3 } from "../maths/color.ts";
 import type { RenderTargetTexture } from "../textures/index.ts";
 import type { ImageProcessingConfiguration } from "./imageProcessingConfiguration.ts";
@@ -8,12 +8,12 @@ import { Material } from "./material.ts";
  * Base of materials that bring a shader of their own. It says what colour the surface has; lights, shadows, fog, the clip
  * plane, instances, bones and morph targets come from the engine. To write one, copy a small one of korvale-materials.
  */
-export abstract class PaintedMaterial extends Material {
+export abstract class CustomMaterial extends Material {
 	/** For those whose colours can be finished in the material itself. */
 	imageProcessingConfiguration?: ImageProcessingConfiguration;
 
 	/** All materials with the same painting share one compiled shader, and those with the same textures one draw call. */
-	abstract get painting(): Painting;
+	abstract get customShader(): CustomShader;
 
 	/** Whether lamps shine on it; else its colours show as they are. */
 	get isLit(): boolean {
@@ -21,7 +21,7 @@ export abstract class PaintedMaterial extends Material {
 	}
 
 	/** What stands behind it shows in it, as its painting must say too. */
-	get isGlass(): boolean {
+	get isTransmissive(): boolean {
 		return false;
 	}
 
@@ -36,7 +36,7 @@ export abstract class PaintedMaterial extends Material {
 	}
 
 	/** The present value under a name that the painting lists. */
-	getPaintValue(name: string): unknown {
+	getUniform(name: string): unknown {
 		return (this as unknown as Record<string, unknown>)[name];
 	}
 

@@ -1,4 +1,4 @@
-import type { Painting, PaintTextureKind, PaintValueKind } from "../draw/surface/painting.ts";
+import type { CustomShader, ShaderTextureType, ShaderUniformType } from "../draw/surface/painting.ts";
 import type { Color3, Color4 } from "../maths/color.ts";
 import { Matrix } from "../maths/matrix.ts";
 import type { Vector2 } from "../maths/vector2.ts";
@@ -8,17 +8,17 @@ import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/scene.ts";
 import type { BaseTexture } from "../textures/index.ts";
-import { PaintedMaterial } from "./paintedMaterial.ts";
+import { CustomMaterial } from "./paintedMaterial.ts";
 
 export type ShaderValue = number | number[] | Vector2 | Vector3 | Vector4 | Color3 | Color4 | Matrix | BaseTexture | BaseTexture[];
 
 const isTexture = (value: unknown): value is BaseTexture => typeof value === "object" && value !== null && "internalTexture" in value;
 
 /** For each `paint` function and each list of values that it can read. */
-const paintings = new WeakMap<object, Map<string, Painting>>();
+const customShaders = new WeakMap<object, Map<string, CustomShader>>();
 
 /** Draws with a shader of its own. The live values are in `uniforms`, under the names that the shader knows them by. */
-export class ShaderMaterial extends PaintedMaterial {
+export class ShaderMaterial extends CustomMaterial {
 	/** `paint`: a function that gives the colour of a pixel; see `Brush` in draw/surface/brush.ts. */
 	shader: PlainRecord;
 	/** `attributes`, `uniforms`, `defines`, `needAlphaBlending`, ... */
@@ -35,13 +35,13 @@ export class ShaderMaterial extends PaintedMaterial {
 		return "ShaderMaterial";
 	}
 
-	override get painting(): Painting {
-		const { paint } = this.shader as { paint?: Painting["paint"] }; // records hold anything
-		if (typeof paint !== "function") {
+	override get customShader(): CustomShader {
+		const { paint: color } = this.shader as { paint?: CustomShader["color"] }; // records hold anything
+		if (typeof color !== "function") {
 			throw new Error(`The shader material "${this.name}" has no "paint" function.`);
 		}
-		const values: Record<string, PaintValueKind> = {};
-		const textures: Record<string, PaintTextureKind> = {};
+		const values: Record<string, ShaderUniformType> = {};
+		const textures: Record<string, ShaderTextureType> = {};
 		for (const [name, value] of this.uniforms) {
 			if (isTexture(value)) {
 				textures[name] = "color";
@@ -54,14 +54,14 @@ export class ShaderMaterial extends PaintedMaterial {
 			}
 		}
 		const key = JSON.stringify([values, textures]);
-		const known = paintings.get(paint) ?? new Map<string, Painting>();
-		paintings.set(paint, known);
-		const painting = known.get(key) ?? { values, textures, paint };
-		known.set(key, painting);
-		return painting;
+		const known = customShaders.get(color) ?? new Map<string, CustomShader>();
+		customShaders.set(color, known);
+		const customShader = known.get(key) ?? { values, textures, color };
+		known.set(key, customShader);
+		return customShader;
 	}
 
-	override getPaintValue(name: string): unknown {
+	override getUniform(name: string): unknown {
 		const [, list, index] = /^(.*)\[(\d+)\]$/.exec(name) ?? [];
 		return this.uniforms.get(name) ?? (list === undefined ? undefined : (this.uniforms.get(list) as BaseTexture[])[Number(index)]); // a list of textures
 	}

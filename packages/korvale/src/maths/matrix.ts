@@ -39,7 +39,7 @@ export function writeProduct(a: Float64Array, atA: number, b: Float64Array, atB:
 }
 
 /** The matrix that scales, turns and moves. */
-export function writePlacement(scaling: Triple, rotation: Quaternion, position: Triple, m: Float64Array, at: number) {
+export function composeInto(scaling: Triple, rotation: Quaternion, position: Triple, m: Float64Array, at: number) {
 	const { x, y, z, w } = rotation;
 	const { x: scaleX, y: scaleY, z: scaleZ } = scaling;
 	m[at] = (1 - 2 * (y * y + z * z)) * scaleX;
@@ -279,7 +279,7 @@ export class Matrix {
 	}
 
 	static Compose(scaling: Triple, rotation: Quaternion, position: Triple, result = new Matrix()): Matrix {
-		writePlacement(scaling, rotation, position, result.m, 0);
+		composeInto(scaling, rotation, position, result.m, 0);
 		return result;
 	}
 

@@ -1,7 +1,7 @@
 /** Milliseconds after which a long piece of work lets the page draw. */
 const sliceLength = 8;
 
-export class Pauses {
+export class TimeSlicer {
 	private _end = performance.now() + sliceLength;
 
 	get isDue(): boolean {

@@ -1,4 +1,4 @@
-import { Pauses } from "./pauses.ts";
+import { TimeSlicer } from "./pauses.ts";
 
 /**
  * Reads files where the page's requests don't reach: tests and tools in Node set `read`. While it is null,
@@ -81,7 +81,7 @@ export type FileChunks = AsyncIterable<Uint8Array<ArrayBuffer>> & { readonly siz
 async function* readChunks(response: Response, onProgress?: LoadProgress): AsyncGenerator<Uint8Array<ArrayBuffer>> {
 	const total = Number(response.headers.get("content-length") ?? 0);
 	let loaded = 0;
-	const pauses = new Pauses();
+	const pauses = new TimeSlicer();
 	const reader = response.body!.getReader(); // asked for only with one
 	for (let part = await reader.read(); !part.done; part = await reader.read()) {
 		loaded += part.value.length;

@@ -13,7 +13,7 @@ import { type BaseTexture, Texture } from "../textures/index.ts";
 import { BoxParticleEmitter, type ParticleEmitter, parseEmitter } from "./emitters.ts";
 
 /** A mesh, a point of the world, or nothing: the world's origin. */
-export type EmitterPlace = AbstractMesh | Vector3 | null;
+export type EmitterSource = AbstractMesh | Vector3 | null;
 
 const links = Symbol("links");
 
@@ -102,7 +102,7 @@ export abstract class BaseParticleSystem {
 	/** Off the enumerable fields, as all links are. */
 	[links]: {
 		scene: Scene;
-		emitter: EmitterPlace;
+		emitter: EmitterSource;
 		type: ParticleEmitter;
 		texture: BaseTexture | null;
 		onStopped: Observable<BaseParticleSystem>;
@@ -200,11 +200,11 @@ export abstract class BaseParticleSystem {
 		}
 	}
 
-	get emitter(): EmitterPlace {
+	get emitter(): EmitterSource {
 		return this[links].emitter;
 	}
 
-	set emitter(emitter: EmitterPlace) {
+	set emitter(emitter: EmitterSource) {
 		this[links].emitter = emitter ?? null;
 	}
 
@@ -316,7 +316,7 @@ export abstract class BaseParticleSystem {
 	}
 
 	/** A clone that shares the texture, or has one of its own that shows the same picture. It runs when this one does. */
-	clone(name: string, emitter: EmitterPlace, sharesTexture = false): this {
+	clone(name: string, emitter: EmitterSource, sharesTexture = false): this {
 		const type = this.constructor as unknown as { Parse(record: PlainRecord, scene: Scene): BaseParticleSystem };
 		const { id: _id, uniqueId: _uniqueId, emitterId: _emitterId, emitter: _emitter, ...record } = this.serialize(false);
 		const clone = type.Parse({ ...record, name, preventAutoStart: true }, this.getScene()) as this;

@@ -3,7 +3,7 @@ import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
 import { type BaseTexture, RawTexture, type TextureOwner } from "../textures/index.ts";
 import { BaseParticleSystem } from "./baseParticleSystem.ts";
-import { type Births, SlotRing } from "./slotRing.ts";
+import { SlotRing, type SpawnedSlots } from "./slotRing.ts";
 
 const usualTextureSize = 1024;
 
@@ -18,7 +18,7 @@ export function CreateRandomTexture(size: number, owner: TextureOwner): RawTextu
 /** What has happened to the particles since they were last moved. */
 export interface ParticleStep {
 	seconds: number;
-	births: Births;
+	spawned: SpawnedSlots;
 }
 
 /** Whoever looks at the particles after a longer time doesn't see those that were born before. */
@@ -93,10 +93,10 @@ export class GPUParticleSystem extends BaseParticleSystem {
 			return;
 		}
 		slots.advance(seconds);
-		steps.push({ seconds, births: [0, 0, 0, 0] });
+		steps.push({ seconds, spawned: [0, 0, 0, 0] });
 		if (steps.length > mostSteps) {
 			const [first, second] = steps.splice(0, 2) as [ParticleStep, ParticleStep];
-			steps.unshift({ seconds: first.seconds + second.seconds, births: second.births });
+			steps.unshift({ seconds: first.seconds + second.seconds, spawned: second.spawned });
 		}
 	}
 
@@ -104,7 +104,7 @@ export class GPUParticleSystem extends BaseParticleSystem {
 		const { slots, steps } = this[inner];
 		const longest = Math.max(shortestLife, this.minLifeTime, this.maxLifeTime);
 		const shortest = Math.max(shortestLife, Math.min(this.minLifeTime, this.maxLifeTime));
-		steps.at(-1)!.births = slots.take(due, shortest, longest);
+		steps.at(-1)!.spawned = slots.take(due, shortest, longest);
 	}
 
 	override serialize(includeTextures = true): PlainRecord {

@@ -1,4 +1,4 @@
-export { BaseParticleSystem, type EmitterPlace } from "./baseParticleSystem.ts";
+export { BaseParticleSystem, type EmitterSource } from "./baseParticleSystem.ts";
 export * from "./emitters.ts";
 export { CreateRandomTexture, GPUParticleSystem } from "./gpuParticleSystem.ts";
 export { Color3Gradient, ColorGradient, FactorGradient } from "./gradients.ts";

@@ -27,7 +27,7 @@ const scale = { x: 1, y: 1 };
  */
 export interface ParticleNumbers {
 	/** Four each: place, and what share of its life has passed. */
-	places: Float32Array;
+	positions: Float32Array;
 	/** Four each: how much these four grow in a second. */
 	speeds: Float32Array;
 	/** Four each: width, height, turn, and its luck, from 0 to 1. */
@@ -179,7 +179,7 @@ export class ParticleSystem extends BaseParticleSystem {
 
 	protected _emit(due: number): void {
 		const own = this[inner];
-		const { places, speeds, looks, builds } = own.numbers;
+		const { positions, speeds, looks, builds } = own.numbers;
 		const born = Math.min(due, Math.floor(this._capacity) - own.count);
 		if (born <= 0) {
 			return;
@@ -199,7 +199,7 @@ export class ParticleSystem extends BaseParticleSystem {
 			const shareOfSecond = 1 / Math.max(1e-3, between(this.minLifeTime, this.maxLifeTime));
 			const spin = between(this.minAngularSpeed, this.maxAngularSpeed);
 			own.isTurning ||= spin !== 0;
-			places.set([place.x, place.y, place.z, 0], index * 4);
+			positions.set([place.x, place.y, place.z, 0], index * 4);
 			speeds.set([direction.x * power, direction.y * power, direction.z * power, shareOfSecond], index * 4);
 			looks.set([size * scale.x, size * scale.y, 0, luck], index * 4);
 			builds.set([scale.x, scale.y, spin, 0], index * 4);
@@ -236,7 +236,7 @@ const between = (low: number, high: number) => low + Math.random() * (high - low
 function makeNumbers(capacity: number): ParticleNumbers {
 	const size = Math.max(1, Math.floor(capacity));
 	const make = () => new Float32Array(size * 4);
-	return { places: make(), speeds: make(), looks: make(), builds: make(), version: 0, looksVersion: 0 };
+	return { positions: make(), speeds: make(), looks: make(), builds: make(), version: 0, looksVersion: 0 };
 }
 
 // ── Steps of the particles, each over all of them: loops that do one thing cost a fraction of one that does everything ──
@@ -251,26 +251,26 @@ function fall({ speeds }: ParticleNumbers, count: number, { x, y, z }: Vector3, 
 }
 
 /** Tells whether the life of any has passed. */
-function fly({ places, speeds }: ParticleNumbers, count: number, seconds: number): boolean {
+function fly({ positions, speeds }: ParticleNumbers, count: number, seconds: number): boolean {
 	let hasDead = false;
 	for (let at = 0; at < count * 4; at += 4) {
-		places[at]! += speeds[at]! * seconds;
-		places[at + 1]! += speeds[at + 1]! * seconds;
-		places[at + 2]! += speeds[at + 2]! * seconds;
-		const moment = places[at + 3]! + speeds[at + 3]! * seconds;
-		places[at + 3] = moment;
+		positions[at]! += speeds[at]! * seconds;
+		positions[at + 1]! += speeds[at + 1]! * seconds;
+		positions[at + 2]! += speeds[at + 2]! * seconds;
+		const moment = positions[at + 3]! + speeds[at + 3]! * seconds;
+		positions[at + 3] = moment;
 		hasDead ||= moment >= 1;
 	}
 	return hasDead;
 }
 
 /** Gives the places of the dead to the last ones. Returns how many are left. */
-function removeDead({ places, speeds, looks, builds }: ParticleNumbers, count: number): number {
+function removeDead({ positions, speeds, looks, builds }: ParticleNumbers, count: number): number {
 	let left = count;
 	for (let index = 0; index < left; index++) {
-		while (index < left && places[index * 4 + 3]! >= 1) {
+		while (index < left && positions[index * 4 + 3]! >= 1) {
 			left--;
-			for (const numbers of [places, speeds, looks, builds]) {
+			for (const numbers of [positions, speeds, looks, builds]) {
 				numbers.copyWithin(index * 4, left * 4, left * 4 + 4);
 			}
 		}
@@ -279,15 +279,20 @@ function removeDead({ places, speeds, looks, builds }: ParticleNumbers, count: n
 }
 
 /** At the speed with which they were born, or with the one that the gradient says. */
-function turn({ places, looks, builds }: ParticleNumbers, count: number, spins: readonly FactorGradient[] | null, seconds: number): void {
+function turn(
+	{ positions, looks, builds }: ParticleNumbers,
+	count: number,
+	spins: readonly FactorGradient[] | null,
+	seconds: number,
+): void {
 	for (let at = 0; at < count * 4; at += 4) {
-		looks[at + 2]! += (spins ? factorAt(spins, places[at + 3]!, looks[at + 3]!) : builds[at + 2]!) * seconds;
+		looks[at + 2]! += (spins ? factorAt(spins, positions[at + 3]!, looks[at + 3]!) : builds[at + 2]!) * seconds;
 	}
 }
 
-function grow({ places, looks, builds }: ParticleNumbers, count: number, sizes: readonly FactorGradient[]): void {
+function grow({ positions, looks, builds }: ParticleNumbers, count: number, sizes: readonly FactorGradient[]): void {
 	for (let at = 0; at < count * 4; at += 4) {
-		const size = factorAt(sizes, places[at + 3]!, looks[at + 3]!);
+		const size = factorAt(sizes, positions[at + 3]!, looks[at + 3]!);
 		looks[at] = size * builds[at]!;
 		looks[at + 1] = size * builds[at + 1]!;
 	}

@@ -93,7 +93,7 @@ test("gravity, power and the emitter's place decide where particles are", () => 
 	run(system, 0.02);
 	system.stop();
 	run(system, 1);
-	const [x, y] = system._numbers.places;
+	const [x, y] = system._numbers.positions;
 	expect(x).toBeCloseTo(110, 0);
 	expect(y).toBeCloseTo(-2, 0);
 });

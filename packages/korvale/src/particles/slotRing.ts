@@ -10,7 +10,7 @@ interface Batch {
 }
 
 /** Slots that get new particles: two stretches, since the ring may close within them. */
-export type Births = [first: number, end: number, secondFirst: number, secondEnd: number];
+export type SpawnedSlots = [first: number, end: number, secondFirst: number, secondEnd: number];
 
 /**
  * Who has which slot in lists that can't be read back. New particles take the slots after the youngest, and those at the
@@ -44,8 +44,8 @@ export class SlotRing {
 	}
 
 	/** Gives fewer slots when there is no more room. */
-	take(wanted: number, shortestLife: number, longestLife: number): Births {
-		const births: Births = [0, 0, 0, 0];
+	take(wanted: number, shortestLife: number, longestLife: number): SpawnedSlots {
+		const births: SpawnedSlots = [0, 0, 0, 0];
 		const lives = [shortestLife, longestLife] as const;
 		let [lowest, following, top] = [this.capacity, this.capacity, 0];
 		for (const { first, end } of this.batches) {
@@ -72,7 +72,13 @@ export class SlotRing {
 		return births;
 	}
 
-	private fill(births: Births, at: 0 | 2, limit: number, wanted: number, [shortestLife, longestLife]: readonly [number, number]): void {
+	private fill(
+		births: SpawnedSlots,
+		at: 0 | 2,
+		limit: number,
+		wanted: number,
+		[shortestLife, longestLife]: readonly [number, number],
+	): void {
 		const first = this.next;
 		const end = Math.min(first + wanted, limit);
 		if (end <= first) {

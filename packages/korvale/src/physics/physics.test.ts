@@ -167,7 +167,7 @@ test("scripts push, turn and place bodies, and change gravity", () => {
 	body.setAngularVelocity(new Vector3(0, Math.PI / 2, 0));
 	run(0.5);
 	expect(box.forward.x).toBeCloseTo(Math.sin(Math.PI / 4), 1);
-	body.placeAt(new Vector3(0, 500, 0), Quaternion.Identity());
+	body.setTransform(new Vector3(0, 500, 0), Quaternion.Identity());
 	body.setAngularVelocity(Vector3.Zero());
 	run(0.1);
 	expect(box.position.equalsWithEpsilon(new Vector3(0, 500, 0), 0.1)).toBe(true);

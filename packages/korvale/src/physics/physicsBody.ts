@@ -114,10 +114,10 @@ export class PhysicsBody {
 	// ── Moving it while the scene runs ──
 
 	/** Put there at once, its node with it, without a push to what lies in between. */
-	placeAt(position: Vector3, orientation: Quaternion): void {
+	setTransform(position: Vector3, orientation: Quaternion): void {
 		const { node } = this[links];
-		const parentTurn = node.parent ? Quaternion.FromRotationMatrix(node.parent.getWorldMatrix()) : Quaternion.Identity();
-		node.rotationQuaternion = parentTurn.inverse().multiply(orientation);
+		const parentRotation = node.parent ? Quaternion.FromRotationMatrix(node.parent.getWorldMatrix()) : Quaternion.Identity();
+		node.rotationQuaternion = parentRotation.inverse().multiply(orientation);
 		node.setAbsolutePosition(position);
 		this[links].simulated?.place(position, orientation);
 	}

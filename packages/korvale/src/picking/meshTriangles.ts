@@ -1,13 +1,13 @@
 import type { AbstractMesh } from "../meshes/abstractMesh.ts";
 import { deformPositions, isDeformed } from "../meshes/deformation.ts";
 import type { Geometry } from "../meshes/geometry.ts";
-import { TriangleTree } from "./triangleTree.ts";
+import { TriangleBvh } from "./triangleTree.ts";
 
 /** One tree for each geometry, however many meshes share it. */
-const trees = new WeakMap<Geometry, { tree: TriangleTree; version: number }>();
+const trees = new WeakMap<Geometry, { tree: TriangleBvh; version: number }>();
 
 interface DeformedTree {
-	tree: TriangleTree;
+	tree: TriangleBvh;
 	geometry: Geometry;
 	/** What the present shape was made of. */
 	state: number[];
@@ -17,7 +17,7 @@ interface DeformedTree {
 const deformedTrees = new WeakMap<AbstractMesh, DeformedTree>();
 
 /** The triangles of a mesh as they are drawn, in the mesh's own space; null for a mesh without any. */
-export function trianglesOf(mesh: AbstractMesh): TriangleTree | null {
+export function trianglesOf(mesh: AbstractMesh): TriangleBvh | null {
 	const { geometry } = mesh;
 	// The index pairs of lines are no triangles.
 	if (!geometry || geometry.getTotalVertices() < 3 || mesh.getClassName() === "LineMesh") {
@@ -57,22 +57,22 @@ async function prepare(geometry: Geometry): Promise<void> {
 	if (trees.get(geometry)?.version === version) {
 		return; // somebody couldn't wait
 	}
-	const tree = await TriangleTree.buildSlowly(geometry.getVerticesData("position", false)!, geometry.getIndices()); // it has triangles
+	const tree = await TriangleBvh.buildSlowly(geometry.getVerticesData("position", false)!, geometry.getIndices()); // it has triangles
 	if (geometry.version === version) {
 		trees.set(geometry, { tree, version });
 	}
 }
 
-function plainTriangles(geometry: Geometry): TriangleTree {
+function plainTriangles(geometry: Geometry): TriangleBvh {
 	let known = trees.get(geometry);
 	if (!known || known.version !== geometry.version) {
-		known = { tree: TriangleTree.build(geometry.getVerticesData("position", false)!, geometry.getIndices()), version: geometry.version };
+		known = { tree: TriangleBvh.build(geometry.getVerticesData("position", false)!, geometry.getIndices()), version: geometry.version };
 		trees.set(geometry, known);
 	}
 	return known.tree;
 }
 
-function deformedTriangles(mesh: AbstractMesh, geometry: Geometry): TriangleTree {
+function deformedTriangles(mesh: AbstractMesh, geometry: Geometry): TriangleBvh {
 	const state = readState(mesh, geometry);
 	const known = deformedTrees.get(mesh);
 	if (known?.geometry === geometry && known.state.length === state.length && known.state.every((value, at) => value === state[at])) {

@@ -5,12 +5,12 @@ import type { ThinInstances } from "../meshes/thinInstances.ts";
 import type { TrianglePredicate } from "../scene/services.ts";
 import { trianglesOf } from "./meshTriangles.ts";
 import { PickingInfo } from "./pickingInfo.ts";
-import { cornersOfThin, pickThin, type ThinHit } from "./pickThin.ts";
+import { type PrimitiveHit, pickPrimitives, verticesPerPrimitive } from "./pickThin.ts";
 import { Ray } from "./ray.ts";
-import type { TriangleHit, TriangleTree } from "./triangleTree.ts";
+import type { TriangleBvh, TriangleHit } from "./triangleTree.ts";
 
 interface Question {
-	triangles: TriangleTree;
+	triangles: TriangleBvh;
 	ray: Ray;
 	accepts?: TrianglePredicate;
 	hasReversedFaces: boolean;
@@ -23,7 +23,7 @@ const placed = new Matrix();
 export function pickMesh(mesh: AbstractMesh, ray: Ray, accepts?: TrianglePredicate, limit = ray.length): PickingInfo {
 	const info = new PickingInfo();
 	info.ray = ray;
-	if (cornersOfThin(mesh) > 0) {
+	if (verticesPerPrimitive(mesh) > 0) {
 		return pickLinesOrPoints(mesh, info, ray, limit);
 	}
 	const triangles = trianglesOf(mesh);
@@ -51,14 +51,14 @@ export function pickMesh(mesh: AbstractMesh, ray: Ray, accepts?: TrianglePredica
 }
 
 function pickLinesOrPoints(mesh: AbstractMesh, info: PickingInfo, ray: Ray, limit: number): PickingInfo {
-	const hit: ThinHit = { part: -1, distance: limit, point: new Vector3() };
+	const hit: PrimitiveHit = { part: -1, distance: limit, point: new Vector3() };
 	const thin = (mesh as { thinInstances?: ThinInstances | null }).thinInstances; // as above
 	if (!thin || thin.count === 0) {
-		pickThin(mesh, mesh.worldMatrix, ray, hit);
+		pickPrimitives(mesh, mesh.worldMatrix, ray, hit);
 	}
 	for (let index = 0; thin && index < thin.count; index++) {
 		const before = hit.distance;
-		pickThin(mesh, thin.get(index).multiplyToRef(mesh.worldMatrix, placed), ray, hit);
+		pickPrimitives(mesh, thin.get(index).multiplyToRef(mesh.worldMatrix, placed), ray, hit);
 		info.thinInstanceIndex = hit.distance < before ? index : info.thinInstanceIndex;
 	}
 	if (hit.part >= 0) {
@@ -86,18 +86,18 @@ function intersect({ triangles, ray, accepts, hasReversedFaces }: Question, worl
  * corners always counterclockwise from the front.
  */
 function testTriangles(
-	triangles: TriangleTree,
+	triangles: TriangleBvh,
 	local: Ray,
 	accepts: TrianglePredicate,
 	hasReversedFaces: boolean,
 ): (triangle: number) => boolean {
-	const corners = [new Vector3(), new Vector3(), new Vector3()] as const;
+	const vertices = [new Vector3(), new Vector3(), new Vector3()] as const;
 	return (triangle) => {
-		for (const [number, corner] of corners.entries()) {
+		for (const [number, corner] of vertices.entries()) {
 			const at = triangles.vertexAt(triangle, number) * 3;
 			corner.set(triangles.positions[at]!, triangles.positions[at + 1]!, triangles.positions[at + 2]!);
 		}
-		const [first, middle, last] = corners;
+		const [first, middle, last] = vertices;
 		return hasReversedFaces ? accepts(last, middle, first, local) : accepts(first, middle, last, local);
 	};
 }

@@ -7,7 +7,7 @@ import type { Ray } from "./ray.ts";
 /** Lines and points are a pixel wide; nobody hits that with a pointer. In pixels of the page. */
 const reach = 3;
 
-export interface ThinHit {
+export interface PrimitiveHit {
 	/** Number of the line or point; -1 when nothing was hit. */
 	part: number;
 	/** In lengths of the ray's direction. */
@@ -16,30 +16,30 @@ export interface ThinHit {
 }
 
 /** Numbers of a mesh that is drawn as lines or points: 2 or 1 corners each; 0 for one with a surface. */
-export function cornersOfThin(mesh: AbstractMesh): 0 | 1 | 2 {
+export function verticesPerPrimitive(mesh: AbstractMesh): 0 | 1 | 2 {
 	return mesh.getClassName() === "LineMesh" ? 2 : mesh.material?.pointsCloud ? 1 : 0;
 }
 
 const [from, to, way, apart] = [new Vector3(), new Vector3(), new Vector3(), new Vector3()];
 
 /** Improves `hit` when a line or point lies nearer. Only rays through a picture know how near is near enough. */
-export function pickThin(mesh: AbstractMesh, world: Matrix, ray: Ray, hit: ThinHit): void {
+export function pickPrimitives(mesh: AbstractMesh, world: Matrix, ray: Ray, hit: PrimitiveHit): void {
 	const positions = isDeformed(mesh) ? deformPositions(mesh) : mesh.getVerticesData("position", false);
 	if (!positions || !ray.pixelSize) {
 		return;
 	}
 	const { atOrigin, perUnit } = ray.pixelSize;
-	const corners = cornersOfThin(mesh);
+	const vertices = verticesPerPrimitive(mesh);
 	const indices = mesh.getIndices();
-	const count = Math.floor((indices?.length || positions.length / 3) / corners);
+	const count = Math.floor((indices?.length || positions.length / 3) / vertices);
 	const unit = ray.direction.length();
-	const read = (corner: number, point: Vector3) => {
-		const at = (indices?.length ? indices[corner]! : corner) * 3;
+	const read = (vertex: number, point: Vector3) => {
+		const at = (indices?.length ? indices[vertex]! : vertex) * 3;
 		Vector3.TransformPoint(point.set(positions[at]!, positions[at + 1]!, positions[at + 2]!), world, point);
 	};
 	for (let part = 0; part < count; part++) {
-		read(part * corners, from);
-		if (corners === 2) {
+		read(part * vertices, from);
+		if (vertices === 2) {
 			read(part * 2 + 1, to);
 			approach(from, to, ray);
 		}

@@ -186,7 +186,7 @@ describe("picking", () => {
 		let hits = 0;
 		for (let x = -50; x <= 50; x += 7) {
 			const ray = towards(x, x / 3);
-			const point = (corner: number) => Vector3.FromArray(positions, indices[corner]! * 3);
+			const point = (vertex: number) => Vector3.FromArray(positions, indices[vertex]! * 3);
 			let nearest = Number.POSITIVE_INFINITY;
 			for (let at = 0; at < indices.length; at += 3) {
 				const [a, b, c] = [point(at), point(at + 1), point(at + 2)];

@@ -4,7 +4,7 @@ import { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh } from "../meshes/abstractMesh.ts";
 import type { Sprite } from "../sprites/index.ts";
 import type { Ray } from "./ray.ts";
-import type { TriangleTree } from "./triangleTree.ts";
+import type { TriangleBvh } from "./triangleTree.ts";
 
 const source = Symbol("hit");
 
@@ -27,9 +27,9 @@ export class PickingInfo {
 	thinInstanceIndex = -1;
 
 	/** The triangles that were hit, and where they stood. */
-	[source]: { triangles: TriangleTree; world: Matrix } | null = null;
+	[source]: { triangles: TriangleBvh; world: Matrix } | null = null;
 
-	_setSource(triangles: TriangleTree, world: Matrix): void {
+	_setSource(triangles: TriangleBvh, world: Matrix): void {
 		this[source] = { triangles, world };
 	}
 
@@ -57,14 +57,14 @@ export class PickingInfo {
 			return null;
 		}
 		const shares = [1 - this.bu - this.bv, this.bu, this.bv];
-		const corners = shares.map((_, corner) => triangles.vertexAt(this.faceId, corner) * size);
+		const vertices = shares.map((_, vertex) => triangles.vertexAt(this.faceId, vertex) * size);
 		return Array.from({ length: size }, (_, part) =>
-			shares.reduce((sum, share, corner) => sum + share * data[corners[corner]! + part]!, 0),
+			shares.reduce((sum, share, vertex) => sum + share * data[vertices[vertex]! + part]!, 0),
 		);
 	}
 
-	private _faceNormal(triangles: TriangleTree): number[] {
-		const read = (corner: number) => Vector3.FromArray(triangles.positions, triangles.vertexAt(this.faceId, corner) * 3);
+	private _faceNormal(triangles: TriangleBvh): number[] {
+		const read = (vertex: number) => Vector3.FromArray(triangles.positions, triangles.vertexAt(this.faceId, vertex) * 3);
 		const middle = read(1);
 		const normal = read(0).subtract(middle).cross(read(2).subtract(middle));
 		return (this.pickedMesh?.hasReversedFaces ? normal.negate() : normal).asArray();

@@ -5,7 +5,7 @@ import { addMovedBox, clearExtent } from "../meshes/extent.ts";
 import { measurePosedExtent } from "../meshes/posedExtent.ts";
 import type { Scene } from "../scene/index.ts";
 import { startPass } from "../scene/worldMatrix.ts";
-import { cornersOfThin } from "./pickThin.ts";
+import { verticesPerPrimitive } from "./pickThin.ts";
 import type { Ray } from "./ray.ts";
 
 const boxesOf = new WeakMap<Scene, SceneBoxes>();
@@ -71,7 +71,7 @@ export class SceneBoxes {
 		boxes[at + 4] = high.y;
 		boxes[at + 5] = high.z;
 		this._worldVersions[index] = mesh.worldVersion;
-		if (cornersOfThin(mesh) > 0) {
+		if (verticesPerPrimitive(mesh) > 0) {
 			this._canDeform[index] = 2;
 			return;
 		}

@@ -28,7 +28,7 @@ export interface TriangleHit {
 	v: number;
 }
 
-export class TriangleTree {
+export class TriangleBvh {
 	/** Lowest and highest corner of each node. */
 	private _bounds = new Float32Array(0);
 	/** For a leaf the place of its first triangle in `_order`, else the first of its two children. */
@@ -45,15 +45,15 @@ export class TriangleTree {
 		private readonly _indices: Uint32Array | null,
 	) {}
 
-	static build(positions: Float32Array, indices: Uint32Array | null): TriangleTree {
-		const tree = new TriangleTree(positions, indices);
+	static build(positions: Float32Array, indices: Uint32Array | null): TriangleBvh {
+		const tree = new TriangleBvh(positions, indices);
 		finish(tree._build());
 		return tree;
 	}
 
 	/** In steps of a few milliseconds, between which the page goes on. */
-	static async buildSlowly(positions: Float32Array, indices: Uint32Array | null): Promise<TriangleTree> {
-		const tree = new TriangleTree(positions, indices);
+	static async buildSlowly(positions: Float32Array, indices: Uint32Array | null): Promise<TriangleBvh> {
+		const tree = new TriangleBvh(positions, indices);
 		let start = performance.now();
 		for (const _ of tree._build()) {
 			if (performance.now() - start > longestStep) {
@@ -69,14 +69,14 @@ export class TriangleTree {
 	}
 
 	/** Vertex number of a triangle's corner. */
-	vertexAt(triangle: number, corner: number): number {
-		const at = triangle * 3 + corner;
+	vertexAt(triangle: number, vertex: number): number {
+		const at = triangle * 3 + vertex;
 		return this._indices ? this._indices[at]! : at;
 	}
 
 	/** Another tree of the same triangles, with their vertices at other places. */
-	copyTo(positions: Float32Array): TriangleTree {
-		const copy = new TriangleTree(positions, this._indices);
+	copyTo(positions: Float32Array): TriangleBvh {
+		const copy = new TriangleBvh(positions, this._indices);
 		// Only the boxes differ.
 		copy._first = this._first;
 		copy._count = this._count;

@@ -3,7 +3,7 @@ import type { Light } from "../lights/index.ts";
 import { CameraEffect } from "./cameraEffect.ts";
 
 /** The air of a scene, and how exactly light is looked for in it. */
-export interface AirSettings {
+export interface VolumetricSettings {
 	/** Of all light that the air scatters. */
 	intensity: number;
 	/** Places on each line of sight at which light is looked for. */
@@ -30,7 +30,7 @@ export interface AirSettings {
 }
 
 /** How one light shines in the air. */
-export interface LightInAir {
+export interface VolumetricLightSettings {
 	/** A factor of the light's own strength. */
 	strength: number;
 	/** Below 0 more light goes back to where it comes from, above 0 more goes on. */
@@ -50,7 +50,7 @@ export interface LightInAir {
  * class that extends this one.
  */
 export abstract class VolumetricLighting extends CameraEffect {
-	abstract readonly configuration: AirSettings;
+	abstract readonly configuration: VolumetricSettings;
 	/** Counts up when light that was gathered over former pictures must be forgotten. */
 	lightsVersion = 0;
 
@@ -68,5 +68,5 @@ export abstract class VolumetricLighting extends CameraEffect {
 	}
 
 	/** Asked before each picture, with all lights that shine and whether they are clustered. Null: doesn't show in the air. */
-	abstract readLights(lights: ReadonlyMap<Light, boolean>): (LightInAir | null)[];
+	abstract readLights(lights: ReadonlyMap<Light, boolean>): (VolumetricLightSettings | null)[];
 }

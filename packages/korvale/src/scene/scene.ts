@@ -270,7 +270,7 @@ export class Scene extends SceneLists {
 			camera.notifyViewChange();
 			this._report("activeMeshes", start);
 			const drawStart = this._startStage();
-			engine.drawing?.render(this, camera);
+			engine.renderer?.render(this, camera);
 			this._report("render", drawStart);
 		} finally {
 			if (this.activeCamera === camera) {
@@ -417,7 +417,7 @@ export class Scene extends SceneLists {
 		while (!this.isReady() && !this.isDisposed) {
 			await new Promise((resolve) => setTimeout(resolve, 20));
 		}
-		await this.getEngine().drawing?.prepare?.(this);
+		await this.getEngine().renderer?.prepare?.(this);
 	}
 
 	// ── Picking, in page pixels from the top left corner of the picture ──
@@ -480,7 +480,7 @@ export class Scene extends SceneLists {
 		}
 		this._treeChanges.forget();
 		own.activeCamera = null;
-		own.engine.drawing?.forgetScene(this);
+		own.engine.renderer?.forgetScene(this);
 		const index = own.engine.scenes.indexOf(this);
 		if (index >= 0) {
 			own.engine.scenes.splice(index, 1);

@@ -1,4 +1,4 @@
-import type { Brush } from "../draw/surface/brush.ts";
+import type { ShaderContext } from "../draw/surface/brush.ts";
 import { ShaderMaterial } from "../materials/shaderMaterial.ts";
 import type { Vector2 } from "../maths/vector2.ts";
 import type { Vector3 } from "../maths/vector3.ts";
@@ -63,17 +63,17 @@ function createFrameTable({ frames }: SpriteMapAtlas, scene: Scene): RawTexture 
 }
 
 /** Reads single texels: smoothing would let the neighbours of a frame shine through at its edges. */
-function paint({ words, uniform, texture, count, uv, hasPicture }: Brush) {
-	const { vec2, vec3, vec4, ivec2, int, max, min } = words;
+function paint({ tsl, uniform, texture, count, uv, hasTexture }: ShaderContext) {
+	const { vec2, vec3, vec4, ivec2, int, max, min } = tsl;
 	const stage = uniform("stageSize", "vec2");
-	const across = words.mix(uv.x.oneMinus(), uv.x, uniform("flipU", "float"));
+	const across = tsl.mix(uv.x.oneMinus(), uv.x, uniform("flipU", "float"));
 	const at = vec2(across, uv.y).mul(stage).toVar();
 	const cell = min(max(at.floor(), vec2(0, 0)), stage.sub(1)).toVar();
 	const inside = at.sub(cell).toVar();
 	const byte = (value: typeof at) => value.mul(255).add(0.5).floor();
 	const number = (low: typeof at, high: typeof at) => byte(low).add(byte(high).mul(256));
 	let color = vec3(0, 0, 0);
-	let alpha = words.float(0);
+	let alpha = tsl.float(0);
 	for (let layer = 0; layer < count("tileMaps"); layer++) {
 		const tile = texture("tileMaps", layer).load(ivec2(cell)).toVar();
 		const entry = number(tile.r, tile.g).toVar();
@@ -92,7 +92,7 @@ function paint({ words, uniform, texture, count, uv, hasPicture }: Brush) {
 		const texel = texture("spriteSheet")
 			.load(ivec2(int(x), int(y)))
 			.toVar();
-		const share = texel.a.mul(min(entry, 1)).mul(hasPicture("spriteSheet")).toVar();
+		const share = texel.a.mul(min(entry, 1)).mul(hasTexture("spriteSheet")).toVar();
 		const both = share.add(alpha.mul(share.oneMinus())).toVar();
 		color = texel.rgb.mul(share).add(color.mul(alpha).mul(share.oneMinus())).div(max(both, 1e-4)).toVar();
 		alpha = both;

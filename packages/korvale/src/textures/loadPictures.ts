@@ -63,7 +63,7 @@ async function fillPicture(engine: Engine, picture: InternalTexture, options: Te
 		const extension = readExtension(url, options);
 		const { data, isFlipped, width, height } = await decode(bytes, extension, options);
 		if (data?.kind === "ktx2") {
-			await engine.drawing?.unpack?.(data.bytes);
+			await engine.renderer?.unpack?.(data.bytes);
 		}
 		if (engine.isDisposed || picture.references <= 0) {
 			if (data?.kind === "image") {

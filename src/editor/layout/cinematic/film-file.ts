@@ -1,8 +1,8 @@
 import type { PlainRecord, Scene } from "korvale";
 import {
 	type Cinematic,
+	type CinematicContext,
 	type CinematicKeyEvent,
-	type CinematicPlace,
 	type CinematicTrack,
 	type CinematicValue,
 	type CinematicValueKey,
@@ -45,7 +45,7 @@ export interface Film {
 }
 
 /** Throws when the record is no film. */
-export function readFilm(record: PlainRecord, scene: Scene, place: CinematicPlace): Film {
+export function readFilm(record: PlainRecord, scene: Scene, place: CinematicContext): Film {
 	const cinematic = parseCinematic({ ...record, tracks: Array.isArray(record.tracks) ? [] : record.tracks }, scene, place);
 	const { tracks: _, ...rest } = record;
 	const unread: Unread = { record: rest, said: serializeSettings(cinematic), tracks: [], stored: new Map() };
@@ -61,7 +61,7 @@ export function readFilm(record: PlainRecord, scene: Scene, place: CinematicPlac
 	return { cinematic, unread };
 }
 
-function readTrack(record: PlainRecord, scene: Scene, place: CinematicPlace, { stored }: Unread): CinematicTrack | null {
+function readTrack(record: PlainRecord, scene: Scene, place: CinematicContext, { stored }: Unread): CinematicTrack | null {
 	const track = parseCinematicTrack(structuredClone(record), scene, place); // its keys are edited in place
 	if (track) {
 		const missing = parts.filter((part) => record[part] && !track[part]);
@@ -84,7 +84,7 @@ export const hasEnded = ({ cinematic: { tracks } }: Film, scene: Scene): boolean
 	);
 
 /** Tells whether the scene has them. */
-function findSuccessors(track: CinematicTrack, scene: Scene, { getSound }: CinematicPlace): boolean {
+function findSuccessors(track: CinematicTrack, scene: Scene, { getSound }: CinematicContext): boolean {
 	const { node, sound, animationGroup } = track;
 	const object = node && isDisposed(node) ? findCinematicObject(scene, idOf(node)) : null;
 	const soundNode = sound && isDisposed(sound) ? scene.getNodeById(idOf(sound) ?? "") : null;
@@ -96,7 +96,7 @@ function findSuccessors(track: CinematicTrack, scene: Scene, { getSound }: Cinem
 }
 
 /** What the scene lacked may have come since: by an undo, an import, an effect that was switched on. Tells whether something has. */
-export function findMissing({ cinematic: { tracks }, unread }: Film, scene: Scene, place: CinematicPlace): boolean {
+export function findMissing({ cinematic: { tracks }, unread }: Film, scene: Scene, place: CinematicContext): boolean {
 	const hasSuccessors = tracks.filter((track) => findSuccessors(track, scene, place)).length > 0;
 	const hasParts = [...unread.stored].filter(([track, kept]) => findParts(track, kept, scene, place)).length > 0;
 	const hasObjects = tracks.flatMap(({ keyFrameEvents = [] }) => keyFrameEvents).filter((event) => findObject(event, scene)).length > 0;
@@ -123,7 +123,7 @@ function tryToRead(read: () => CinematicTrack | null): CinematicTrack | null {
 	}
 }
 
-function findParts(track: CinematicTrack, kept: StoredTrack, scene: Scene, place: CinematicPlace): boolean {
+function findParts(track: CinematicTrack, kept: StoredTrack, scene: Scene, place: CinematicContext): boolean {
 	const found = kept.missing.length > 0 ? tryToRead(() => parseCinematicTrack(structuredClone(kept.record), scene, place)) : null;
 	const come = found ? kept.missing.filter((part) => found[part]) : [];
 	if (!found || come.length === 0) {

@@ -260,7 +260,7 @@ export class Stage {
 			body.disableSync = false;
 			if (body.getMotionType() === PhysicsMotionType.DYNAMIC) {
 				node.computeWorldMatrix(true);
-				body.placeAt(node.getAbsolutePosition().clone(), node.getAbsoluteRotation().clone());
+				body.setTransform(node.getAbsolutePosition().clone(), node.getAbsoluteRotation().clone());
 			}
 		}
 	}

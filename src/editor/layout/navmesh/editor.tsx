@@ -3,7 +3,7 @@
 
 import type { Mesh, PlainRecord } from "korvale";
 import {
-	countObstaclePlaces,
+	countObstacleSlots,
 	getNavigationSizes,
 	isNavMeshData,
 	isTileCacheData,
@@ -309,7 +309,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			const mesh = meshes?.get(entry.id);
 			return toObstacleShape({ ...entry, ...(mesh && measureObstacle(mesh, entry.type)) }) ?? [];
 		});
-		return Math.max(leastObstaclePlaces, 2 * countObstaclePlaces(shapes, getNavigationSizes(navigationLibrary, navMeshParameters)));
+		return Math.max(leastObstaclePlaces, 2 * countObstacleSlots(shapes, getNavigationSizes(navigationLibrary, navMeshParameters)));
 	}
 
 	private async _tellFailure(error: unknown): Promise<void> {

@@ -6,7 +6,7 @@ import { build } from "esbuild";
 import { FileReading, type Mesh, MeshBuilder, Vector3 } from "korvale";
 import "korvale-loaders";
 import { NavigationPlugin } from "korvale-addons";
-import type { PlacedNavigation } from "korvale-editor-tools";
+import type { GameNavigation } from "korvale-editor-tools";
 import "../../../../packages/korvale-editor-tools/src/loading/script/preload/plugins/navmesh.ts";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { makeCharacter } from "../../../../tests/support/make-character.ts";
@@ -65,7 +65,7 @@ async function createYard() {
 
 /** As a user writes it. */
 class Guard {
-	walk!: PlacedNavigation;
+	walk!: GameNavigation;
 	farthest = 0;
 	private way: { x: number; z: number }[] = [];
 
@@ -126,9 +126,9 @@ test("a guard finds his way round the crate, in the exported scene and in a pack
 
 /** How far ways across the yard lead aside, in both games. */
 async function findDetours(window: SceneEditor, ...places: number[]): Promise<number[][]> {
-	let walk: PlacedNavigation;
+	let walk: GameNavigation;
 	class Guide {
-		set walk(value: PlacedNavigation) {
+		set walk(value: GameNavigation) {
 			walk = value;
 		}
 	}

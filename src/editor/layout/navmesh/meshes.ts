@@ -1,5 +1,5 @@
 import type { AbstractMesh, Mesh, Scene } from "korvale";
-import type { PlacedMesh } from "korvale-addons";
+import type { MeshInWorld } from "korvale-addons";
 import { isCollisionInstancedMesh, isCollisionMesh, isInstancedMesh } from "../../../tools/guards/nodes.ts";
 import type { NavMeshStaticMeshEntry } from "./configuration.ts";
 
@@ -24,7 +24,7 @@ export const indexMeshes = ({ meshes }: Scene): ReadonlyMap<string, AbstractMesh
 export const getSource = (mesh: AbstractMesh): Mesh => (isInstancedMesh(mesh) ? mesh.sourceMesh : (mesh as Mesh)); // there are no other kinds
 
 /** What the navigation mesh is made from: each enabled mesh, or its lowest level of detail in its place. Where they stand now counts. */
-export function getStaticMeshes(scene: Scene, entries: readonly NavMeshStaticMeshEntry[], useLowestLods = false): PlacedMesh[] {
+export function getStaticMeshes(scene: Scene, entries: readonly NavMeshStaticMeshEntry[], useLowestLods = false): MeshInWorld[] {
 	const meshes = indexMeshes(scene);
 	return entries.flatMap(({ id, enabled }) => {
 		const mesh = enabled && meshes.get(id);

@@ -1,10 +1,10 @@
 import { RegisterClass } from "korvale";
-import { findGuiPicture } from "korvale-editor-tools";
+import { resolveGuiImage } from "korvale-editor-tools";
 import { Image } from "korvale-gui";
 import { getAssetName, getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
 
 /** Where a picture really lies that a menu names as seen from the project's folder. */
-export const imageUrlRewriter = (url: string): string => findGuiPicture(getProjectAssetsRootUrl() ?? "")(url);
+export const imageUrlRewriter = (url: string): string => resolveGuiImage(getProjectAssetsRootUrl() ?? "")(url);
 
 /** A picture of a menu that is being edited: it is found in the project, and named relative to it. */
 export class GEImage extends Image {

@@ -1,5 +1,5 @@
 import { listenFrom, type PlainRecord } from "korvale";
-import { loadPlacedSound } from "../../sounds.ts";
+import { loadNodeSound } from "../../sounds.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
 /** Sounds wait in the scene for the scripts that play them, and are heard from where the player looks. */
@@ -13,7 +13,7 @@ export async function readSounds({ scene, record, rootUrl }: ExportedScene): Pro
 		holders.map(async (stored) => {
 			const node = scene.getTransformNodeById(stored.id);
 			try {
-				await (node && loadPlacedSound(node, stored, rootUrl));
+				await (node && loadNodeSound(node, stored, rootUrl));
 			} catch (error) {
 				console.error(`The sound of "${stored.name}" can't be loaded: ${error instanceof Error ? error.message : error}`);
 			}

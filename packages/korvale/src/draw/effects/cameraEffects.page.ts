@@ -148,16 +148,16 @@ export async function rest(): Promise<{ still: number; moving: number }> {
 	const pipeline = addPipeline(scene, camera);
 	pipeline.grainEnabled = true;
 	const count = async (frames = 10, enough = Number.POSITIVE_INFINITY) => {
-		const before = engine.drawing!.pictures;
-		for (let frame = 0; frame < frames && engine.drawing!.pictures - before < enough; frame++) {
+		const before = engine.renderer!.frameCount;
+		for (let frame = 0; frame < frames && engine.renderer!.frameCount - before < enough; frame++) {
 			await new Promise(requestAnimationFrame);
 		}
-		return engine.drawing!.pictures - before;
+		return engine.renderer!.frameCount - before;
 	};
 	const loop = () => scene.render();
 	engine.runRenderLoop(loop);
 	// New things appear when their shaders are built, some frames later.
-	for (let frame = 0; frame < 300 && (engine.drawing!.isBehind || (await count()) > 0); frame++) {
+	for (let frame = 0; frame < 300 && (engine.renderer!.isBehind || (await count()) > 0); frame++) {
 		await new Promise(requestAnimationFrame);
 	}
 	const still = await count();
@@ -173,7 +173,7 @@ export async function rest(): Promise<{ still: number; moving: number }> {
 export async function workLong(): Promise<{ early: object; late: object }> {
 	const { scene, camera } = openScene();
 	const other = new FreeCamera("other", new Vector3(0, 0, -6), scene);
-	const { renderer } = stage.engine.drawing as unknown as { renderer: WebGPURenderer };
+	const { renderer } = stage.engine.renderer as unknown as { renderer: WebGPURenderer };
 	const round = async () => {
 		for (const active of [camera, other]) {
 			scene.activeCamera = active;

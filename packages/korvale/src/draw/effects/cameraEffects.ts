@@ -2,163 +2,163 @@ import { Matrix4, type RenderTarget } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
 import { WarnOnce } from "../../misc/warnOnce.ts";
 import type { CameraEffect } from "../../postProcesses/index.ts";
-import { drawAside } from "../drawAside.ts";
-import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
-import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import { drawToTarget } from "../drawAside.ts";
+import type { RenderStep, RenderView, SceneContext } from "../frame/picture.ts";
+import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
 import { usesWebGL } from "../library/inside.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { tsl } from "../shaderWords.ts";
-import { toScreen } from "../surface/finishColor.ts";
-import { showLens } from "./depth.ts";
+import { linearToSrgb } from "../surface/finishColor.ts";
+import { setDepthCamera } from "./depth.ts";
 import { describeValues } from "./describeEffect.ts";
-import { drawnColor } from "./drawnLight.ts";
-import type { EffectDrawing } from "./effectDrawing.ts";
+import { linearColor } from "./drawnLight.ts";
+import type { EffectPass } from "./effectDrawing.ts";
 import { effectKinds } from "./effectKinds.ts";
-import { EffectView } from "./effectView.ts";
-import { inputPicture, Pass } from "./pass.ts";
-import { Targets } from "./targets.ts";
+import { EffectComposer } from "./effectView.ts";
+import { FullScreenPass, inputTexture } from "./pass.ts";
+import { RenderTargetPool } from "./targets.ts";
 
 /** After so many pictures of other views, what belongs to a view is given up. */
 const longestRest = 60;
 
 interface DrawnEffect {
 	effect: CameraEffect;
-	drawing: EffectDrawing;
+	pass: EffectPass;
 }
 
 /** Whether another picture would look different, though everything stands still. `isPassing`: what has moved shows no movement then. */
-const hasMore = (effects: readonly DrawnEffect[], { still }: EffectView, isPassing: boolean): boolean =>
+const hasMore = (effects: readonly DrawnEffect[], { still }: EffectComposer, isPassing: boolean): boolean =>
 	effects.some(
-		({ effect, drawing }) => still < (drawing.countGathered?.(effect) ?? 0) || (isPassing && drawing.showsMovement === true && still < 2),
+		({ effect, pass }) => still < (pass.countAccumulated?.(effect) ?? 0) || (isPassing && pass.usesVelocity === true && still < 2),
 	);
 
 /** Lets the effects of a camera work on the picture of the scene, in the order of the camera's list. */
-export class CameraEffects implements PictureStep {
+export class CameraEffects implements RenderStep {
 	readonly comesAfter = true;
-	private readonly drawings = new Map<string, EffectDrawing>();
+	private readonly passes = new Map<string, EffectPass>();
 	/** The camera's list as it was last, and those of it that are drawn. */
 	private listed: readonly CameraEffect[] = [];
 	private effects: readonly DrawnEffect[] = [];
-	private readonly targets = new Targets();
-	private views: { camera: Camera; view: EffectView }[] = [];
-	private pictures = 0;
-	private isMovementKept = false;
+	private readonly targets = new RenderTargetPool();
+	private views: { camera: Camera; composer: EffectComposer }[] = [];
+	private frameCount = 0;
+	private isVelocityHeld = false;
 	private readonly projection = new Matrix4();
-	private readonly input = inputPicture();
-	private readonly toLight = new Pass("toLight", () => drawnColor(this.input));
-	private readonly toScreen = new Pass("toScreen", () => tsl.vec4(toScreen(this.input.rgb), this.input.a));
+	private readonly input = inputTexture();
+	private readonly toLight = new FullScreenPass("toLight", () => linearColor(this.input));
+	private readonly toScreen = new FullScreenPass("toScreen", () => tsl.vec4(linearToSrgb(this.input.rgb), this.input.a));
 	/** For a scene that lies over another. */
-	private readonly overScreen = new Pass("overScreen", () => tsl.vec4(toScreen(this.input.rgb), this.input.a)).overlay();
+	private readonly overScreen = new FullScreenPass("overScreen", () => tsl.vec4(linearToSrgb(this.input.rgb), this.input.a)).overlay();
 
-	constructor(private readonly stage: Stage) {}
+	constructor(private readonly context: SceneContext) {}
 
-	describe(picture: Picture, numbers: PictureNumbers): void {
-		const effects = this.getEffects(picture);
+	describe(view: RenderView, snapshot: ViewSnapshot): void {
+		const effects = this.getEffects(view);
 		if (effects.length === 0) {
-			this.forgetViews(({ camera }) => camera === picture.camera);
+			this.forgetViews(({ camera }) => camera === view.camera);
 			return;
 		}
-		for (const { effect, drawing } of effects) {
-			describeValues(effect, numbers);
-			drawing.describe?.(effect, numbers);
+		for (const { effect, pass } of effects) {
+			describeValues(effect, snapshot);
+			pass.describe?.(effect, snapshot);
 		}
-		const view = this.open(picture);
-		const { digest } = numbers;
-		if (view.digest !== digest) {
-			view.digest = digest;
-			view.still = 0;
+		const composer = this.open(view);
+		const { digest } = snapshot;
+		if (composer.digest !== digest) {
+			composer.digest = digest;
+			composer.still = 0;
 		}
-		const isMoving = effects.some(({ effect, drawing }) => drawing.isMoving?.(effect, view));
-		if (isMoving || hasMore(effects, view, true)) {
-			numbers.differ();
+		const isMoving = effects.some(({ effect, pass }) => pass.isMoving?.(effect, composer));
+		if (isMoving || hasMore(effects, composer, true)) {
+			snapshot.differ();
 		}
 	}
 
-	rests({ camera }: Picture, seen: SeenValues): boolean {
+	isIdle({ camera }: RenderView, seen: SeenValues): boolean {
 		seen.seeList(camera, "postProcesses");
 		return camera.postProcesses.length === 0 && this.views.length === 0;
 	}
 
-	isGathering(picture: Picture): boolean {
-		const effects = this.getEffects(picture);
+	isAccumulating(view: RenderView): boolean {
+		const effects = this.getEffects(view);
 		if (effects.length === 0) {
 			return false;
 		}
-		return hasMore(effects, this.open(picture), !this.isMovementKept);
+		return hasMore(effects, this.open(view), !this.isVelocityHeld);
 	}
 
-	keepMovement(isKept: boolean): void {
-		this.isMovementKept = isKept;
+	holdVelocity(isKept: boolean): void {
+		this.isVelocityHeld = isKept;
 		if (!isKept) {
-			for (const { view } of this.views) {
-				view.remember();
+			for (const { composer } of this.views) {
+				composer.remember();
 			}
 		}
 	}
 
-	isNeeded(picture: Picture): boolean {
-		return this.getEffects(picture).length > 0;
+	isNeeded(view: RenderView): boolean {
+		return this.getEffects(view).length > 0;
 	}
 
-	source(picture: Picture): RenderTarget {
-		const view = this.open(picture);
-		this.projection.copy(picture.drawnCamera.projectionMatrix);
-		const effects = this.getEffects(picture);
+	source(view: RenderView): RenderTarget {
+		const composer = this.open(view);
+		this.projection.copy(view.drawnCamera.projectionMatrix);
+		const effects = this.getEffects(view);
 		// On WebGPU effects can't read the depth of several points.
-		const points = usesWebGL(this.stage.studio.renderer) ? effects.map(({ effect, drawing }) => drawing.countPoints?.(effect) ?? 1) : [];
-		view.wantFacts(
-			effects.some(({ drawing }) => drawing.readsFacts),
+		const points = usesWebGL(this.context.shared.renderer) ? effects.map(({ effect, pass }) => pass.countPoints?.(effect) ?? 1) : [];
+		composer.requireGBuffer(
+			effects.some(({ pass }) => pass.readsGBuffer),
 			Math.max(1, ...points),
 		);
-		if (!picture.scene.autoClear) {
+		if (!view.scene.autoClear) {
 			// What this scene doesn't clear belongs to others.
-			const { renderer } = this.stage.studio;
-			drawAside(renderer, view.target, () => renderer.clear());
+			const { renderer } = this.context.shared;
+			drawToTarget(renderer, composer.target, () => renderer.clear());
 		}
-		for (const { effect, drawing } of effects) {
-			drawing.prepare?.(effect, view);
+		for (const { effect, pass } of effects) {
+			pass.prepare?.(effect, composer);
 		}
-		return view.target;
+		return composer.target;
 	}
 
-	draw(picture: Picture): void {
-		const { renderer } = this.stage.studio;
-		const { drawnCamera } = picture;
+	draw(view: RenderView): void {
+		const { renderer } = this.context.shared;
+		const { drawnCamera } = view;
 		drawnCamera.projectionMatrix.copy(this.projection);
 		drawnCamera.projectionMatrixInverse.copy(this.projection).invert();
-		const view = this.open(picture);
+		const composer = this.open(view);
 		const { autoClear } = renderer;
 		renderer.autoClear = false;
-		const effects = this.getEffects(picture);
+		const effects = this.getEffects(view);
 		const [first] = effects;
-		if (!first!.drawing.takesShades?.(first!.effect)) {
-			this.input.value = view.color;
-			view.paint(this.toLight);
+		if (!first!.pass.acceptsSrgb?.(first!.effect)) {
+			this.input.value = composer.color;
+			composer.paint(this.toLight);
 		}
-		showLens(drawnCamera, this.stage.look.hasEvenDepth, view.depth);
-		const { autoClear: isAlone } = picture.scene;
+		setDepthCamera(drawnCamera, this.context.look.hasEvenDepth, composer.depth);
+		const { autoClear: isAlone } = view.scene;
 		for (let index = 0; index < effects.length; index++) {
-			const { effect, drawing } = effects[index]!;
-			view.mayShow = isAlone && index === effects.length - 1;
-			drawing.draw(effect, view);
+			const { effect, pass } = effects[index]!;
+			composer.mayShow = isAlone && index === effects.length - 1;
+			pass.draw(effect, composer);
 		}
-		if (!view.isShown) {
-			this.input.value = view.color;
+		if (!composer.isShown) {
+			this.input.value = composer.color;
 			(isAlone ? this.toScreen : this.overScreen).render(renderer);
 		}
 		renderer.autoClear = autoClear;
-		view.end();
-		if (!this.isMovementKept) {
-			view.remember();
+		composer.end();
+		if (!this.isVelocityHeld) {
+			composer.remember();
 		}
-		view.still++;
-		view.lastDrawn = ++this.pictures;
-		this.targets.endPicture();
-		this.forgetViews((other) => this.pictures - other.view.lastDrawn > longestRest);
+		composer.still++;
+		composer.lastDrawn = ++this.frameCount;
+		this.targets.endFrame();
+		this.forgetViews((other) => this.frameCount - other.composer.lastDrawn > longestRest);
 	}
 
 	/** Asked several times for each picture, so it only looks them up when the camera's list is another one. */
-	private getEffects({ scene, camera: { postProcesses } }: Picture): readonly DrawnEffect[] {
+	private getEffects({ scene, camera: { postProcesses } }: RenderView): readonly DrawnEffect[] {
 		if (!scene.postProcessesEnabled) {
 			return [];
 		}
@@ -170,48 +170,48 @@ export class CameraEffects implements PictureStep {
 		if (!isSame) {
 			this.listed = [...postProcesses];
 			this.effects = postProcesses.flatMap((effect) => {
-				const drawing = this.findDrawing(effect.getClassName());
-				return drawing ? [{ effect, drawing }] : [];
+				const pass = this.findPass(effect.getClassName());
+				return pass ? [{ effect, pass: pass }] : [];
 			});
 		}
 		return this.effects;
 	}
 
-	private findDrawing(name: string): EffectDrawing | null {
+	private findPass(name: string): EffectPass | null {
 		const kind = effectKinds[name];
 		if (kind === undefined) {
 			WarnOnce(`Nothing here draws the camera effect "${name}".`);
 		}
-		let drawing = this.drawings.get(name);
-		if (!drawing && kind) {
-			drawing = kind(this.stage) as EffectDrawing; // it draws this class
-			this.drawings.set(name, drawing);
+		let pass = this.passes.get(name);
+		if (!pass && kind) {
+			pass = kind(this.context) as EffectPass; // it draws this class
+			this.passes.set(name, pass);
 		}
-		return drawing ?? null;
+		return pass ?? null;
 	}
 
-	private open(picture: Picture): EffectView {
-		const { camera } = picture;
-		const width = Math.max(1, Math.round(picture.width * camera.viewport.width));
-		const height = Math.max(1, Math.round(picture.height * camera.viewport.height));
-		let entry = this.views.find((other) => other.camera === camera && other.view.width === width && other.view.height === height);
+	private open(view: RenderView): EffectComposer {
+		const { camera } = view;
+		const width = Math.max(1, Math.round(view.width * camera.viewport.width));
+		const height = Math.max(1, Math.round(view.height * camera.viewport.height));
+		let entry = this.views.find((other) => other.camera === camera && other.composer.width === width && other.composer.height === height);
 		if (!entry) {
-			entry = { camera, view: new EffectView(this.stage.studio.renderer, this.targets, picture, width, height) };
-			entry.view.lastDrawn = this.pictures;
+			entry = { camera, composer: new EffectComposer(this.context.shared.renderer, this.targets, view, width, height) };
+			entry.composer.lastDrawn = this.frameCount;
 			this.views.push(entry);
 		}
-		entry.view.picture = picture;
-		return entry.view;
+		entry.composer.view = view;
+		return entry.composer;
 	}
 
-	private forgetViews(isForgotten: (entry: { camera: Camera; view: EffectView }) => boolean): void {
+	private forgetViews(isForgotten: (entry: { camera: Camera; composer: EffectComposer }) => boolean): void {
 		if (!this.views.some(isForgotten)) {
 			return;
 		}
 		this.views = this.views.filter((entry) => {
 			const isKept = !isForgotten(entry);
 			if (!isKept) {
-				entry.view.dispose();
+				entry.composer.dispose();
 			}
 			return isKept;
 		});
@@ -223,10 +223,10 @@ export class CameraEffects implements PictureStep {
 	dispose(): void {
 		this.forgetViews(() => true);
 		this.targets.dispose();
-		for (const drawing of this.drawings.values()) {
-			drawing.dispose();
+		for (const pass of this.passes.values()) {
+			pass.dispose();
 		}
-		this.drawings.clear();
+		this.passes.clear();
 		this.listed = this.effects = [];
 		this.toLight.dispose();
 		this.toScreen.dispose();

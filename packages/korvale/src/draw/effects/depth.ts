@@ -3,11 +3,11 @@
 
 import { type Camera as DrawnCamera, Matrix4, type OrthographicCamera, type PerspectiveCamera, type Texture, Vector4 } from "three/webgpu";
 import { tsl, type Value } from "../shaderWords.ts";
-import { inputPicture } from "./pass.ts";
+import { inputTexture } from "./pass.ts";
 
 const { vec2, vec3, vec4 } = tsl;
 
-const depth = inputPicture(true);
+const depth = inputTexture(true);
 
 const values = { sides: new Vector4(), range: new Vector4(), toWorld: new Matrix4(), toView: new Matrix4(), projection: new Matrix4() };
 /** What a step on the screen means at distance 1, and by how much its middle is off. */
@@ -19,7 +19,7 @@ const worldToCamera = tsl.uniform(values.toView, "mat4");
 const projection = tsl.uniform(values.projection, "mat4");
 
 /** Lets the passes that follow look through this camera, at what has been drawn with this depth. */
-export function showLens(camera: DrawnCamera, hasEvenDepth: boolean, texture: Texture): void {
+export function setDepthCamera(camera: DrawnCamera, hasEvenDepth: boolean, texture: Texture): void {
 	const { projectionMatrix, matrixWorld, matrixWorldInverse } = camera;
 	const { near, far } = camera as PerspectiveCamera | OrthographicCamera; // there are only these two
 	const isFlat = !("fov" in camera);
@@ -34,8 +34,8 @@ export function showLens(camera: DrawnCamera, hasEvenDepth: boolean, texture: Te
 }
 
 /** How far away the picture shows something at a place on the screen, along the camera's axis. The far end: nothing is there. */
-export function distanceAt(place: Value): Value {
-	const stored = depth.sample(place).x.toVar();
+export function distanceAt(uv: Value): Value {
+	const stored = depth.sample(uv).x.toVar();
 	const { x: near, y: far, z: isFlat, w: isEven } = range;
 	// In this order, for the little that is left of 1 far away.
 	const widening = near.mul(far).div(near.add(stored.oneMinus().mul(far.sub(near))));
@@ -45,38 +45,38 @@ export function distanceAt(place: Value): Value {
 }
 
 /** The place in the camera's space that a place on the screen shows at a distance along the camera's axis. */
-export function placeInView(place: Value, distance: Value): Value {
-	const across = vec2(place.x.mul(2).sub(1), place.y.mul(-2).add(1)).add(sides.zw).mul(sides.xy);
+export function viewPositionAt(uv: Value, distance: Value): Value {
+	const across = vec2(uv.x.mul(2).sub(1), uv.y.mul(-2).add(1)).add(sides.zw).mul(sides.xy);
 	return vec3(range.z.greaterThan(0.5).select(across, across.mul(distance)), distance.negate());
 }
 
-export function placeInWorld(place: Value, distance: Value): Value {
-	return cameraToWorld.mul(vec4(placeInView(place, distance), 1)).xyz;
+export function worldPositionAt(uv: Value, distance: Value): Value {
+	return cameraToWorld.mul(vec4(viewPositionAt(uv, distance), 1)).xyz;
 }
 
 /** From the world to the camera's space: a place (1 behind it), or a way (0). */
-export function viewOf(placeOrWay: Value, isPlace: 0 | 1 = 1): Value {
-	return worldToCamera.mul(vec4(placeOrWay, isPlace)).xyz;
+export function toViewSpace(vector: Value, w: 0 | 1 = 1): Value {
+	return worldToCamera.mul(vec4(vector, w)).xyz;
 }
 
 /** Where a place or a way in the camera's space leads on the screen, before perspective. */
-export function clipOfView(placeOrWay: Value, isPlace: 0 | 1 = 1): Value {
-	return projection.mul(vec4(placeOrWay, isPlace));
+export function toClipSpace(vector: Value, w: 0 | 1 = 1): Value {
+	return projection.mul(vec4(vector, w));
 }
 
 /** The place on the screen that `clipOfView` tells. */
-export function onScreen(clip: Value): Value {
+export function clipToUv(clip: Value): Value {
 	const { x, y } = clip.xy.div(clip.w);
 	return vec2(x.mul(0.5).add(0.5), y.mul(-0.5).add(0.5));
 }
 
 /** The camera's near end, from which on there is air. */
-export const nearEnd = range.x;
+export const nearPlane = range.x;
 
 /** The camera's far end: nothing stands there. */
-export const farEnd = range.y;
+export const farPlane = range.y;
 
 /** The way from the camera to a place in its space. */
-export function lookTo(placeInView: Value): Value {
+export function viewDirectionTo(placeInView: Value): Value {
 	return range.z.greaterThan(0.5).select(vec3(0, 0, -1), placeInView.normalize());
 }

@@ -1,19 +1,19 @@
-import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
 
 /** Adds all values of an effect, its stages and colours included. Of what has a life of its own, only which one it is. */
-export function describeValues(object: object, numbers: PictureNumbers): void {
+export function describeValues(object: object, snapshot: ViewSnapshot): void {
 	// Without a list of them: this is done for each picture.
 	for (const name in object) {
 		const value = (object as Record<string, unknown>)[name];
 		if (typeof value === "number") {
-			numbers.add(value);
+			snapshot.add(value);
 		} else if (typeof value === "boolean") {
-			numbers.add(value ? 1 : 0);
+			snapshot.add(value ? 1 : 0);
 		} else if (value && typeof value === "object") {
 			const { uniqueId } = value as { uniqueId?: unknown };
-			typeof uniqueId === "number" ? numbers.add(uniqueId) : describeValues(value, numbers);
+			typeof uniqueId === "number" ? snapshot.add(uniqueId) : describeValues(value, snapshot);
 		} else if (value === null) {
-			numbers.add(Number.NEGATIVE_INFINITY);
+			snapshot.add(Number.NEGATIVE_INFINITY);
 		}
 	}
 }

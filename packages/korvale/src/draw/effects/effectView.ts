@@ -1,12 +1,12 @@
 import { DepthTexture, FloatType, HalfFloatType, RenderTarget, type Texture, type WebGPURenderer } from "three/webgpu";
-import { FactTarget } from "../facts/sceneFacts.ts";
-import type { Picture } from "../frame/picture.ts";
-import type { Pass } from "./pass.ts";
-import { makeTarget, type Targets } from "./targets.ts";
+import { GBuffer } from "../facts/sceneFacts.ts";
+import type { RenderView } from "../frame/picture.ts";
+import type { FullScreenPass } from "./pass.ts";
+import { makeTarget, type RenderTargetPool } from "./targets.ts";
 
 const longestRest = 60;
 /** As many as every graphics card offers. */
-const mostPoints = 4;
+const maxSamples = 4;
 
 function makeSceneTarget(width: number, height: number, samples = 0): RenderTarget {
 	const target = new RenderTarget(width, height, { type: HalfFloatType, samples });
@@ -15,7 +15,7 @@ function makeSceneTarget(width: number, height: number, samples = 0): RenderTarg
 }
 
 /** One camera's picture of one size, on its way through the effects. It keeps what effects gather from picture to picture. */
-export class EffectView {
+export class EffectComposer {
 	/** Pictures since the last change of anything to be seen. */
 	still = 0;
 	/** Stands for all that was to be seen last. */
@@ -32,8 +32,8 @@ export class EffectView {
 
 	constructor(
 		private readonly renderer: WebGPURenderer,
-		private readonly targets: Targets,
-		public picture: Picture,
+		private readonly targets: RenderTargetPool,
+		public view: RenderView,
 		/** Of the part of the picture that the camera fills. */
 		readonly width: number,
 		readonly height: number,
@@ -45,18 +45,18 @@ export class EffectView {
 	 * Whether effects want to know more of the scene than colour and depth. Otherwise it may be drawn with several points in
 	 * each pixel, which smooths edges.
 	 */
-	wantFacts(isWanted: boolean, points: number): void {
-		const samples = isWanted || !(points > 1) ? 0 : Math.min(mostPoints, Math.floor(points));
-		if (isWanted !== this.target instanceof FactTarget || samples !== this.target.samples) {
+	requireGBuffer(isWanted: boolean, points: number): void {
+		const samples = isWanted || !(points > 1) ? 0 : Math.min(maxSamples, Math.floor(points));
+		if (isWanted !== this.target instanceof GBuffer || samples !== this.target.samples) {
 			this.disposeTarget();
 			const { width, height } = this;
-			this.target = isWanted ? new FactTarget(width, height) : makeSceneTarget(width, height, samples);
+			this.target = isWanted ? new GBuffer(width, height) : makeSceneTarget(width, height, samples);
 		}
 	}
 
 	/** For effects that want them. */
-	get facts(): FactTarget {
-		return this.target as FactTarget; // see `wantFacts`
+	get gbuffer(): GBuffer {
+		return this.target as GBuffer; // see `wantFacts`
 	}
 
 	/** The picture is as the scene was drawn: its colours are shades. */
@@ -74,12 +74,12 @@ export class EffectView {
 	}
 
 	/** Draws a pass that gives the next colour. It may read the present one. */
-	paint(pass: Pass): void {
+	paint(pass: FullScreenPass): void {
 		this.showColor(this.render(pass, this.lend()));
 	}
 
 	/** Draws the last pass of the last effect: it paints shades, and where the picture is wanted. */
-	show(pass: Pass): void {
+	show(pass: FullScreenPass): void {
 		pass.render(this.renderer);
 		this.isShown = true;
 	}
@@ -92,7 +92,7 @@ export class EffectView {
 		this.current = target;
 	}
 
-	render(pass: Pass, target: RenderTarget): RenderTarget {
+	render(pass: FullScreenPass, target: RenderTarget): RenderTarget {
 		pass.renderInto(target, this.renderer);
 		return target;
 	}
@@ -139,7 +139,7 @@ export class EffectView {
 
 	/** Whatever moves from now on has moved since the picture that was drawn last. */
 	remember(): void {
-		if (this.target instanceof FactTarget) {
+		if (this.target instanceof GBuffer) {
 			this.target.memory.end();
 		}
 	}

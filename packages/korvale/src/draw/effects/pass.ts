@@ -10,22 +10,22 @@ import {
 	type Texture,
 	type WebGPURenderer,
 } from "three/webgpu";
-import { drawnPictureNode } from "../library/pictureNode.ts";
+import { targetInput } from "../library/pictureNode.ts";
 import { isWholeCanvas, RepeatedQuad } from "../library/repeatedQuad.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 
 /** Where a pass is painting: 0, 0 is the picture's top left corner, 1, 1 its bottom right one. */
-export const place = tsl.uv();
+export const passUv = tsl.uv();
 
 const colorPlaceholder = new DrawnTexture();
 const depthPlaceholder = new DepthTexture(1, 1);
 
 /** The texture of a target that a pass reads. Set its `value` before each draw; read it elsewhere with `sample`. */
-export const inputPicture = (isDepth = false): Value & { value: Texture } =>
-	drawnPictureNode(isDepth ? depthPlaceholder : colorPlaceholder, place) as Value & { value: Texture };
+export const inputTexture = (isDepth = false): Value & { value: Texture } =>
+	targetInput(isDepth ? depthPlaceholder : colorPlaceholder, passUv) as Value & { value: Texture };
 
 /** Paints a whole picture from others. Built once, drawn as often as one likes. */
-export class Pass {
+export class FullScreenPass {
 	private readonly material = new NodeMaterial();
 	private readonly quad = new QuadMesh(this.material);
 	private readonly repeated = new RepeatedQuad(this.quad);

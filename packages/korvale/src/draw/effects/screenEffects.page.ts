@@ -319,16 +319,16 @@ export async function smearMoments() {
 	move(0);
 	await draw(scene, 20);
 	const row = pixelOf(camera, new Vector3(0, 80, 0))[1];
-	const { drawing } = stage.engine;
+	const { renderer } = stage.engine;
 	const widths: number[] = [];
 	for (const place of [25, 50, 50]) {
-		drawing!.keepMovement!(scene, true);
+		renderer!.holdVelocity!(scene, true);
 		move(place);
 		let pixels = await draw(scene);
-		while (drawing!.isGathering!(scene)) {
+		while (renderer!.isAccumulating!(scene)) {
 			pixels = await draw(scene);
 		}
-		drawing!.keepMovement!(scene, false);
+		renderer!.holdVelocity!(scene, false);
 		widths.push(countMixed(pixels, row));
 	}
 	scene.dispose();
@@ -409,7 +409,7 @@ function addGathering(scene: Scene, camera: Camera): TAARenderingPipeline {
 export async function switchOften() {
 	const { scene, camera } = openScene();
 	const mover = box(scene, 60, [0, 30, 0], [1, 0, 0]);
-	const { renderer } = stage.engine.drawing as unknown as { renderer: WebGPURenderer };
+	const { renderer } = stage.engine.renderer as unknown as { renderer: WebGPURenderer };
 	const play = async (rounds: number) => {
 		for (let round = 0; round < rounds; round++) {
 			const effects = Object.values(makers).map((make) => make(scene, camera));

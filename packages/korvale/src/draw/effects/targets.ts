@@ -8,9 +8,9 @@ export function makeTarget(width: number, height: number): RenderTarget {
 const longestRest = 60;
 
 /** Pictures that effects draw on the way to their result. Several views take turns, each with its own size. */
-export class Targets {
+export class RenderTargetPool {
 	private entries: { target: RenderTarget; isLent: boolean; since: number }[] = [];
-	private picture = 0;
+	private frame = 0;
 
 	/** Always the first that is free: so the same steps get the same ones in each picture, and find them where they left them. */
 	lend(width: number, height: number): RenderTarget {
@@ -21,7 +21,7 @@ export class Targets {
 			}
 		}
 		const target = makeTarget(width, height);
-		this.entries.push({ target, isLent: true, since: this.picture });
+		this.entries.push({ target, isLent: true, since: this.frame });
 		return target;
 	}
 
@@ -30,23 +30,23 @@ export class Targets {
 		for (const entry of this.entries) {
 			if (entry.target === target) {
 				entry.isLent = false;
-				entry.since = this.picture;
+				entry.since = this.frame;
 			}
 		}
 	}
 
-	endPicture(): void {
-		this.picture++;
+	endFrame(): void {
+		this.frame++;
 		let isOld = false;
 		for (const entry of this.entries) {
 			if (entry.isLent) {
 				entry.isLent = false;
-				entry.since = this.picture;
+				entry.since = this.frame;
 			}
-			isOld ||= this.picture - entry.since > longestRest;
+			isOld ||= this.frame - entry.since > longestRest;
 		}
 		if (isOld) {
-			this.keep(({ since }) => this.picture - since <= longestRest);
+			this.keep(({ since }) => this.frame - since <= longestRest);
 		}
 	}
 

@@ -1,46 +1,46 @@
 import { type DataTexture, type Camera as DrawnCamera, Matrix4, type Texture } from "three/webgpu";
-import { formerPlaceRows, placeRows } from "../parameters.ts";
+import { previousTransformRows, transformRows } from "../parameters.ts";
 import { poses } from "../surface/deformation.ts";
-import { FormerTable } from "./formerTable.ts";
-import { showFormerView } from "./movement.ts";
+import { PreviousTable } from "./formerTable.ts";
+import { setPreviousView } from "./movement.ts";
 
 /**
  * How everything stood in the last picture that one camera took. Cameras may take turns, and rest: what has moved, has
  * moved since that picture.
  */
-export class CameraMemory {
+export class CameraHistory {
 	/** From the drawn world to the camera's picture. */
-	readonly formerView = new Matrix4();
+	readonly previousView = new Matrix4();
 	readonly presentView = new Matrix4();
-	private hasPicture = false;
+	private hasPreviousFrame = false;
 	/** A picture was begun since the last one that counts. */
 	private isBegun = false;
 	/** By the tables that the present picture reads. */
-	private tables = new Map<Texture, FormerTable>();
-	private used = new Map<Texture, FormerTable>();
+	private tables = new Map<Texture, PreviousTable>();
+	private used = new Map<Texture, PreviousTable>();
 
 	/** Several pictures of one moment may follow one another before `end`. */
 	begin({ projectionMatrixInverse, matrixWorldInverse }: DrawnCamera): void {
 		// The projection itself may be shifted by parts of a pixel, to smooth edges; its inverse isn't.
 		this.presentView.copy(projectionMatrixInverse).invert().multiply(matrixWorldInverse);
-		if (!this.hasPicture) {
-			this.formerView.copy(this.presentView);
+		if (!this.hasPreviousFrame) {
+			this.previousView.copy(this.presentView);
 		}
 		this.isBegun = true;
-		showFormerView(this.formerView);
+		setPreviousView(this.previousView);
 	}
 
 	/** Lets the shaders read the former state of the tables that they read at present. */
 	show(): void {
-		formerPlaceRows.show(this.former(placeRows.shown));
-		poses.former.bones.value = this.former(poses.present.bones.value as Texture);
-		poses.former.influences.value = this.former(poses.present.influences.value as Texture);
+		previousTransformRows.show(this.previous(transformRows.shown));
+		poses.former.bones.value = this.previous(poses.present.bones.value as Texture);
+		poses.former.influences.value = this.previous(poses.present.influences.value as Texture);
 	}
 
-	private former(table: Texture): DataTexture {
+	private previous(table: Texture): DataTexture {
 		let former = this.used.get(table);
 		if (!former) {
-			former = this.tables.get(table) ?? new FormerTable();
+			former = this.tables.get(table) ?? new PreviousTable();
 			this.used.set(table, former);
 		}
 		return former.get(table) as DataTexture; // tables are of no other kind
@@ -52,8 +52,8 @@ export class CameraMemory {
 			return;
 		}
 		this.isBegun = false;
-		this.hasPicture = true;
-		this.formerView.copy(this.presentView);
+		this.hasPreviousFrame = true;
+		this.previousView.copy(this.presentView);
 		for (const [table, former] of this.tables) {
 			if (!this.used.has(table)) {
 				former.dispose();
@@ -68,7 +68,7 @@ export class CameraMemory {
 
 	/** What comes next has nothing to do with the last picture. */
 	forget(): void {
-		this.hasPicture = false;
+		this.hasPreviousFrame = false;
 		for (const former of this.tables.values()) {
 			former.dispose();
 		}

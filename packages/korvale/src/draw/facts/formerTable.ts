@@ -2,7 +2,7 @@ import { DataTexture, FloatType, RGBAFormat, type Texture } from "three/webgpu";
 import { findNewPart, sendPart } from "../library/partialUploads.ts";
 
 /** A table of numbers as it was when the last picture was drawn. */
-export class FormerTable {
+export class PreviousTable {
 	private copy: DataTexture | null = null;
 	private source: DataTexture | null = null;
 	private version = -1;

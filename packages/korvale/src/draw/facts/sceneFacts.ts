@@ -19,47 +19,47 @@ import {
 	type WebGPURenderer,
 } from "three/webgpu";
 import { asNode, asValue, tsl, type Value } from "../shaderWords.ts";
-import type { SurfaceShape } from "../surface/surfaceShape.ts";
-import { CameraMemory } from "./cameraMemory.ts";
-import { ownMovement } from "./movement.ts";
+import type { ShaderVariant } from "../surface/surfaceShape.ts";
+import { CameraHistory } from "./cameraMemory.ts";
+import { objectVelocity } from "./movement.ts";
 
 const { vec2, vec4 } = tsl;
 
 /** Own movement, and the normal in the view's space; see `readNormal`. */
-const way = tsl.property("vec4", "factWay", vec4(0, 0, 0, 0));
+const velocityNormal = tsl.property("vec4", "gbufferVelocityNormal", vec4(0, 0, 0, 0));
 /** How much of each colour is mirrored, and roughness. */
-const gloss = tsl.property("vec4", "factGloss", vec4(0, 0, 0, 0));
+const specularRoughness = tsl.property("vec4", "gbufferSpecularRoughness", vec4(0, 0, 0, 0));
 
 /** Things that tell nothing leave zeros, and so does the background. */
-const outputs = mrt({ output: asNode(tsl.output), way: asNode(way), gloss: asNode(gloss) });
-for (const name of ["way", "gloss"]) {
+const outputs = mrt({ output: asNode(tsl.output), velocityNormal: asNode(velocityNormal), specularRoughness: asNode(specularRoughness) });
+for (const name of ["velocityNormal", "specularRoughness"]) {
 	outputs.setClearColor(name, 0, 0);
 	// As colours blend: so the zeros of see-through things leave the facts of what is behind them.
 	outputs.setBlendMode(name, new BlendMode(MaterialBlending));
 }
 /** Shaders are kept by this: with facts they are others. */
-const factContext = context({});
+const gbufferContext = context({});
 
 /** A target for one camera's pictures of the scene. Its first texture gets the colours. */
-export class FactTarget extends RenderTarget {
-	readonly memory = new CameraMemory();
+export class GBuffer extends RenderTarget {
+	readonly memory = new CameraHistory();
 
 	constructor(width: number, height: number) {
 		super(width, height, { count: 3, type: HalfFloatType, depthTexture: new DepthTexture(width, height, FloatType) });
 		this.texture.name = "output";
-		this.way.name = "way";
-		this.gloss.name = "gloss";
-		this.gloss.type = UnsignedByteType;
-		for (const texture of [this.way, this.gloss]) {
+		this.velocityNormal.name = "velocityNormal";
+		this.specularRoughness.name = "specularRoughness";
+		this.specularRoughness.type = UnsignedByteType;
+		for (const texture of [this.velocityNormal, this.specularRoughness]) {
 			texture.minFilter = texture.magFilter = NearestFilter;
 		}
 	}
 
-	get way(): Texture {
+	get velocityNormal(): Texture {
 		return this.textures[1]!;
 	}
 
-	get gloss(): Texture {
+	get specularRoughness(): Texture {
 		return this.textures[2]!;
 	}
 
@@ -69,17 +69,17 @@ export class FactTarget extends RenderTarget {
 	}
 }
 
-let memory: CameraMemory | null = null;
+let memory: CameraHistory | null = null;
 
 /** Draws what lies before the effects. Where the renderer's present target wants facts, they are written too. */
-export function drawWithFacts(renderer: WebGPURenderer, camera: DrawnCamera, run: () => void): void {
+export function drawWithGBuffer(renderer: WebGPURenderer, camera: DrawnCamera, run: () => void): void {
 	const target = renderer.getRenderTarget();
-	if (!(target instanceof FactTarget)) {
+	if (!(target instanceof GBuffer)) {
 		run();
 		return;
 	}
 	const { contextNode } = renderer;
-	renderer.contextNode = factContext;
+	renderer.contextNode = gbufferContext;
 	renderer.setMRT(outputs);
 	memory = target.memory;
 	memory.begin(camera);
@@ -93,27 +93,27 @@ export function drawWithFacts(renderer: WebGPURenderer, camera: DrawnCamera, run
 }
 
 /** Lets the next drawn object read how it stood in the last picture. */
-export function showFormerState(): void {
+export function showPreviousTransforms(): void {
 	memory?.show();
 }
 
 /** Tells whether the shader that is being built writes facts. */
-export const writesFacts = ({ renderer }: NodeBuilder): boolean => renderer.getMRT() === outputs;
+export const writesGBuffer = ({ renderer }: NodeBuilder): boolean => renderer.getMRT() === outputs;
 
 /** Comes last in the shader of a surface. See-through ones leave the facts of what is behind them. */
-export function tellFacts(shape: SurfaceShape): void {
-	if (shape.has("blended")) {
+export function writeGBuffer(variant: ShaderVariant): void {
+	if (variant.has("blended")) {
 		return;
 	}
-	if (shape.has("behindAll")) {
-		way.assign(vec4(0, 0, skyMark, 0));
+	if (variant.has("behindAll")) {
+		velocityNormal.assign(vec4(0, 0, skyMark, 0));
 		return;
 	}
-	const hasNormal = !shape.has("lines") && !shape.has("points");
+	const hasNormal = !variant.has("lines") && !variant.has("points");
 	const normal = hasNormal ? packNormal(tsl.normalView) : vec2(0, 0);
-	way.assign(vec4(ownMovement(), normal));
-	if (shape.has("physical")) {
-		gloss.assign(vec4(tsl.specularColorBlended.clamp(0, 1), tsl.roughness));
+	velocityNormal.assign(vec4(objectVelocity(), normal));
+	if (variant.has("physical")) {
+		specularRoughness.assign(vec4(tsl.specularColorBlended.clamp(0, 1), tsl.roughness));
 	}
 }
 
@@ -138,14 +138,14 @@ export function readNormal(packed: Value): Value {
 /** A material whose whole shader is its own, for things that take no part in light: nothing shades them, and they mirror nothing. */
 export class PlainMaterial extends NodeMaterial {
 	override setupOutput(builder: NodeBuilder, color: Node): Node {
-		if (!writesFacts(builder)) {
+		if (!writesGBuffer(builder)) {
 			return color;
 		}
 		tsl.output.assign(asValue(color));
 		if (this.depthWrite) {
 			// Blended or not, this takes the place of what they hide.
-			way.assign(vec4(0, 0, skyMark, 1));
-			gloss.assign(vec4(0, 0, 0, 1));
+			velocityNormal.assign(vec4(0, 0, skyMark, 1));
+			specularRoughness.assign(vec4(0, 0, 0, 1));
 		}
 		return outputs as unknown as Node;
 	}

@@ -1,7 +1,7 @@
 import { Vector2, type WebGPURenderer } from "three/webgpu";
 import type { Engine } from "../../engine/index.ts";
-import { UnseenPictures } from "./unseenPictures.ts";
-import { type Painter, ViewPictures } from "./viewPictures.ts";
+import { OffscreenFrames } from "./unseenPictures.ts";
+import { CanvasView, type LayerRenderer } from "./viewPictures.ts";
 
 type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
 
@@ -13,7 +13,7 @@ const canvasSize = new Vector2();
  */
 export class Canvases {
 	/** Counts the pictures that views have shown. */
-	pictures = 0;
+	frameCount = 0;
 	/** The last of them lacks nothing whose shaders or textures are still to come. */
 	isWhole = false;
 	/** The one that was drawn last and may still be under way. */
@@ -22,20 +22,20 @@ export class Canvases {
 	width = 1;
 	height = 1;
 	/** The view whose scenes are being rendered. */
-	view: ViewPictures | null = null;
+	view: CanvasView | null = null;
 	/** The present picture needs things that the graphics card doesn't have yet. */
 	isLarge = false;
-	private views = new WeakMap<AnyCanvas, ViewPictures>();
+	private views = new WeakMap<AnyCanvas, CanvasView>();
 	private viewCanvas: AnyCanvas | null = null;
 	/** The one that was drawn last: its picture is on the engine's own canvas. */
-	private shown: ViewPictures | null = null;
+	private shown: CanvasView | null = null;
 	/** The one whose whole picture is kept out of sight. */
-	private kept: ViewPictures | null = null;
+	private kept: CanvasView | null = null;
 	/** Null where all is drawn on the canvas itself. */
-	private readonly unseen: UnseenPictures | null;
+	private readonly unseen: OffscreenFrames | null;
 	private viewedFrame = -1;
 	/** The view whose picture came about out of sight last, and the frame in which it leaves the way to the others. */
-	private last: ViewPictures | null = null;
+	private last: CanvasView | null = null;
 	private othersFrame = -1;
 	/** A view of this frame has left its picture to the next one. */
 	private hasPutOff = false;
@@ -45,14 +45,14 @@ export class Canvases {
 	constructor(
 		private readonly engine: Engine,
 		private readonly renderer: WebGPURenderer,
-		private readonly painter: Painter,
+		private readonly layerRenderer: LayerRenderer,
 		/**
 		 * There the library draws things and full-screen passes on the canvas past each other: what comes later covers the
 		 * passes. So all is drawn beside the canvas and copied.
 		 */
 		private readonly isWebGPU: boolean,
 	) {
-		this.unseen = isWebGPU || painter.isSlow ? new UnseenPictures(renderer) : null;
+		this.unseen = isWebGPU || layerRenderer.isSlow ? new OffscreenFrames(renderer) : null;
 	}
 
 	setSize(width: number, height: number): void {
@@ -86,13 +86,13 @@ export class Canvases {
 	beginView(canvas: AnyCanvas): void {
 		let view = this.views.get(canvas);
 		if (!view) {
-			view = new ViewPictures(this.painter);
+			view = new CanvasView(this.layerRenderer);
 			this.views.set(canvas, view);
 		}
 		if (this.viewedFrame !== this.engine.frameId) {
 			this.viewedFrame = this.engine.frameId;
 			if (this.unseen?.beginFrame()) {
-				this.pictures++;
+				this.frameCount++;
 				this.isWhole = this.isNextWhole;
 				// One in which things never stand still would otherwise have all pictures.
 				this.othersFrame = this.engine.views.length > 1 ? this.viewedFrame + 1 : -1;
@@ -130,9 +130,9 @@ export class Canvases {
 		}
 		const isNew = view?.end();
 		if (isNew) {
-			this.isNextWhole = this.painter.hasAll;
+			this.isNextWhole = this.layerRenderer.hasAll;
 		}
-		const tell = () => engineView?.onPicture?.();
+		const tell = () => engineView?.onFrameShown?.();
 		this.hasPutOff ||= view?.isPutOff === true;
 		// With WebGPU the page never waits for a picture.
 		if (isNew && this.unseen && !this.isWebGPU && (this.unseen.areSlow || this.isLarge) && !this.isHurried) {
@@ -141,7 +141,7 @@ export class Canvases {
 		} else if (isNew) {
 			this.fitCanvas();
 			this.unseen?.show();
-			this.pictures++;
+			this.frameCount++;
 			this.isWhole = this.isNextWhole;
 			this.shown = view;
 			if (copy) {
@@ -164,7 +164,7 @@ export class Canvases {
 	}
 
 	/** The present view's last picture is still there as a whole, so that a part of it can be drawn anew. */
-	get haveLastPicture(): boolean {
+	get haveLastFrame(): boolean {
 		const { kept, unseen } = this;
 		return kept !== null && kept === this.view && !this.isSeenElsewhere && unseen!.hasSize(this.width, this.height);
 	}

@@ -1,12 +1,12 @@
 import type { WebGPURenderer } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
-import type { Patch } from "./patch.ts";
+import type { DirtyRect } from "./patch.ts";
 
 /**
  * Lets the renderer draw into the part of a picture of this size that the camera fills, or into a patch of it. The camera's
  * viewport counts from the bottom, the library from the top.
  */
-export function frameCamera(renderer: WebGPURenderer, { viewport }: Camera, width: number, height: number, patch?: Patch): void {
+export function frameCamera(renderer: WebGPURenderer, { viewport }: Camera, width: number, height: number, dirtyRect?: DirtyRect): void {
 	const [x, y] = [viewport.x * width, (1 - viewport.y - viewport.height) * height];
 	const [partWidth, partHeight] = [viewport.width * width, viewport.height * height];
 	const isWhole = viewport.width === 1 && viewport.height === 1;
@@ -14,8 +14,8 @@ export function frameCamera(renderer: WebGPURenderer, { viewport }: Camera, widt
 	if (target) {
 		target.viewport.set(x, y, partWidth, partHeight);
 		target.scissor.copy(target.viewport);
-		target.scissorTest = !isWhole || patch !== undefined;
-		patch?.cut(target.scissor, width, height);
+		target.scissorTest = !isWhole || dirtyRect !== undefined;
+		dirtyRect?.cut(target.scissor, width, height);
 	}
 	renderer.setViewport(x, y, partWidth, partHeight);
 	renderer.setScissor(x, y, partWidth, partHeight);

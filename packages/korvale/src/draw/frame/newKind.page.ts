@@ -4,18 +4,18 @@ import { HalfFloatType, Mesh, MeshBasicNodeMaterial, NodeMaterial, PlaneGeometry
 import { FreeCamera, Scene, Vector3 } from "../../index.ts";
 import { asNode, tsl } from "../shaderWords.ts";
 import { openTestStage } from "../testStage.page.ts";
-import { drawnKinds } from "./drawnKinds.ts";
-import type { DrawnKind, Picture, PictureStep, Stage } from "./picture.ts";
-import type { PictureNumbers } from "./pictureNumbers.ts";
-import { pictureSteps } from "./pictureSteps.ts";
+import { renderables } from "./drawnKinds.ts";
+import type { Renderable, RenderStep, RenderView, SceneContext } from "./picture.ts";
+import type { ViewSnapshot } from "./pictureNumbers.ts";
+import { renderSteps } from "./pictureSteps.ts";
 
 const [width, height] = [64, 64];
 
 /** A green sign that stands where the scene's metadata say. */
-class Sign implements DrawnKind {
+class Sign implements Renderable {
 	readonly drawn = new Mesh(new PlaneGeometry(1, 1), new MeshBasicNodeMaterial({ color: 0x00ff00 }));
 
-	update({ scene }: Picture): void {
+	update({ scene }: RenderView): void {
 		this.drawn.position.x = Number(scene.metadata?.["place"]);
 		this.drawn.updateMatrixWorld();
 	}
@@ -27,31 +27,31 @@ class Sign implements DrawnKind {
 }
 
 /** Swaps red and green of all that was drawn before it. */
-class Swap implements PictureStep {
+class Swap implements RenderStep {
 	private readonly target = new RenderTarget(1, 1, { type: HalfFloatType });
 	private readonly material = new NodeMaterial();
 	private readonly quad = new QuadMesh(this.material);
 
-	constructor(private readonly stage: Stage) {
+	constructor(private readonly context: SceneContext) {
 		const { r, g, b } = tsl.texture(this.target.texture, tsl.screenUV);
 		this.material.fragmentNode = asNode(tsl.vec4(g, r, b, 1));
 	}
 
-	describe({ scene }: Picture, numbers: PictureNumbers): void {
-		numbers.add(scene.metadata?.["isSwapped"] ? 1 : 0);
+	describe({ scene }: RenderView, snapshot: ViewSnapshot): void {
+		snapshot.add(scene.metadata?.["isSwapped"] ? 1 : 0);
 	}
 
-	isNeeded({ scene }: Picture): boolean {
+	isNeeded({ scene }: RenderView): boolean {
 		return scene.metadata?.["isSwapped"] === true;
 	}
 
-	source({ width, height }: Picture): RenderTarget {
+	source({ width, height }: RenderView): RenderTarget {
 		this.target.setSize(width, height);
 		return this.target;
 	}
 
 	draw(): void {
-		this.quad.render(this.stage.studio.renderer);
+		this.quad.render(this.context.shared.renderer);
 	}
 
 	dispose(): void {
@@ -62,8 +62,8 @@ class Swap implements PictureStep {
 
 /** Gives the middle pixel with the sign there, with it elsewhere, and swapped; and how many pictures rest and change bring. */
 export async function drawSign() {
-	drawnKinds.push(() => new Sign());
-	pictureSteps.push((stage) => new Swap(stage));
+	renderables.push(() => new Sign());
+	renderSteps.push((context) => new Swap(context));
 	const { engine, read } = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
 	const scene = new Scene(engine);
 	scene.clearColor.set(0, 0, 0, 1);
@@ -78,14 +78,14 @@ export async function drawSign() {
 	metadata["place"] = 5;
 	const away = await middle();
 
-	const drawing = engine.drawing!;
+	const renderer = engine.renderer!;
 	const countPictures = async () => {
-		const before = drawing.pictures;
+		const before = renderer.frameCount;
 		// On a busy machine a picture takes longer.
-		for (let frame = 0; frame < 5 || drawing.isBehind; frame++) {
+		for (let frame = 0; frame < 5 || renderer.isBehind; frame++) {
 			await new Promise((resolve) => requestAnimationFrame(resolve));
 		}
-		return drawing.pictures - before;
+		return renderer.frameCount - before;
 	};
 	engine.runRenderLoop(() => scene.render());
 	await countPictures();

@@ -100,7 +100,7 @@ const changes: Record<string, (scenes: ReturnType<typeof openScenes>) => void> =
 /** For each change how far the canvas is from a picture drawn anew, and which part of all copies was drawn for it. */
 export async function change(): Promise<Record<string, { difference: number; drawn: number }>> {
 	const { engine } = stage;
-	const drawing = engine.drawing!;
+	const renderer = engine.renderer!;
 	const scenes = openScenes();
 	await scenes.scene.whenReadyAsync();
 	await scenes.helpers.whenReadyAsync();
@@ -111,11 +111,11 @@ export async function change(): Promise<Record<string, { difference: number; dra
 		return paper.getImageData(0, 0, width, height).data;
 	};
 	let shown = grab();
-	let [pictures, quiet] = [drawing.pictures, 0];
+	let [pictures, quiet] = [renderer.frameCount, 0];
 	engine.onEndFrameObservable.add(() => {
-		quiet = drawing.pictures === pictures && !drawing.isBehind ? quiet + 1 : 0;
-		if (drawing.pictures !== pictures) {
-			pictures = drawing.pictures;
+		quiet = renderer.frameCount === pictures && !renderer.isBehind ? quiet + 1 : 0;
+		if (renderer.frameCount !== pictures) {
+			pictures = renderer.frameCount;
 			shown = grab();
 		}
 	});

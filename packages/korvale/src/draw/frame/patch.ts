@@ -1,6 +1,6 @@
 import { type Camera as DrawnCamera, Matrix4, type PerspectiveCamera, Vector4 } from "three/webgpu";
 import type { Viewport } from "../../maths/viewport.ts";
-import type { Ball, Looking } from "../scene/view.ts";
+import type { CullingCamera, WorldSphere } from "../scene/view.ts";
 
 /** Edges are smoothed over this many pixels. */
 const smoothedPixels = 2;
@@ -9,7 +9,7 @@ const middle = new Vector4();
 const corner = new Vector4();
 
 /** A part of a picture that is to be drawn anew, in parts of its width and height. 0, 0 is the top left corner. */
-export class Patch {
+export class DirtyRect {
 	private left = 1;
 	private top = 1;
 	private right = 0;
@@ -31,7 +31,7 @@ export class Patch {
 		return Math.max(0, this.right - this.left) * Math.max(0, this.bottom - this.top) > 0.5;
 	}
 
-	include({ left, top, right, bottom }: Patch): void {
+	include({ left, top, right, bottom }: DirtyRect): void {
 		this.left = Math.min(this.left, left);
 		this.top = Math.min(this.top, top);
 		this.right = Math.max(this.right, right);
@@ -39,7 +39,7 @@ export class Patch {
 	}
 
 	/** Wherever this camera shows something of a ball. */
-	includeBall({ x, y, z, radius }: Ball, camera: DrawnCamera, { x: left, y: bottom, width, height }: Viewport): void {
+	includeSphere({ x, y, z, radius }: WorldSphere, camera: DrawnCamera, { x: left, y: bottom, width, height }: Viewport): void {
 		const { near } = camera as PerspectiveCamera; // all cameras have one
 		middle.set(x, y, z, 1).applyMatrix4(camera.matrixWorldInverse);
 		if (middle.z - radius > 0) {
@@ -84,9 +84,9 @@ export class Patch {
 	}
 
 	/** What the camera sees in this part. Null: nothing. */
-	look(camera: DrawnCamera, { x, y, width, height }: Viewport): Looking | null {
-		const [left, right] = [this.left, this.right].map((place) => limit(((place - x) / width) * 2 - 1)) as [number, number];
-		const [bottom, top] = [this.bottom, this.top].map((place) => limit(((1 - place - y) / height) * 2 - 1)) as [number, number];
+	look(camera: DrawnCamera, { x, y, width, height }: Viewport): CullingCamera | null {
+		const [left, right] = [this.left, this.right].map((edge) => limit(((edge - x) / width) * 2 - 1)) as [number, number];
+		const [bottom, top] = [this.bottom, this.top].map((edge) => limit(((1 - edge - y) / height) * 2 - 1)) as [number, number];
 		if (right <= left || top <= bottom) {
 			return null;
 		}
@@ -103,4 +103,4 @@ export class Patch {
 	}
 }
 
-const limit = (place: number) => Math.min(1, Math.max(-1, place));
+const limit = (edge: number) => Math.min(1, Math.max(-1, edge));

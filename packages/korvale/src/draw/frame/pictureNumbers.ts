@@ -1,16 +1,16 @@
 import type { BufferAttribute, BufferGeometry, InterleavedBufferAttribute, Material, Matrix4, Mesh, Object3D } from "three/webgpu";
-import { Patch } from "./patch.ts";
+import { DirtyRect } from "./patch.ts";
 
 const whole = new Float64Array(1);
 const halves = new Int32Array(whole.buffer);
 
 /** All numbers that decide how a picture looks. As long as they stay the same, the last picture still holds. */
-export class PictureNumbers {
+export class ViewSnapshot {
 	private readonly numbers: number[] = [];
 	private count = 0;
 	private isDifferent = true;
 	/** Where something has moved since the picture was drawn. Whole when more than that has changed. */
-	readonly patch = new Patch();
+	readonly patch = new DirtyRect();
 
 	begin(): void {
 		this.count = 0;

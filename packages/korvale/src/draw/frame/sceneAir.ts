@@ -1,10 +1,10 @@
 import type { Scene } from "../../scene/index.ts";
 import { sceneRows, ValueTable } from "../parameters.ts";
 import type { SeenValues } from "../seenValues.ts";
-import { type SceneLook, toLight } from "../surface/surfaceReader.ts";
+import { colorToLinear, type SceneLook } from "../surface/surfaceReader.ts";
 
 /** What lies between the camera and all surfaces: fog, the light that is everywhere, the plane that cuts off. */
-export class SceneAir {
+export class SceneUniforms {
 	private readonly values = new ValueTable(sceneRows);
 
 	constructor() {
@@ -27,10 +27,17 @@ export class SceneAir {
 		if (ambientColor.r + ambientColor.g + ambientColor.b > 0) {
 			look.lightFlags.set("ambientLight", true);
 		}
-		values.write(0, "fog", toLight(fogColor.r), toLight(fogColor.g), toLight(fogColor.b), look.hasFog ? scene.fogMode : 0);
+		values.write(
+			0,
+			"fog",
+			colorToLinear(fogColor.r),
+			colorToLinear(fogColor.g),
+			colorToLinear(fogColor.b),
+			look.hasFog ? scene.fogMode : 0,
+		);
 		// Without fog the air is clear also for surfaces that still wait for their shader without it.
 		values.write(0, "fogRange", scene.fogStart, scene.fogEnd, look.hasFog ? scene.fogDensity : 0, 0);
-		values.write(0, "ambient", toLight(ambientColor.r), toLight(ambientColor.g), toLight(ambientColor.b), 0);
+		values.write(0, "ambient", colorToLinear(ambientColor.r), colorToLinear(ambientColor.g), colorToLinear(ambientColor.b), 0);
 		if (clipPlane) {
 			const { normal, d } = clipPlane;
 			values.write(0, "clipPlane", normal.x, normal.y, -normal.z, d);
@@ -38,7 +45,7 @@ export class SceneAir {
 	}
 
 	/** Tells whether nothing has to be done while these values stay the same. */
-	rests(scene: Scene, seen: SeenValues): boolean {
+	isIdle(scene: Scene, seen: SeenValues): boolean {
 		seen.seeColor(scene.ambientColor);
 		seen.seeColor(scene.fogColor);
 		for (const material of scene.materials) {

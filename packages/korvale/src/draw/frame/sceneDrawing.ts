@@ -5,21 +5,21 @@ import { CameraCopy } from "../cameraCopy.ts";
 import { countChanges } from "../changes.ts";
 import { SceneLights } from "../lights/sceneLights.ts";
 import { MeshCopies } from "../scene/meshCopies.ts";
-import type { Ball } from "../scene/view.ts";
+import type { WorldSphere } from "../scene/view.ts";
 import { SeenValues } from "../seenValues.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
-import { SurfaceShape } from "../surface/surfaceShape.ts";
-import { drawnKinds } from "./drawnKinds.ts";
-import type { Patch } from "./patch.ts";
-import type { DrawnKind, Picture, PictureStep, Stage, Studio } from "./picture.ts";
-import type { PictureNumbers } from "./pictureNumbers.ts";
-import { pictureSteps } from "./pictureSteps.ts";
-import { SceneAir } from "./sceneAir.ts";
+import { ShaderVariant } from "../surface/surfaceShape.ts";
+import { renderables } from "./drawnKinds.ts";
+import type { DirtyRect } from "./patch.ts";
+import type { Renderable, RenderStep, RenderView, SceneContext, SharedResources } from "./picture.ts";
+import type { ViewSnapshot } from "./pictureNumbers.ts";
+import { renderSteps } from "./pictureSteps.ts";
+import { SceneUniforms } from "./sceneAir.ts";
 import { SceneStep } from "./sceneStep.ts";
 
 /** What the graphics card holds of one scene, and the steps by which pictures of it are made. */
-export class SceneDrawing implements Stage {
-	readonly studio: Studio;
+export class SceneRenderer implements SceneContext {
+	readonly shared: SharedResources;
 	readonly scene: Scene;
 	readonly look: SceneLook = {
 		texturesEnabled: true,
@@ -30,25 +30,25 @@ export class SceneDrawing implements Stage {
 		isWireframe: false,
 		hasEvenDepth: false,
 		hasLightMasks: false,
-		lightFlags: new SurfaceShape(),
-		shadowFlags: new SurfaceShape(),
+		lightFlags: new ShaderVariant(),
+		shadowFlags: new ShaderVariant(),
 	};
 	readonly lights = new SceneLights();
 	readonly meshes: MeshCopies;
 	/** As it was looked at last. */
-	picture: Picture | null = null;
+	view: RenderView | null = null;
 	/** When a running frame has looked at it last. */
 	lastFrame = Number.NEGATIVE_INFINITY;
 	/** That its last whole picture took. */
 	drawCalls = 0;
 	private readonly camera: CameraCopy;
-	private readonly air = new SceneAir();
+	private readonly uniforms = new SceneUniforms();
 	private readonly drawn = new DrawnScene();
-	private readonly kinds: DrawnKind[];
-	private readonly steps: PictureStep[];
+	private readonly kinds: Renderable[];
+	private readonly steps: RenderStep[];
 	private readonly sceneStep: SceneStep;
 	/** Those that the present picture takes, and where they draw to. */
-	private readonly needed: PictureStep[] = [];
+	private readonly needed: RenderStep[] = [];
 	private readonly targets: (RenderTarget | null)[] = [];
 	/** Noted while this scene was brought up to date. */
 	private changes = 0;
@@ -57,21 +57,21 @@ export class SceneDrawing implements Stage {
 	private isKnown = false;
 	private readonly seen = new SeenValues();
 	/** Steps at the end that have something to do. */
-	private readonly lastSteps: PictureStep[] = [];
+	private readonly lastSteps: RenderStep[] = [];
 	/** The place from which the camera has looked last. */
 	private cameraVersion = -1;
 	/** The last update that has changed something. Without places, more has changed than where a few meshes stand. */
-	private lastChange: { from: number; to: number; places: readonly Ball[] | null } = { from: 0, to: 0, places: null };
+	private lastChange: { from: number; to: number; spheres: readonly WorldSphere[] | null } = { from: 0, to: 0, spheres: null };
 
-	constructor(studio: Studio, scene: Scene) {
-		this.studio = studio;
+	constructor(shared: SharedResources, scene: Scene) {
+		this.shared = shared;
 		this.scene = scene;
-		this.camera = new CameraCopy(studio.renderer);
+		this.camera = new CameraCopy(shared.renderer);
 		this.drawn.matrixWorldAutoUpdate = false;
 		this.meshes = new MeshCopies(this);
-		this.kinds = drawnKinds.map((make) => make(this));
+		this.kinds = renderables.map((make) => make(this));
 		this.drawn.add(...this.kinds.map(({ drawn }) => drawn));
-		this.steps = pictureSteps.map((make) => make(this));
+		this.steps = renderSteps.map((make) => make(this));
 		this.sceneStep = this.steps.find((step) => step instanceof SceneStep)!;
 	}
 
@@ -86,56 +86,56 @@ export class SceneDrawing implements Stage {
 	}
 
 	/** Brings everything up to date for a picture that this camera takes. */
-	update(camera: Camera, aspect: number, width: number, height: number): Picture {
+	update(camera: Camera, aspect: number, width: number, height: number): RenderView {
 		const before = countChanges();
-		const { picture: former, state } = this;
+		const { view: former, state } = this;
 		const isSameView = former !== null && former.camera === camera && former.width === width && former.height === height;
-		let picture = former;
-		if (picture !== null && isSameView && this.isKnown && this.seen.areSame()) {
+		let view = former;
+		if (view !== null && isSameView && this.isKnown && this.seen.areSame()) {
 			const hasMoved = camera.worldVersion !== this.cameraVersion;
 			if (hasMoved) {
 				this.camera.update(camera, aspect, width, height);
 				this.state++;
 			}
 			for (const step of this.lastSteps) {
-				step.prepare?.(picture);
+				step.prepare?.(view);
 			}
 			// Surroundings change in themselves, as all textures do.
-			this.meshes.update(picture, this.look.environment === null, !hasMoved);
+			this.meshes.update(view, this.look.environment === null, !hasMoved);
 		} else {
-			picture = this.begin(camera, aspect, width, height);
+			view = this.begin(camera, aspect, width, height);
 			for (const kind of this.kinds) {
-				kind.update(picture);
+				kind.update(view);
 			}
-			this.isKnown = this.seeAll(picture);
+			this.isKnown = this.seeAll(view);
 			this.state++;
 		}
 		this.cameraVersion = camera.worldVersion;
 		const changes = countChanges() - before;
 		if (changes > 0) {
-			const { moves } = this.meshes;
-			const haveMeshesMoved = this.state === state && moves.changes === changes;
-			this.lastChange = { from: this.changes, to: this.changes + changes, places: haveMeshesMoved ? moves.places : null };
+			const { changedBounds } = this.meshes;
+			const haveMeshesMoved = this.state === state && changedBounds.changes === changes;
+			this.lastChange = { from: this.changes, to: this.changes + changes, spheres: haveMeshesMoved ? changedBounds.spheres : null };
 			this.changes += changes;
 		}
-		this.picture = picture;
-		return picture;
+		this.view = view;
+		return view;
 	}
 
 	/** Lets all be seen that has decided about this picture, but for the meshes. False when some parts must always be asked. */
-	private seeAll(picture: Picture): boolean {
+	private seeAll(view: RenderView): boolean {
 		const { scene, seen, kinds, steps, meshes, sceneStep } = this;
 		seen.forget();
-		for (const owner of [scene, scene.clearColor, picture.camera, picture.camera.viewport]) {
+		for (const owner of [scene, scene.clearColor, view.camera, view.camera.viewport]) {
 			seen.seeWhole(owner);
 		}
 		seen.seeList(scene, "materials");
 		this.lastSteps.length = 0;
-		if (!kinds.every((kind) => kind === meshes || kind.rests?.(picture, seen))) {
+		if (!kinds.every((kind) => kind === meshes || kind.isIdle?.(view, seen))) {
 			return false;
 		}
 		for (const step of steps) {
-			if (step === sceneStep || step.rests?.(picture, seen)) {
+			if (step === sceneStep || step.isIdle?.(view, seen)) {
 				continue;
 			}
 			if (!step.comesAfter) {
@@ -143,16 +143,16 @@ export class SceneDrawing implements Stage {
 			}
 			this.lastSteps.push(step);
 		}
-		return this.lights.rests(scene, seen) && this.air.rests(scene, seen);
+		return this.lights.isIdle(scene, seen) && this.uniforms.isIdle(scene, seen);
 	}
 
 	/** What all kinds look at. */
-	private begin(camera: Camera, aspect: number, width: number, height: number): Picture {
+	private begin(camera: Camera, aspect: number, width: number, height: number): RenderView {
 		const { scene, drawn } = this;
 		const drawnCamera = this.camera.update(camera, aspect, width, height);
-		const picture = { stage: this, scene, camera, drawnCamera, width, height, drawn };
+		const picture = { context: this, scene, camera, drawnCamera, width, height, drawn };
 		this.lights.update(scene, this.look, drawnCamera);
-		this.air.update(scene, this.look);
+		this.uniforms.update(scene, this.look);
 		for (const step of this.steps) {
 			step.prepare?.(picture);
 		}
@@ -163,111 +163,111 @@ export class SceneDrawing implements Stage {
 	 * Tells whether a picture taken now looks different from the one that the numbers describe. To be asked for each picture:
 	 * some steps find out here what they have to do.
 	 */
-	isNew(numbers: PictureNumbers): boolean {
-		const picture = this.picture!; // everybody looks first
-		const { drawnCamera, width, height } = picture;
-		const { viewport } = picture.camera;
-		const known = numbers.at(0);
-		numbers.begin();
-		numbers.add(this.changes);
-		numbers.add(this.meshes.revision);
-		const hasChanged = numbers.split();
-		numbers.add(width);
-		numbers.add(height);
-		numbers.addMatrix(drawnCamera.projectionMatrix);
-		numbers.addMatrix(drawnCamera.matrixWorld);
-		numbers.addAll([viewport.x, viewport.y, viewport.width, viewport.height]);
-		this.lights.describe(numbers);
-		numbers.addObject(this.drawn);
+	isNew(snapshot: ViewSnapshot): boolean {
+		const view = this.view!; // everybody looks first
+		const { drawnCamera, width, height } = view;
+		const { viewport } = view.camera;
+		const known = snapshot.at(0);
+		snapshot.begin();
+		snapshot.add(this.changes);
+		snapshot.add(this.meshes.revision);
+		const hasChanged = snapshot.split();
+		snapshot.add(width);
+		snapshot.add(height);
+		snapshot.addMatrix(drawnCamera.projectionMatrix);
+		snapshot.addMatrix(drawnCamera.matrixWorld);
+		snapshot.addAll([viewport.x, viewport.y, viewport.width, viewport.height]);
+		this.lights.describe(snapshot);
+		snapshot.addObject(this.drawn);
 		for (const step of this.steps) {
-			step.describe(picture, numbers);
+			step.describe(view, snapshot);
 		}
-		const isOther = numbers.end();
+		const isOther = snapshot.end();
 		if (isOther) {
-			numbers.patch.fill();
+			snapshot.patch.fill();
 		} else if (hasChanged) {
-			this.findPatch(picture, known, numbers.patch);
+			this.findDirtyRect(view, known, snapshot.patch);
 		}
 		return isOther || hasChanged;
 	}
 
 	/** How many pixels beyond a thing that moves the picture changes. Null: no part of it can be drawn alone. */
 	get reach(): number | null {
-		const { picture, meshes } = this;
-		if (!this.isKnown || picture === null || meshes.coming.length > 0) {
+		const { view, meshes } = this;
+		if (!this.isKnown || view === null || meshes.coming.length > 0) {
 			return null;
 		}
-		const needed = this.lastSteps.filter((step) => step.isNeeded(picture));
-		return needed.every((step) => step.reach) ? Math.max(0, ...needed.map((step) => step.reach!(picture))) : null;
+		const needed = this.lastSteps.filter((step) => step.isNeeded(view));
+		return needed.every((step) => step.reach) ? Math.max(0, ...needed.map((step) => step.reach!(view))) : null;
 	}
 
 	/** Which part of the picture has changed since the scene had this number of changes. */
-	private findPatch(picture: Picture, known: number | undefined, patch: Patch): void {
-		const { from, to, places } = this.lastChange;
-		if (!places || from !== known || to !== this.changes) {
-			patch.fill();
+	private findDirtyRect(view: RenderView, known: number | undefined, dirtyRect: DirtyRect): void {
+		const { from, to, spheres } = this.lastChange;
+		if (!spheres || from !== known || to !== this.changes) {
+			dirtyRect.fill();
 			return;
 		}
-		for (const place of places) {
-			patch.includeBall(place, picture.drawnCamera, picture.camera.viewport);
+		for (const sphere of spheres) {
+			dirtyRect.includeSphere(sphere, view.drawnCamera, view.camera.viewport);
 		}
 	}
 
 	/** The last picture gets better when it is drawn again. */
-	get isGathering(): boolean {
-		const { picture } = this;
-		return picture !== null && this.steps.some((step) => step.isGathering?.(picture));
+	get isAccumulating(): boolean {
+		const { view } = this;
+		return view !== null && this.steps.some((step) => step.isAccumulating?.(view));
 	}
 
 	/** While it is kept, all pictures show the movement that has led to one moment. */
-	keepMovement(isKept: boolean): void {
+	holdVelocity(isKept: boolean): void {
 		for (const step of this.steps) {
-			step.keepMovement?.(isKept);
+			step.holdVelocity?.(isKept);
 		}
 	}
 
 	/** `frame` tells the renderer which part of its present target the camera fills. With a patch, only that is drawn anew. */
-	draw(frame: (camera: Camera) => void, patch?: Patch): void {
-		const picture = this.picture!; // everybody looks first
-		const { renderer } = this.studio;
+	draw(frame: (camera: Camera) => void, dirtyRect?: DirtyRect): void {
+		const view = this.view!; // everybody looks first
+		const { renderer } = this.shared;
 		const target = renderer.getRenderTarget();
 		const before = renderer.info.render.drawCalls;
 		this.show();
 		try {
-			this.drawPicture(picture, target, frame, patch);
+			this.drawView(view, target, frame, dirtyRect);
 		} finally {
 			this.hide();
 		}
-		if (!patch) {
+		if (!dirtyRect) {
 			this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
 		}
 	}
 
-	private drawPicture(picture: Picture, target: RenderTarget | null, frame: (camera: Camera) => void, patch?: Patch): void {
-		if (patch) {
-			const looking = patch.look(picture.drawnCamera, picture.camera.viewport);
+	private drawView(view: RenderView, target: RenderTarget | null, frame: (camera: Camera) => void, dirtyRect?: DirtyRect): void {
+		if (dirtyRect) {
+			const looking = dirtyRect.look(view.drawnCamera, view.camera.viewport);
 			if (looking) {
-				frame(picture.camera);
-				this.meshes.withPart(looking, () => this.sceneStep.drawPart(picture));
+				frame(view.camera);
+				this.meshes.withPart(looking, () => this.sceneStep.drawPart(view));
 				for (const step of this.lastSteps) {
-					if (step.isNeeded(picture)) {
-						step.draw(picture);
+					if (step.isNeeded(view)) {
+						step.draw(view);
 					}
 				}
 			}
 		} else if (this.isPlain) {
-			this.sceneStep.draw(picture, frame);
+			this.sceneStep.draw(view, frame);
 		} else {
-			this.drawSteps(picture, target, frame);
+			this.drawSteps(view, target, frame);
 		}
 	}
 
-	private drawSteps(picture: Picture, target: RenderTarget | null, frame: (camera: Camera) => void): void {
-		const { renderer } = this.studio;
+	private drawSteps(view: RenderView, target: RenderTarget | null, frame: (camera: Camera) => void): void {
+		const { renderer } = this.shared;
 		const steps = this.needed;
 		steps.length = 0;
 		for (const step of this.steps) {
-			if (step.isNeeded(picture)) {
+			if (step.isNeeded(view)) {
 				steps.push(step);
 			}
 		}
@@ -276,26 +276,26 @@ export class SceneDrawing implements Stage {
 		let next = target;
 		for (let index = steps.length - 1; index >= 0; index--) {
 			targets[index] = next;
-			next = steps[index]!.source?.(picture) ?? next;
+			next = steps[index]!.source?.(view) ?? next;
 		}
 		for (let index = 0; index < steps.length; index++) {
 			const step = steps[index]!;
 			renderer.setRenderTarget(targets[index]!);
 			if (targets[index] === target) {
-				frame(picture.camera);
+				frame(view.camera);
 			}
-			step.draw(picture);
+			step.draw(view);
 		}
 		renderer.setRenderTarget(target);
 	}
 
 	/** Does what comes before the scene itself is drawn, so that its shaders can be built as it will need them. */
-	drawAhead(picture: Picture): void {
+	drawAhead(view: RenderView): void {
 		this.show();
 		try {
 			for (const step of this.steps.slice(0, this.steps.indexOf(this.sceneStep))) {
-				if (step.isNeeded(picture)) {
-					step.draw(picture);
+				if (step.isNeeded(view)) {
+					step.draw(view);
 				}
 			}
 		} finally {
@@ -305,7 +305,7 @@ export class SceneDrawing implements Stage {
 
 	/** Lets the shaders read the values of this scene. */
 	private show(): void {
-		this.air.show();
+		this.uniforms.show();
 		this.lights.show();
 		for (const kind of this.kinds) {
 			kind.show?.();
@@ -319,7 +319,7 @@ export class SceneDrawing implements Stage {
 	}
 
 	dispose(): void {
-		for (const part of [...this.steps, ...this.kinds, this.air, this.lights]) {
+		for (const part of [...this.steps, ...this.kinds, this.uniforms, this.lights]) {
 			part.dispose();
 		}
 	}

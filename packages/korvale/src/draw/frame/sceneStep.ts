@@ -1,12 +1,12 @@
 import type { Camera } from "../../cameras/index.ts";
 import type { Scene } from "../../scene/index.ts";
-import { drawWithFacts } from "../facts/sceneFacts.ts";
+import { drawWithGBuffer } from "../facts/sceneFacts.ts";
 import { getShownLayers } from "../layers/textureLayers.ts";
 import { RepeatedScene } from "../library/repeatedScene.ts";
 import { setClearColor } from "./clearColor.ts";
-import type { Picture, PictureStep, Stage } from "./picture.ts";
-import type { PictureNumbers } from "./pictureNumbers.ts";
-import { Preparation } from "./preparation.ts";
+import type { RenderStep, RenderView, SceneContext } from "./picture.ts";
+import type { ViewSnapshot } from "./pictureNumbers.ts";
+import { ShaderCompilation } from "./preparation.ts";
 
 /** Whatever was drawn before lies behind: only colours stay. */
 function clearsColor(scene: Scene): boolean {
@@ -14,17 +14,17 @@ function clearsColor(scene: Scene): boolean {
 }
 
 /** Draws all things of the scene, over whatever this frame already shows unless the scene clears it. */
-export class SceneStep implements PictureStep {
+export class SceneStep implements RenderStep {
 	/** Views that take turns each find theirs. */
 	private readonly things = new WeakMap<Camera, RepeatedScene>();
-	private readonly preparation: Preparation;
+	private readonly preparation: ShaderCompilation;
 
-	constructor(stage: Stage) {
-		this.preparation = new Preparation(stage);
+	constructor(context: SceneContext) {
+		this.preparation = new ShaderCompilation(context);
 	}
 
-	describe({ scene: { clearColor, autoClear } }: Picture, numbers: PictureNumbers): void {
-		numbers.addAll([clearColor.r, clearColor.g, clearColor.b, clearColor.a, autoClear ? 1 : 0]);
+	describe({ scene: { clearColor, autoClear } }: RenderView, snapshot: ViewSnapshot): void {
+		snapshot.addAll([clearColor.r, clearColor.g, clearColor.b, clearColor.a, autoClear ? 1 : 0]);
 	}
 
 	isNeeded(): boolean {
@@ -32,35 +32,35 @@ export class SceneStep implements PictureStep {
 	}
 
 	/** `frame` is only called when the last picture can't be repeated, which knows its place. */
-	draw(picture: Picture, frame?: (camera: Camera) => void): void {
-		const { scene, stage, drawnCamera } = picture;
-		const { renderer } = stage.studio;
+	draw(view: RenderView, frame?: (camera: Camera) => void): void {
+		const { scene, context, drawnCamera } = view;
+		const { renderer } = context.shared;
 		renderer.autoClearColor = clearsColor(scene);
-		drawWithFacts(renderer, drawnCamera, () => this.drawThings(picture, frame));
+		drawWithGBuffer(renderer, drawnCamera, () => this.drawThings(view, frame));
 	}
 
 	/** A part of the picture: the renderer keeps to it, and sees only what stands there. */
-	drawPart({ scene, stage, drawn, drawnCamera }: Picture): void {
-		const { renderer } = stage.studio;
+	drawPart({ scene, context, drawn, drawnCamera }: RenderView): void {
+		const { renderer } = context.shared;
 		renderer.autoClearColor = clearsColor(scene);
 		setClearColor(renderer, scene);
 		renderer.render(drawn, drawnCamera);
 	}
 
-	private drawThings(picture: Picture, frame?: (camera: Camera) => void): void {
-		const { scene, stage, camera } = picture;
+	private drawThings(view: RenderView, frame?: (camera: Camera) => void): void {
+		const { scene, context, camera } = view;
 		const things = this.things.get(camera) ?? new RepeatedScene();
-		const isRepeated = things.repeat(picture);
-		if (isRepeated && stage.meshes.coming.length === 0) {
+		const isRepeated = things.repeat(view);
+		if (isRepeated && context.meshes.coming.length === 0) {
 			return;
 		}
 		this.things.set(camera, things);
 		frame?.(camera);
-		setClearColor(stage.studio.renderer, scene);
+		setClearColor(context.shared.renderer, scene);
 		if (!isRepeated) {
-			things.draw(picture);
+			things.draw(view);
 		}
-		this.preparation.begin(picture);
+		this.preparation.begin(view);
 	}
 
 	dispose(): void {

@@ -1,8 +1,8 @@
 import { RenderTarget, type WebGPURenderer } from "three/webgpu";
-import { inputPicture, Pass } from "../effects/pass.ts";
+import { FullScreenPass, inputTexture } from "../effects/pass.ts";
 
 /** Milliseconds for which the page may wait for a picture. */
-const longestWait = 40;
+const waitTimeout = 40;
 /** After so many quick ones in a row the page waits for pictures again: they come a frame or two earlier then. */
 const enoughQuickOnes = 3;
 
@@ -12,14 +12,14 @@ class Pace {
 	private quickOnes = 0;
 
 	judge(start: number): void {
-		const isQuick = performance.now() - start < longestWait;
+		const isQuick = performance.now() - start < waitTimeout;
 		this.quickOnes = isQuick ? this.quickOnes + 1 : 0;
 		this.isSlow = this.isSlow ? this.quickOnes < enoughQuickOnes : !isQuick;
 	}
 }
 
 /** The page goes on meanwhile. */
-interface PictureUnderWay {
+interface PendingFrame {
 	readonly target: RenderTarget;
 	readonly start: number;
 	/** Brings it to its canvas. Null until it is done. */
@@ -31,13 +31,13 @@ interface PictureUnderWay {
  * a large scene. So pictures come about out of sight, and go to their canvas when they are done. Until then no other one is
  * begun: the page would wait for that one too.
  */
-export class UnseenPictures {
+export class OffscreenFrames {
 	private readonly renderer: WebGPURenderer;
 	/** For the renderer's own canvas, and for all others. */
 	private readonly own: RenderTarget;
 	private readonly other: RenderTarget;
 	private target: RenderTarget;
-	private underWay: PictureUnderWay | null = null;
+	private pending: PendingFrame | null = null;
 	/** In this frame one has gone to its canvas. */
 	private hasShown = false;
 	/** Of whole pictures, and of those that are drawn anew in a part only. */
@@ -46,8 +46,8 @@ export class UnseenPictures {
 	private pace = this.paces.whole;
 	/** When the page began to wait for a picture. */
 	private waitsSince: number | null = null;
-	private readonly input = inputPicture();
-	private readonly copy = new Pass("copy", () => this.input);
+	private readonly input = inputTexture();
+	private readonly copy = new FullScreenPass("copy", () => this.input);
 
 	constructor(renderer: WebGPURenderer) {
 		this.renderer = renderer;
@@ -63,19 +63,19 @@ export class UnseenPictures {
 			this.pace.judge(this.waitsSince);
 			this.waitsSince = null;
 		}
-		const { underWay } = this;
-		this.hasShown = underWay?.show != null;
-		if (underWay?.show) {
-			underWay.show();
-			this.underWay = null;
-			this.pace.judge(underWay.start);
+		const { pending } = this;
+		this.hasShown = pending?.show != null;
+		if (pending?.show) {
+			pending.show();
+			this.pending = null;
+			this.pace.judge(pending.start);
 		}
 		return this.hasShown;
 	}
 
 	/** Who wants to draw has to wait for another frame. */
 	get areBusy(): boolean {
-		return this.underWay !== null || this.hasShown;
+		return this.pending !== null || this.hasShown;
 	}
 
 	/** The page must not wait for pictures like the last one. */
@@ -99,8 +99,8 @@ export class UnseenPictures {
 	/** Lets what has been drawn come to its canvas when it is done. None: to the renderer's own. */
 	bringLater(canvas: CanvasRenderingContext2D | null, onShown: () => void): void {
 		const { target } = this;
-		const underWay: PictureUnderWay = { target, start: performance.now(), show: null };
-		this.underWay = underWay;
+		const underWay: PendingFrame = { target, start: performance.now(), show: null };
+		this.pending = underWay;
 		const { width, height } = target;
 		// One pixel is enough to learn when it is done.
 		const size = canvas ? ([width, height] as const) : ([1, 1] as const);
@@ -123,8 +123,8 @@ export class UnseenPictures {
 
 	/** Puts what has been drawn on the renderer's canvas. The page waits for it. */
 	show(): void {
-		if (this.underWay?.target === this.target) {
-			this.underWay = null; // it is out of date
+		if (this.pending?.target === this.target) {
+			this.pending = null; // it is out of date
 		}
 		this.paint(this.target);
 		this.waitsSince = performance.now();

@@ -1,18 +1,18 @@
 import type { Camera } from "../../cameras/index.ts";
-import { Patch } from "./patch.ts";
-import { PictureNumbers } from "./pictureNumbers.ts";
-import type { SceneDrawing } from "./sceneDrawing.ts";
+import { DirtyRect } from "./patch.ts";
+import { ViewSnapshot } from "./pictureNumbers.ts";
+import type { SceneRenderer } from "./sceneDrawing.ts";
 
 /** One scene as one camera sees it, drawn over those before it. */
 interface Layer {
-	drawing: SceneDrawing;
+	sceneRenderer: SceneRenderer;
 	camera: Camera;
 	/** What it looked like when it was last looked at. */
-	numbers: PictureNumbers;
+	numbers: ViewSnapshot;
 }
 
 /** How a layer comes onto the canvas. */
-export interface Painter {
+export interface LayerRenderer {
 	/** The page would wait for each picture. */
 	readonly isSlow: boolean;
 	/** Something has happened a moment ago, so that changes are likely. */
@@ -20,10 +20,10 @@ export interface Painter {
 	/** The last picture lacks nothing whose shaders or textures are still to come. */
 	readonly hasAll: boolean;
 	/** It still has the whole picture that this view has drawn last, so that a part of it can be drawn anew. */
-	readonly keepsPicture: boolean;
+	readonly keepsLastFrame: boolean;
 	/** Brings the scene up to date; tells whether it looks different from what the numbers say. */
-	look(drawing: SceneDrawing, camera: Camera, numbers: PictureNumbers): boolean;
-	draw(drawing: SceneDrawing, patch?: Patch): void;
+	look(sceneRenderer: SceneRenderer, camera: Camera, snapshot: ViewSnapshot): boolean;
+	draw(sceneRenderer: SceneRenderer, dirtyRect?: DirtyRect): void;
 }
 
 /** After so many frames without a picture, scenes aren't looked at in every frame: a busy page has few in the time for which it is awake. */
@@ -31,14 +31,14 @@ const framesUntilDoze = 60;
 /** Looking then takes this part of the time: a small scene is looked at often, a large one less so. */
 const shareOfLooks = 0.01;
 /** But never less often than after so many milliseconds: what a script changes must show at once to the eye. */
-const longestDoze = 130;
+const maxDoze = 130;
 
 /**
  * What one canvas shows: mostly a scene with its gizmos and other helpers over it. While all of them look as before,
  * none is drawn; a change of one brings all, since they lie in one picture.
  */
-export class ViewPictures {
-	private readonly painter: Painter;
+export class CanvasView {
+	private readonly layerRenderer: LayerRenderer;
 	private readonly layers: Layer[] = [];
 	/** Layers of the present frame so far. */
 	private count = 0;
@@ -63,8 +63,8 @@ export class ViewPictures {
 	/** Another picture is under way: this frame has none, whatever happens. */
 	private isWaiting = false;
 
-	constructor(painter: Painter) {
-		this.painter = painter;
+	constructor(layerRenderer: LayerRenderer) {
+		this.layerRenderer = layerRenderer;
 	}
 
 	begin(isWaiting = false): void {
@@ -76,8 +76,8 @@ export class ViewPictures {
 			this.isPutOff = false;
 		}
 		this.start = performance.now();
-		const pause = Math.min(this.lookTime / shareOfLooks, longestDoze);
-		this.isDozing = this.rest > framesUntilDoze && this.start - this.lastLook < pause && !this.painter.isAwake;
+		const pause = Math.min(this.lookTime / shareOfLooks, maxDoze);
+		this.isDozing = this.rest > framesUntilDoze && this.start - this.lastLook < pause && !this.layerRenderer.isAwake;
 	}
 
 	/** Whatever is to be seen must be drawn again, and at once. */
@@ -94,36 +94,36 @@ export class ViewPictures {
 		}
 	}
 
-	add(drawing: SceneDrawing, camera: Camera): void {
+	add(sceneRenderer: SceneRenderer, camera: Camera): void {
 		const index = this.count++;
 		let layer = this.layers[index];
-		if (layer?.drawing !== drawing || layer.camera !== camera) {
-			layer = { drawing, camera, numbers: new PictureNumbers() };
+		if (layer?.sceneRenderer !== sceneRenderer || layer.camera !== camera) {
+			layer = { sceneRenderer, camera, numbers: new ViewSnapshot() };
 			this.layers[index] = layer;
 		}
 		if ((this.isDozing || this.isWaiting) && !this.isDrawing) {
 			return;
 		}
-		const { painter } = this;
-		const isDifferent = painter.look(drawing, camera, layer.numbers);
+		const { layerRenderer } = this;
+		const isDifferent = layerRenderer.look(sceneRenderer, camera, layer.numbers);
 		if (this.isDrawing) {
 			this.draw(layer);
 		} else if (this.isSpoilt) {
 			this.drawAll();
-		} else if (isDifferent && painter.isSlow && this.rest > 0) {
+		} else if (isDifferent && layerRenderer.isSlow && this.rest > 0) {
 			// The page first shows its own answer to a click or key, without waiting for the picture.
 			this.isPutOff = true;
 		} else if (isDifferent || this.isDue) {
 			this.isDue = true;
 			// Else the layers to come may have changed elsewhere.
-			if (layer.numbers.patch.isWhole || !painter.keepsPicture) {
+			if (layer.numbers.patch.isWhole || !layerRenderer.keepsLastFrame) {
 				this.drawAll();
 			}
 		}
 	}
 
-	private draw({ drawing, numbers }: Layer, patch?: Patch): void {
-		this.painter.draw(drawing, patch);
+	private draw({ sceneRenderer, numbers }: Layer, dirtyRect?: DirtyRect): void {
+		this.layerRenderer.draw(sceneRenderer, dirtyRect);
 		numbers.patch.clear();
 	}
 
@@ -137,31 +137,31 @@ export class ViewPictures {
 	private redraw(): void {
 		this.isDrawing = true;
 		for (const layer of this.layers.slice(0, this.count)) {
-			const { drawing, camera, numbers } = layer;
+			const { sceneRenderer, camera, numbers } = layer;
 			// The same scene may have been looked at through another camera since, or in another size.
-			if (drawing.picture?.camera !== camera || this.isInterrupted || this.isDozing || this.isWaiting) {
-				this.painter.look(drawing, camera, numbers);
+			if (sceneRenderer.view?.camera !== camera || this.isInterrupted || this.isDozing || this.isWaiting) {
+				this.layerRenderer.look(sceneRenderer, camera, numbers);
 			}
 			this.draw(layer);
 		}
 	}
 
 	/** Draws only where something has changed, if that is a small part of the picture. */
-	private drawPatch(): void {
-		const patch = new Patch();
+	private drawDirtyRect(): void {
+		const dirtyRect = new DirtyRect();
 		for (const { numbers } of this.layers) {
-			patch.include(numbers.patch);
+			dirtyRect.include(numbers.patch);
 		}
-		const reaches = this.layers.map(({ drawing, camera }) => (drawing.picture?.camera === camera ? drawing.reach : null));
-		if (patch.isWhole || reaches.includes(null) || !this.painter.keepsPicture) {
+		const reaches = this.layers.map(({ sceneRenderer, camera }) => (sceneRenderer.view?.camera === camera ? sceneRenderer.reach : null));
+		if (dirtyRect.isWhole || reaches.includes(null) || !this.layerRenderer.keepsLastFrame) {
 			this.drawAll();
 			return;
 		}
 		this.isDrawing = true;
-		const { width, height } = this.layers[0]!.drawing.picture!; // seen above
-		patch.widen(Math.max(...(reaches as number[])), width, height); // see above
+		const { width, height } = this.layers[0]!.sceneRenderer.view!; // seen above
+		dirtyRect.widen(Math.max(...(reaches as number[])), width, height); // see above
 		for (const layer of this.layers) {
-			this.draw(layer, patch);
+			this.draw(layer, dirtyRect);
 		}
 	}
 
@@ -184,7 +184,7 @@ export class ViewPictures {
 		} else if (isIncomplete || this.isSpoilt) {
 			this.drawAll();
 		} else if (this.isDue) {
-			this.drawPatch();
+			this.drawDirtyRect();
 		}
 		if (this.isDrawing) {
 			this.isSpoilt = this.isPutOff = this.isDue = false;

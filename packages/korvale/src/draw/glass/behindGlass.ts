@@ -1,40 +1,41 @@
 import type { Mesh, Object3D, RenderTarget } from "three/webgpu";
-import { PaintedMaterial, type PBRMaterial } from "../../materials/index.ts";
-import { drawAside } from "../drawAside.ts";
+import { CustomMaterial, type PBRMaterial } from "../../materials/index.ts";
+import { drawToTarget } from "../drawAside.ts";
 import { setClearColor } from "../frame/clearColor.ts";
-import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
+import type { RenderStep, RenderView, SceneContext } from "../frame/picture.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
-import { makePictureTarget } from "../textures/pictureTarget.ts";
-import { showBehindGlass } from "./glassShader.ts";
+import { makeMipmappedTarget } from "../textures/pictureTarget.ts";
+import { setTransmissionTexture } from "./glassShader.ts";
 
 /** Draws the scene without its glass first, so that the glass can show it bent and frosted. */
-export class BehindGlass implements PictureStep {
-	private readonly renderer: Stage["studio"]["renderer"];
+export class TransmissionStep implements RenderStep {
+	private readonly renderer: SceneContext["shared"]["renderer"];
 	private target: RenderTarget | null = null;
 
-	constructor({ studio }: Stage) {
-		this.renderer = studio.renderer;
+	constructor({ shared }: SceneContext) {
+		this.renderer = shared.renderer;
 	}
 
 	/** All that decides about this picture decides about the scene's own, too. */
 	describe(): void {}
 
-	rests(picture: Picture, seen: SeenValues): boolean {
-		for (const material of picture.scene.materials) {
+	isIdle(view: RenderView, seen: SeenValues): boolean {
+		for (const material of view.scene.materials) {
 			const { subSurface } = material as Partial<PBRMaterial>;
 			if (subSurface) {
 				seen.see(subSurface, "isRefractionEnabled");
-			} else if (material instanceof PaintedMaterial) {
-				seen.see(material, "isGlass");
+			} else if (material instanceof CustomMaterial) {
+				seen.see(material, "isTransmissive");
 			}
 		}
-		return !this.isNeeded(picture);
+		return !this.isNeeded(view);
 	}
 
-	isNeeded({ scene }: Picture): boolean {
+	isNeeded({ scene }: RenderView): boolean {
 		const isNeeded = scene.materials.some(
-			(material) => (material as Partial<PBRMaterial>).subSurface?.isRefractionEnabled || (material as Partial<PaintedMaterial>).isGlass,
+			(material) =>
+				(material as Partial<PBRMaterial>).subSurface?.isRefractionEnabled || (material as Partial<CustomMaterial>).isTransmissive,
 		);
 		if (!isNeeded) {
 			this.dispose();
@@ -42,14 +43,14 @@ export class BehindGlass implements PictureStep {
 		return isNeeded;
 	}
 
-	draw({ scene, drawn, drawnCamera, width, height }: Picture): void {
+	draw({ scene, drawn, drawnCamera, width, height }: RenderView): void {
 		const { renderer } = this;
-		this.target ??= makePictureTarget();
+		this.target ??= makeMipmappedTarget();
 		this.target.setSize(width, height);
 		const glass: Object3D[] = [];
 		drawn.traverseVisible((object) => {
 			const { material } = object as Partial<Mesh>;
-			if (material instanceof SurfaceMaterial && material.isGlass) {
+			if (material instanceof SurfaceMaterial && material.isTransmissive) {
 				glass.push(object);
 			}
 		});
@@ -57,7 +58,7 @@ export class BehindGlass implements PictureStep {
 			object.visible = false;
 		}
 		try {
-			drawAside(renderer, this.target, () => {
+			drawToTarget(renderer, this.target, () => {
 				setClearColor(renderer, scene);
 				// It tells where something stands.
 				renderer.setClearAlpha(0);
@@ -68,11 +69,11 @@ export class BehindGlass implements PictureStep {
 				object.visible = true;
 			}
 		}
-		showBehindGlass(this.target.texture, scene.clearColor);
+		setTransmissionTexture(this.target.texture, scene.clearColor);
 	}
 
 	hide(): void {
-		showBehindGlass(null);
+		setTransmissionTexture(null);
 	}
 
 	dispose(): void {

@@ -2,10 +2,10 @@ import { type Texture as DrawnTexture, type NodeMaterial, QuadMesh, SRGBColorSpa
 import type { Layer } from "../../layers/index.ts";
 import { Constants } from "../../misc/constants.ts";
 import type { Scene } from "../../scene/index.ts";
-import { drawWithFacts, PlainMaterial } from "../facts/sceneFacts.ts";
+import { drawWithGBuffer, PlainMaterial } from "../facts/sceneFacts.ts";
 import { setClearColor } from "../frame/clearColor.ts";
-import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
-import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import type { RenderStep, RenderView, SceneContext } from "../frame/picture.ts";
+import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
@@ -17,12 +17,12 @@ export function getShownLayers({ layers }: Scene, isBackground: boolean): Layer[
 
 /** A picture over the whole view. Another texture takes its place without a new shader. */
 class LayerQuad {
-	private readonly picture: Value;
+	private readonly texture: Value;
 	private readonly quad: QuadMesh;
 
 	constructor(texture: DrawnTexture) {
-		this.picture = tsl.texture(texture, tsl.screenUV);
-		const { picture } = this;
+		this.texture = tsl.texture(texture, tsl.screenUV);
+		const { texture: picture } = this;
 		const material = new PlainMaterial();
 		// The view holds shades as screens show them.
 		const isLight = texture.colorSpace === SRGBColorSpace;
@@ -37,16 +37,16 @@ class LayerQuad {
 	show(texture: DrawnTexture): boolean {
 		const canShow = texture.colorSpace === this.shown.colorSpace;
 		if (canShow) {
-			this.picture.value = texture;
+			this.texture.value = texture;
 		}
 		return canShow;
 	}
 
 	get shown(): DrawnTexture {
-		return this.picture.value as DrawnTexture; // only textures are put there
+		return this.texture.value as DrawnTexture; // only textures are put there
 	}
 
-	render(renderer: Stage["studio"]["renderer"]): void {
+	render(renderer: SceneContext["shared"]["renderer"]): void {
 		this.quad.render(renderer);
 	}
 
@@ -56,15 +56,15 @@ class LayerQuad {
 }
 
 /** Draws textures over the whole picture, or behind the scene. */
-export class TextureLayers implements PictureStep {
+export class TextureLayers implements RenderStep {
 	private readonly quads = new Map<Layer, LayerQuad>();
 
 	constructor(
-		private readonly stage: Stage,
+		private readonly context: SceneContext,
 		private readonly isBackground: boolean,
 	) {}
 
-	prepare({ scene }: Picture): void {
+	prepare({ scene }: RenderView): void {
 		if (scene.layers.length === 0 && this.quads.size === 0) {
 			return;
 		}
@@ -76,7 +76,7 @@ export class TextureLayers implements PictureStep {
 			}
 		}
 		for (const layer of shown) {
-			const texture = this.stage.studio.textures.get(layer.texture!, false); // shown layers have one
+			const texture = this.context.shared.textures.get(layer.texture!, false); // shown layers have one
 			const quad = this.quads.get(layer);
 			if (texture && quad?.shown !== texture && !quad?.show(texture)) {
 				quad?.dispose();
@@ -85,15 +85,15 @@ export class TextureLayers implements PictureStep {
 		}
 	}
 
-	rests({ scene }: Picture, seen: SeenValues): boolean {
+	isIdle({ scene }: RenderView, seen: SeenValues): boolean {
 		seen.seeList(scene, "layers");
 		return scene.layers.length === 0 && this.quads.size === 0;
 	}
 
-	describe({ scene }: Picture, numbers: PictureNumbers): void {
+	describe({ scene }: RenderView, snapshot: ViewSnapshot): void {
 		for (const layer of getShownLayers(scene, this.isBackground)) {
 			const shown = this.quads.get(layer)?.shown;
-			numbers.addAll([shown?.id ?? -1, shown?.version ?? 0]);
+			snapshot.addAll([shown?.id ?? -1, shown?.version ?? 0]);
 		}
 	}
 
@@ -101,12 +101,12 @@ export class TextureLayers implements PictureStep {
 		return this.quads.size > 0;
 	}
 
-	draw({ scene, drawnCamera }: Picture): void {
-		const { renderer } = this.stage.studio;
-		drawWithFacts(renderer, drawnCamera, () => this.drawLayers(scene, renderer));
+	draw({ scene, drawnCamera }: RenderView): void {
+		const { renderer } = this.context.shared;
+		drawWithGBuffer(renderer, drawnCamera, () => this.drawLayers(scene, renderer));
 	}
 
-	private drawLayers(scene: Scene, renderer: Stage["studio"]["renderer"]): void {
+	private drawLayers(scene: Scene, renderer: SceneContext["shared"]["renderer"]): void {
 		const { autoClear } = renderer;
 		if (this.isBackground && scene.autoClear) {
 			setClearColor(renderer, scene);

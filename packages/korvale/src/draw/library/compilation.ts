@@ -1,5 +1,5 @@
 import type { MRTNode, RenderTarget, WebGPURenderer } from "three/webgpu";
-import { insideOf } from "./inside.ts";
+import { internalsOf } from "./inside.ts";
 
 /** What the renderer draws to, and how. */
 export class RendererState {
@@ -43,8 +43,8 @@ interface Work {
 }
 
 /** Teaches the renderer to build shaders beside frames without getting in their way. */
-export function learnPreparation(renderer: WebGPURenderer): void {
-	const compiler = insideOf(renderer);
+export function patchCompilation(renderer: WebGPURenderer): void {
+	const compiler = internalsOf(renderer);
 	const { _beginPreCompile: begin, _finishPreCompile: finish, _pipelines: pipelines, backend: side } = compiler;
 	// After each pause the library goes on as it began. But it would leave that behind for the next frame, too.
 	compiler._beginPreCompile = (work: Work) => {

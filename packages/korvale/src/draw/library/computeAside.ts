@@ -1,12 +1,12 @@
 import type { WebGPURenderer } from "three/webgpu";
-import { insideOf } from "./inside.ts";
+import { internalsOf } from "./inside.ts";
 
 /**
  * The library computes with the canvas as its target. It paints nothing there, but in a frame without a picture the browser
  * takes the canvas for new, and shows it empty.
  */
-export function computeAside(renderer: WebGPURenderer, context: WebGL2RenderingContext): void {
-	const { backend: side } = insideOf(renderer);
+export function patchCompute(renderer: WebGPURenderer, context: WebGL2RenderingContext): void {
+	const { backend: side } = internalsOf(renderer);
 	const begin = side.beginCompute;
 	let aside: WebGLFramebuffer | null = null;
 	side.beginCompute = (group) => {

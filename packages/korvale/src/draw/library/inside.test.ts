@@ -21,12 +21,12 @@ import {
 	type ChangingNode,
 	type ComputedList,
 	drawNumber,
-	type Inside,
-	insideOf,
+	internalsOf,
 	type KnownTexture,
-	type Pass,
-	type PictureReader,
 	type Prepared,
+	type RenderContext,
+	type RendererInternals,
+	type TextureNodeInternals,
 	type WebGLSettings,
 	type WebGLSide,
 	type WebGPUSide,
@@ -68,11 +68,11 @@ async function drawBatch() {
 	const context = pretendWebGL(shaders);
 	const renderer = new WebGPURenderer({ canvas: context.canvas as HTMLCanvasElement, context, forceWebGL: true });
 	await renderer.init();
-	const inside = insideOf(renderer);
+	const inside = internalsOf(renderer);
 	inside._animation.setContext({ requestAnimationFrame: () => 1, cancelAnimationFrame: () => {} });
 	const { backend: side } = inside;
 	const { beginRender, draw } = side;
-	const passes: Pass[] = [];
+	const passes: RenderContext[] = [];
 	const drawn: Prepared[] = [];
 	side.beginRender = (pass) => {
 		passes.push(pass);
@@ -86,13 +86,13 @@ async function drawBatch() {
 	const list = new StorageBufferAttribute(new Float32Array(16), 4);
 	const builders: NodeBuilder[] = [];
 	const material = new MeshBasicNodeMaterial();
-	const picture = new DataTexture(new Uint8Array(4), 1, 1);
-	picture.needsUpdate = true;
+	const texture = new DataTexture(new Uint8Array(4), 1, 1);
+	texture.needsUpdate = true;
 	material.colorNode = asNode(
 		tsl.Fn((_inputs, builder) => {
 			builders.push(builder);
 			tsl.OnObjectUpdate(() => {});
-			return tsl.texture(picture).add(tsl.storage(list, "vec4", 4).setPBO(true).element(tsl.int(0)));
+			return tsl.texture(texture).add(tsl.storage(list, "vec4", 4).setPBO(true).element(tsl.int(0)));
 		})(),
 	);
 	const batch = new BatchedMesh(1, 100, 100, material);
@@ -101,13 +101,13 @@ async function drawBatch() {
 	const scene = new Scene();
 	scene.add(batch as Object3D);
 	renderer.render(scene, new PerspectiveCamera());
-	return { inside, passes, drawn, list, builders, batch, picture, shaders };
+	return { inside, passes, drawn, list, builders, batch, picture: texture, shaders };
 }
 
 type Parts<T> = { [Name in keyof T]-?: NonNullable<T[Name]> extends (...args: never) => unknown ? "function" : "value" };
 
 test("the installed drawing library has every private part that we read or replace", async () => {
-	const { inside, passes, drawn, list, builders, batch, picture, shaders } = await drawBatch();
+	const { inside, passes, drawn, list, builders, batch, picture: texture, shaders } = await drawBatch();
 	const { backend: side, _nodes: nodes, _textures: textures, _pipelines: pipelines, _animation: animation, info } = inside;
 	const missing: string[] = [];
 	/** The parts may be spread over several things of a kind. The type check fails where one isn't named here. */
@@ -120,7 +120,7 @@ test("the installed drawing library has every private part that we read or repla
 		}
 	};
 
-	look<Inside>("renderer", [inside], {
+	look<RendererInternals>("renderer", [inside], {
 		backend: "value",
 		_animation: "value",
 		_nodes: "value",
@@ -131,14 +131,18 @@ test("the installed drawing library has every private part that we read or repla
 		_finishPreCompile: "function",
 		info: "value",
 	});
-	look<Inside["_animation"]>("clock", [animation], { setContext: "function" });
-	look<Inside["_nodes"]>("nodes", [nodes], { nodeFrame: "value", getNodeFrameForRender: "function", updateBefore: "function" });
-	look<Inside["_nodes"]["nodeFrame"]>("frame of nodes", [nodes.nodeFrame], { frameId: "value", renderId: "value" });
-	look<Inside["_textures"]>("textures", [textures], { get: "function", updateTexture: "function" });
-	look<{ version: number }>("known texture", [textures.get(picture)], { version: "value" });
-	look<Inside["_pipelines"]>("programs", [pipelines], { isReady: "function" });
-	look<Inside["info"]>("counts", [info], { reset: "function", calls: "value", frame: "value", render: "value" });
-	look<Inside["info"]["render"]>("counts of a frame", [info.render], { calls: "value", frameCalls: "value", drawCalls: "value" });
+	look<RendererInternals["_animation"]>("clock", [animation], { setContext: "function" });
+	look<RendererInternals["_nodes"]>("nodes", [nodes], { nodeFrame: "value", getNodeFrameForRender: "function", updateBefore: "function" });
+	look<RendererInternals["_nodes"]["nodeFrame"]>("frame of nodes", [nodes.nodeFrame], { frameId: "value", renderId: "value" });
+	look<RendererInternals["_textures"]>("textures", [textures], { get: "function", updateTexture: "function" });
+	look<{ version: number }>("known texture", [textures.get(texture)], { version: "value" });
+	look<RendererInternals["_pipelines"]>("programs", [pipelines], { isReady: "function" });
+	look<RendererInternals["info"]>("counts", [info], { reset: "function", calls: "value", frame: "value", render: "value" });
+	look<RendererInternals["info"]["render"]>("counts of a frame", [info.render], {
+		calls: "value",
+		frameCalls: "value",
+		drawCalls: "value",
+	});
 	look<WebGPUSide>("WebGPU", [new WebGPURenderer({ canvas: side.gl!.canvas as HTMLCanvasElement }).backend], {
 		device: "value",
 		trackTimestamp: "value",
@@ -185,13 +189,13 @@ test("the installed drawing library has every private part that we read or repla
 		useProgram: "function",
 	});
 	look<Buffers>("calls for triangles", [side.bufferRenderer], { mode: "value", index: "value", type: "value", info: "value" });
-	look<KnownTexture>("texture on the card", [side.get(picture)], {
+	look<KnownTexture>("texture on the card", [side.get(texture)], {
 		textureGPU: "value",
 		glTextureType: "value",
 		glFormat: "value",
 		glType: "value",
 	});
-	look<Pass>("picture", passes, {
+	look<RenderContext>("picture", passes, {
 		mrt: "value",
 		textures: "value",
 		viewport: "value",
@@ -258,7 +262,7 @@ test("the installed drawing library has every private part that we read or repla
 		_multiDrawBytesPerElement: "value",
 	});
 	look<BuilderDetails>("builder", builders, { renderer: "value", isFlipY: "function", isAvailable: "function", getDrawIndex: "function" });
-	look<PictureReader>("reader of a texture", [new TextureNode(picture)], { setupUV: "function" });
+	look<TextureNodeInternals>("reader of a texture", [new TextureNode(texture)], { setupUV: "function" });
 	look<ComputedList>("computed list", [list], { pbo: "value" });
 	if (!shaders.some((text) => text.includes(drawNumber))) {
 		missing.push(`shader: ${drawNumber}`);

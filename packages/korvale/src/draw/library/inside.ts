@@ -5,7 +5,7 @@
 import type { Material, Node, NodeBuilder, Object3D, Texture, Vector4, WebGPURenderer } from "three/webgpu";
 
 /** The renderer, with both sides that it may have. */
-export interface Inside {
+export interface RendererInternals {
 	backend: WebGLSide & WebGPUSide;
 	_animation: { setContext(context: Pick<Window, "requestAnimationFrame" | "cancelAnimationFrame">): void };
 	_nodes: {
@@ -48,11 +48,11 @@ export interface WebGLSide {
 	/** With all that is known of it. */
 	delete(object: object): void;
 	trackTimestamp: boolean;
-	updateTimeStampUID(pass: Pass): void;
+	updateTimeStampUID(pass: RenderContext): void;
 	/** The picture that is being drawn. */
-	_currentContext: Pass | null;
-	beginRender(pass: Pass): void;
-	finishRender(pass: Pass): void;
+	_currentContext: RenderContext | null;
+	beginRender(pass: RenderContext): void;
+	finishRender(pass: RenderContext): void;
 	beginCompute(group: unknown): void;
 	draw(prepared: Prepared, info: unknown): void;
 	_draw(object: Object3D, buffers: Buffers, first: number, count: number, copies: number, program: WebGLProgram): void;
@@ -70,8 +70,8 @@ export interface WebGLSettings {
 	currentProgram: WebGLProgram;
 	currentVAO: WebGLVertexArrayObject;
 	bindFramebuffer(kind: number, framebuffer: WebGLFramebuffer | null): void;
-	bindTexture(kind: number, texture: WebGLTexture, place?: number): void;
-	activeTexture(place: number): void;
+	bindTexture(kind: number, texture: WebGLTexture, unit?: number): void;
+	activeTexture(unit: number): void;
 	pixelStorei(name: number, value: boolean): void;
 	viewport(x: number, y: number, width: number, height: number): void;
 	setScissorTest(isOn: boolean): void;
@@ -108,7 +108,7 @@ interface ClearColor {
 }
 
 /** A picture while it is drawn. */
-export interface Pass {
+export interface RenderContext {
 	/** Says what each texture gets where there are several. */
 	mrt: { getClearColor(name: string): ClearColor | null } | null;
 	/** Null: the canvas itself. */
@@ -169,7 +169,7 @@ export interface Batch {
 }
 
 /** Reads a texture in a shader. */
-export interface PictureReader {
+export interface TextureNodeInternals {
 	setupUV(builder: NodeBuilder, coordinates: Node): Node;
 }
 
@@ -192,7 +192,7 @@ export interface BuilderDetails {
 /** What shaders call the number of a draw within its batch, where the card doesn't tell it. */
 export const drawNumber = "nodeUniformDrawId";
 
-export const insideOf = (renderer: WebGPURenderer): Inside => renderer as unknown as Inside;
+export const internalsOf = (renderer: WebGPURenderer): RendererInternals => renderer as unknown as RendererInternals;
 
 export const detailsOf = (builder: NodeBuilder): BuilderDetails => builder as unknown as BuilderDetails;
 

@@ -4,20 +4,25 @@
 import type { BufferGeometry, Material, Mesh, Object3D, WebGPURenderer } from "three/webgpu";
 import { DrawList } from "../scene/drawList.ts";
 import type { GroupData } from "../surface/surfaceMaterial.ts";
-import { type Batch, drawNumber, insideOf } from "./inside.ts";
+import { type Batch, drawNumber, internalsOf } from "./inside.ts";
 
 /** In place of the batch's own tables: ours come with each object, and all batches may share their shaders. */
 const noTable = { uuid: "", version: 0 };
 
 /** A drawn object that follows a list. */
-export interface ListedMesh extends Mesh<BufferGeometry, Material> {
+export interface MultiDrawMesh extends Mesh<BufferGeometry, Material> {
 	/** `depth`: of the farthest see-through member, by which the library is to sort. */
 	userData: GroupData & { depth?: number };
 }
 
 /** `type`: lines and points differ from meshes in nothing but their type. */
-export function makeListedMesh(type: typeof Mesh, geometry: BufferGeometry, material: Material, data: Omit<GroupData, "list">): ListedMesh {
-	const drawn = new type(geometry, material) as unknown as ListedMesh;
+export function makeMultiDrawMesh(
+	type: typeof Mesh,
+	geometry: BufferGeometry,
+	material: Material,
+	data: Omit<GroupData, "list">,
+): MultiDrawMesh {
+	const drawn = new type(geometry, material) as unknown as MultiDrawMesh;
 	const list = new DrawList();
 	drawn.userData = { ...data, list };
 	drawn.matrixAutoUpdate = drawn.matrixWorldAutoUpdate = false;
@@ -34,7 +39,7 @@ export function makeListedMesh(type: typeof Mesh, geometry: BufferGeometry, mate
 			return list.counts;
 		},
 		get _mergedDrawInstanceCounts() {
-			return list.copies;
+			return list.instances;
 		},
 		get _mergedDrawCount() {
 			return list.rangeCount;
@@ -46,7 +51,7 @@ export function makeListedMesh(type: typeof Mesh, geometry: BufferGeometry, mate
 	return Object.defineProperties(drawn, Object.getOwnPropertyDescriptors(batch));
 }
 
-export function disposeListedMesh(drawn: ListedMesh): void {
+export function disposeMultiDrawMesh(drawn: MultiDrawMesh): void {
 	drawn.removeFromParent();
 	drawn.userData.list.dispose();
 	// The library drops what it keeps for an object when it hears of its end.
@@ -61,7 +66,7 @@ interface MultiDraw {
 		type: number,
 		starts: Int32Array,
 		startsAt: number,
-		copies: Int32Array,
+		instances: Int32Array,
 		copiesAt: number,
 		drawCount: number,
 	): void;
@@ -71,7 +76,7 @@ interface MultiDraw {
 		startsAt: number,
 		counts: Int32Array,
 		countsAt: number,
-		copies: Int32Array,
+		instances: Int32Array,
 		copiesAt: number,
 		drawCount: number,
 	): void;
@@ -84,15 +89,15 @@ interface Sorted {
 
 /** The library takes a batch's own place for that of its members. */
 function depthOf({ object, z }: Sorted): number {
-	return (object as ListedMesh | null)?.userData.depth ?? z!;
+	return (object as MultiDrawMesh | null)?.userData.depth ?? z!;
 }
 
 /** Teaches the renderer to draw lists. Where it uses WebGPU, it can do so by itself. */
-export function learnLists(renderer: WebGPURenderer): void {
+export function patchMultiDraw(renderer: WebGPURenderer): void {
 	renderer.setTransparentSort(
 		(a, b) => a.groupOrder! - b.groupOrder! || a.renderOrder! - b.renderOrder! || depthOf(b) - depthOf(a) || a.id! - b.id!,
 	);
-	const { backend: side } = insideOf(renderer);
+	const { backend: side } = internalsOf(renderer);
 	const { gl } = side;
 	if (!gl) {
 		return;
@@ -100,34 +105,34 @@ export function learnLists(renderer: WebGPURenderer): void {
 	const multiDraw = side.extensions.get("WEBGL_multi_draw") as MultiDraw | null;
 	const drawOther = side._draw;
 	side._draw = (object, buffers, first, count, copyCount, program) => {
-		const list = (object as Partial<ListedMesh>).userData?.list;
+		const list = (object as Partial<MultiDrawMesh>).userData?.list;
 		if (!list) {
 			drawOther.call(side, object, buffers, first, count, copyCount, program);
 			return;
 		}
-		const { starts, counts, copies, rangeCount, length } = list;
+		const { starts, counts, instances, rangeCount, length } = list;
 		const { mode, type, index, info } = buffers;
 		if (multiDraw && rangeCount === 1) {
 			// Costs the page a fraction, and the shader reads the same number of the draw.
-			if (index !== 0 && copies[0] === 1) {
+			if (index !== 0 && instances[0] === 1) {
 				gl.drawElements(mode, counts[0]!, type, starts[0]!);
 			} else if (index !== 0) {
-				gl.drawElementsInstanced(mode, counts[0]!, type, starts[0]!, copies[0]!);
+				gl.drawElementsInstanced(mode, counts[0]!, type, starts[0]!, instances[0]!);
 			} else {
-				gl.drawArraysInstanced(mode, starts[0]!, counts[0]!, copies[0]!);
+				gl.drawArraysInstanced(mode, starts[0]!, counts[0]!, instances[0]!);
 			}
 		} else if (multiDraw && index !== 0) {
-			multiDraw.multiDrawElementsInstancedWEBGL(mode, counts, 0, type, starts, 0, copies, 0, rangeCount);
+			multiDraw.multiDrawElementsInstancedWEBGL(mode, counts, 0, type, starts, 0, instances, 0, rangeCount);
 		} else if (multiDraw) {
-			multiDraw.multiDrawArraysInstancedWEBGL(mode, starts, 0, counts, 0, copies, 0, rangeCount);
+			multiDraw.multiDrawArraysInstancedWEBGL(mode, starts, 0, counts, 0, instances, 0, rangeCount);
 		} else {
-			const place = gl.getUniformLocation(program, drawNumber);
+			const location = gl.getUniformLocation(program, drawNumber);
 			for (let range = 0; range < rangeCount; range++) {
-				gl.uniform1ui(place, range);
+				gl.uniform1ui(location, range);
 				if (index !== 0) {
-					gl.drawElementsInstanced(mode, counts[range]!, type, starts[range]!, copies[range]!);
+					gl.drawElementsInstanced(mode, counts[range]!, type, starts[range]!, instances[range]!);
 				} else {
-					gl.drawArraysInstanced(mode, starts[range]!, counts[range]!, copies[range]!);
+					gl.drawArraysInstanced(mode, starts[range]!, counts[range]!, instances[range]!);
 				}
 			}
 		}

@@ -1,15 +1,15 @@
 import type { WebGPURenderer } from "three/webgpu";
-import { insideOf, type WebGLSide } from "./inside.ts";
+import { internalsOf, type WebGLSide } from "./inside.ts";
 
 /** How often the graphics card has given up something that it held. Until the next time, what is known of the rest holds. */
-export interface Losses {
+export interface Disposals {
 	count: number;
 }
 
-const known = new WeakMap<WebGLSide, Losses>();
+const known = new WeakMap<WebGLSide, Disposals>();
 
-export function countLosses(renderer: WebGPURenderer): void {
-	const { backend: side } = insideOf(renderer);
+export function countDisposals(renderer: WebGPURenderer): void {
+	const { backend: side } = internalsOf(renderer);
 	const { delete: giveUp } = side;
 	const losses = { count: 0 };
 	known.set(side, losses);
@@ -19,4 +19,4 @@ export function countLosses(renderer: WebGPURenderer): void {
 	};
 }
 
-export const lossesOf = (side: WebGLSide): Losses => known.get(side)!; // counted from the start
+export const disposalsOf = (side: WebGLSide): Disposals => known.get(side)!; // counted from the start

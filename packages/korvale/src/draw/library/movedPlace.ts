@@ -3,32 +3,32 @@
 
 import { code, glslFn } from "three/tsl";
 import type { DataTexture, Texture, WebGPURenderer } from "three/webgpu";
-import { placeRows } from "../parameters.ts";
+import { transformRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
-import { detailsOf, insideOf, usesWebGL, type WebGLSide } from "./inside.ts";
+import { detailsOf, internalsOf, usesWebGL, type WebGLSide } from "./inside.ts";
 
 /** Of a place; the fourth column of the matrix says whose it is. */
 const rows = ["x", "y", "z"] as const;
 const numbersInPlace = rows.length * 4;
-const numbersInEntry = placeRows.names.length * 4;
+const numbersInEntry = transformRows.names.length * 4;
 
-const choosePlace = glslFn(
-	"vec4 choosePlace(int entry, int row, vec4 known) { return int(movedPlace[3].x) == entry + 1 ? movedPlace[row] : known; }",
-	[code("uniform mat4 movedPlace;")],
+const chooseTransform = glslFn(
+	"vec4 chooseTransform(int entry, int row, vec4 known) { return int(movedTransform[3].x) == entry + 1 ? movedTransform[row] : known; }",
+	[code("uniform mat4 movedTransform;")],
 ) as unknown as (entry: Value, row: Value, known: Value) => Value;
 
 /** Where something stands, as the table or the draw tells it. */
-export function readPlaceRow(name: (typeof rows)[number]): Value {
+export function readTransformRow(name: (typeof rows)[number]): Value {
 	return tsl.Fn((_inputs, builder) => {
-		const known = placeRows.row(name);
-		return usesWebGL(detailsOf(builder).renderer) ? choosePlace(placeRows.entry(), tsl.int(rows.indexOf(name)), known) : known;
+		const known = transformRows.row(name);
+		return usesWebGL(detailsOf(builder).renderer) ? chooseTransform(transformRows.entry(), tsl.int(rows.indexOf(name)), known) : known;
 	})();
 }
 
 const nobody = new Float32Array(16);
 
 /** The one place that a program knows from elsewhere than the table. */
-export class MovedPlace {
+export class MovedTransform {
 	private readonly side: WebGLSide;
 	private readonly numbers = new Float32Array(16);
 	private program: WebGLProgram | null = null;
@@ -38,7 +38,7 @@ export class MovedPlace {
 	private version = -1;
 
 	constructor(renderer: WebGPURenderer) {
-		this.side = insideOf(renderer).backend;
+		this.side = internalsOf(renderer).backend;
 		const { side } = this;
 		if (side.gl) {
 			const { draw, destroyPipeline } = side;
@@ -68,7 +68,7 @@ export class MovedPlace {
 		const gl = this.side.gl!; // nothing is repeated without it
 		if (this.program !== program) {
 			this.program = program;
-			this.location = gl.getUniformLocation(program, "movedPlace");
+			this.location = gl.getUniformLocation(program, "movedTransform");
 		}
 		this.side.state.useProgram(program);
 		const { numbers } = this;

@@ -3,15 +3,15 @@
 // as far as the graphics card has enough: what lies there, stays.
 
 import type { WebGPURenderer } from "three/webgpu";
-import { insideOf, type Prepared, type WebGLSide } from "./inside.ts";
+import { internalsOf, type Prepared, type WebGLSide } from "./inside.ts";
 
 /** Which places the library uses by itself. */
-const commonPlaces = 16;
+const sharedBindings = 16;
 
 /** Where one program reads. Each list is in the order in which the library counts. */
-export class Places {
+export class ProgramBindings {
 	readonly numbers: number[] = [];
-	readonly pictures: number[] = [];
+	readonly textureUnits: number[] = [];
 	private readonly blocks: number[] = [];
 	private readonly locations: (WebGLUniformLocation | null)[] = [];
 	private isInUse = false;
@@ -20,7 +20,7 @@ export class Places {
 		private readonly side: WebGLSide,
 		private readonly program: WebGLProgram,
 		prepared: Prepared,
-		free: Record<"numbers" | "pictures", number[]>,
+		free: Record<"numbers" | "textureUnits", number[]>,
 	) {
 		const gl = side.gl!; // there are none without it
 		for (const { isUniformBuffer, isSampledTexture, name } of prepared.getBindings().flatMap(({ bindings }) => bindings)) {
@@ -28,7 +28,7 @@ export class Places {
 				this.numbers.push(free.numbers.pop() ?? this.numbers.length);
 				this.blocks.push(gl.getUniformBlockIndex(program, name));
 			} else if (isSampledTexture) {
-				this.pictures.push(free.pictures.pop() ?? this.pictures.length);
+				this.textureUnits.push(free.textureUnits.pop() ?? this.textureUnits.length);
 				this.locations.push(gl.getUniformLocation(program, name));
 			}
 		}
@@ -46,22 +46,22 @@ export class Places {
 			side.gl!.uniformBlockBinding(program, block, isInUse ? this.numbers[index]! : index);
 		}
 		for (const [index, location] of locations.entries()) {
-			side.gl!.uniform1i(location, isInUse ? this.pictures[index]! : index);
+			side.gl!.uniform1i(location, isInUse ? this.textureUnits[index]! : index);
 		}
 	}
 }
 
-const known = new WeakMap<WebGLSide, (prepared: Prepared) => Places>();
+const known = new WeakMap<WebGLSide, (prepared: Prepared) => ProgramBindings>();
 
 /** Teaches the renderer to leave programs their places. Where it uses WebGPU, there are none. */
-export function learnOwnPlaces(renderer: WebGPURenderer): void {
-	const { backend: side } = insideOf(renderer);
+export function patchBindings(renderer: WebGPURenderer): void {
+	const { backend: side } = internalsOf(renderer);
 	const { gl, draw, destroyPipeline } = side;
 	if (!gl) {
 		return;
 	}
-	const owners = new Map<WebGLProgram, Places>();
-	const listFree = (count: number) => Array.from({ length: Math.max(0, count - commonPlaces) }, (_, index) => commonPlaces + index);
+	const owners = new Map<WebGLProgram, ProgramBindings>();
+	const listFree = (count: number) => Array.from({ length: Math.max(0, count - sharedBindings) }, (_, index) => sharedBindings + index);
 	const free = {
 		numbers: listFree(gl.getParameter(gl.MAX_UNIFORM_BUFFER_BINDINGS)),
 		pictures: listFree(gl.getParameter(gl.MAX_COMBINED_TEXTURE_IMAGE_UNITS)),
@@ -73,20 +73,20 @@ export function learnOwnPlaces(renderer: WebGPURenderer): void {
 	};
 	side.destroyPipeline = (pipeline) => {
 		const program = side.get(pipeline).programGPU;
-		const places = owners.get(program);
+		const bindings = owners.get(program);
 		owners.delete(program);
-		for (const kind of ["numbers", "pictures"] as const) {
-			free[kind].push(...(places?.[kind].filter((place) => place >= commonPlaces) ?? []));
+		for (const kind of ["numbers", "textureUnits"] as const) {
+			free[kind].push(...(bindings?.[kind].filter((binding) => binding >= sharedBindings) ?? []));
 		}
 		destroyPipeline.call(side, pipeline);
 	};
 	known.set(side, (prepared) => {
 		const program = side.get(prepared.pipeline).programGPU;
-		const places = owners.get(program) ?? new Places(side, program, prepared, free);
-		owners.set(program, places);
-		return places;
+		const bindings = owners.get(program) ?? new ProgramBindings(side, program, prepared, free);
+		owners.set(program, bindings);
+		return bindings;
 	});
 }
 
 /** Those of the program that was drawn last. */
-export const findOwnPlaces = (side: WebGLSide, prepared: Prepared): Places | null => known.get(side)?.(prepared) ?? null;
+export const findOwnBindings = (side: WebGLSide, prepared: Prepared): ProgramBindings | null => known.get(side)?.(prepared) ?? null;

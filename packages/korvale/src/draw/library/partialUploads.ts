@@ -2,7 +2,7 @@
 // for every one of them.
 
 import type { DataTexture, Texture, WebGPURenderer } from "three/webgpu";
-import { insideOf, type KnownTexture, type WebGLSide } from "./inside.ts";
+import { internalsOf, type KnownTexture, type WebGLSide } from "./inside.ts";
 
 /** Numbers from one place to another. */
 interface Part {
@@ -58,8 +58,8 @@ export function sendWaitingPart({ gl, state }: WebGLSide, texture: Texture, { gl
 }
 
 /** Teaches the renderer to send parts of textures. Where it uses WebGPU, it goes on sending all. */
-export function learnPartialUploads(renderer: WebGPURenderer): void {
-	const side = insideOf(renderer).backend;
+export function patchPartialUploads(renderer: WebGPURenderer): void {
+	const side = internalsOf(renderer).backend;
 	const { gl, textureUtils, state } = side;
 	if (!gl) {
 		return;
@@ -76,14 +76,14 @@ export function learnPartialUploads(renderer: WebGPURenderer): void {
 		}
 		// Mostly it is still where the last picture read it. Bound elsewhere, it would push out another one.
 		const bound = state.currentBoundTextures;
-		let place = gl.TEXTURE0;
-		while (place < last && bound[place]?.texture !== textureGPU) {
-			place++;
+		let unit = gl.TEXTURE0;
+		while (unit < last && bound[unit]?.texture !== textureGPU) {
+			unit++;
 		}
-		if (place === last) {
+		if (unit === last) {
 			state.bindTexture(known.glTextureType, textureGPU);
 		} else {
-			state.activeTexture(place);
+			state.activeTexture(unit);
 		}
 		sendWaitingPart(side, texture, known);
 	};

@@ -1,12 +1,12 @@
 import { type Node, type NodeBuilder, type Texture, TextureNode } from "three/webgpu";
 import { asNode, asValue, tsl, type Value } from "../shaderWords.ts";
-import { detailsOf, type PictureReader } from "./inside.ts";
+import { detailsOf, type TextureNodeInternals } from "./inside.ts";
 
 /**
  * A texture whose picture changes from one drawn object to the next. Coordinates are taken as they are: the library
  * would turn and flip them for each read, in case it is one of its own pictures.
  */
-class PictureNode extends TextureNode implements PictureReader {
+class TextureInputNode extends TextureNode implements TextureNodeInternals {
 	static get type(): string {
 		return "TextureNode";
 	}
@@ -17,7 +17,7 @@ class PictureNode extends TextureNode implements PictureReader {
 }
 
 /** A picture that was drawn. The library would find out for each draw, and tell the shader, whether it is one. */
-class DrawnPictureNode extends PictureNode {
+class TargetInputNode extends TextureInputNode {
 	override setupUV(builder: NodeBuilder, coordinates: Node): Node {
 		if (!detailsOf(builder).isFlipY()) {
 			return coordinates;
@@ -27,7 +27,7 @@ class DrawnPictureNode extends PictureNode {
 	}
 }
 
-function make(type: typeof PictureNode, placeholder: Texture, coordinates: Value): Value {
+function make(type: typeof TextureInputNode, placeholder: Texture, coordinates: Value): Value {
 	// With coordinates from the start, the library leaves out the texture's own matrix.
 	const node = new type(placeholder, asNode(coordinates));
 	// Else all that show the same picture at first would become one.
@@ -35,7 +35,7 @@ function make(type: typeof PictureNode, placeholder: Texture, coordinates: Value
 	return asValue(node);
 }
 
-export const pictureNode = (placeholder: Texture): Value => make(PictureNode, placeholder, tsl.vec2(0, 0));
+export const textureInput = (placeholder: Texture): Value => make(TextureInputNode, placeholder, tsl.vec2(0, 0));
 
 /** Shows only what was drawn into a target before. */
-export const drawnPictureNode = (placeholder: Texture, coordinates: Value): Value => make(DrawnPictureNode, placeholder, coordinates);
+export const targetInput = (placeholder: Texture, coordinates: Value): Value => make(TargetInputNode, placeholder, coordinates);

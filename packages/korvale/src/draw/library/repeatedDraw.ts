@@ -3,18 +3,18 @@
 
 import type { Mesh, Texture } from "three/webgpu";
 
-import { placeRows } from "../parameters.ts";
-import type { Binding, Buffers, ChangingNode, Inside, KnownTexture, Prepared, WebGLSide } from "./inside.ts";
-import type { ListedMesh } from "./listedMesh.ts";
-import { type Losses, lossesOf } from "./losses.ts";
-import type { MovedPlace } from "./movedPlace.ts";
-import type { Places } from "./ownPlaces.ts";
+import { transformRows } from "../parameters.ts";
+import type { Binding, Buffers, ChangingNode, KnownTexture, Prepared, RendererInternals, WebGLSide } from "./inside.ts";
+import type { MultiDrawMesh } from "./listedMesh.ts";
+import { type Disposals, disposalsOf } from "./losses.ts";
+import type { MovedTransform } from "./movedPlace.ts";
+import type { ProgramBindings } from "./ownPlaces.ts";
 import { needsPart, sendWaitingPart } from "./partialUploads.ts";
 
 /** A picture that the program reads, and what it showed last. */
 interface Reading {
 	/** Where the program reads it. */
-	readonly place: number;
+	readonly unit: number;
 	readonly node: { value: Texture };
 	texture: Texture | null;
 	version: number;
@@ -26,7 +26,7 @@ interface Reading {
 interface Numbers {
 	readonly binding: Binding;
 	/** Where the program reads them, and what the library calls that. */
-	readonly place: number;
+	readonly location: number;
 	readonly name: string;
 	/** On the graphics card. */
 	buffer: WebGLBuffer | null;
@@ -43,12 +43,12 @@ export class RepeatedDraw {
 	private readonly vertices: WebGLVertexArrayObject;
 	private readonly buffers: Buffers;
 	private readonly isMirrored: boolean;
-	readonly losses: Losses;
+	readonly disposals: Disposals;
 	/** Their count when numbers and pictures were looked up. */
 	private lost = -1;
 
 	/** To be made as soon as the library has drawn. `places`: where the program reads, if not at the common ones. */
-	constructor(prepared: Prepared, side: WebGLSide, places: Places | null = null) {
+	constructor(prepared: Prepared, side: WebGLSide, places: ProgramBindings | null = null) {
 		const { gl, state, bufferRenderer } = side;
 		const { object } = prepared;
 		this.prepared = prepared;
@@ -57,15 +57,15 @@ export class RepeatedDraw {
 		for (const { bindings } of prepared.getBindings()) {
 			for (const binding of bindings) {
 				if (binding.isUniformBuffer) {
-					const place = places?.numbers[this.numbers.length] ?? this.numbers.length;
-					this.numbers.push({ binding, place, name: `${gl!.UNIFORM_BUFFER}-${place}`, buffer: null });
+					const location = places?.numbers[this.numbers.length] ?? this.numbers.length;
+					this.numbers.push({ binding, location, name: `${gl!.UNIFORM_BUFFER}-${location}`, buffer: null });
 				} else if (binding.isSampledTexture) {
-					const place = places?.pictures[this.readings.length] ?? this.readings.length;
-					this.readings.push({ place, node: binding.textureNode, texture: null, version: -1, known: null });
+					const unit = places?.textureUnits[this.readings.length] ?? this.readings.length;
+					this.readings.push({ unit, node: binding.textureNode, texture: null, version: -1, known: null });
 				}
 			}
 		}
-		this.losses = lossesOf(side);
+		this.disposals = disposalsOf(side);
 		this.program = state.currentProgram;
 		this.vertices = state.currentVAO;
 		const { mode, index, type, info } = bufferRenderer;
@@ -80,7 +80,7 @@ export class RepeatedDraw {
 	}
 
 	/** `isSteady`: only tables and pictures have changed since the last time. */
-	run(inside: Inside, isSteady: boolean): void {
+	run(inside: RendererInternals, isSteady: boolean): void {
 		this.bind(inside, isSteady);
 		const { prepared, buffers, program } = this;
 		const { backend: side } = inside;
@@ -96,21 +96,21 @@ export class RepeatedDraw {
 	 * As `run`, for the only draw of a picture, after which nothing else was drawn: all is in its place but the numbers of what
 	 * has moved or changed its colour. The program may learn from `movedPlace` where something is.
 	 */
-	runAgain(inside: Inside, movedPlace: MovedPlace): void {
+	runAgain(inside: RendererInternals, movedTransform: MovedTransform): void {
 		const { prepared, readings, program } = this;
 		const { backend: side } = inside;
-		const object = prepared.object as ListedMesh; // nothing else is repeated
-		object.userData.places.show();
+		const object = prepared.object as MultiDrawMesh; // nothing else is repeated
+		object.userData.transforms.show();
 		for (let index = 0; index < readings.length; index++) {
 			const reading = readings[index]!;
 			const texture = reading.texture!; // as in the last picture
 			const isWaiting = texture.version !== reading.version;
-			if (isWaiting && !(texture === placeRows.shown && needsPart(texture, reading.known!) && movedPlace.tell(program, texture))) {
-				movedPlace.forget();
+			if (isWaiting && !(texture === transformRows.shown && needsPart(texture, reading.known!) && movedTransform.tell(program, texture))) {
+				movedTransform.forget();
 				this.run(inside, true);
 				return;
 			}
-			side.state.bindTexture(reading.known!.glTextureType, reading.known!.textureGPU!, side.gl!.TEXTURE0 + reading.place);
+			side.state.bindTexture(reading.known!.glTextureType, reading.known!.textureGPU!, side.gl!.TEXTURE0 + reading.unit);
 		}
 		side.state.setMaterial(prepared.material, this.isMirrored, prepared.hardwareClippingPlanes);
 		side.state.useProgram(program);
@@ -119,7 +119,7 @@ export class RepeatedDraw {
 	}
 
 	/** Only the call for triangles is missing then. `isLikeLast`: what was drawn last mixes with the picture in the same way. */
-	bind({ backend: side, _nodes: library, _textures: textures }: Inside, isSteady = false, isLikeLast = false): void {
+	bind({ backend: side, _nodes: library, _textures: textures }: RendererInternals, isSteady = false, isLikeLast = false): void {
 		const { prepared, numbers, readings } = this;
 		const { state } = side;
 		const gl = side.gl!; // as when it was made
@@ -131,10 +131,10 @@ export class RepeatedDraw {
 				node.update(frame);
 			}
 		}
-		const isAllThere = this.lost === this.losses.count;
+		const isAllThere = this.lost === this.disposals.count;
 		for (let index = 0; index < numbers.length; index++) {
 			const entry = numbers[index]!;
-			const { binding, place, name } = entry;
+			const { binding, location, name } = entry;
 			if (!isSteady && binding.update()) {
 				side.updateBinding(binding);
 				binding.clearUpdateRanges();
@@ -145,7 +145,7 @@ export class RepeatedDraw {
 			// The library would put the name together for each call.
 			if (state.currentBoundBufferBases[name] !== entry.buffer) {
 				state.currentBoundBufferBases[name] = entry.buffer!; // found above, or earlier
-				gl.bindBufferBase(gl.UNIFORM_BUFFER, place, entry.buffer);
+				gl.bindBufferBase(gl.UNIFORM_BUFFER, location, entry.buffer);
 			}
 		}
 		// New ones come to the graphics card first: on its way, each takes the place of another one there.
@@ -168,11 +168,11 @@ export class RepeatedDraw {
 			}
 			reading.known = known;
 		}
-		this.lost = this.losses.count;
+		this.lost = this.disposals.count;
 		for (let index = 0; index < readings.length; index++) {
 			const reading = readings[index]!;
-			const { place, texture, known } = reading;
-			state.bindTexture(known!.glTextureType, known!.textureGPU!, gl.TEXTURE0 + place); // found above
+			const { unit, texture, known } = reading;
+			state.bindTexture(known!.glTextureType, known!.textureGPU!, gl.TEXTURE0 + unit); // found above
 			const isWaiting = texture!.version !== reading.version;
 			// It may be read at two places.
 			const isPartWaiting = isWaiting && needsPart(texture!, known!);
@@ -180,7 +180,7 @@ export class RepeatedDraw {
 				reading.version = texture!.version;
 			}
 			if (isPartWaiting) {
-				state.activeTexture(gl.TEXTURE0 + place);
+				state.activeTexture(gl.TEXTURE0 + unit);
 				sendWaitingPart(side, texture!, known!);
 				texture!.clearUpdateRanges();
 				textures.get(texture!).version = texture!.version;

@@ -2,8 +2,8 @@
 
 import { type Material, type QuadMesh, type RenderTarget, Vector2, Vector4, type WebGPURenderer } from "three/webgpu";
 import { framebufferOf, rememberFramebuffer } from "./framebuffers.ts";
-import { type Inside, insideOf, type WebGLSide } from "./inside.ts";
-import { findOwnPlaces, type Places } from "./ownPlaces.ts";
+import { internalsOf, type RendererInternals, type WebGLSide } from "./inside.ts";
+import { findOwnBindings, type ProgramBindings } from "./ownPlaces.ts";
 import { RepeatedDraw } from "./repeatedDraw.ts";
 
 const size = new Vector2();
@@ -22,7 +22,7 @@ const lastCovers = new WeakMap<WebGLSide, number>();
 
 export class RepeatedQuad {
 	private drawn: RepeatedDraw | null = null;
-	private places: Places | null = null;
+	private bindings: ProgramBindings | null = null;
 	/** Something is worked out before each draw. */
 	private hasPreparation = false;
 	/** Nothing of what was there before shows through. */
@@ -37,7 +37,7 @@ export class RepeatedQuad {
 
 	/** Without a target: on the canvas, all of it. Its shaders are others, so each quad is repeated for one of both. */
 	render(renderer: WebGPURenderer, target: RenderTarget | null): void {
-		const inside = insideOf(renderer);
+		const inside = internalsOf(renderer);
 		const former = renderer.getRenderTarget();
 		renderer.setRenderTarget(target);
 		try {
@@ -57,8 +57,8 @@ export class RepeatedQuad {
 				const { updateBeforeNodes, updateAfterNodes } = prepared.getNodeBuilderState();
 				const canRepeat = updateAfterNodes.length === 0;
 				this.hasPreparation = updateBeforeNodes.length > 0;
-				this.places = canRepeat ? findOwnPlaces(side, prepared) : null;
-				this.drawn = canRepeat ? new RepeatedDraw(prepared, side, this.places) : null;
+				this.bindings = canRepeat ? findOwnBindings(side, prepared) : null;
+				this.drawn = canRepeat ? new RepeatedDraw(prepared, side, this.bindings) : null;
 				if (target) {
 					rememberFramebuffer(side, target);
 				}
@@ -73,14 +73,14 @@ export class RepeatedQuad {
 	}
 
 	/** False when the library must draw: something is new. */
-	private repeat(inside: Inside, target: RenderTarget | null): boolean {
+	private repeat(inside: RendererInternals, target: RenderTarget | null): boolean {
 		const { drawn } = this;
 		if (!drawn) {
 			return false;
 		}
-		if (this.target !== target || this.lost !== drawn.losses.count) {
+		if (this.target !== target || this.lost !== drawn.disposals.count) {
 			this.target = target;
-			this.lost = drawn.losses.count;
+			this.lost = drawn.disposals.count;
 			this.framebuffer = target ? framebufferOf(target) : null;
 		}
 		const { framebuffer, isOpaque } = this;
@@ -97,7 +97,7 @@ export class RepeatedQuad {
 		if (this.hasPreparation) {
 			nodes.updateBefore(drawn.prepared);
 		}
-		this.places?.use(true);
+		this.bindings?.use(true);
 		drawn.bind(inside, false, isLikeLast);
 		state.bindFramebuffer(gl.FRAMEBUFFER, framebuffer);
 		state.viewport(0, 0, target?.width ?? gl.drawingBufferWidth, target?.height ?? gl.drawingBufferHeight);

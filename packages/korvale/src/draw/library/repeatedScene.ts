@@ -1,10 +1,10 @@
 import type { Camera as DrawnCamera, Object3D, RenderTarget } from "three/webgpu";
-import type { Picture } from "../frame/picture.ts";
+import type { RenderView } from "../frame/picture.ts";
 import { SeenValues } from "../seenValues.ts";
 import { framebufferOf, rememberFramebuffer } from "./framebuffers.ts";
-import { type Inside, insideOf, type Pass, type WebGLSide } from "./inside.ts";
-import type { ListedMesh } from "./listedMesh.ts";
-import type { MovedPlace } from "./movedPlace.ts";
+import { internalsOf, type RenderContext, type RendererInternals, type WebGLSide } from "./inside.ts";
+import type { MultiDrawMesh } from "./listedMesh.ts";
+import type { MovedTransform } from "./movedPlace.ts";
 import { RepeatedDraw } from "./repeatedDraw.ts";
 
 const farthest = Float32Array.of(1);
@@ -17,7 +17,7 @@ export class RepeatedScene {
 	/** Of the last picture, in their order. */
 	private draws: RepeatedDraw[] = [];
 	/** The last picture, when it can be repeated. */
-	private pass: Pass | null = null;
+	private pass: RenderContext | null = null;
 	private target: RenderTarget | null = null;
 	/** Of each of its textures. */
 	private clearColors: Float32Array[] = [];
@@ -33,35 +33,35 @@ export class RepeatedScene {
 	private readonly seen = new SeenValues();
 
 	/** Draws the last picture with the present numbers. False when more than numbers has changed. */
-	repeat({ stage, drawnCamera, width, height }: Picture): boolean {
+	repeat({ context, drawnCamera, width, height }: RenderView): boolean {
 		const { pass } = this;
 		if (!pass || this.camera !== drawnCamera || this.width !== width || this.height !== height) {
 			return false;
 		}
-		const { renderer } = stage.studio;
+		const { renderer } = context.shared;
 		const target = renderer.getRenderTarget();
-		const inside = insideOf(renderer);
+		const inside = internalsOf(renderer);
 		// A target that was drawn on in another size has new textures since.
 		if (this.target !== target || (target && !framebufferOf(target))) {
 			return false;
 		}
-		const { arrangement } = stage.meshes;
-		const isSameState = this.state === stage.state && this.calls >= 0;
+		const { arrangement } = context.meshes;
+		const isSameState = this.state === context.state && this.calls >= 0;
 		const isArranged = isSameState && this.arrangement === arrangement;
 		const isSteady = isSameState && this.calls === inside.info.calls;
 		if (!isArranged && !this.canRepeat()) {
 			return false;
 		}
-		this.state = stage.state;
+		this.state = context.state;
 		this.arrangement = arrangement;
-		const { movedPlace } = stage.studio;
+		const { movedTransform } = context.shared;
 		const canTell = isArranged && isSteady && this.draws.length === 1;
 		if (!canTell) {
-			movedPlace.forget();
+			movedTransform.forget();
 		}
-		this.run(pass, inside, isSteady, canTell ? movedPlace : null);
+		this.run(pass, inside, isSteady, canTell ? movedTransform : null);
 		// Shaders that are built beside the frames come with numbers of their own.
-		this.calls = stage.studio.budget.isPreparing ? -1 : inside.info.calls;
+		this.calls = context.shared.budget.isPreparing ? -1 : inside.info.calls;
 		return true;
 	}
 
@@ -70,31 +70,31 @@ export class RepeatedScene {
 	}
 
 	/** Lets the library draw, and takes down how it does it. */
-	draw(picture: Picture): void {
-		const { renderer } = picture.stage.studio;
-		const { drawn, drawnCamera, width, height } = picture;
+	draw(view: RenderView): void {
+		const { renderer } = view.context.shared;
+		const { drawn, drawnCamera, width, height } = view;
 		this.target = renderer.getRenderTarget();
 		this.camera = drawnCamera;
 		this.width = width;
 		this.height = height;
 		this.calls = -1;
-		this.pass = this.record(insideOf(renderer), () => renderer.render(drawn, drawnCamera));
+		this.pass = this.record(internalsOf(renderer), () => renderer.render(drawn, drawnCamera));
 		this.clearColors = this.pass ? findClearColors(this.pass) : [];
 		// Something may still wait for its shader.
-		if (this.pass && !this.see(picture)) {
+		if (this.pass && !this.see(view)) {
 			this.pass = null;
 		}
 	}
 
 	/** Lets the library draw. Gives the picture if it can be repeated. */
-	private record({ backend: side }: Inside, render: () => void): Pass | null {
+	private record({ backend: side }: RendererInternals, render: () => void): RenderContext | null {
 		this.draws = [];
 		if (!side.gl) {
 			render();
 			return null;
 		}
 		const { beginRender, draw } = side;
-		const passes: Pass[] = [];
+		const passes: RenderContext[] = [];
 		let isSimple = true;
 		side.beginRender = (pass) => {
 			passes.push(copyPass(pass));
@@ -121,10 +121,10 @@ export class RepeatedScene {
 	}
 
 	/** Tells whether all that is to be seen has been drawn. */
-	private see({ stage, scene, camera, drawn }: Picture): boolean {
+	private see({ context, scene, camera, drawn }: RenderView): boolean {
 		const { seen } = this;
 		seen.forget();
-		seen.see(stage.studio.renderer, "autoClear", "autoClearColor");
+		seen.see(context.shared.renderer, "autoClear", "autoClearColor");
 		seen.see(scene, "clearColor");
 		seen.seeWhole(scene.clearColor);
 		seen.see(camera, "viewport");
@@ -139,7 +139,7 @@ export class RepeatedScene {
 			return true;
 		}
 		if ("material" in object) {
-			const { material, geometry } = object as ListedMesh;
+			const { material, geometry } = object as MultiDrawMesh;
 			seen.see(object, "material", "geometry");
 			seen.see(material, "version");
 			seen.see(geometry, "index");
@@ -158,8 +158,8 @@ export class RepeatedScene {
 	private isInOrder(): boolean {
 		const { draws } = this;
 		for (let index = draws.length - 1; index > 0 && draws[index - 1]!.prepared.material.transparent; index--) {
-			const far = draws[index - 1]!.prepared.object as ListedMesh; // nothing else is repeated
-			const near = draws[index]!.prepared.object as ListedMesh;
+			const far = draws[index - 1]!.prepared.object as MultiDrawMesh; // nothing else is repeated
+			const near = draws[index]!.prepared.object as MultiDrawMesh;
 			const difference = far.userData.depth! - near.userData.depth!; // those that are see-through have one
 			if (difference < 0 || (difference === 0 && far.id > near.id)) {
 				return false;
@@ -168,7 +168,7 @@ export class RepeatedScene {
 		return true;
 	}
 
-	private run(pass: Pass, inside: Inside, isSteady: boolean, movedPlace: MovedPlace | null): void {
+	private run(pass: RenderContext, inside: RendererInternals, isSteady: boolean, movedTransform: MovedTransform | null): void {
 		const { backend: side, info, _nodes: nodes } = inside;
 		const { nodeFrame } = nodes;
 		const former = nodeFrame.renderId;
@@ -183,13 +183,13 @@ export class RepeatedScene {
 		const isFinished = side._currentContext === null && !side.trackTimestamp && (!target || isFinishedAsItIs(target));
 		if (isFinished && target && !pass.viewport && !pass.scissor) {
 			clearTarget(side, pass, target, this.clearColors);
-		} else if (isFinished && !target && movedPlace) {
+		} else if (isFinished && !target && movedTransform) {
 			clearAgain(side, pass);
 		} else {
 			side.beginRender(pass);
 		}
-		if (movedPlace) {
-			draws[0]!.runAgain(inside, movedPlace);
+		if (movedTransform) {
+			draws[0]!.runAgain(inside, movedTransform);
 		} else {
 			for (let index = 0; index < draws.length; index++) {
 				draws[index]!.run(inside, isSteady);
@@ -206,7 +206,7 @@ export class RepeatedScene {
 }
 
 /** Begins a picture on the canvas when nothing else was drawn since the last one: most is still set as it must be. */
-function clearAgain({ gl, state }: WebGLSide, { clearColor, clearDepth }: Pass): void {
+function clearAgain({ gl, state }: WebGLSide, { clearColor, clearDepth }: RenderContext): void {
 	const { FRAMEBUFFER, COLOR_BUFFER_BIT, DEPTH_BUFFER_BIT } = gl!; // nothing is repeated without it
 	state.bindFramebuffer(FRAMEBUFFER, null);
 	state.setColorMask(true);
@@ -221,7 +221,7 @@ function clearAgain({ gl, state }: WebGLSide, { clearColor, clearDepth }: Pass):
 const isFinishedAsItIs = ({ samples, textures }: RenderTarget) => samples === 0 && !textures.some(({ generateMipmaps }) => generateMipmaps);
 
 /** With what the library empties each texture of a target. */
-function findClearColors({ textures, mrt, clearColorValue }: Pass): Float32Array[] {
+function findClearColors({ textures, mrt, clearColorValue }: RenderContext): Float32Array[] {
 	return (textures ?? []).map(({ name }, index) => {
 		const { r, g, b, a } = mrt?.getClearColor(name) ?? (index === 0 ? clearColorValue : { r: 0, g: 0, b: 0, a: 1 });
 		return Float32Array.of(r, g, b, a);
@@ -229,7 +229,7 @@ function findClearColors({ textures, mrt, clearColorValue }: Pass): Float32Array
 }
 
 /** Begins a picture that fills a target. The library would work out anew where that is, and how it is emptied. */
-function clearTarget(side: WebGLSide, pass: Pass, target: RenderTarget, colors: Float32Array[]): void {
+function clearTarget(side: WebGLSide, pass: RenderContext, target: RenderTarget, colors: Float32Array[]): void {
 	const { gl, state } = side;
 	const { FRAMEBUFFER, COLOR, DEPTH } = gl!; // nothing is repeated without it
 	state.bindFramebuffer(FRAMEBUFFER, framebufferOf(target)!); // see `repeat`
@@ -249,7 +249,7 @@ function clearTarget(side: WebGLSide, pass: Pass, target: RenderTarget, colors: 
 }
 
 /** The library has one for each target, which it fills anew for the next scene that is drawn there. */
-function copyPass(pass: Pass): Pass {
+function copyPass(pass: RenderContext): RenderContext {
 	// With its methods: where edges are smoothed, the library calls one of them.
 	return Object.assign(Object.create(Object.getPrototypeOf(pass)), pass, {
 		viewportValue: pass.viewportValue.clone(),

@@ -3,26 +3,26 @@
 
 import { DataTexture, FloatType, type OrthographicCamera, type PerspectiveCamera, RGBAFormat, Vector3 } from "three/webgpu";
 import type { ClusteredLightContainer, Light } from "../../lights/index.ts";
-import { pictureNode } from "../library/pictureNode.ts";
+import { textureInput } from "../library/pictureNode.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 
 const { float, int, vec4, max, Loop, If, Break } = tsl;
 
 /** Lamps that one block can list. */
-const mostInBlock = 64;
+const maxInBlock = 64;
 /** More blocks than these would cost more to fill than they save. */
-const mostBlocks = { across: 24, down: 16, deep: 12 };
+const maxBlocks = { across: 24, down: 16, deep: 12 };
 
-const texelsInBlock = mostInBlock / 4;
+const texelsInBlock = maxInBlock / 4;
 
 const makeTexture = (blocks: number) => {
-	const texture = new DataTexture(new Float32Array(blocks * mostInBlock), texelsInBlock, blocks, RGBAFormat, FloatType);
+	const texture = new DataTexture(new Float32Array(blocks * maxInBlock), texelsInBlock, blocks, RGBAFormat, FloatType);
 	texture.needsUpdate = true;
 	return texture;
 };
 
 const placeholder = makeTexture(1);
-const node = pictureNode(placeholder);
+const node = textureInput(placeholder);
 const shown = { across: 1, down: 1, deep: 1, near: 1, far: 1000 };
 
 function sceneNumber(read: () => number): Value {
@@ -51,7 +51,7 @@ export function forEachLightNear(clip: Value, distance: Value, run: (light: Valu
 	const down = clip.y.div(clip.w).mul(0.5).add(0.5).clamp(0, 0.9999).mul(grid.down).floor();
 	const slice = depth.div(grid.near).log().div(grid.span).clamp(0, 0.9999).mul(grid.deep).floor();
 	const block = int(slice.mul(grid.down).add(down).mul(grid.across).add(across).add(0.5)).toVar();
-	Loop({ start: int(0), end: int(mostInBlock), type: "int" }, ({ i }) => {
+	Loop({ start: int(0), end: int(maxInBlock), type: "int" }, ({ i }) => {
 		const texel = i.div(int(4));
 		const numbers = node.load(tsl.ivec2(texel, block)).toVar();
 		const part = i.sub(texel.mul(int(4)));
@@ -74,9 +74,9 @@ export class LightClusters {
 
 	/** Lists for each block the lamps that reach it. `first` is the place of the first lamp in the light table. */
 	fill(container: ClusteredLightContainer, lights: readonly Light[], first: number, camera: PerspectiveCamera | OrthographicCamera): void {
-		const across = limit(container.horizontalTiles, mostBlocks.across);
-		const down = limit(container.verticalTiles, mostBlocks.down);
-		const deep = limit(container.depthSlices, mostBlocks.deep);
+		const across = limit(container.horizontalTiles, maxBlocks.across);
+		const down = limit(container.verticalTiles, maxBlocks.down);
+		const deep = limit(container.depthSlices, maxBlocks.deep);
 		const near = Math.max(camera.near, camera.far / 10000);
 		Object.assign(shown, { across, down, deep, near, far: Math.max(camera.far, near * 2) });
 		const blocks = across * down * deep;
@@ -105,9 +105,9 @@ export class LightClusters {
 					for (let column = left; column <= right; column++) {
 						const block = (slice * down + row) * across + column;
 						const count = this.counts[block]!;
-						if (count < mostInBlock) {
+						if (count < maxInBlock) {
 							// 0 ends the list, so places count from 1.
-							numbers[block * mostInBlock + count] = first + index + 1;
+							numbers[block * maxInBlock + count] = first + index + 1;
 							this.counts[block] = count + 1;
 						}
 					}
@@ -134,7 +134,7 @@ function limit(wanted: number, most: number): number {
 
 /** First and last column (or row) of blocks that a ball covers. `factor`: place of the axis in the projection. */
 function spanOf(
-	place: number,
+	index: number,
 	depth: number,
 	range: number,
 	near: number,
@@ -151,8 +151,8 @@ function spanOf(
 	const project = (value: number) =>
 		isWide ? (value * elements[factor]) / nearest : value * elements[factor] + elements[factor === 0 ? 12 : 13];
 	const atCenter = isWide ? (value: number) => (value * elements[factor]) / (depth + range) : project;
-	const low = Math.min(project(place - range), atCenter(place - range));
-	const high = Math.max(project(place + range), atCenter(place + range));
+	const low = Math.min(project(index - range), atCenter(index - range));
+	const high = Math.max(project(index + range), atCenter(index + range));
 	const toBlock = (value: number) => Math.min(count - 1, Math.max(0, Math.floor((value * 0.5 + 0.5) * count)));
 	return [toBlock(low), toBlock(high)];
 }

@@ -3,7 +3,7 @@ import type { AbstractMesh } from "../../meshes/index.ts";
 
 interface Restriction {
 	/** The light's place in the table. */
-	place: number;
+	index: number;
 	included: Set<AbstractMesh> | null;
 	excluded: Set<AbstractMesh>;
 	/** How far it shines; infinite when that doesn't matter. */
@@ -30,14 +30,14 @@ export class LightMasks {
 		this.lightCount = lights.length;
 		this.restrictions = [];
 		const sources: unknown[] = [];
-		for (const [place, light] of lights.entries()) {
+		for (const [index, light] of lights.entries()) {
 			const { includedOnlyMeshes, excludedMeshes } = light;
 			const range = areScarce && "position" in light && light.worldRange < 1e30 ? light.worldRange : Number.POSITIVE_INFINITY;
 			if (includedOnlyMeshes.length > 0 || excludedMeshes.length > 0 || range !== Number.POSITIVE_INFINITY) {
 				const included = includedOnlyMeshes.length > 0 ? new Set(includedOnlyMeshes) : null;
-				this.restrictions.push({ place, included, excluded: new Set(excludedMeshes), range, light });
+				this.restrictions.push({ index, included, excluded: new Set(excludedMeshes), range, light });
 				const { m } = light.worldMatrix;
-				sources.push(place, range, m[12], m[13], m[14], includedOnlyMeshes.length);
+				sources.push(index, range, m[12], m[13], m[14], includedOnlyMeshes.length);
 				for (const mesh of includedOnlyMeshes) {
 					sources.push(mesh);
 				}
@@ -59,9 +59,9 @@ export class LightMasks {
 	/** The places of the lights that leave out this mesh; part of what decides with which others it is drawn. */
 	hiddenFrom(mesh: AbstractMesh): string {
 		let hidden = "";
-		for (const { place, included, excluded, range, light } of this.restrictions) {
+		for (const { index, included, excluded, range, light } of this.restrictions) {
 			if (excluded.has(mesh) || (included && !included.has(mesh)) || !reaches(light, range, mesh)) {
-				hidden += `${place},`;
+				hidden += `${index},`;
 			}
 		}
 		return hidden;
@@ -72,9 +72,9 @@ export class LightMasks {
 		const left = new Set(hidden.split(",").slice(0, -1).map(Number));
 		const bits: LightBits = [0, 0, 0, 0];
 		let taken = 0;
-		for (let place = 0; place < Math.min(this.lightCount, bitsInNumber * 4) && taken < most; place++) {
-			if (!left.has(place)) {
-				bits[Math.floor(place / bitsInNumber)]! += 2 ** (place % bitsInNumber);
+		for (let index = 0; index < Math.min(this.lightCount, bitsInNumber * 4) && taken < most; index++) {
+			if (!left.has(index)) {
+				bits[Math.floor(index / bitsInNumber)]! += 2 ** (index % bitsInNumber);
 				taken++;
 			}
 		}

@@ -1,11 +1,11 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
-import { pictureNode } from "../library/pictureNode.ts";
+import { textureInput } from "../library/pictureNode.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 
 /** Numbers of a light, each of these a group of four. */
 export const lightRows = [
 	/** Where it is, or where it shines from; kind. */
-	"place",
+	"position",
 	/** Colour; 1 / range. */
 	"diffuse",
 	/** Colour of highlights; size of the source. */
@@ -22,7 +22,7 @@ export const lightKinds = { directional: 0, point: 1, spot: 2, hemispheric: 3 } 
 
 const placeholder = new DataTexture(new Float32Array(lightRows.length * 4), lightRows.length, 1, RGBAFormat, FloatType);
 placeholder.needsUpdate = true;
-const lightTexture = pictureNode(placeholder);
+const lightTexture = textureInput(placeholder);
 
 let shownCount = 0;
 
@@ -70,7 +70,7 @@ export class LightTable {
 	turnOff(light: number): void {
 		const at = light * lightRows.length * 4;
 		this.numbers.fill(0, at, at + lightRows.length * 4);
-		this.numbers[at + lightRows.indexOf("place") * 4 + 1] = 1;
+		this.numbers[at + lightRows.indexOf("position") * 4 + 1] = 1;
 	}
 
 	/** Tells a light's shadow maps; a negative number of them are the sun's, one behind the other. */
@@ -129,7 +129,7 @@ function isSame(a: Float32Array, b: Float32Array, length: number): boolean {
  * What a spot light sends in a direction, by the cosine of its angle to the light's own. Soft over a rim, so that the cone has
  * no stair-stepped edge, and no ring where the rim begins.
  */
-export function shareInCone(angle: Value, direction: Value, cone: Value): Value {
+export function spotAttenuation(angle: Value, direction: Value, cone: Value): Value {
 	return tsl
 		.max(angle, 0)
 		.pow(direction.w)
@@ -137,4 +137,4 @@ export function shareInCone(angle: Value, direction: Value, cone: Value): Value 
 }
 
 /** Centimetres at which half of a lamp's light is left where it falls off after physics. */
-export const lampReach = 500;
+export const physicalLightReach = 500;

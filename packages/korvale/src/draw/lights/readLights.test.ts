@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { ClusteredLightContainer, NullEngine, PointLight, Scene, SpotLight, Vector3 } from "../../index.ts";
-import { shiningLights } from "./readLights.ts";
+import { enabledLights } from "./readLights.ts";
 
 test("a light of a class that nothing draws is told once, and isn't taken for another", () => {
 	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -9,7 +9,7 @@ test("a light of a class that nothing draws is told once, and isn't taken for an
 	const strange = new SpotLight("aurora", Vector3.Zero(), new Vector3(0, -1, 0), 1, 1, scene);
 	strange.getClassName = () => "AreaLight";
 	new ClusteredLightContainer("many", [], scene);
-	expect([shiningLights(scene), shiningLights(scene)]).toEqual([[lamp], [lamp]]);
+	expect([enabledLights(scene), enabledLights(scene)]).toEqual([[lamp], [lamp]]);
 	expect(warn.mock.calls).toEqual([[expect.stringContaining('"AreaLight"')]]);
 	warn.mockRestore();
 });

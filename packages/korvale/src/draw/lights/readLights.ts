@@ -3,11 +3,11 @@ import type { Color3 } from "../../maths/color.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import { WarnOnce } from "../../misc/warnOnce.ts";
 import type { Scene } from "../../scene/index.ts";
-import type { SurfaceShape } from "../surface/surfaceShape.ts";
-import { type LightTable, lampReach, lightKinds, lightRows } from "./lightTable.ts";
+import type { ShaderVariant } from "../surface/surfaceShape.ts";
+import { type LightTable, lightKinds, lightRows, physicalLightReach } from "./lightTable.ts";
 
 const direction = new Vector3();
-const [place, diffuse, specular, aim, cone] = lightRows.map((_, index) => index * 4) as [number, number, number, number, number];
+const [index, diffuse, specular, aim, cone] = lightRows.map((_, index) => index * 4) as [number, number, number, number, number];
 
 function writeRow(block: Float32Array, at: number, x: number, y: number, z: number, w: number): void {
 	block[at] = x;
@@ -27,7 +27,7 @@ function aimOf(light: DirectionalLight | SpotLight | HemisphericLight): Vector3 
 }
 
 /** The lights that shine, in the order of the table. */
-export function shiningLights(scene: Scene): Light[] {
+export function enabledLights(scene: Scene): Light[] {
 	return scene.lightsEnabled ? scene.lights.filter((light) => light.isEnabled() && isDrawn(light)) : [];
 }
 
@@ -65,14 +65,14 @@ export function readClustered(container: ClusteredLightContainer, table: LightTa
 }
 
 /** Which parts of the shader these lights need. */
-export function flagLights(lights: readonly Light[], flags: SurfaceShape): void {
+export function flagLights(lights: readonly Light[], flags: ShaderVariant): void {
 	flags.clear();
 	for (const light of lights) {
 		const kind = light.getClassName();
 		if (kind === "HemisphericLight") {
 			flags.set("skyLights", true);
 		} else if (kind !== "DirectionalLight") {
-			flags.set("lamps", true);
+			flags.set("localLights", true);
 		}
 		if (kind === "SpotLight") {
 			flags.set("spots", true);
@@ -118,7 +118,7 @@ function measuredFactor(light: Light): number {
 		return 1;
 	}
 	const isNear = "position" in light && light.getClassName() !== "DirectionalLight";
-	return (isNear ? (units / lampReach) ** 2 : 1) / Math.PI;
+	return (isNear ? (units / physicalLightReach) ** 2 : 1) / Math.PI;
 }
 
 /** How strongly a light shines, in the table's measure. */
@@ -143,14 +143,14 @@ function writeLight(light: Light, table: LightTable, maxRange = Number.POSITIVE_
 		const { x, y, z } = aimOf(light as DirectionalLight); // both have a direction
 		const isSun = kind === "DirectionalLight";
 		const side = isSun ? -1 : 1;
-		writeRow(block, at + place, x * side, y * side, -z * side, isSun ? lightKinds.directional : lightKinds.hemispheric);
+		writeRow(block, at + index, x * side, y * side, -z * side, isSun ? lightKinds.directional : lightKinds.hemispheric);
 		if (!isSun) {
 			writeColor(block, at + aim, (light as HemisphericLight).groundColor, strength, 0); // told by its class name
 		}
 		return;
 	}
 	const isSpot = kind === "SpotLight";
-	writeRow(block, at + place, m[12]!, m[13]!, -m[14]!, isSpot ? lightKinds.spot : lightKinds.point);
+	writeRow(block, at + index, m[12]!, m[13]!, -m[14]!, isSpot ? lightKinds.spot : lightKinds.point);
 	if (isSpot) {
 		const spot = light as SpotLight; // told by its class name
 		const { x, y, z } = aimOf(spot);

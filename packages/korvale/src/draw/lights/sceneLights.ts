@@ -2,13 +2,13 @@ import type { Camera as DrawnCamera, PerspectiveCamera } from "three/webgpu";
 import type { ClusteredLightContainer, Light } from "../../lights/index.ts";
 import type { Material } from "../../materials/index.ts";
 import type { Scene } from "../../scene/index.ts";
-import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
 import type { SeenValues } from "../seenValues.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
 import { LightClusters } from "./lightClusters.ts";
 import { LightMasks } from "./lightMasks.ts";
 import { LightTable } from "./lightTable.ts";
-import { findClustered, flagLights, readClustered, readLights, shiningLights } from "./readLights.ts";
+import { enabledLights, findClustered, flagLights, readClustered, readLights } from "./readLights.ts";
 
 /** All that shines in a scene. */
 export class SceneLights {
@@ -25,14 +25,14 @@ export class SceneLights {
 	private known: readonly Light[] = [];
 
 	update(scene: Scene, look: SceneLook, drawnCamera: DrawnCamera): void {
-		const lights = shiningLights(scene);
+		const lights = enabledLights(scene);
 		this.shining = lights;
 		readLights(lights, this.table);
 		this.container = findClustered(scene);
 		const clustered = this.container ? readClustered(this.container, this.table) : [];
 		this.clustered = clustered;
 		this.sortFor(drawnCamera);
-		const hasFewer = (material: Material) => mostLights(material) < lights.length;
+		const hasFewer = (material: Material) => maxLights(material) < lights.length;
 		const areScarce = hasFewer(scene.defaultMaterial) || scene.materials.some(hasFewer);
 		this.masks.update(lights, areScarce);
 		look.hasLightMasks = areScarce || this.masks.hasRestrictions;
@@ -43,7 +43,7 @@ export class SceneLights {
 	}
 
 	/** Tells whether nothing has to be done while these values stay the same. */
-	rests(scene: Scene, seen: SeenValues): boolean {
+	isIdle(scene: Scene, seen: SeenValues): boolean {
 		// New ones may still wait for their shaders.
 		if (this.container !== null || this.known !== this.shining) {
 			return false;
@@ -85,8 +85,8 @@ export class SceneLights {
 		}
 	}
 
-	describe(numbers: PictureNumbers): void {
-		numbers.addAll(this.table.block, this.table.length);
+	describe(snapshot: ViewSnapshot): void {
+		snapshot.addAll(this.table.block, this.table.length);
 	}
 
 	show(): void {
@@ -101,6 +101,6 @@ export class SceneLights {
 }
 
 /** How many lights count for what this material draws. */
-export function mostLights(material: Material): number {
+export function maxLights(material: Material): number {
 	return (material as { maxSimultaneousLights?: number }).maxSimultaneousLights ?? Number.POSITIVE_INFINITY;
 }

@@ -1,11 +1,11 @@
 import { LightsNode, type NodeBuilder } from "three/webgpu";
 import { meshRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
-import { shadowShare } from "../shadows/shadowShader.ts";
-import type { SurfaceShape } from "../surface/surfaceShape.ts";
+import { shadowFactor } from "../shadows/shadowShader.ts";
+import type { ShaderVariant } from "../surface/surfaceShape.ts";
 import { forEachClusteredLight } from "./lightClusters.ts";
 import { bitsInNumber } from "./lightMasks.ts";
-import { lampReach, lightCount, lightKinds, readLight, shareInCone } from "./lightTable.ts";
+import { lightCount, lightKinds, physicalLightReach, readLight, spotAttenuation } from "./lightTable.ts";
 
 const { float, vec3, vec4, int, min, max, dot, If, Loop, Continue } = tsl;
 
@@ -33,7 +33,7 @@ interface LightingContext {
 }
 
 interface Shining {
-	place: Value;
+	position: Value;
 	diffuse: Value;
 	toLight: Value;
 	strength: Value;
@@ -42,11 +42,11 @@ interface Shining {
 
 /** One turn for each light that the table holds; the surface's own model says what becomes of the light. */
 export class SurfaceLights extends LightsNode {
-	private readonly shape: SurfaceShape;
+	private readonly variant: ShaderVariant;
 
-	constructor(shape: SurfaceShape) {
+	constructor(variant: ShaderVariant) {
 		super();
-		this.shape = shape;
+		this.variant = variant;
 	}
 
 	override get hasLights(): boolean {
@@ -64,19 +64,19 @@ export class SurfaceLights extends LightsNode {
 		super.setupLights(builder, lightNodes);
 
 		tsl.Fn(() => {
-			if (this.shape.has("sizedLights") && this.shape.has("physical")) {
+			if (this.variant.has("sizedLights") && this.variant.has("physical")) {
 				surfaceRoughness.assign(tsl.roughness);
 			}
 			Loop({ start: int(0), end: lightCount, type: "int" }, ({ i }) => {
-				if (this.shape.has("lightMask")) {
+				if (this.variant.has("lightMask")) {
 					If(isMasked(i), () => Continue());
 				}
 				this.addLight(i, context, builder);
 			});
-			if (this.shape.has("clustered")) {
+			if (this.variant.has("clustered")) {
 				forEachClusteredLight((light) => this.addLight(light, context, builder));
 			}
-			if (this.shape.has("sizedLights") && this.shape.has("physical")) {
+			if (this.variant.has("sizedLights") && this.variant.has("physical")) {
 				tsl.roughness.assign(surfaceRoughness);
 			}
 			return undefined;
@@ -84,10 +84,10 @@ export class SurfaceLights extends LightsNode {
 	}
 
 	private addLight(index: Value, context: LightingContext, builder: NodeBuilder): void {
-		const { shape } = this;
-		const place = readLight(index, "place").toVar();
+		const { variant } = this;
+		const position = readLight(index, "position").toVar();
 		const diffuse = readLight(index, "diffuse").toVar();
-		const kind = place.w;
+		const kind = position.w;
 
 		// Parts for kinds that the scene doesn't have are left out: on some machines every branch costs.
 		const toLight = vec3(0).toVar();
@@ -95,17 +95,17 @@ export class SurfaceLights extends LightsNode {
 		/** Of a lamp; suns give their size as an angle. */
 		const distance = float(1).toVar();
 		const shineFromAfar = () => {
-			toLight.assign(tsl.cameraViewMatrix.mul(vec4(place.xyz, 0)).xyz);
+			toLight.assign(tsl.cameraViewMatrix.mul(vec4(position.xyz, 0)).xyz);
 		};
-		if (shape.has("lamps")) {
+		if (variant.has("localLights")) {
 			If(kind.equal(lightKinds.directional).or(kind.equal(lightKinds.hemispheric)), shineFromAfar).Else(() => {
-				this.shineFromNear(index, { place, diffuse, toLight, strength, distance });
+				this.shineFromNear(index, { position, diffuse, toLight, strength, distance });
 			});
 		} else {
 			shineFromAfar();
 		}
-		const shine = () => this.shine(index, { place, diffuse, toLight, strength, distance }, context, builder);
-		if (!shape.has("skyLights")) {
+		const shine = () => this.shine(index, { position, diffuse, toLight, strength, distance }, context, builder);
+		if (!variant.has("skyLights")) {
 			shine();
 			return;
 		}
@@ -115,44 +115,44 @@ export class SurfaceLights extends LightsNode {
 		}).Else(shine);
 	}
 
-	private shineFromNear(index: Value, { place, diffuse, toLight, strength, distance }: Shining): void {
-		const way = tsl.cameraViewMatrix.mul(vec4(place.xyz, 1)).xyz.sub(tsl.positionView).toVar();
+	private shineFromNear(index: Value, { position, diffuse, toLight, strength, distance }: Shining): void {
+		const way = tsl.cameraViewMatrix.mul(vec4(position.xyz, 1)).xyz.sub(tsl.positionView).toVar();
 		distance.assign(way.length());
 		toLight.assign(way.div(max(distance, 1e-6)));
 		strength.assign(this.falloff(distance, diffuse.w));
-		if (!this.shape.has("spots")) {
+		if (!this.variant.has("spots")) {
 			return;
 		}
-		If(place.w.equal(lightKinds.spot), () => {
+		If(position.w.equal(lightKinds.spot), () => {
 			const direction = readLight(index, "direction").toVar();
 			const cone = readLight(index, "cone").toVar();
 			const forward = tsl.cameraViewMatrix.mul(vec4(direction.xyz, 0)).xyz;
 			const angle = dot(toLight.negate(), forward).toVar();
-			strength.mulAssign(shareInCone(angle, direction, cone));
+			strength.mulAssign(spotAttenuation(angle, direction, cone));
 		});
 	}
 
 	private shine(
 		index: Value,
-		{ place, diffuse, toLight, strength, distance }: Shining,
+		{ position, diffuse, toLight, strength, distance }: Shining,
 		context: LightingContext,
 		builder: NodeBuilder,
 	): void {
-		const { shape } = this;
-		if (shape.has("shadows")) {
+		const { variant } = this;
+		if (variant.has("shadows")) {
 			const cone = readLight(index, "cone").toVar();
 			If(strength.greaterThan(0).and(cone.w.notEqual(0), meshRows.row("look").y.greaterThan(0)), () => {
-				strength.mulAssign(shadowShare(shape, builder, { place, firstMap: cone.z, count: cone.w, toLight }));
+				strength.mulAssign(shadowFactor(variant, builder, { position, firstMap: cone.z, count: cone.w, toLight }));
 			});
 		}
-		if (shape.has("sizedLights") && shape.has("physical")) {
+		if (variant.has("sizedLights") && variant.has("physical")) {
 			// A larger lamp mirrors as a larger spot.
 			const size = readLight(index, "specular").w;
 			tsl.roughness.assign(surfaceRoughness.add(size.div(max(distance, 1)).mul(0.5)).min(1));
 		}
 		const model = context.lightingModel;
 		const total = context.reflectedLight;
-		if (!shape.has("tintedHighlights")) {
+		if (!variant.has("tintedHighlights")) {
 			model.direct({ lightDirection: toLight, lightColor: diffuse.xyz.mul(strength).mul(Math.PI), reflectedLight: total }, builder);
 			return;
 		}
@@ -171,10 +171,10 @@ export class SurfaceLights extends LightsNode {
 		// With the square of the distance, as from a lamp of some size: what stands close isn't blinded by it. A measured one is
 		// a point.
 		const isMeasured = inverseRange.lessThan(0);
-		const away = distance.div(lampReach);
+		const away = distance.div(physicalLightReach);
 		const edge = min(share, 1).pow2().pow2().oneMinus();
 		const physical = edge.mul(edge).div(max(away.mul(away).add(isMeasured.select(0, 1)), 1e-9));
-		return this.shape.has("physicalFalloff") ? physical : isMeasured.select(physical, max(share.oneMinus(), 0));
+		return this.variant.has("physicalFalloff") ? physical : isMeasured.select(physical, max(share.oneMinus(), 0));
 	}
 }
 
@@ -185,6 +185,6 @@ function isMasked(index: Value): Value {
 	const row = meshRows.row("lights");
 	const part = index.div(int(bitsInNumber));
 	const bits = part.equal(int(0)).select(row.x, part.equal(int(1)).select(row.y, part.equal(int(2)).select(row.z, row.w)));
-	const place = float(index.sub(part.mul(int(bitsInNumber))));
-	return bits.div(place.exp2()).floor().mod(2).lessThan(0.5);
+	const position = float(index.sub(part.mul(int(bitsInNumber))));
+	return bits.div(position.exp2()).floor().mod(2).lessThan(0.5);
 }

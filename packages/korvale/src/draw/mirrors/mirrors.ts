@@ -1,31 +1,31 @@
 import type { RenderTarget } from "three/webgpu";
-import { type Material, PaintedMaterial } from "../../materials/index.ts";
-import { drawAside } from "../drawAside.ts";
-import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
-import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import { CustomMaterial, type Material } from "../../materials/index.ts";
+import { drawToTarget } from "../drawAside.ts";
+import type { RenderStep, RenderView, SceneContext } from "../frame/picture.ts";
+import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
 import { MeshList } from "../scene/meshList.ts";
-import { StandIns } from "../scene/standIns.ts";
+import { OverrideMeshes } from "../scene/standIns.ts";
 import type { SeenValues } from "../seenValues.ts";
-import { makePictureTarget } from "../textures/pictureTarget.ts";
+import { makeMipmappedTarget } from "../textures/pictureTarget.ts";
 import { MirrorCamera } from "./mirrorCamera.ts";
 
 interface Mirror {
 	readonly meshes: MeshList;
-	readonly standIns: StandIns;
+	readonly overrides: OverrideMeshes;
 	readonly target: RenderTarget;
 }
 
 /** Draws what level surfaces mirror, such as water, before they are drawn themselves. */
-export class Mirrors implements PictureStep {
-	private readonly studio: Stage["studio"];
+export class Mirrors implements RenderStep {
+	private readonly shared: SceneContext["shared"];
 	private readonly camera = new MirrorCamera();
-	private readonly mirrors = new Map<PaintedMaterial, Mirror>();
+	private readonly mirrors = new Map<CustomMaterial, Mirror>();
 
-	constructor({ studio }: Stage) {
-		this.studio = studio;
+	constructor({ shared }: SceneContext) {
+		this.shared = shared;
 	}
 
-	prepare({ scene }: Picture): void {
+	prepare({ scene }: RenderView): void {
 		const mirroring = scene.materials.filter(isMirror);
 		for (const [material, mirror] of this.mirrors) {
 			if (!mirroring.includes(material)) {
@@ -37,15 +37,15 @@ export class Mirrors implements PictureStep {
 		}
 	}
 
-	describe(_picture: Picture, numbers: PictureNumbers): void {
+	describe(_view: RenderView, snapshot: ViewSnapshot): void {
 		for (const { meshes } of this.mirrors.values()) {
-			numbers.add(meshes.version);
+			snapshot.add(meshes.version);
 		}
 	}
 
-	rests({ scene }: Picture, seen: SeenValues): boolean {
+	isIdle({ scene }: RenderView, seen: SeenValues): boolean {
 		for (const material of scene.materials) {
-			if (!(material instanceof PaintedMaterial)) {
+			if (!(material instanceof CustomMaterial)) {
 				continue;
 			}
 			seen.see(material, "mirror");
@@ -60,37 +60,37 @@ export class Mirrors implements PictureStep {
 		return this.mirrors.size > 0;
 	}
 
-	draw({ stage, scene, drawnCamera, width, height }: Picture): void {
-		const { renderer } = this.studio;
-		const { lights } = stage;
+	draw({ context, scene, drawnCamera, width, height }: RenderView): void {
+		const { renderer } = this.shared;
+		const { lights } = context;
 		for (const [material, mirror] of this.mirrors) {
 			const wearer = scene.meshes.find((mesh) => mesh.material === material && mesh.isEnabled());
 			if (!wearer) {
 				continue;
 			}
 			const camera = this.camera.lookInto(wearer.getAbsolutePosition().y, drawnCamera);
-			mirror.standIns.gather(stage.meshes.groups, mirror.meshes, ({ isShown }) => isShown);
+			mirror.overrides.gather(context.meshes.groups, mirror.meshes, ({ isShown }) => isShown);
 			mirror.target.setSize(Math.ceil(width / 2), Math.ceil(height / 2));
 			lights.sortFor(camera);
-			drawAside(renderer, mirror.target, () => renderer.render(mirror.standIns.drawn, camera));
+			drawToTarget(renderer, mirror.target, () => renderer.render(mirror.overrides.drawn, camera));
 		}
 		lights.sortFor(drawnCamera);
 	}
 
-	private open(material: PaintedMaterial): Mirror {
+	private open(material: CustomMaterial): Mirror {
 		let mirror = this.mirrors.get(material);
 		if (!mirror) {
-			mirror = { meshes: new MeshList(), standIns: new StandIns((surface) => surface), target: makePictureTarget() };
+			mirror = { meshes: new MeshList(), overrides: new OverrideMeshes((surface) => surface), target: makeMipmappedTarget() };
 			this.mirrors.set(material, mirror);
-			this.studio.textures.lend(material.mirror!, mirror.target.texture); // those without one aren't opened
+			this.shared.textures.lend(material.mirror!, mirror.target.texture); // those without one aren't opened
 		}
 		return mirror;
 	}
 
-	private forget(material: PaintedMaterial, { standIns, target }: Mirror): void {
+	private forget(material: CustomMaterial, { overrides, target }: Mirror): void {
 		this.mirrors.delete(material);
-		this.studio.textures.takeBack(target.texture);
-		standIns.dispose();
+		this.shared.textures.takeBack(target.texture);
+		overrides.dispose();
 		target.dispose();
 	}
 
@@ -101,6 +101,6 @@ export class Mirrors implements PictureStep {
 	}
 }
 
-function isMirror(material: Material): material is PaintedMaterial {
-	return material instanceof PaintedMaterial && (material.mirror?.renderList?.length ?? 0) > 0;
+function isMirror(material: Material): material is CustomMaterial {
+	return material instanceof CustomMaterial && (material.mirror?.renderList?.length ?? 0) > 0;
 }

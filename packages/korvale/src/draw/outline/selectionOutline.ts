@@ -2,13 +2,13 @@ import { Color, NodeMaterial, QuadMesh, RenderTarget, type WebGPURenderer } from
 import type { SelectionOutlineLayer } from "../../layers/index.ts";
 import { Constants } from "../../misc/constants.ts";
 import type { Scene } from "../../scene/index.ts";
-import { drawAside } from "../drawAside.ts";
-import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
-import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import { drawToTarget } from "../drawAside.ts";
+import type { RenderStep, RenderView, SceneContext } from "../frame/picture.ts";
+import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
 import { ValueTable } from "../parameters.ts";
 import { MeshList } from "../scene/meshList.ts";
-import { StandInMaterial, standInRows } from "../scene/standInMaterial.ts";
-import { StandIns } from "../scene/standIns.ts";
+import { OverrideMaterial, overrideRows } from "../scene/standInMaterial.ts";
+import { OverrideMeshes } from "../scene/standIns.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
@@ -17,11 +17,11 @@ import { setBlending } from "../surface/blending.ts";
 const directions = 12;
 
 /** Draws a line round the selected meshes of a scene, over everything else. */
-export class SelectionOutline implements PictureStep {
+export class SelectionOutline implements RenderStep {
 	readonly comesAfter = true;
 	private readonly renderer: WebGPURenderer;
-	private readonly standIns = new StandIns((surface) => new StandInMaterial(surface));
-	private readonly values = new ValueTable(standInRows);
+	private readonly overrides = new OverrideMeshes((surface) => new OverrideMaterial(surface));
+	private readonly values = new ValueTable(overrideRows);
 	private readonly selected = new MeshList();
 	private target: RenderTarget | null = null;
 	private line: QuadMesh | null = null;
@@ -29,28 +29,28 @@ export class SelectionOutline implements PictureStep {
 	private readonly color: Value = tsl.uniform(this.shade, "color");
 	private readonly thickness = tsl.uniform(4, "float");
 
-	constructor({ studio }: Stage) {
-		this.renderer = studio.renderer;
+	constructor({ shared }: SceneContext) {
+		this.renderer = shared.renderer;
 		this.values.take();
 	}
 
-	prepare({ scene }: Picture): void {
+	prepare({ scene }: RenderView): void {
 		const layer = findLayer(scene);
 		if (layer || this.selected.size > 0) {
 			this.selected.set(layer?.isEnabled ? layer.selection : []);
 		}
 	}
 
-	describe({ scene }: Picture, numbers: PictureNumbers): void {
-		numbers.add(this.selected.version);
+	describe({ scene }: RenderView, snapshot: ViewSnapshot): void {
+		snapshot.add(this.selected.version);
 		const layer = this.selected.size > 0 ? findLayer(scene) : null;
 		if (layer) {
 			const { outlineColor, outlineThickness } = layer;
-			numbers.addAll([outlineColor.r, outlineColor.g, outlineColor.b, outlineThickness]);
+			snapshot.addAll([outlineColor.r, outlineColor.g, outlineColor.b, outlineThickness]);
 		}
 	}
 
-	rests({ scene }: Picture, seen: SeenValues): boolean {
+	isIdle({ scene }: RenderView, seen: SeenValues): boolean {
 		seen.seeList(scene, "effectLayers");
 		return scene.effectLayers.length === 0 && this.selected.size === 0;
 	}
@@ -59,11 +59,11 @@ export class SelectionOutline implements PictureStep {
 		return this.selected.size > 0;
 	}
 
-	reach({ scene }: Picture): number {
+	reach({ scene }: RenderView): number {
 		return findLayer(scene)?.outlineThickness ?? 0;
 	}
 
-	draw({ stage, scene, drawnCamera, width, height }: Picture): void {
+	draw({ context, scene, drawnCamera, width, height }: RenderView): void {
 		const layer = findLayer(scene);
 		if (!layer) {
 			return;
@@ -72,8 +72,8 @@ export class SelectionOutline implements PictureStep {
 		const target = this.openTarget(width, height);
 		this.values.write(0, "thinning", 0, 0, 0, 0);
 		this.values.show();
-		this.standIns.gather(stage.meshes.groups, this.selected, () => true);
-		drawAside(renderer, target, () => renderer.render(this.standIns.drawn, drawnCamera));
+		this.overrides.gather(context.meshes.groups, this.selected, () => true);
+		drawToTarget(renderer, target, () => renderer.render(this.overrides.drawn, drawnCamera));
 
 		const { r, g, b } = layer.outlineColor;
 		this.shade.setRGB(r, g, b);
@@ -125,7 +125,7 @@ export class SelectionOutline implements PictureStep {
 	}
 
 	dispose(): void {
-		this.standIns.dispose();
+		this.overrides.dispose();
 		this.values.dispose();
 		this.target?.dispose();
 		(this.line?.material as NodeMaterial | undefined)?.dispose(); // made here

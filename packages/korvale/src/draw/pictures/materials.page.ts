@@ -16,7 +16,7 @@ import {
 	StandardMaterial,
 	Vector3,
 } from "../../index.ts";
-import type { Brush } from "../surface/brush.ts";
+import type { ShaderContext } from "../surface/brush.ts";
 import type { Case, Region } from "./case.page.ts";
 import { ball, checker, pbr, picture, red, sky, standard, withSky } from "./things.page.ts";
 
@@ -188,7 +188,7 @@ export const materials: Case[] = [
 		name: "shader material",
 		build: (scene) => {
 			const material = new ShaderMaterial("own", scene, {
-				paint: ({ words, uniform, texture, uv }: Brush) => words.vec4(uniform("tint", "vec3"), 1).mul(texture("sheets", 1).sample(uv)),
+				paint: ({ tsl, uniform, texture, uv }: ShaderContext) => tsl.vec4(uniform("tint", "vec3"), 1).mul(texture("sheets", 1).sample(uv)),
 			});
 			ball(scene).material = material;
 			return material.setVector3("tint", new Vector3(1, 0, 0)).setTextureArray("sheets", [checker(scene), checker(scene)]);
@@ -199,7 +199,7 @@ export const materials: Case[] = [
 		name: "a matrix of an own shader",
 		build: (scene) => {
 			const material = new ShaderMaterial("own", scene, {
-				paint: ({ words, uniform }: Brush) => uniform("turn", "mat4").mul(words.vec4(1, 0, 0, 1)),
+				paint: ({ tsl, uniform }: ShaderContext) => uniform("turn", "mat4").mul(tsl.vec4(1, 0, 0, 1)),
 			});
 			ball(scene).material = material;
 			return material.setMatrix("turn", Matrix.Identity());

@@ -123,15 +123,15 @@ export async function changeWhileRunning(name: string): Promise<number> {
 	const { build, path, to, change } = findCase(name);
 	const { engine } = stage;
 	const scene = new Scene(engine);
-	const drawing = engine.drawing!;
+	const renderer = engine.renderer!;
 	let shown = new Uint8ClampedArray();
-	let [pictures, quiet] = [drawing.pictures, 0];
+	let [pictures, quiet] = [renderer.frameCount, 0];
 	const observer = engine.onEndFrameObservable.add(() => {
 		quiet++;
-		if (drawing.pictures !== pictures) {
-			[pictures, quiet] = [drawing.pictures, 0];
+		if (renderer.frameCount !== pictures) {
+			[pictures, quiet] = [renderer.frameCount, 0];
 			shown = grab(engine.getRenderingCanvas()!);
-		} else if (drawing.isBehind) {
+		} else if (renderer.isBehind) {
 			quiet = 0;
 		}
 	});
@@ -150,7 +150,7 @@ export async function changeWhileRunning(name: string): Promise<number> {
 		const restsAgain = await rest();
 		engine.stopRenderLoop();
 		// Nothing of the former pictures may help with the one to compare with.
-		drawing.forgetScene(scene);
+		renderer.forgetScene(scene);
 		return hasRested && restsAgain ? differ(shown, await stage.read(scene)) : Number.POSITIVE_INFINITY;
 	} finally {
 		engine.stopRenderLoop();

@@ -10,12 +10,12 @@ import {
 	SphereParticleEmitter,
 } from "../../particles/emitters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
-import type { CardValues } from "./cardValues.ts";
+import type { VectorUniforms } from "./cardValues.ts";
 
-export const birthRows = ["direction1", "direction2", "low", "high", "shape"] as const;
+export const emitterRows = ["direction1", "direction2", "low", "high", "shape"] as const;
 
-type Birth = [place: Value, direction: Value];
-type Read = (name: (typeof birthRows)[number]) => Value;
+type Spawn = [place: Value, direction: Value];
+type Read = (name: (typeof emitterRows)[number]) => Value;
 
 const { vec3, mix, normalize, select } = tsl;
 
@@ -25,54 +25,54 @@ const turned = (share: Value): [sine: Value, cosine: Value] => {
 };
 
 /** Strays from a way by up to the given share of its length. */
-function strayed(direction: Value, share: Value, luck: Value): Value {
-	return select(share.equal(0), direction, normalize(direction.add(luck.xyz.mul(2).sub(1).mul(share))));
+function strayed(direction: Value, share: Value, random: Value): Value {
+	return select(share.equal(0), direction, normalize(direction.add(random.xyz.mul(2).sub(1).mul(share))));
 }
 
-const between = (read: Read, luck: Value) => mix(read("direction1").xyz, read("direction2").xyz, luck.xyz);
+const between = (read: Read, random: Value) => mix(read("direction1").xyz, read("direction2").xyz, random.xyz);
 
 /** `luck` and `second` are four random numbers each. */
-const shapes: Record<string, (read: Read, luck: Value, second: Value) => Birth> = {
-	Box: (read, luck, second) => [mix(read("low").xyz, read("high").xyz, luck.xyz), between(read, second)],
-	Point: (read, _luck, second) => [vec3(0), between(read, second)],
-	Cone(read, luck) {
+const shapes: Record<string, (read: Read, random: Value, second: Value) => Spawn> = {
+	Box: (read, random, second) => [mix(read("low").xyz, read("high").xyz, random.xyz), between(read, second)],
+	Point: (read, _random, second) => [vec3(0), between(read, second)],
+	Cone(read, random) {
 		const shape = read("shape");
-		const along = select(shape.w.lessThan(0), 1e-4, luck.x.sqrt().mul(shape.w).oneMinus()).toVar();
-		const out = shape.x.mul(along).mul(luck.y.mul(shape.z).oneMinus()).toVar();
-		const [sine, cosine] = turned(luck.z);
-		const place = vec3(out.mul(sine), along.mul(shape.y), out.mul(cosine)).toVar();
-		return [place, place.div(place.length().max(1e-9))];
+		const along = select(shape.w.lessThan(0), 1e-4, random.x.sqrt().mul(shape.w).oneMinus()).toVar();
+		const out = shape.x.mul(along).mul(random.y.mul(shape.z).oneMinus()).toVar();
+		const [sine, cosine] = turned(random.z);
+		const position = vec3(out.mul(sine), along.mul(shape.y), out.mul(cosine)).toVar();
+		return [position, position.div(position.length().max(1e-9))];
 	},
-	Cylinder(read, luck, second) {
+	Cylinder(read, random, second) {
 		const shape = read("shape");
-		const [sine, cosine] = turned(luck.x);
-		const out = shape.x.mul(luck.y.mul(shape.z).oneMinus()).toVar();
-		const place = vec3(sine.mul(out), luck.z.sub(0.5).mul(shape.y), cosine.mul(out));
-		return [place, strayed(vec3(sine, 0, cosine), shape.w, second)];
+		const [sine, cosine] = turned(random.x);
+		const out = shape.x.mul(random.y.mul(shape.z).oneMinus()).toVar();
+		const position = vec3(sine.mul(out), random.z.sub(0.5).mul(shape.y), cosine.mul(out));
+		return [position, strayed(vec3(sine, 0, cosine), shape.w, second)];
 	},
-	Sphere(read, luck, second) {
+	Sphere(read, random, second) {
 		const shape = read("shape");
-		const y = luck.x.mul(2).sub(1).toVar();
-		const [sine, cosine] = turned(luck.y);
+		const y = random.x.mul(2).sub(1).toVar();
+		const [sine, cosine] = turned(random.y);
 		const ring = y.mul(y).oneMinus().max(0).sqrt();
 		const direction = vec3(sine.mul(ring), y, cosine.mul(ring)).toVar();
-		return [direction.mul(shape.x).mul(luck.z.mul(shape.z).oneMinus()), strayed(direction, shape.w, second)];
+		return [direction.mul(shape.x).mul(random.z.mul(shape.z).oneMinus()), strayed(direction, shape.w, second)];
 	},
-	Hemispheric(read, luck, second) {
-		const [place, direction] = shapes["Sphere"]!(read, luck, second).map((value) => value.toVar()) as Birth;
-		const side = vec3(1, select(place.y.lessThan(0), -1, 1), 1);
-		return [place.mul(side), direction.mul(side)];
+	Hemispheric(read, random, second) {
+		const [position, direction] = shapes["Sphere"]!(read, random, second).map((value) => value.toVar()) as Spawn;
+		const side = vec3(1, select(position.y.lessThan(0), -1, 1), 1);
+		return [position.mul(side), direction.mul(side)];
 	},
 };
 
-export function getBirth(emitter: ParticleEmitter, read: Read, luck: Value, second: Value): Birth {
+export function emitParticle(emitter: ParticleEmitter, read: Read, random: Value, second: Value): Spawn {
 	const name = emitter.getClassName().replace("ParticleEmitter", "");
 	const shape = shapes[name.replace("Directed", "")] ?? shapes["Box"]!;
-	const [place, direction] = shape(read, luck, second);
-	return [place, name.endsWith("Directed") ? between(read, second) : direction];
+	const [position, direction] = shape(read, random, second);
+	return [position, name.endsWith("Directed") ? between(read, second) : direction];
 }
 
-export function writeBirth(emitter: ParticleEmitter, values: Pick<CardValues<(typeof birthRows)[number]>, "write">): void {
+export function writeEmitter(emitter: ParticleEmitter, values: Pick<VectorUniforms<(typeof emitterRows)[number]>, "write">): void {
 	const { direction1, direction2 } = emitter as Partial<BoxParticleEmitter | PointParticleEmitter>;
 	if (direction1 && direction2) {
 		values.write("direction1", direction1.x, direction1.y, direction1.z);

@@ -3,13 +3,13 @@ import { type ParticleStep, shortestLife } from "../../particles/gpuParticleSyst
 import type { GPUParticleSystem, ParticleEmitter } from "../../particles/index.ts";
 import type { SlotRing } from "../../particles/slotRing.ts";
 import { noteChange } from "../changes.ts";
-import type { Studio } from "../frame/picture.ts";
+import type { SharedResources } from "../frame/picture.ts";
 import { type ComputedList, detailsOf } from "../library/inside.ts";
-import { pictureNode } from "../library/pictureNode.ts";
+import { textureInput } from "../library/pictureNode.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
-import { birthRows, getBirth, writeBirth } from "./cardBirth.ts";
-import { CardValues } from "./cardValues.ts";
-import { NumberedSquares, readCorner } from "./numberedSquares.ts";
+import { emitParticle, emitterRows, writeEmitter } from "./cardBirth.ts";
+import { VectorUniforms } from "./cardValues.ts";
+import { readQuadCorner, VertexIdQuads } from "./numberedSquares.ts";
 import { findMiddle, getLookRows, readLook, writeLook } from "./particleLook.ts";
 import { QuadPasses } from "./quadPasses.ts";
 import type { Quad, QuadLook } from "./quadShader.ts";
@@ -18,7 +18,7 @@ const { int, float, vec4, mix, storage } = tsl;
 
 const stepRows = [
 	/** Slots that get new particles: two stretches. */
-	"births",
+	"spawned",
 	/** Seconds; what the random textures begin with; their sizes. */
 	"time",
 	"gravity",
@@ -30,14 +30,14 @@ const stepRows = [
 	"y",
 	"z",
 	"center",
-	...birthRows,
+	...emitterRows,
 ] as const;
 
 /** Three lists of four numbers: place and age; speed and life; size, spin, and luck with the colour and the first cell. */
 interface Lists {
 	attributes: StorageBufferAttribute[];
 	slots: SlotRing;
-	place: Value;
+	position: Value;
 	speed: Value;
 	look: Value;
 }
@@ -48,26 +48,26 @@ function makeLists(slots: SlotRing): Lists {
 	const zeros = new Float32Array(count * 4);
 	const attributes = [0, 1, 2].map(() => new StorageBufferAttribute(zeros, 4));
 	// WebGL copies them into textures, where any corner of a square finds its particle.
-	const [place, speed, look] = attributes.map((attribute) => storage(attribute, "vec4", count).setPBO(true)) as [Value, Value, Value];
-	return { attributes, slots, place, speed, look };
+	const [position, speed, look] = attributes.map((attribute) => storage(attribute, "vec4", count).setPBO(true)) as [Value, Value, Value];
+	return { attributes, slots, position, speed, look };
 }
 
 /** Particles that live on the graphics card alone: a program there moves them, and their squares read its lists. */
-export class CardParticles {
+export class GpuParticles {
 	private readonly system: GPUParticleSystem;
-	private readonly studio: Studio;
-	private readonly squares = new NumberedSquares();
-	private readonly steps = new CardValues(stepRows);
-	private readonly look = new CardValues(getLookRows(0));
+	private readonly shared: SharedResources;
+	private readonly quads = new VertexIdQuads();
+	private readonly steps = new VectorUniforms(stepRows);
+	private readonly look = new VectorUniforms(getLookRows(0));
 	private lists: Lists;
 	private passes: QuadPasses;
 	private program: { node: ComputeNode; emitter: string; random: [Value, Value] } | null = null;
 	readonly drawn;
 	readonly middle;
 
-	constructor(system: GPUParticleSystem, studio: Studio) {
+	constructor(system: GPUParticleSystem, shared: SharedResources) {
 		this.system = system;
-		this.studio = studio;
+		this.shared = shared;
 		this.lists = makeLists(system._slots);
 		this.passes = new QuadPasses(() => this.readQuad());
 		this.drawn = this.passes.drawn;
@@ -86,25 +86,25 @@ export class CardParticles {
 		}
 		writeLook(system, (row, ...numbers) => this.look.write(row, ...numbers));
 		const { used } = system._slots;
-		this.squares.count = used;
+		this.quads.count = used;
 		findMiddle([system], this.passes.middle);
-		this.passes.show(this.squares.geometry, isShown && used > 0, looks);
+		this.passes.show(this.quads.geometry, isShown && used > 0, looks);
 	}
 
-	private run({ seconds, births }: ParticleStep): void {
-		const { system, steps, studio } = this;
+	private run({ seconds, spawned }: ParticleStep): void {
+		const { system, steps, shared } = this;
 		const { used } = system._slots;
 		if (used === 0) {
 			return;
 		}
-		const random = [system._randomTexture, system._randomTexture2].map((texture) => studio.textures.get(texture, false));
+		const random = [system._randomTexture, system._randomTexture2].map((texture) => shared.textures.get(texture, false));
 		if (!random[0] || !random[1]) {
 			return;
 		}
 		const { particleEmitterType: emitter, gravity } = system;
 		const { m } = system._getEmitterMatrix();
 		const program = this.getProgram(emitter, random as [Texture, Texture]);
-		steps.write("births", ...births);
+		steps.write("spawned", ...spawned);
 		const [width, width2] = [system._randomTexture, system._randomTexture2].map((texture) => texture.getSize().width) as [number, number];
 		steps.write("time", seconds, Math.floor(Math.random() * 65536), width, width2);
 		steps.write("gravity", gravity.x, gravity.y, gravity.z);
@@ -113,8 +113,8 @@ export class CardParticles {
 		for (const [index, name] of (["x", "y", "z", "center"] as const).entries()) {
 			steps.write(name, m[index * 4]!, m[index * 4 + 1]!, m[index * 4 + 2]!);
 		}
-		writeBirth(emitter, steps);
-		void studio.renderer.compute(program, used);
+		writeEmitter(emitter, steps);
+		void shared.renderer.compute(program, used);
 		noteChange();
 	}
 
@@ -123,7 +123,7 @@ export class CardParticles {
 		const name = emitter.getClassName();
 		if (this.program?.emitter !== name) {
 			this.program?.node.dispose();
-			const nodes = random.map((texture) => pictureNode(texture)) as [Value, Value];
+			const nodes = random.map((texture) => textureInput(texture)) as [Value, Value];
 			this.program = { node: this.makeProgram(emitter, nodes), emitter: name, random: nodes };
 		}
 		[this.program.random[0].value, this.program.random[1].value] = random;
@@ -135,37 +135,37 @@ export class CardParticles {
 		const step = tsl.Fn((_inputs, builder) => {
 			// On WebGL programs run as if they drew a point for each element.
 			const slot = detailsOf(builder).isAvailable("storageBuffer") ? tsl.instanceIndex : tsl.vertexIndex;
-			const [place, speed, look] = [this.lists.place, this.lists.speed, this.lists.look].map((list) => list.element(slot)) as [
+			const [position, speed, look] = [this.lists.position, this.lists.speed, this.lists.look].map((list) => list.element(slot)) as [
 				Value,
 				Value,
 				Value,
 			];
-			const births = read("births");
+			const spawned = read("spawned");
 			const number = float(slot).toVar();
 			const isBorn = number
-				.greaterThanEqual(births.x)
-				.and(number.lessThan(births.y))
-				.or(number.greaterThanEqual(births.z).and(number.lessThan(births.w)));
+				.greaterThanEqual(spawned.x)
+				.and(number.lessThan(spawned.y))
+				.or(number.greaterThanEqual(spawned.z).and(number.lessThan(spawned.w)));
 			const time = read("time");
 			tsl
 				.If(isBorn, () => {
-					const [where, way, life, kind] = [0, 1, 2, 3].map((draw) => readRandom(random, time, int(slot), draw)) as [
+					const [where, velocity, life, kind] = [0, 1, 2, 3].map((draw) => readRandom(random, time, int(slot), draw)) as [
 						Value,
 						Value,
 						Value,
 						Value,
 					];
-					const [from, direction] = getBirth(emitter, read, where, way);
+					const [from, direction] = emitParticle(emitter, read, where, velocity);
 					const { lifeAndPower, sizeAndSpin } = { lifeAndPower: read("lifeAndPower"), sizeAndSpin: read("sizeAndSpin") };
 					const power = mix(lifeAndPower.z, lifeAndPower.w, life.y);
 					const carried = (vector: Value) => read("x").xyz.mul(vector.x).add(read("y").xyz.mul(vector.y)).add(read("z").xyz.mul(vector.z));
-					place.assign(vec4(carried(from.toVar()).add(read("center").xyz), 0));
+					position.assign(vec4(carried(from.toVar()).add(read("center").xyz), 0));
 					speed.assign(vec4(carried(direction.toVar()).mul(power), mix(lifeAndPower.x, lifeAndPower.y, life.x).max(shortestLife)));
 					look.assign(vec4(mix(sizeAndSpin.x, sizeAndSpin.y, life.z), mix(sizeAndSpin.z, sizeAndSpin.w, life.w), kind.x, kind.y));
 				})
 				.Else(() => {
 					const faster = speed.xyz.add(read("gravity").xyz.mul(time.x)).toVar();
-					place.assign(vec4(place.xyz.add(faster.mul(time.x)), place.w.add(time.x)));
+					position.assign(vec4(position.xyz.add(faster.mul(time.x)), position.w.add(time.x)));
 					speed.assign(vec4(faster, speed.w));
 				});
 			return undefined;
@@ -174,25 +174,25 @@ export class CardParticles {
 	}
 
 	private readQuad(): Quad {
-		const { square, corner } = readCorner();
+		const { quad, corner } = readQuadCorner();
 		const { lists } = this;
-		const [place, speed, look] = [lists.place, lists.speed, lists.look].map((list) => list.element(square).toVar()) as [
+		const [position, speed, look] = [lists.position, lists.speed, lists.look].map((list) => list.element(quad).toVar()) as [
 			Value,
 			Value,
 			Value,
 		];
-		const moment = place.w.div(speed.w.max(shortestLife)).toVar();
+		const moment = position.w.div(speed.w.max(shortestLife)).toVar();
 		// The dead are squares without a size.
-		const size = tsl.select(place.w.lessThan(speed.w), look.x, 0).toVar();
+		const size = tsl.select(position.w.lessThan(speed.w), look.x, 0).toVar();
 		return readLook((row) => this.look.row(row), 0, {
 			corner,
-			place: place.xyz,
-			turn: look.y.mul(place.w),
+			position: position.xyz,
+			rotation: look.y.mul(position.w),
 			width: size,
 			height: size,
 			moment,
-			luck: look.z,
-			cellLuck: look.w,
+			random: look.z,
+			cellRandom: look.w,
 		});
 	}
 
@@ -209,7 +209,7 @@ export class CardParticles {
 
 	dispose(): void {
 		this.forgetLists();
-		this.squares.dispose();
+		this.quads.dispose();
 	}
 }
 

@@ -3,7 +3,7 @@ import { noteChange } from "../changes.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 
 /** Rows of four numbers for the shaders of one thing, read by name. They go to the graphics card when one has changed. */
-export class CardValues<Name extends string> {
+export class VectorUniforms<Name extends string> {
 	private readonly rows = new Map<Name, { numbers: Vector4; node: Value }>();
 
 	constructor(names: readonly Name[]) {

@@ -4,7 +4,7 @@ import { noteChange } from "../changes.ts";
 import { putNumbers } from "../parameters.ts";
 import { tsl } from "../shaderWords.ts";
 import { GrowingTable } from "./growingTable.ts";
-import { NumberedSquares, readCorner } from "./numberedSquares.ts";
+import { readQuadCorner, VertexIdQuads } from "./numberedSquares.ts";
 import { findMiddle, getLookRows, readLook, writeLook } from "./particleLook.ts";
 import { QuadPasses } from "./quadPasses.ts";
 import type { Quad, QuadLook } from "./quadShader.ts";
@@ -23,17 +23,17 @@ interface Taken {
  * Particles that the processor moves, of all systems that look alike: drawn with one call, however many systems they are of.
  * Each system has whole lines of the tables.
  */
-export class CountedParticles {
+export class CpuParticles {
 	private readonly pointCount: number;
-	private readonly places = new GrowingTable(particlesInLine);
+	private readonly positions = new GrowingTable(particlesInLine);
 	private readonly looks = new GrowingTable(particlesInLine);
 	private readonly speeds = new GrowingTable(particlesInLine);
 	/** For each line that is drawn: where its numbers stand, its system, and how many particles it has. */
 	private readonly lines = new GrowingTable(1);
 	/** Values of the systems, each in a line of its own. */
 	private readonly values: GrowingTable;
-	private readonly rowPlaces: ReadonlyMap<string, number>;
-	private readonly squares = new NumberedSquares();
+	private readonly rowIndices: ReadonlyMap<string, number>;
+	private readonly quads = new VertexIdQuads();
 	private readonly passes = new QuadPasses((look) => this.readQuad(look));
 	readonly drawn = this.passes.drawn;
 	readonly middle = this.passes.middle;
@@ -43,7 +43,7 @@ export class CountedParticles {
 	constructor(pointCount: number) {
 		this.pointCount = pointCount;
 		const rows = getLookRows(pointCount);
-		this.rowPlaces = new Map(rows.map((name, index) => [name, index]));
+		this.rowIndices = new Map(rows.map((name, index) => [name, index]));
 		this.values = new GrowingTable(rows.length);
 	}
 
@@ -67,13 +67,13 @@ export class CountedParticles {
 			this.values.upload();
 			noteChange();
 		}
-		this.squares.count = lineCount * particlesInLine;
+		this.quads.count = lineCount * particlesInLine;
 		findMiddle(systems, this.passes.middle);
-		this.passes.show(this.squares.geometry, lineCount > 0, looks);
+		this.passes.show(this.quads.geometry, lineCount > 0, looks);
 	}
 
 	private layOut(systems: readonly ParticleSystem[], counts: readonly number[], lineCount: number): void {
-		for (const table of [this.places, this.looks, this.speeds, this.lines]) {
+		for (const table of [this.positions, this.looks, this.speeds, this.lines]) {
 			table.reserve(lineCount);
 		}
 		let line = 0;
@@ -94,7 +94,7 @@ export class CountedParticles {
 			const taken = this.taken[index]!; // laid out just now
 			const size = taken.count * 4;
 			if (taken.version !== numbers.version && size > 0) {
-				this.places.numbers.set(numbers.places.subarray(0, size), first);
+				this.positions.numbers.set(numbers.positions.subarray(0, size), first);
 				if (needsSpeeds) {
 					this.speeds.numbers.set(numbers.speeds.subarray(0, size), first);
 				}
@@ -109,7 +109,7 @@ export class CountedParticles {
 			first += Math.ceil(taken.count / particlesInLine) * particlesInLine * 4;
 		}
 		if (hasMoved) {
-			this.places.upload();
+			this.positions.upload();
 			if (needsSpeeds) {
 				this.speeds.upload();
 			}
@@ -124,7 +124,7 @@ export class CountedParticles {
 
 	private writeValue(system: number, row: string, x: number, y: number, z: number, w: number): void {
 		const { numbers } = this.values;
-		const at = (system * this.rowPlaces.size + this.rowPlaces.get(row)!) * 4;
+		const at = (system * this.rowIndices.size + this.rowIndices.get(row)!) * 4;
 		if (putNumbers(numbers, at, x, y, z, w)) {
 			this.hasNewValues = true;
 		}
@@ -132,33 +132,33 @@ export class CountedParticles {
 
 	private readQuad({ facing }: QuadLook): Quad {
 		const { int } = tsl;
-		const { square, corner } = readCorner();
-		const line = square.div(int(particlesInLine)).toVar();
-		const at = square.sub(line.mul(int(particlesInLine))).toVar();
-		const [place, state, owner] = [this.places.read(at, line), this.looks.read(at, line), this.lines.read(int(0), line)];
+		const { quad, corner } = readQuadCorner();
+		const line = quad.div(int(particlesInLine)).toVar();
+		const at = quad.sub(line.mul(int(particlesInLine))).toVar();
+		const [position, state, owner] = [this.positions.read(at, line), this.looks.read(at, line), this.lines.read(int(0), line)];
 		const system = int(owner.x.add(0.5)).toVar();
 		const isThere = tsl.float(at).lessThan(owner.y.sub(0.5));
-		const row = (name: string) => this.values.read(int(this.rowPlaces.get(name)!), system);
+		const row = (name: string) => this.values.read(int(this.rowIndices.get(name)!), system);
 		return readLook(row, this.pointCount, {
 			corner,
-			place: place.xyz,
-			moment: place.w,
+			position: position.xyz,
+			moment: position.w,
 			// The rest of a line is squares without a size.
 			width: tsl.select(isThere, state.x, 0),
 			height: tsl.select(isThere, state.y, 0),
-			turn: state.z,
+			rotation: state.z,
 			// More random numbers, of the same one's later digits.
-			luck: state.w.mul(97).fract(),
-			cellLuck: state.w.mul(1009).fract(),
-			...(facing !== "camera" && { way: this.speeds.read(at, line).xyz }),
+			random: state.w.mul(97).fract(),
+			cellRandom: state.w.mul(1009).fract(),
+			...(facing !== "camera" && { velocity: this.speeds.read(at, line).xyz }),
 		});
 	}
 
 	dispose(): void {
-		for (const table of [this.places, this.looks, this.speeds, this.lines, this.values]) {
+		for (const table of [this.positions, this.looks, this.speeds, this.lines, this.values]) {
 			table.dispose();
 		}
-		this.squares.dispose();
+		this.quads.dispose();
 		this.passes.dispose();
 	}
 }

@@ -1,5 +1,5 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
-import { pictureNode } from "../library/pictureNode.ts";
+import { textureInput } from "../library/pictureNode.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 
 /** Lines of numbers for shaders, four together. It grows with what it has to hold. */
@@ -14,7 +14,7 @@ export class GrowingTable {
 		this.width = width;
 		this.numbers = new Float32Array(width * 4);
 		this.texture = this.makeTexture();
-		this.node = pictureNode(this.texture);
+		this.node = textureInput(this.texture);
 	}
 
 	private makeTexture(): DataTexture {

@@ -5,13 +5,13 @@ import { BufferGeometry } from "three/webgpu";
 import { tsl, type Value } from "../shaderWords.ts";
 
 /** Two triangles. */
-const cornersPerSquare = 6;
+const verticesPerQuad = 6;
 
-export class NumberedSquares {
+export class VertexIdQuads {
 	readonly geometry = new BufferGeometry();
 
 	set count(count: number) {
-		this.geometry.setDrawRange(0, count * cornersPerSquare);
+		this.geometry.setDrawRange(0, count * verticesPerQuad);
 	}
 
 	dispose(): void {
@@ -20,12 +20,12 @@ export class NumberedSquares {
 }
 
 /** The number of the square, and the place of the corner, from -0.5 to 0.5 in both directions. */
-export function readCorner(): { square: Value; corner: Value } {
+export function readQuadCorner(): { quad: Value; corner: Value } {
 	const { int } = tsl;
 	const vertex = int(tsl.vertexIndex).toVar();
-	const square = vertex.div(int(cornersPerSquare)).toVar();
-	const number = vertex.sub(square.mul(int(cornersPerSquare))).toVar();
+	const quad = vertex.div(int(verticesPerQuad)).toVar();
+	const number = vertex.sub(quad.mul(int(verticesPerQuad))).toVar();
 	const isOneOf = (first: number, second: number, third: number) =>
 		tsl.select(number.equal(int(first)).or(number.equal(int(second)), number.equal(int(third))), 0.5, -0.5);
-	return { square, corner: tsl.vec2(isOneOf(1, 2, 4), isOneOf(2, 4, 5)).toVar() };
+	return { quad, corner: tsl.vec2(isOneOf(1, 2, 4), isOneOf(2, 4, 5)).toVar() };
 }

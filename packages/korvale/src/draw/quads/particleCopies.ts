@@ -2,10 +2,10 @@ import { Group, type Texture } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
 import { BaseParticleSystem, GPUParticleSystem, ParticleSystem } from "../../particles/index.ts";
 import type { Scene } from "../../scene/index.ts";
-import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
+import type { Renderable, RenderView, SceneContext } from "../frame/picture.ts";
 import type { SeenValues } from "../seenValues.ts";
-import { CardParticles } from "./cardParticles.ts";
-import { CountedParticles } from "./countedParticles.ts";
+import { GpuParticles } from "./cardParticles.ts";
+import { CpuParticles } from "./countedParticles.ts";
 import { getColorPoints } from "./particleLook.ts";
 import type { Facing, QuadLook } from "./quadShader.ts";
 
@@ -36,21 +36,21 @@ interface Alike {
 }
 
 /** All particles of a scene. */
-export class ParticleCopies implements DrawnKind {
+export class ParticleCopies implements Renderable {
 	readonly drawn = new Group();
 	/** Each of these systems lives on the graphics card. */
-	private readonly cards = new Map<GPUParticleSystem, CardParticles>();
+	private readonly onGpu = new Map<GPUParticleSystem, GpuParticles>();
 	/** Of the others, those that look alike are drawn together. */
-	private readonly counted = new Map<string, CountedParticles>();
+	private readonly counted = new Map<string, CpuParticles>();
 	private readonly scene: Scene;
-	private readonly studio: Stage["studio"];
-	private readonly look: Stage["look"];
-	private readonly between: Stage["meshes"]["between"];
+	private readonly shared: SceneContext["shared"];
+	private readonly look: SceneContext["look"];
+	private readonly between: SceneContext["meshes"]["between"];
 
-	constructor({ scene, studio, look, meshes }: Stage) {
+	constructor({ scene, shared, look, meshes }: SceneContext) {
 		this.between = meshes.between;
 		this.scene = scene;
-		this.studio = studio;
+		this.shared = shared;
 		this.look = look;
 	}
 
@@ -58,43 +58,43 @@ export class ParticleCopies implements DrawnKind {
 		const cards = new Set<GPUParticleSystem>();
 		const groups = new Map<string, Alike>();
 		for (const system of this.scene.particlesEnabled ? this.scene.particleSystems : []) {
-			const picture = system.particleTexture && this.studio.textures.get(system.particleTexture, false);
+			const texture = system.particleTexture && this.shared.textures.get(system.particleTexture, false);
 			// While its texture is on the way, a system shows nothing rather than white squares.
-			const isShown = !system._isSwitchedOff && (!system.particleTexture || picture !== null);
+			const isShown = !system._isSwitchedOff && (!system.particleTexture || texture !== null);
 			if (system instanceof GPUParticleSystem) {
 				cards.add(system);
-				this.getCard(system).show(isShown, this.getLooks(system, picture));
+				this.getOnGpu(system).show(isShown, this.getLooks(system, texture));
 			} else if (system instanceof ParticleSystem && isShown && system.isAlive) {
-				this.join(groups, system, picture);
+				this.join(groups, system, texture);
 			}
 		}
 		for (const [key, { systems, looks, pointCount }] of groups) {
 			this.getCounted(key, pointCount).show(systems, looks);
 		}
-		this.forgetOthers(this.cards, cards);
+		this.forgetOthers(this.onGpu, cards);
 		this.forgetOthers(this.counted, groups);
 	}
 
-	rests({ scene }: Picture, seen: SeenValues): boolean {
+	isIdle({ scene }: RenderView, seen: SeenValues): boolean {
 		seen.seeList(scene, "particleSystems");
-		return scene.particleSystems.length === 0 && this.cards.size === 0 && this.counted.size === 0;
+		return scene.particleSystems.length === 0 && this.onGpu.size === 0 && this.counted.size === 0;
 	}
 
-	private join(groups: Map<string, Alike>, system: ParticleSystem, picture: Texture | null): void {
+	private join(groups: Map<string, Alike>, system: ParticleSystem, texture: Texture | null): void {
 		const pointCount = getColorPoints(system).length;
 		const isEven = system.useLogarithmicDepth;
-		const key = `${system.blendMode} ${getFacing(system)} ${isEven} ${picture?.id ?? ""} ${pointCount}`;
+		const key = `${system.blendMode} ${getFacing(system)} ${isEven} ${texture?.id ?? ""} ${pointCount}`;
 		const group = groups.get(key);
 		if (group) {
 			group.systems.push(system);
 		} else {
-			groups.set(key, { systems: [system], looks: this.getLooks(system, picture), pointCount });
+			groups.set(key, { systems: [system], looks: this.getLooks(system, texture), pointCount });
 		}
 	}
 
-	private getLooks(system: BaseParticleSystem, picture: Texture | null): QuadLook[] {
+	private getLooks(system: BaseParticleSystem, texture: Texture | null): QuadLook[] {
 		return (passes[system.blendMode] ?? passes[BaseParticleSystem.BLENDMODE_STANDARD]!).map((pass) => ({
-			picture,
+			texture: texture,
 			writesDepth: false,
 			hasFog: this.look.hasFog,
 			facing: system instanceof ParticleSystem ? getFacing(system) : "camera",
@@ -103,21 +103,21 @@ export class ParticleCopies implements DrawnKind {
 		}));
 	}
 
-	private getCard(system: GPUParticleSystem): CardParticles {
-		let card = this.cards.get(system);
-		if (!card) {
-			card = new CardParticles(system, this.studio);
-			this.cards.set(system, card);
-			this.drawn.add(card.drawn);
-			this.between.add(card.middle);
+	private getOnGpu(system: GPUParticleSystem): GpuParticles {
+		let particles = this.onGpu.get(system);
+		if (!particles) {
+			particles = new GpuParticles(system, this.shared);
+			this.onGpu.set(system, particles);
+			this.drawn.add(particles.drawn);
+			this.between.add(particles.middle);
 		}
-		return card;
+		return particles;
 	}
 
-	private getCounted(key: string, pointCount: number): CountedParticles {
+	private getCounted(key: string, pointCount: number): CpuParticles {
 		let counted = this.counted.get(key);
 		if (!counted) {
-			counted = new CountedParticles(pointCount);
+			counted = new CpuParticles(pointCount);
 			this.counted.set(key, counted);
 			this.drawn.add(counted.drawn);
 			this.between.add(counted.middle);
@@ -125,7 +125,7 @@ export class ParticleCopies implements DrawnKind {
 		return counted;
 	}
 
-	private forgetOthers<K>(copies: Map<K, CardParticles | CountedParticles>, kept: { has(key: K): boolean }): void {
+	private forgetOthers<K>(copies: Map<K, GpuParticles | CpuParticles>, kept: { has(key: K): boolean }): void {
 		for (const [key, copy] of copies) {
 			if (!kept.has(key)) {
 				this.drawn.remove(copy.drawn);
@@ -137,7 +137,7 @@ export class ParticleCopies implements DrawnKind {
 	}
 
 	dispose(): void {
-		this.forgetOthers(this.cards, new Set());
+		this.forgetOthers(this.onGpu, new Set());
 		this.forgetOthers(this.counted, new Set());
 	}
 }

@@ -75,41 +75,43 @@ export function writeLook(system: BaseParticleSystem, write: (row: string, x: nu
 
 /** What a shader knows of one particle. */
 export interface ShownParticle extends Pick<Quad, "corner"> {
-	place: Value;
-	turn: Value;
+	position: Value;
+	rotation: Value;
 	width: Value;
 	height: Value;
 	/** What share of its life has passed. */
 	moment: Value;
 	/** Random numbers from 0 to 1, which decide about its colour and its first cell. */
-	luck: Value;
-	cellLuck: Value;
+	random: Value;
+	cellRandom: Value;
 	/** Speed in the three directions, for squares that face it. */
-	way?: Value;
+	velocity?: Value;
 }
 
 export function readLook(row: (name: string) => Value, pointCount: number, particle: ShownParticle): Quad {
-	const { corner, place, turn, width, height, moment, luck, cellLuck, way } = particle;
+	const { corner, position, rotation, width, height, moment, random, cellRandom, velocity } = particle;
 	const [x, y, z] = [row("x").xyz, row("y").xyz, row("z").xyz];
 	const carried = (vector: Value) => x.mul(vector.x).add(y.mul(vector.y)).add(z.mul(vector.z));
 	const [cells, part] = [row("cells"), row("part")];
-	const start = cellLuck.mul(part.w).mul(cells.y).floor();
+	const start = cellRandom.mul(part.w).mul(cells.y).floor();
 	const passed = start.add(moment.min(0.9999).mul(cells.y).mul(cells.z).floor()).toVar();
 	const cell = cells.x.add(passed.sub(passed.div(cells.y).floor().mul(cells.y))).toVar();
 	const line = cell.add(0.5).div(cells.w).floor().toVar();
 	return {
 		corner,
-		place: vec4(carried(place).add(row("center").xyz).add(row("offset").xyz), turn),
+		position: vec4(carried(position).add(row("center").xyz).add(row("offset").xyz), rotation),
 		size: tsl.vec2(width, height),
 		part: vec4(cell.sub(line.mul(cells.w)).mul(part.y), part.x.add(line.mul(part.z)), part.y, part.z),
 		color:
-			pointCount > 0 ? readPoints(row, pointCount, moment, luck) : mix(mix(row("color1"), row("color2"), luck), row("colorDead"), moment),
-		...(way && { way: carried(way).sub(row("drift").xyz) }),
+			pointCount > 0
+				? readPoints(row, pointCount, moment, random)
+				: mix(mix(row("color1"), row("color2"), random), row("colorDead"), moment),
+		...(velocity && { velocity: carried(velocity).sub(row("drift").xyz) }),
 	};
 }
 
-function readPoints(row: (name: string) => Value, count: number, moment: Value, luck: Value): Value {
-	const colorAt = (index: number) => mix(row(`${index}a`), row(`${index}b`), luck);
+function readPoints(row: (name: string) => Value, count: number, moment: Value, random: Value): Value {
+	const colorAt = (index: number) => mix(row(`${index}a`), row(`${index}b`), random);
 	let color = colorAt(0);
 	for (let index = 1; index < count; index++) {
 		const [before, after] = [row(`${index - 1}`).x, row(`${index}`).x];

@@ -26,7 +26,7 @@ import {
 	StandardMaterial,
 	Vector3,
 } from "../../index.ts";
-import type { LastingDrawing } from "../lastingDrawing.ts";
+import type { RecoveringRenderer } from "../lastingDrawing.ts";
 import { comparePictures, openTestStage, type TestStage } from "../testStage.page.ts";
 
 const [width, height] = [64, 64];
@@ -459,7 +459,7 @@ export async function countPictures(): Promise<number[]> {
 			await stage.read(other);
 			stage.engine.endFrame();
 		}
-		counts.push((stage.engine.drawing as LastingDrawing).renderer!.info.memory.textures);
+		counts.push((stage.engine.renderer as RecoveringRenderer).renderer!.info.memory.textures);
 	}
 	other.dispose();
 	return counts;

@@ -15,12 +15,12 @@ const numbersPerQuad = 16;
 const attributeNames = ["quadPlace", "quadSize", "quadPart", "quadColor"] as const;
 
 function readQuad(): Quad {
-	const [place, size, part, color] = attributeNames.map((name) => tsl.attribute(name, "vec4")) as [Value, Value, Value, Value];
-	return { corner: tsl.positionGeometry, place, size, part, color };
+	const [position, size, part, color] = attributeNames.map((name) => tsl.attribute(name, "vec4")) as [Value, Value, Value, Value];
+	return { corner: tsl.positionGeometry, position, size, part, color };
 }
 
 /** Each copy of it becomes a square of its own in the shader. */
-function makeSquare(): InstancedBufferGeometry {
+function makeQuad(): InstancedBufferGeometry {
 	const geometry = new InstancedBufferGeometry();
 	geometry.setAttribute("position", new BufferAttribute(new Float32Array([-0.5, -0.5, 0, 0.5, -0.5, 0, 0.5, 0.5, 0, -0.5, 0.5, 0]), 3));
 	geometry.setIndex([0, 1, 2, 0, 2, 3]);
@@ -28,13 +28,13 @@ function makeSquare(): InstancedBufferGeometry {
 }
 
 /** Thousands of small pictures that face the camera, drawn with one call. */
-export class QuadCloud {
+export class InstancedQuads {
 	/** Fill it, then call `write`. */
 	readonly next = new Float32Array(numbersPerQuad);
 	private numbers = new Float32Array(0);
 	private hasChanged = false;
 	private buffer: InstancedInterleavedBuffer | null = null;
-	private geometry = makeSquare();
+	private geometry = makeQuad();
 	private readonly passes = new QuadPasses(readQuad);
 	readonly drawn = this.passes.drawn;
 	readonly middle = this.passes.middle;
@@ -48,7 +48,7 @@ export class QuadCloud {
 		this.numbers = new Float32Array(Math.max(64, 2 ** Math.ceil(Math.log2(count))) * numbersPerQuad);
 		this.buffer = new InstancedInterleavedBuffer(this.numbers, numbersPerQuad);
 		this.buffer.setUsage(DynamicDrawUsage);
-		this.geometry = makeSquare();
+		this.geometry = makeQuad();
 		for (const [index, name] of attributeNames.entries()) {
 			this.geometry.setAttribute(name, new InterleavedBufferAttribute(this.buffer, 4, index * 4));
 		}

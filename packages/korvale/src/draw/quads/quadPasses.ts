@@ -7,7 +7,7 @@ import { isSameLook, makeQuadMaterial, type Quad, type QuadLook } from "./quadSh
 interface Pass {
 	mesh: Mesh<BufferGeometry, NodeMaterial>;
 	look: QuadLook;
-	picture: Value | null;
+	texture: Value | null;
 }
 
 /** The same squares, drawn over each other in as many ways as a blend mode takes. */
@@ -34,8 +34,8 @@ export class QuadPasses {
 				}
 				pass = this.make(geometry, look);
 				this.passes[index] = pass;
-			} else if (pass.picture && look.picture && pass.picture.value !== look.picture) {
-				pass.picture.value = look.picture;
+			} else if (pass.texture && look.texture && pass.texture.value !== look.texture) {
+				pass.texture.value = look.texture;
 				noteChange();
 			}
 			pass.mesh.geometry = geometry;
@@ -46,11 +46,11 @@ export class QuadPasses {
 	}
 
 	private make(geometry: BufferGeometry, look: QuadLook): Pass {
-		const { material, picture } = makeQuadMaterial(look, this.readQuad(look));
+		const { material, texture } = makeQuadMaterial(look, this.readQuad(look));
 		const mesh = new Mesh(geometry, material);
 		mesh.frustumCulled = mesh.matrixAutoUpdate = false;
 		this.drawn.add(mesh);
-		return { mesh, look, picture };
+		return { mesh, look, texture };
 	}
 
 	private forget({ mesh }: Pass): void {

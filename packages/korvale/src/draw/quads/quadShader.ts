@@ -1,9 +1,9 @@
 import { DoubleSide, type NodeMaterial, type Texture } from "three/webgpu";
 import { PlainMaterial } from "../facts/sceneFacts.ts";
-import { pictureNode } from "../library/pictureNode.ts";
+import { textureInput } from "../library/pictureNode.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
-import { evenDepth, fogged } from "../surface/finishColor.ts";
+import { applyFogToSrgb, toLogarithmicDepth } from "../surface/finishColor.ts";
 
 /**
  * Where squares face. "camera": the viewer. "upright": the viewer, but standing on the ground. "along": the viewer, drawn
@@ -16,7 +16,7 @@ const stretching = 0.05;
 
 export interface QuadLook {
 	/** Null: plain squares. */
-	picture: Texture | null;
+	texture: Texture | null;
 	alphaMode: number;
 	writesDepth: boolean;
 	hasFog: boolean;
@@ -28,7 +28,7 @@ export interface QuadLook {
 }
 
 export const isSameLook = (a: QuadLook, b: QuadLook) =>
-	(a.picture === null) === (b.picture === null) &&
+	(a.texture === null) === (b.texture === null) &&
 	a.alphaMode === b.alphaMode &&
 	a.writesDepth === b.writesDepth &&
 	a.hasFog === b.hasFog &&
@@ -41,37 +41,37 @@ export interface Quad {
 	/** From -0.5 to 0.5 in both directions. */
 	corner: Value;
 	/** In the scene's world, and its turn. */
-	place: Value;
+	position: Value;
 	/** Width and height. */
 	size: Value;
 	/** Speed in the three directions, for squares that face it. */
-	way?: Value;
+	velocity?: Value;
 	/** Of the picture: left, top, width, height. */
 	part: Value;
 	color: Value;
 }
 
 /** The picture can be exchanged for another one. */
-export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMaterial; picture: Value | null } {
+export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMaterial; texture: Value | null } {
 	const { vec2, vec3, vec4 } = tsl;
-	const { corner, place, part, color } = quad;
-	const way = quad.way && tsl.vec3(quad.way).toVar();
-	const size = look.facing === "along" && way ? quad.size.add(vec2(0, way.length().mul(stretching))) : quad.size;
+	const { corner, position, part, color } = quad;
+	const velocity = quad.velocity && tsl.vec3(quad.velocity).toVar();
+	const size = look.facing === "along" && velocity ? quad.size.add(vec2(0, velocity.length().mul(stretching))) : quad.size;
 	const material = new PlainMaterial();
 
-	const center = tsl.cameraViewMatrix.mul(vec4(place.x, place.y, place.z.negate(), 1)).toVar();
-	const [sine, cosine] = [place.w.sin(), place.w.cos()];
+	const center = tsl.cameraViewMatrix.mul(vec4(position.x, position.y, position.z.negate(), 1)).toVar();
+	const [sine, cosine] = [position.w.sin(), position.w.cos()];
 	const flat = vec2(corner.x.mul(size.x), corner.y.mul(size.y)).toVar();
 	const turned = vec2(flat.x.mul(cosine).sub(flat.y.mul(sine)), flat.x.mul(sine).add(flat.y.mul(cosine))).toVar();
-	const [right, up] = getAxes(look.facing ?? "camera", way);
+	const [right, up] = getAxes(look.facing ?? "camera", velocity);
 	const at = center.xyz.add(right.mul(turned.x)).add(up.mul(turned.y)).toVarying("quadAt");
 	material.vertexNode = asNode(tsl.cameraProjectionMatrix.mul(vec4(at, 1)));
 
 	const uv = vec2(part.x.add(part.z.mul(corner.x.add(0.5))), part.y.add(part.w.mul(corner.y.add(0.5).oneMinus()))).toVarying("quadUV");
-	const picture = look.picture && pictureNode(look.picture);
+	const texture = look.texture && textureInput(look.texture);
 	const tint = vec4(color).toVarying("quadTint");
-	const shade = (picture ? picture.sample(uv).mul(tint) : tint).toVar();
-	const clear = look.hasFog ? fogged(shade.rgb, at.z.abs(), look.alphaMode) : shade.rgb;
+	const shade = (texture ? texture.sample(uv).mul(tint) : tint).toVar();
+	const clear = look.hasFog ? applyFogToSrgb(shade.rgb, at.z.abs(), look.alphaMode) : shade.rgb;
 	// Unblended, the alpha would reach the canvas, and the page behind would shine through.
 	const alpha = look.alphaMode === 0 ? tsl.float(1) : shade.a;
 	const shown = vec4(look.fadesToWhite ? tsl.mix(vec3(1), clear, shade.a) : clear, alpha);
@@ -83,12 +83,12 @@ export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMa
 		})(),
 	);
 	if (look.hasEvenDepth) {
-		material.depthNode = asNode(evenDepth(at.z));
+		material.depthNode = asNode(toLogarithmicDepth(at.z));
 	}
 	setBlending(material, look.alphaMode !== 0, look.alphaMode);
 	material.depthWrite = look.writesDepth;
 	material.side = DoubleSide;
-	return { material, picture };
+	return { material, texture };
 }
 
 /** What is right and what is up for a square, as the camera sees it. */
@@ -102,11 +102,11 @@ function getAxes(facing: Facing, speed: Value = tsl.vec3(1, 0, 0)): [right: Valu
 		return [vec3(1, 0, 0), intoView(0, 1, 0)];
 	}
 	// What stands still looks to the side.
-	const way = normalize(intoView(speed.x.add(1e-9), speed.y, speed.z.negate())).toVar();
+	const velocity = normalize(intoView(speed.x.add(1e-9), speed.y, speed.z.negate())).toVar();
 	if (facing === "along") {
-		const up = normalize(vec3(way.x, way.y, 1e-5)).toVar();
+		const up = normalize(vec3(velocity.x, velocity.y, 1e-5)).toVar();
 		return [vec3(up.y, up.x.negate(), 0), up];
 	}
-	const right = normalize(cross(way, intoView(0.01, 1, 0.02))).toVar();
-	return [right, cross(right, way)];
+	const right = normalize(cross(velocity, intoView(0.01, 1, 0.02))).toVar();
+	return [right, cross(right, velocity)];
 }

@@ -1,23 +1,23 @@
 import { Group } from "three/webgpu";
 import type { Scene } from "../../scene/index.ts";
 import type { Sprite, SpriteManager } from "../../sprites/index.ts";
-import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
+import type { Renderable, RenderView, SceneContext } from "../frame/picture.ts";
 import type { SeenValues } from "../seenValues.ts";
-import { QuadCloud } from "./quadCloud.ts";
+import { InstancedQuads } from "./quadCloud.ts";
 
 /** The sprites of a scene: one cloud of squares for each sheet. */
-export class SpriteCopies implements DrawnKind {
+export class SpriteCopies implements Renderable {
 	readonly drawn = new Group();
-	private readonly clouds = new Map<SpriteManager, QuadCloud>();
+	private readonly clouds = new Map<SpriteManager, InstancedQuads>();
 	private readonly scene: Scene;
-	private readonly textures: Stage["studio"]["textures"];
-	private readonly look: Stage["look"];
-	private readonly between: Stage["meshes"]["between"];
+	private readonly textures: SceneContext["shared"]["textures"];
+	private readonly look: SceneContext["look"];
+	private readonly between: SceneContext["meshes"]["between"];
 
-	constructor({ scene, studio, look, meshes }: Stage) {
+	constructor({ scene, shared, look, meshes }: SceneContext) {
 		this.between = meshes.between;
 		this.scene = scene;
-		this.textures = studio.textures;
+		this.textures = shared.textures;
 		this.look = look;
 	}
 
@@ -39,7 +39,7 @@ export class SpriteCopies implements DrawnKind {
 		}
 	}
 
-	rests({ scene }: Picture, seen: SeenValues): boolean {
+	isIdle({ scene }: RenderView, seen: SeenValues): boolean {
 		seen.seeList(scene, "spriteManagers");
 		return scene.spriteManagers.length === 0 && this.clouds.size === 0;
 	}
@@ -47,7 +47,7 @@ export class SpriteCopies implements DrawnKind {
 	private updateManager(manager: SpriteManager): void {
 		let cloud = this.clouds.get(manager);
 		if (!cloud) {
-			cloud = new QuadCloud();
+			cloud = new InstancedQuads();
 			this.clouds.set(manager, cloud);
 			this.drawn.add(cloud.drawn);
 			this.between.add(cloud.middle);
@@ -60,7 +60,7 @@ export class SpriteCopies implements DrawnKind {
 		const wanted = Math.min(manager.sprites.length, manager.capacity);
 		cloud.reserve(wanted);
 		cloud.show(picture ? writeSprites(manager, wanted, cloud) : 0, {
-			picture: picture ?? null,
+			texture: picture ?? null,
 			alphaMode: manager.blendMode,
 			writesDepth: !manager.disableDepthWrite,
 			hasFog: this.look.hasFog && manager.fogEnabled,
@@ -117,7 +117,7 @@ class ShownCell {
 }
 
 /** Returns how many there are to be seen. */
-function writeSprites(manager: SpriteManager, wanted: number, cloud: QuadCloud): number {
+function writeSprites(manager: SpriteManager, wanted: number, cloud: InstancedQuads): number {
 	const cell = new ShownCell(manager);
 	const { sprites } = manager;
 	let count = 0;

@@ -72,7 +72,7 @@ export class BoneTable {
 		bones.seenVersion = skeleton.version;
 		if (bones.count * numbersInBone !== matrices.length) {
 			this.leavePlace(bones);
-			this.findPlace(bones, matrices.length / numbersInBone);
+			this.allocate(bones, matrices.length / numbersInBone);
 		} else if (isPosed && isSame(this.numbers, matrices, bones.first * numbersInBone)) {
 			return false;
 		}
@@ -81,7 +81,7 @@ export class BoneTable {
 		return true;
 	}
 
-	private findPlace(bones: Bones, count: number): void {
+	private allocate(bones: Bones, count: number): void {
 		bones.count = count;
 		const gap = this.free.get(count)?.pop();
 		bones.first = gap ?? this.count;

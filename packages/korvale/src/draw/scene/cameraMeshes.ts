@@ -1,20 +1,20 @@
 import { type Camera as DrawnCamera, Group } from "three/webgpu";
 import type { Vector3 } from "../../maths/vector3.ts";
-import { disposeListedMesh, type ListedMesh } from "../library/listedMesh.ts";
+import { disposeMultiDrawMesh, type MultiDrawMesh } from "../library/listedMesh.ts";
 import { DrawList } from "./drawList.ts";
 import type { MeshCopy, MeshPart } from "./meshCopy.ts";
 import type { MeshGroup } from "./meshGroup.ts";
-import { type Looking, View } from "./view.ts";
+import { type CullingCamera, ViewFrustum } from "./view.ts";
 
 /** Members of larger crowds are all drawn: asking each whether it is seen would cost more than drawing it. */
-const largestAskedCrowd = 64;
+const maxTestedCrowd = 64;
 /** But not of crowds with more corners than this. */
 const heavyCrowd = 1_000_000;
 
 /** A group, as one camera sees it. */
 interface SeenGroup {
 	/** What the library draws. Groups that are see-through have as many as others stand between their members. */
-	drawn: ListedMesh[];
+	drawn: MultiDrawMesh[];
 	/** How many of them the present picture has used. */
 	used: number;
 	/** Takes the place of the list while a part of the picture is drawn. */
@@ -29,36 +29,36 @@ export class CameraMeshes {
 	readonly drawn = new Group();
 	/** The picture in which it was last used. */
 	lastUsed = 0;
-	private readonly view = new View();
-	private readonly partView = new View();
+	private readonly view = new ViewFrustum();
+	private readonly partView = new ViewFrustum();
 	private readonly seen = new Map<MeshGroup, SeenGroup>();
 	/** See-through parts, as sorted for the last picture: mostly the same order holds again, and is quickly confirmed. */
-	private readonly seeThrough: MeshPart[] = [];
+	private readonly transparent: MeshPart[] = [];
 	private readonly between: Iterable<Vector3>;
 
 	constructor(groups: Iterable<MeshGroup>, between: Iterable<Vector3>) {
 		this.between = between;
 		this.drawn.matrixWorldAutoUpdate = false;
 		for (const group of groups) {
-			if (group.isSeeThrough) {
-				this.seeThrough.push(...group.members);
+			if (group.isTransparent) {
+				this.transparent.push(...group.members);
 			}
 		}
 	}
 
-	addSeeThrough(part: MeshPart): void {
-		this.seeThrough.push(part);
+	addTransparent(part: MeshPart): void {
+		this.transparent.push(part);
 	}
 
 	update(groups: Iterable<MeshGroup>, camera: DrawnCamera): void {
 		this.view.look(camera);
 		for (const group of groups) {
 			this.groupOf(group).used = 0;
-			if (group.isShown && !group.isSeeThrough) {
+			if (group.isShown && !group.isTransparent) {
 				this.listMembers(group);
 			}
 		}
-		this.listSeeThrough();
+		this.listTransparent();
 		for (const [group, seen] of this.seen) {
 			for (let index = seen.used; index < seen.drawn.length; index++) {
 				seen.drawn[index]!.visible = false;
@@ -70,9 +70,14 @@ export class CameraMeshes {
 	}
 
 	/** Tells whether a mesh that has moved needs no other place among those that this camera has seen last. */
-	keepsPlace(copy: MeshCopy): boolean {
+	keepsOrder(copy: MeshCopy): boolean {
 		for (const { group } of copy.parts) {
-			if (group!.isSeeThrough || copy.look.hasCopies || copy.look.isSky || (group!.areAsked && this.view.sees(copy) !== copy.isInView)) {
+			if (
+				group!.isTransparent ||
+				copy.look.hasInstances ||
+				copy.look.isSky ||
+				(group!.areAsked && this.view.sees(copy) !== copy.isInView)
+			) {
 				return false;
 			}
 		}
@@ -89,7 +94,7 @@ export class CameraMeshes {
 	}
 
 	/** One more object that draws members of this group. */
-	next(group: MeshGroup): ListedMesh {
+	next(group: MeshGroup): MultiDrawMesh {
 		const seen = this.groupOf(group);
 		let drawn = seen.drawn[seen.used];
 		if (!drawn) {
@@ -111,7 +116,7 @@ export class CameraMeshes {
 		const drawn = this.next(group);
 		const { list } = drawn.userData;
 		const isHeavy = drawnRange.count * members.length > heavyCrowd;
-		const areAsked = !copy.look.hasCopies && (group.isMixed || members.length <= largestAskedCrowd || isHeavy);
+		const areAsked = !copy.look.hasInstances && (group.isMixed || members.length <= maxTestedCrowd || isHeavy);
 		group.areAsked = areAsked;
 		if (areAsked || seen.version !== version || seen.geometryVersion !== geometry.version) {
 			seen.version = areAsked ? -1 : version;
@@ -127,15 +132,15 @@ export class CameraMeshes {
 			}
 			list.end();
 		}
-		drawn.visible = list.length > 0 && (!copy.look.hasCopies || this.view.sees(copy));
+		drawn.visible = list.length > 0 && (!copy.look.hasInstances || this.view.sees(copy));
 	}
 
 	/**
 	 * The farthest first. Neighbours of one group are drawn with one call; where others stand between them, the group
 	 * comes again.
 	 */
-	private listSeeThrough(): void {
-		const { seeThrough: parts, view } = this;
+	private listTransparent(): void {
+		const { transparent: parts, view } = this;
 		let count = 0;
 		for (const part of parts) {
 			if (part.group) {
@@ -149,7 +154,7 @@ export class CameraMeshes {
 		const others = Array.from(this.between, ({ x, y, z }) => view.depthOf({ x, y, z: -z })).sort((a, b) => b - a);
 		let passed = 0;
 		let group: MeshGroup | null = null;
-		let drawn: ListedMesh | null = null;
+		let drawn: MultiDrawMesh | null = null;
 		for (const part of parts) {
 			if (!part.group!.isShown || !view.sees(part.copy)) {
 				continue;
@@ -172,7 +177,7 @@ export class CameraMeshes {
 
 	/** Lets the library see all that could be drawn, whether the camera sees it or not, while `run` lasts. */
 	withUnseen<T>(run: () => T): T {
-		const unseen: ListedMesh[] = [];
+		const unseen: MultiDrawMesh[] = [];
 		for (const [group, seen] of this.seen) {
 			if (group.isShown && !seen.drawn[0]?.visible) {
 				seen.used = 0;
@@ -187,12 +192,12 @@ export class CameraMeshes {
 	}
 
 	/** Lets the library see only what can be seen from here, while `run` lasts. What is see-through keeps its order, and stays. */
-	withPart(looking: Looking, run: () => void): void {
+	withPart(looking: CullingCamera, run: () => void): void {
 		this.partView.look(looking);
-		const lists: [ListedMesh, DrawList][] = [];
+		const lists: [MultiDrawMesh, DrawList][] = [];
 		for (const [group, seen] of this.seen) {
 			const [drawn] = seen.drawn;
-			if (!drawn?.visible || group.isSeeThrough || !group.parts.surface.staysInside) {
+			if (!drawn?.visible || group.isTransparent || !group.parts.surface.staysInside) {
 				continue;
 			}
 			seen.part ??= new DrawList();
@@ -218,7 +223,7 @@ export class CameraMeshes {
 	private forget(group: MeshGroup, { drawn: all, part }: SeenGroup): void {
 		part?.dispose();
 		for (const drawn of all) {
-			disposeListedMesh(drawn);
+			disposeMultiDrawMesh(drawn);
 		}
 		this.seen.delete(group);
 	}

@@ -8,32 +8,32 @@ function makeTable(numbers: Float32Array, width: number): DataTexture {
 
 /** The shapes of a mesh, as tables on the graphics card. */
 export class DeformationCopy implements DeformationData {
-	shapes: DataTexture | null = null;
+	morphTargets: DataTexture | null = null;
 	influences: DataTexture | null = null;
-	private seenShapes = "";
+	private seenMorphTargets = "";
 
 	/** Tells whether anything has changed. */
 	update(mesh: AbstractMesh, manager: MorphTargetManager): boolean {
 		const before = this.version;
-		this.updateShapes(mesh, manager);
+		this.updateMorphTargets(mesh, manager);
 		return this.version !== before;
 	}
 
 	private get version(): number {
-		return (this.shapes?.id ?? 0) + (this.influences?.version ?? 0);
+		return (this.morphTargets?.id ?? 0) + (this.influences?.version ?? 0);
 	}
 
-	private updateShapes(mesh: AbstractMesh, manager: MorphTargetManager): void {
+	private updateMorphTargets(mesh: AbstractMesh, manager: MorphTargetManager): void {
 		const count = manager.numTargets;
 		let versions = `${manager.version}|${mesh.geometry?.version}`;
 		for (let index = 0; index < count; index++) {
 			versions += `|${manager.getTarget(index).version}`;
 		}
-		if (versions !== this.seenShapes) {
-			this.seenShapes = versions;
-			this.shapes?.dispose();
+		if (versions !== this.seenMorphTargets) {
+			this.seenMorphTargets = versions;
+			this.morphTargets?.dispose();
 			this.influences?.dispose();
-			this.shapes = count > 0 ? makeShapes(mesh, manager) : null;
+			this.morphTargets = count > 0 ? makeMorphTargets(mesh, manager) : null;
 			this.influences = count > 0 ? makeTable(new Float32Array(count * 4), count) : null;
 		}
 		const numbers = this.influences?.image.data as Float32Array | undefined; // made above
@@ -50,14 +50,14 @@ export class DeformationCopy implements DeformationData {
 	}
 
 	dispose(): void {
-		this.shapes?.dispose();
+		this.morphTargets?.dispose();
 		this.influences?.dispose();
-		this.shapes = this.influences = null;
+		this.morphTargets = this.influences = null;
 	}
 }
 
 /** How far each shape moves each vertex, and how it changes the vertex's normal. */
-function makeShapes(mesh: AbstractMesh, manager: MorphTargetManager): DataTexture {
+function makeMorphTargets(mesh: AbstractMesh, manager: MorphTargetManager): DataTexture {
 	const vertexCount = mesh.getTotalVertices();
 	const size = manager.numTargets * 2 * vertexCount;
 	const height = Math.ceil(size / shapeTextureWidth);

@@ -17,13 +17,13 @@ export class DrawList {
 	/** For each range: where it begins in bytes (in vertices without indices), its length, and how many copies follow. */
 	starts = new Int32Array(16);
 	counts = new Int32Array(16);
-	copies = new Int32Array(16);
+	instances = new Int32Array(16);
 	rangeCount = 0;
 	/** Of all copies. */
 	length = 0;
 	/** Bytes of an index, 1 without indices. */
 	indexSize = 4;
-	private corners = 1;
+	private vertexCount = 1;
 	private formerLength = 0;
 	private numbers = new Float32Array(listWidth * 4);
 	private texture: DataTexture | null = null;
@@ -33,15 +33,15 @@ export class DrawList {
 	private hasChanged = true;
 
 	/** `indexSize`: bytes of an index, 1 without indices. `corners`: indices for each one of the geometry; two for wires. */
-	begin(indexSize: number, corners: number): void {
+	begin(indexSize: number, vertexCount: number): void {
 		this.rangeCount = this.length = 0;
 		this.isDifferent = false;
 		this.indexSize = indexSize;
-		this.corners = corners;
+		this.vertexCount = vertexCount;
 	}
 
 	/** The entries are those in the tables of the shaders. `side`: -1 draws the far side only, 1 the near one, 0 both. */
-	add({ first, count }: DrawnRange, placeEntry: number, surfaceEntry: number, meshEntry: number, side: number): void {
+	add({ first, count }: DrawnRange, transformEntry: number, surfaceEntry: number, meshEntry: number, side: number): void {
 		// As a fraction it leaves the entry what it is; see `cutSide`.
 		const surface = surfaceEntry + side / 4;
 		const at = this.length * 4;
@@ -50,11 +50,11 @@ export class DrawList {
 			this.texture?.dispose();
 			this.texture = null;
 		}
-		this.addCopy(first * this.corners * this.indexSize, count * this.corners);
+		this.addCopy(first * this.vertexCount * this.indexSize, count * this.vertexCount);
 		this.length++;
 		const { numbers } = this;
-		if (numbers[at] !== placeEntry || numbers[at + 1] !== surface || numbers[at + 2] !== meshEntry) {
-			numbers[at] = placeEntry;
+		if (numbers[at] !== transformEntry || numbers[at + 1] !== surface || numbers[at + 2] !== meshEntry) {
+			numbers[at] = transformEntry;
 			numbers[at + 1] = surface;
 			numbers[at + 2] = meshEntry;
 			this.isDifferent = true;
@@ -76,18 +76,18 @@ export class DrawList {
 	private addCopy(start: number, count: number): void {
 		const last = this.rangeCount - 1;
 		if (last >= 0 && this.starts[last] === start && this.counts[last] === count) {
-			this.copies[last]!++;
+			this.instances[last]!++;
 			return;
 		}
 		const range = this.rangeCount++;
 		if (range === this.starts.length) {
 			this.starts = enlarge(this.starts);
 			this.counts = enlarge(this.counts);
-			this.copies = enlarge(this.copies);
+			this.instances = enlarge(this.instances);
 		}
 		this.starts[range] = start;
 		this.counts[range] = count;
-		this.copies[range] = 1;
+		this.instances[range] = 1;
 		if (this.numbers[range * 4 + 3] !== this.length) {
 			this.numbers[range * 4 + 3] = this.length;
 			this.isDifferent = true;

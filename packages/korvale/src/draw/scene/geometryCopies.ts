@@ -10,9 +10,9 @@ interface Entry {
 }
 
 /** Geometries with more numbers aren't compared with others: it would take long, and they seldom come twice. */
-const mostComparedNumbers = 30_000;
+const maxComparedNumbers = 30_000;
 /** Larger ones are worth a call of their own, and needn't be copied into a pool. */
-const mostPooledVertices = 2 ** 15;
+const maxPooledVertices = 2 ** 15;
 /** For so many pictures, what nobody shows is kept: levels of detail come and go. */
 const patience = 120;
 
@@ -57,10 +57,10 @@ export class GeometryCopies {
 	}
 
 	private getPooled(geometry: Geometry): GeometryCopy {
-		if (geometry.getTotalVertices() > mostPooledVertices) {
+		if (geometry.getTotalVertices() > maxPooledVertices) {
 			return this.add(new OwnGeometryCopy(geometry));
 		}
-		if (countNumbers(geometry) > mostComparedNumbers) {
+		if (countNumbers(geometry) > maxComparedNumbers) {
 			return this.add(this.pool(geometry));
 		}
 		const key = sumUp(geometry);

@@ -1,12 +1,12 @@
 import { DoubleSide, FrontSide } from "three/webgpu";
-import { type Material, PaintedMaterial, type PBRMaterial, type StandardMaterial } from "../../materials/index.ts";
+import { CustomMaterial, type Material, type PBRMaterial, type StandardMaterial } from "../../materials/index.ts";
 import { SeenValues } from "../seenValues.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
-import { getFogShade, isPremultiplied } from "../surface/blending.ts";
-import { readPainted } from "../surface/readPainted.ts";
+import { getFogColor, isPremultiplied } from "../surface/blending.ts";
+import { readCustom } from "../surface/readPainted.ts";
 import { readPbr } from "../surface/readPbr.ts";
 import { readStandard } from "../surface/readStandard.ts";
-import { SurfaceForm } from "../surface/surfaceForm.ts";
+import { SurfaceState } from "../surface/surfaceForm.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { SurfaceReader } from "../surface/surfaceReader.ts";
 import type { Surfaces } from "../surface/surfaces.ts";
@@ -21,7 +21,7 @@ const flatShift = 2;
 /** How a material is drawn on meshes of certain traits. */
 interface Variant {
 	readonly traits: number;
-	readonly form: SurfaceForm;
+	readonly state: SurfaceState;
 	/** Another one when the material has changed in more than numbers. */
 	surface: SurfaceMaterial;
 }
@@ -76,9 +76,9 @@ export class MaterialCopy {
 				table.restore(this.entry);
 			}
 			this.addTraits(traits);
-			const form = new SurfaceForm();
-			form.copyFrom(this.reader.form);
-			variant = { traits, form, surface: this.surfaces.take(form) };
+			const state = new SurfaceState();
+			state.copyFrom(this.reader.state);
+			variant = { traits, state, surface: this.surfaces.take(state) };
 			this.variants.set(traits, variant);
 		}
 		return variant.surface;
@@ -91,7 +91,7 @@ export class MaterialCopy {
 			return;
 		}
 		this.seenLook = -1;
-		const { form, table } = this.reader;
+		const { state, table } = this.reader;
 		table.remember(this.entry);
 		try {
 			this.read();
@@ -116,16 +116,16 @@ export class MaterialCopy {
 		this.hasFailed = false;
 		for (const variant of this.variants.values()) {
 			this.addTraits(variant.traits);
-			if (variant.form.equals(form)) {
+			if (variant.state.equals(state)) {
 				continue;
 			}
-			variant.form.copyFrom(form);
+			variant.state.copyFrom(state);
 			const former = variant.surface;
-			variant.surface = this.surfaces.take(variant.form);
+			variant.surface = this.surfaces.take(variant.state);
 			this.surfaces.giveBack(former);
 			this.version++;
 		}
-		if (!(this.material instanceof PaintedMaterial)) {
+		if (!(this.material instanceof CustomMaterial)) {
 			this.seenLook = lookVersion;
 			this.seen.forget();
 			this.seen.seeAll(this.material);
@@ -134,17 +134,17 @@ export class MaterialCopy {
 
 	/** Whether a new shader has to wait for the next frame. The variants share their numbers, so they change together. */
 	private mustWait(): boolean {
-		const { form } = this.reader;
+		const { state } = this.reader;
 		let isPutOff = false;
 		for (const variant of this.variants.values()) {
 			this.addTraits(variant.traits);
-			if (variant.form.equals(form)) {
+			if (variant.state.equals(state)) {
 				continue;
 			}
-			if (!variant.form.canStayBefore(form)) {
+			if (!variant.state.canStayBefore(state)) {
 				return false;
 			}
-			isPutOff ||= !this.budget.admitChange(form.shader);
+			isPutOff ||= !this.budget.admitChange(state.shader);
 		}
 		return isPutOff;
 	}
@@ -159,44 +159,44 @@ export class MaterialCopy {
 
 	private read(): void {
 		const { material, reader } = this;
-		const { form, shape, look } = reader;
+		const { state, variant, look } = reader;
 		reader.begin(this.entry);
-		if (material instanceof PaintedMaterial) {
-			readPainted(material, reader);
+		if (material instanceof CustomMaterial) {
+			readCustom(material, reader);
 			reader.write("color", 1, 1, 1, material.alpha);
 		} else if (material.getClassName() === "PBRMaterial") {
 			readPbr(material as PBRMaterial, reader); // told by its class name
 		} else {
 			readStandard(material as StandardMaterial, reader);
 		}
-		shape.set("fog", look.hasFog && material.fogEnabled);
-		shape.set("clipped", look.isClipped);
-		shape.set("evenDepth", look.hasEvenDepth);
-		shape.set("points", material.pointsCloud);
-		this.isLit = shape.has("lit");
+		variant.set("fog", look.hasFog && material.fogEnabled);
+		variant.set("clipped", look.isClipped);
+		variant.set("logarithmicDepth", look.hasEvenDepth);
+		variant.set("points", material.pointsCloud);
+		this.isLit = variant.has("lit");
 		if (this.isLit) {
-			shape.set("lightMask", look.hasLightMasks);
-			shape.addFlags(look.lightFlags);
-			shape.addFlags(look.shadowFlags);
+			variant.set("lightMask", look.hasLightMasks);
+			variant.addFlags(look.lightFlags);
+			variant.addFlags(look.shadowFlags);
 		}
-		form.side = material.backFaceCulling ? FrontSide : DoubleSide;
-		form.isWireframe = material.wireframe || look.isWireframe;
-		form.alphaMode = material.alphaMode;
-		form.depthSlope = material.zOffset;
-		form.depthShift = material.zOffsetUnits + material.zOffset * flatShift;
+		state.side = material.backFaceCulling ? FrontSide : DoubleSide;
+		state.isWireframe = material.wireframe || look.isWireframe;
+		state.alphaMode = material.alphaMode;
+		state.depthSlope = material.zOffset;
+		state.depthShift = material.zOffsetUnits + material.zOffset * flatShift;
 	}
 
 	private addTraits(traits: number): void {
-		const { form, shape } = this.reader;
-		setTraits(shape, traits);
-		shape.set("lit", this.isLit && !shape.has("lines"));
-		const isBlended = shape.has("blended");
-		shape.set("twofold", isBlended && this.material.separateCullingPass && !this.material.backFaceCulling);
-		shape.set("premultiplied", isBlended && isPremultiplied(this.material.alphaMode));
-		const fogShade = isBlended && shape.has("fog") ? getFogShade(this.material.alphaMode) : null;
-		shape.set("fogIsBlack", fogShade === 0);
-		shape.set("fogIsWhite", fogShade === 1);
-		form.writesDepth = !isBlended && !this.material.disableDepthWrite;
+		const { state, variant } = this.reader;
+		setTraits(variant, traits);
+		variant.set("lit", this.isLit && !variant.has("lines"));
+		const isBlended = variant.has("blended");
+		variant.set("twofold", isBlended && this.material.separateCullingPass && !this.material.backFaceCulling);
+		variant.set("premultiplied", isBlended && isPremultiplied(this.material.alphaMode));
+		const fogColor = isBlended && variant.has("fog") ? getFogColor(this.material.alphaMode) : null;
+		variant.set("fogIsBlack", fogColor === 0);
+		variant.set("fogIsWhite", fogColor === 1);
+		state.writesDepth = !isBlended && !this.material.disableDepthWrite;
 	}
 
 	dispose(): void {

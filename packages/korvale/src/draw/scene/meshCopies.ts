@@ -10,11 +10,11 @@ import type { AbstractMesh } from "../../meshes/index.ts";
 import { findShownMesh } from "../../meshes/levelsOfDetail.ts";
 import type { Scene } from "../../scene/index.ts";
 import { countChanges } from "../changes.ts";
-import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
-import type { ListedMesh } from "../library/listedMesh.ts";
+import type { Renderable, RenderView, SceneContext } from "../frame/picture.ts";
+import type { MultiDrawMesh } from "../library/listedMesh.ts";
 import type { LightMasks } from "../lights/lightMasks.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
-import { placeRows, ValueTable } from "../parameters.ts";
+import { transformRows, ValueTable } from "../parameters.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import { SurfaceReader } from "../surface/surfaceReader.ts";
 import { Surfaces } from "../surface/surfaces.ts";
@@ -27,8 +27,8 @@ import { groupKeyOf, MeshGroup } from "./meshGroup.ts";
 import { MeshLook } from "./meshLook.ts";
 import { traitsOf } from "./meshTraits.ts";
 import { MeshValues } from "./meshValues.ts";
-import { Moves } from "./moves.ts";
-import type { Looking } from "./view.ts";
+import { ChangedBounds } from "./moves.ts";
+import type { CullingCamera } from "./view.ts";
 
 /**
  * For so many pictures, what nobody uses is kept: two cameras that see a mesh at different levels of detail take it
@@ -41,7 +41,7 @@ const newAtOnce = 400;
 
 const eye = new Vector3();
 
-export class MeshCopies implements DrawnKind {
+export class MeshCopies implements Renderable {
 	readonly drawn = new Group();
 	readonly known = new Map<AbstractMesh, MeshCopy>();
 	readonly groups = new Map<string, MeshGroup>();
@@ -52,11 +52,11 @@ export class MeshCopies implements DrawnKind {
 	/** Stays the same while nothing changes but where meshes stand and what colours they have. */
 	arrangement = 0;
 	/** Of the last update. */
-	readonly moves = new Moves();
+	readonly changedBounds = new ChangedBounds();
 	/** Middles of see-through things of other kinds, in the scene's world: meshes behind and before them are drawn apart. */
 	readonly between = new Set<Vector3>();
 	/** Pictures may be drawn anew in parts only, so it counts where something looks different. */
-	private readonly countsPlaces: boolean;
+	private readonly tracksChangedBounds: boolean;
 	/** Materials of which only numbers have changed. */
 	private readonly recolored = new Set<MaterialCopy>();
 	/** Meshes of some materials need other groups. */
@@ -70,7 +70,7 @@ export class MeshCopies implements DrawnKind {
 	private readonly reader: SurfaceReader;
 	private readonly surfaces: Surfaces;
 	private readonly meshValues: MeshValues;
-	private readonly places = new ValueTable(placeRows);
+	private readonly transforms = new ValueTable(transformRows);
 	private readonly bones = new BoneTable();
 	private readonly cameras = new Map<Camera, CameraMeshes>();
 	private present: CameraMeshes | null = null;
@@ -79,16 +79,16 @@ export class MeshCopies implements DrawnKind {
 	private readonly geometries = new GeometryCopies();
 	private readonly materials = new Map<Material, MaterialCopy>();
 	private meshes: MeshCopy[] = [];
-	private picture = 0;
+	private frame = 0;
 
-	constructor({ scene, look, lights, studio }: Pick<Stage, "scene" | "look" | "lights" | "studio">) {
+	constructor({ scene, look, lights, shared }: Pick<SceneContext, "scene" | "look" | "lights" | "shared">) {
 		this.scene = scene;
 		this.lights = lights;
 		this.masks = lights.masks;
-		this.budget = studio.budget;
-		this.countsPlaces = studio.card.isSoftware;
-		this.surfaces = new Surfaces(studio.budget);
-		this.reader = new SurfaceReader(look, studio.textures, studio.surroundings);
+		this.budget = shared.budget;
+		this.tracksChangedBounds = shared.capabilities.isSoftware;
+		this.surfaces = new Surfaces(shared.budget);
+		this.reader = new SurfaceReader(look, shared.textures, shared.environmentMaps);
 		this.meshValues = new MeshValues(lights.masks);
 		this.drawn.matrixWorldAutoUpdate = false;
 	}
@@ -96,7 +96,7 @@ export class MeshCopies implements DrawnKind {
 	/** Something may be a light of its own. */
 	get mayGlow(): boolean {
 		for (const { parts } of this.groups.values()) {
-			if (parts.surface.shape.has("glowing")) {
+			if (parts.surface.variant.has("glowing")) {
 				return true;
 			}
 		}
@@ -107,9 +107,9 @@ export class MeshCopies implements DrawnKind {
 	 * `isLookKnown`: what the scene adds to its surfaces is the same as for the last picture. `isViewKnown`: so is what the
 	 * camera sees.
 	 */
-	update({ camera, drawnCamera }: Picture, isLookKnown = false, isViewKnown = false): void {
-		this.picture++;
-		this.moves.begin();
+	update({ camera, drawnCamera }: RenderView, isLookKnown = false, isViewKnown = false): void {
+		this.frame++;
+		this.changedBounds.begin();
 		this.isSettled &&= isViewKnown;
 		eye.copyFrom(camera.worldMatrix.getTranslation());
 		if (!isLookKnown) {
@@ -138,7 +138,7 @@ export class MeshCopies implements DrawnKind {
 			this.isSettled &&= members.length > 0 && group.isShown === isWanted && parts.deformation === null;
 			if (members.length > 0) {
 				this.revision += group.deform() ? 1 : 0;
-			} else if (this.picture - group.lastUsed > patience) {
+			} else if (this.frame - group.lastUsed > patience) {
 				// Until now it waited for the next member.
 				this.groups.delete(parts.key);
 				group.dispose();
@@ -148,7 +148,7 @@ export class MeshCopies implements DrawnKind {
 	}
 
 	/** True when all meshes of the scene are known. */
-	takeInSome({ camera }: Picture): boolean {
+	takeInSome({ camera }: RenderView): boolean {
 		eye.copyFrom(camera.worldMatrix.getTranslation());
 		let left = newAtOnce;
 		for (const mesh of this.scene.meshes) {
@@ -157,7 +157,7 @@ export class MeshCopies implements DrawnKind {
 					return false;
 				}
 				const copy = this.addMesh(mesh);
-				copy.seen = this.picture;
+				copy.seen = this.frame;
 				this.updateMesh(mesh, copy);
 			}
 		}
@@ -172,13 +172,13 @@ export class MeshCopies implements DrawnKind {
 			this.drawn.add(present.drawn);
 		}
 		this.present = present;
-		present.lastUsed = this.picture;
+		present.lastUsed = this.frame;
 		present.update(this.groups.values(), drawnCamera);
 		this.isSettled &&= this.cameras.size === 1;
 		for (const [other, meshes] of this.cameras) {
 			meshes.drawn.visible = meshes === present;
 			// The scene's own cameras find their shaders when they are used again.
-			if (this.picture - meshes.lastUsed > patience && !this.scene.cameras.includes(other)) {
+			if (this.frame - meshes.lastUsed > patience && !this.scene.cameras.includes(other)) {
 				meshes.dispose();
 				this.cameras.delete(other);
 			}
@@ -197,12 +197,12 @@ export class MeshCopies implements DrawnKind {
 	}
 
 	/** Lets the library see only what can be seen from here, while `run` lasts. */
-	withPart(looking: Looking, run: () => void): void {
+	withPart(looking: CullingCamera, run: () => void): void {
 		this.present!.withPart(looking, run); // there has been a picture
 	}
 
 	/** Lets the library see what isn't shown yet, as it will be drawn, while `run` lasts. */
-	withComing<T>(groups: readonly MeshGroup[], run: (objects: ListedMesh[]) => T): T {
+	withComing<T>(groups: readonly MeshGroup[], run: (objects: MultiDrawMesh[]) => T): T {
 		const objects = groups.filter(({ isDisposed }) => !isDisposed).map((group) => this.present!.next(group)); // there has been a picture
 		const result = run(objects);
 		for (const drawn of objects) {
@@ -216,10 +216,10 @@ export class MeshCopies implements DrawnKind {
 		let isWaiting = false;
 		for (const copy of this.materials.values()) {
 			if (copy.users > 0) {
-				copy.lastUsed = this.picture;
+				copy.lastUsed = this.frame;
 				this.updateMaterial(copy);
 				isWaiting ||= copy.isWaiting;
-			} else if (this.picture - copy.lastUsed > patience || copy.material.isDisposed) {
+			} else if (this.frame - copy.lastUsed > patience || copy.material.isDisposed) {
 				copy.dispose();
 				this.materials.delete(copy.material);
 			}
@@ -233,24 +233,24 @@ export class MeshCopies implements DrawnKind {
 		copy.update();
 		const changes = countChanges() - before;
 		this.haveMaterialsChanged ||= copy.version !== version;
-		if (changes > 0 && copy.version === version && this.countsPlaces) {
+		if (changes > 0 && copy.version === version && this.tracksChangedBounds) {
 			this.recolored.add(copy);
-			this.moves.changes += changes;
+			this.changedBounds.changes += changes;
 		}
 	}
 
 	/** The picture changes only where their meshes are. */
 	private noteRecolored(): void {
-		const { recolored, moves } = this;
+		const { recolored, changedBounds } = this;
 		if (recolored.size === 0) {
 			return;
 		}
 		for (const copy of this.known.values()) {
-			if (moves.areMany) {
+			if (changedBounds.areMany) {
 				break;
 			}
 			if (copy.parts.some(({ materialCopy }) => recolored.has(materialCopy))) {
-				moves.add(copy);
+				changedBounds.add(copy);
 			}
 		}
 		recolored.clear();
@@ -266,7 +266,7 @@ export class MeshCopies implements DrawnKind {
 				copy = this.known.get(mesh) ?? this.addMesh(mesh);
 				copies[index] = copy;
 			}
-			copy.seen = this.picture;
+			copy.seen = this.frame;
 			this.updateMesh(mesh, copy);
 		}
 		this.haveMaterialsChanged = false;
@@ -284,7 +284,7 @@ export class MeshCopies implements DrawnKind {
 
 	private forgetUnseen(): void {
 		for (const [mesh, copy] of this.known) {
-			if (copy.seen !== this.picture) {
+			if (copy.seen !== this.frame) {
 				this.hide(copy);
 				this.known.delete(mesh);
 			}
@@ -315,9 +315,9 @@ export class MeshCopies implements DrawnKind {
 			this.look = copy.look;
 			copy.look = look;
 			this.regroup(copy);
-			this.place(copy);
+			this.updateTransform(copy);
 		} else if (hasMoved || copy.thinVersion !== (shown.thinInstances?.version ?? -1) || copy.firstBone !== (copy.bones?.first ?? 0)) {
-			this.place(copy);
+			this.updateTransform(copy);
 		}
 		if (copy.ownEntry !== null) {
 			this.meshValues.write(copy, copy.ownEntry);
@@ -369,16 +369,16 @@ export class MeshCopies implements DrawnKind {
 		return own ?? this.scene.defaultMaterial;
 	}
 
-	private place(copy: MeshCopy): void {
+	private updateTransform(copy: MeshCopy): void {
 		this.revision++;
 		const before = countChanges();
-		this.moves.add(copy);
-		copy.takePlace(this.places);
-		copy.place();
-		this.moves.add(copy);
-		this.moves.changes += countChanges() - before;
-		this.isSettled &&= this.present!.keepsPlace(copy); // there has been a picture
-		if (copy.look.hasCopies) {
+		this.changedBounds.add(copy);
+		copy.acquireTransforms(this.transforms);
+		copy.writeTransforms();
+		this.changedBounds.add(copy);
+		this.changedBounds.changes += countChanges() - before;
+		this.isSettled &&= this.present!.keepsOrder(copy); // there has been a picture
+		if (copy.look.hasInstances) {
 			for (const { group } of copy.parts) {
 				group!.version++;
 			}
@@ -392,7 +392,7 @@ export class MeshCopies implements DrawnKind {
 		this.leaveGroups(copy.parts);
 		copy.parts = [];
 		this.meshValues.release(copy);
-		copy.leavePlace(this.places);
+		copy.releaseTransforms(this.transforms);
 		this.takeBones(copy, false);
 	}
 
@@ -404,7 +404,7 @@ export class MeshCopies implements DrawnKind {
 			part.geometry.users--;
 			const group = part.group!;
 			group.remove(part);
-			group.lastUsed = this.picture;
+			group.lastUsed = this.frame;
 		}
 	}
 
@@ -421,7 +421,7 @@ export class MeshCopies implements DrawnKind {
 	private regroup(copy: MeshCopy): void {
 		this.takeBones(copy, true);
 		this.meshValues.assign(copy);
-		copy.takePlace(this.places);
+		copy.acquireTransforms(this.transforms);
 		const parts = this.partsOf(copy.look).map((wanted) => this.makePart(copy, wanted));
 		for (const part of parts) {
 			// What was to be seen before must not vanish for a while.
@@ -451,9 +451,9 @@ export class MeshCopies implements DrawnKind {
 		}
 		group.add(part);
 		this.isSettled = false;
-		if (group.isSeeThrough) {
+		if (group.isTransparent) {
 			for (const camera of this.cameras.values()) {
-				camera.addSeeThrough(part);
+				camera.addTransparent(part);
 			}
 		}
 	}
@@ -477,13 +477,13 @@ export class MeshCopies implements DrawnKind {
 			camera.dispose();
 		}
 		for (const copy of this.known.values()) {
-			copy.leavePlace(this.places);
+			copy.releaseTransforms(this.transforms);
 		}
 		this.geometries.dispose();
 		this.surfaces.dispose();
 		this.reader.table.dispose();
 		this.meshValues.table.dispose();
-		this.places.dispose();
+		this.transforms.dispose();
 		this.bones.dispose();
 		this.groups.clear();
 		this.materials.clear();

@@ -2,7 +2,7 @@ import type { Material } from "../../materials/index.ts";
 import { Matrix } from "../../maths/matrix.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
 import type { ThinInstances } from "../../meshes/thinInstances.ts";
-import { placeRows, ValueTable } from "../parameters.ts";
+import { transformRows, ValueTable } from "../parameters.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { Bones } from "./boneTable.ts";
 import type { DrawList, DrawnRange } from "./drawList.ts";
@@ -11,9 +11,9 @@ import type { MaterialCopy } from "./materialCopy.ts";
 import type { MeshGroup } from "./meshGroup.ts";
 import { MeshLook } from "./meshLook.ts";
 import type { CommonValues } from "./meshValues.ts";
-import type { Ball } from "./view.ts";
+import type { WorldSphere } from "./view.ts";
 
-export type PlaceTable = ValueTable<(typeof placeRows.names)[number]>;
+export type TransformTable = ValueTable<(typeof transformRows.names)[number]>;
 
 /** The part of a mesh that one material draws. Nearly all meshes have one. */
 export class MeshPart {
@@ -59,7 +59,7 @@ export class MeshPart {
 
 	/** Where it is see-through and shows both sides, the far one comes first. */
 	addInTurn(list: DrawList): void {
-		if (this.surface.shape.has("twofold")) {
+		if (this.surface.variant.has("twofold")) {
 			this.addTo(list, -1);
 			this.addTo(list, 1);
 		} else {
@@ -70,7 +70,7 @@ export class MeshPart {
 	/** `side`: -1 draws the far side only, 1 the near one, 0 both. */
 	addTo(list: DrawList, side = 0): void {
 		const { copy, materialCopy, drawnRange } = this;
-		for (let place = copy.firstPlace; place < copy.firstPlace + copy.placeCount; place++) {
+		for (let place = copy.firstTransform; place < copy.firstTransform + copy.transformCount; place++) {
 			list.add(drawnRange, place, materialCopy.entry, copy.meshEntry, side);
 		}
 	}
@@ -86,7 +86,7 @@ export interface WantedPart {
 let lastNumber = 0;
 
 /** A mesh as it was drawn last. */
-export class MeshCopy implements Ball {
+export class MeshCopy implements WorldSphere {
 	readonly mesh: AbstractMesh;
 	/** Tells its entries from those that others had before; shaders can still count so far. */
 	private readonly number = (lastNumber = (lastNumber % 16_000_000) + 1);
@@ -115,45 +115,45 @@ export class MeshCopy implements Ball {
 	/** The camera of the last picture saw it, if it was asked. */
 	isInView = false;
 	/** Where it stands: one entry in the scene's table; those with many copies have a table of their own. */
-	places: PlaceTable | null = null;
-	firstPlace = 0;
-	placeCount = 0;
+	transforms: TransformTable | null = null;
+	firstTransform = 0;
+	transformCount = 0;
 	/** Entries that it has taken from a table of its own. */
-	private takenPlaces = 0;
+	private ownTransformCount = 0;
 
 	constructor(mesh: AbstractMesh) {
 		this.mesh = mesh;
 	}
 
-	takePlace(common: PlaceTable): void {
+	acquireTransforms(common: TransformTable): void {
 		const thin = this.look.shown!.thinInstances;
-		if (this.look.hasCopies !== (this.places !== null && this.places !== common)) {
-			this.leavePlace(common);
+		if (this.look.hasInstances !== (this.transforms !== null && this.transforms !== common)) {
+			this.releaseTransforms(common);
 		}
-		if (this.places === null) {
-			this.places = this.look.hasCopies ? new ValueTable(placeRows) : common;
-			this.firstPlace = this.look.hasCopies ? 0 : common.take();
-			this.placeCount = 1;
-			this.takenPlaces = 0;
+		if (this.transforms === null) {
+			this.transforms = this.look.hasInstances ? new ValueTable(transformRows) : common;
+			this.firstTransform = this.look.hasInstances ? 0 : common.take();
+			this.transformCount = 1;
+			this.ownTransformCount = 0;
 		}
-		while (this.look.hasCopies && this.takenPlaces < thin!.count) {
-			this.places.take();
-			this.takenPlaces++;
+		while (this.look.hasInstances && this.ownTransformCount < thin!.count) {
+			this.transforms.take();
+			this.ownTransformCount++;
 		}
 	}
 
-	leavePlace(common: PlaceTable): void {
-		if (this.places === common) {
-			common.giveBack(this.firstPlace);
+	releaseTransforms(common: TransformTable): void {
+		if (this.transforms === common) {
+			common.giveBack(this.firstTransform);
 		} else {
-			this.places?.dispose();
+			this.transforms?.dispose();
 		}
-		this.places = null;
-		this.placeCount = 0;
+		this.transforms = null;
+		this.transformCount = 0;
 	}
 
 	/** Writes where it stands in the drawn world. */
-	place(): void {
+	writeTransforms(): void {
 		const { mesh, look, bones } = this;
 		const { centerWorld, radiusWorld } = mesh.boundingInfo.boundingSphere;
 		this.x = centerWorld.x;
@@ -161,28 +161,28 @@ export class MeshCopy implements Ball {
 		this.z = -centerWorld.z;
 		this.radius = look.isAlwaysSeen ? Number.POSITIVE_INFINITY : radiusWorld;
 		this.firstBone = bones?.first ?? 0;
-		const thin = look.hasCopies ? look.shown!.thinInstances : null;
+		const thin = look.hasInstances ? look.shown!.thinInstances : null;
 		this.thinVersion = thin?.version ?? -1;
 		if (thin) {
-			this.placeCopies(thin);
+			this.writeInstances(thin);
 		} else {
-			this.writePlace(this.firstPlace, mesh.worldMatrix.m);
+			this.writeTransform(this.firstTransform, mesh.worldMatrix.m);
 		}
 	}
 
-	private placeCopies({ matrices, count }: ThinInstances): void {
-		this.placeCount = count;
+	private writeInstances({ matrices, count }: ThinInstances): void {
+		this.transformCount = count;
 		const [from, to] = [new Matrix(), new Matrix()];
 		for (let index = 0; index < count; index++) {
 			for (let at = 0; at < 16; at++) {
 				from.m[at] = matrices[index * 16 + at]!;
 			}
-			this.writePlace(index, from.multiplyToRef(this.mesh.worldMatrix, to).m);
+			this.writeTransform(index, from.multiplyToRef(this.mesh.worldMatrix, to).m);
 		}
 	}
 
-	private writePlace(entry: number, m: Float64Array): void {
-		const table = this.places!; // drawn meshes have one
+	private writeTransform(entry: number, m: Float64Array): void {
+		const table = this.transforms!; // drawn meshes have one
 		// The drawn world is mirrored along z: where corners run clockwise, the group does it.
 		const depth = this.look.isClockwise ? 1 : -1;
 		table.write(entry, "x", m[0]!, m[4]!, m[8]!, m[12]!);

@@ -1,9 +1,9 @@
 import { type BufferGeometry, LineSegments, type Material, Matrix4, Mesh, Points } from "three/webgpu";
-import { type ListedMesh, makeListedMesh } from "../library/listedMesh.ts";
+import { type MultiDrawMesh, makeMultiDrawMesh } from "../library/listedMesh.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import { DeformationCopy } from "./deformationCopy.ts";
 import type { DrawList } from "./drawList.ts";
-import type { MeshPart, PlaceTable } from "./meshCopy.ts";
+import type { MeshPart, TransformTable } from "./meshCopy.ts";
 import { asLines } from "./meshLook.ts";
 
 /** The library's world is right-handed, ours is left-handed: everything is drawn mirrored along z. */
@@ -18,7 +18,7 @@ interface GroupParts {
 	isClockwise: boolean;
 	isLines: boolean;
 	layerMask: number;
-	places: PlaceTable;
+	transforms: TransformTable;
 	deformation: DeformationCopy | null;
 }
 
@@ -43,8 +43,8 @@ export function groupKeyOf({ copy, geometry, surface }: MeshPart): string {
 		numberOf(surface),
 		look.layerMask,
 		look.isClockwise ? 1 : 0,
-		look.hasCopies || look.isSky ? numberOf(copy) : "",
-		look.hasShapes ? numberOf(look.shown!) : "",
+		look.hasInstances || look.isSky ? numberOf(copy) : "",
+		look.hasMorphTargets ? numberOf(look.shown!) : "",
 	].join("|");
 }
 
@@ -68,7 +68,7 @@ export class MeshGroup {
 	private isSorted = true;
 
 	/** For all parts with this key; it takes what they have in common from any of them. */
-	constructor(key: string, { copy: { look, places }, geometry, surface }: MeshPart) {
+	constructor(key: string, { copy: { look, transforms }, geometry, surface }: MeshPart) {
 		this.parts = {
 			key,
 			geometry: geometry.drawn,
@@ -76,12 +76,12 @@ export class MeshGroup {
 			isClockwise: look.isClockwise,
 			isLines: asLines(look.shown!) !== null,
 			layerMask: look.layerMask,
-			places: places!,
-			deformation: look.hasShapes ? new DeformationCopy() : null,
+			transforms: transforms!,
+			deformation: look.hasMorphTargets ? new DeformationCopy() : null,
 		};
 	}
 
-	get isSeeThrough(): boolean {
+	get isTransparent(): boolean {
 		return this.parts.surface.transparent;
 	}
 
@@ -123,18 +123,18 @@ export class MeshGroup {
 	}
 
 	/** An object that can draw members of this group, with this material. */
-	makeDrawn(material: Material): ListedMesh {
+	makeDrawn(material: Material): MultiDrawMesh {
 		const { parts } = this;
 		// Lines and points differ from meshes in nothing but their type.
-		const type = parts.isLines ? LineSegments : parts.surface.shape.has("points") ? Points : Mesh;
-		const data = { places: parts.places, deformation: parts.deformation ?? undefined };
-		const drawn = makeListedMesh(type as unknown as typeof Mesh, parts.geometry, material, data);
+		const type = parts.isLines ? LineSegments : parts.surface.variant.has("points") ? Points : Mesh;
+		const data = { transforms: parts.transforms, deformation: parts.deformation ?? undefined };
+		const drawn = makeMultiDrawMesh(type as unknown as typeof Mesh, parts.geometry, material, data);
 		drawn.name = parts.key;
 		// A mirrored object turns the library's idea of the front round; otherwise the mirror is in the places.
 		if (parts.isClockwise) {
 			drawn.matrixWorld.copy(mirror);
 		}
-		if (parts.surface.shape.has("behindAll") && !this.isSeeThrough) {
+		if (parts.surface.variant.has("behindAll") && !this.isTransparent) {
 			Object.defineProperty(drawn, "renderOrder", { get: () => this.skyOrder });
 		}
 		return drawn;

@@ -1,6 +1,6 @@
 import type { Material } from "../../materials/index.ts";
 import type { AbstractMesh, Geometry, LinesMesh, Mesh, MorphTargetManager, Skeleton, SubMesh } from "../../meshes/index.ts";
-import { mostLights } from "../lights/sceneLights.ts";
+import { maxLights } from "../lights/sceneLights.ts";
 
 /**
  * Everything about a mesh that decides with which others it is drawn. It is read for each picture; where it differs
@@ -15,10 +15,10 @@ export class MeshLook {
 	skeleton: Skeleton | null = null;
 	morphs: MorphTargetManager | null = null;
 	layerMask = 0;
-	mostLights = 0;
+	maxLights = 0;
 	/** Places of lights that don't shine on it. */
 	hiddenLights = "";
-	hasShapes = false;
+	hasMorphTargets = false;
 	/** It is see-through, whatever its material. */
 	isFaint = false;
 	hasOverlay = false;
@@ -27,7 +27,7 @@ export class MeshLook {
 	receivesShadows = false;
 	/** It is behind everything, whatever its size. */
 	isSky = false;
-	hasCopies = false;
+	hasInstances = false;
 	isAlwaysSeen = false;
 	/** Several materials draw it, or one that draws a part. */
 	isSplit = false;
@@ -41,17 +41,17 @@ export class MeshLook {
 		this.skeleton = shown.skeleton;
 		this.morphs = shown.morphTargetManager;
 		this.layerMask = mesh.layerMask;
-		this.mostLights = mostLights(material);
+		this.maxLights = maxLights(material);
 		this.hiddenLights = hiddenLights;
-		this.hasShapes = this.morphs !== null && this.morphs.numTargets > 0;
+		this.hasMorphTargets = this.morphs !== null && this.morphs.numTargets > 0;
 		this.isFaint = shown.visibility < 1 || (lines !== null && lines.alpha < 1);
 		this.hasOverlay = mesh.renderOverlay;
 		this.isFlat = shown.useFlatShading;
 		this.isClockwise = shown.hasReversedFaces !== isMirrored;
 		this.receivesShadows = shown.receiveShadows;
 		this.isSky = mesh.infiniteDistance;
-		this.hasCopies = shown.hasThinInstances;
-		this.isAlwaysSeen = mesh.alwaysSelectAsActiveMesh || this.skeleton !== null || this.hasShapes || this.isSky;
+		this.hasInstances = shown.hasThinInstances;
+		this.isAlwaysSeen = mesh.alwaysSelectAsActiveMesh || this.skeleton !== null || this.hasMorphTargets || this.isSky;
 		this.isSplit = "subMaterials" in material || !isWhole(shown.subMeshes, geometry);
 	}
 
@@ -64,16 +64,16 @@ export class MeshLook {
 			this.skeleton === other.skeleton &&
 			this.morphs === other.morphs &&
 			this.layerMask === other.layerMask &&
-			this.mostLights === other.mostLights &&
+			this.maxLights === other.maxLights &&
 			this.hiddenLights === other.hiddenLights &&
-			this.hasShapes === other.hasShapes &&
+			this.hasMorphTargets === other.hasMorphTargets &&
 			this.isFaint === other.isFaint &&
 			this.hasOverlay === other.hasOverlay &&
 			this.isFlat === other.isFlat &&
 			this.isClockwise === other.isClockwise &&
 			this.receivesShadows === other.receivesShadows &&
 			this.isSky === other.isSky &&
-			this.hasCopies === other.hasCopies &&
+			this.hasInstances === other.hasInstances &&
 			this.isAlwaysSeen === other.isAlwaysSeen &&
 			this.isSplit === other.isSplit
 		);

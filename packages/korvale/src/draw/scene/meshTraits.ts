@@ -1,4 +1,4 @@
-import type { SurfaceFlag, SurfaceShape } from "../surface/surfaceShape.ts";
+import type { ShaderVariant, SurfaceFlag } from "../surface/surfaceShape.ts";
 import type { GeometryCopy } from "./geometryCopy.ts";
 import type { MaterialCopy } from "./materialCopy.ts";
 import { asLines, type MeshLook } from "./meshLook.ts";
@@ -20,7 +20,7 @@ const traits = [
 const bit = (trait: (typeof traits)[number]): number => 1 << traits.indexOf(trait);
 
 export function traitsOf(
-	{ shown, isFlat, isFaint, hasOverlay, hasShapes, isSky, skeleton }: MeshLook,
+	{ shown, isFlat, isFaint, hasOverlay, hasMorphTargets, isSky, skeleton }: MeshLook,
 	material: MaterialCopy,
 	geometry: GeometryCopy,
 ): number {
@@ -34,14 +34,14 @@ export function traitsOf(
 		(isLines ? bit("lines") : 0) |
 		(isSkinned ? bit("skinned") : 0) |
 		(isSkinned && geometry.has("bonesExtra") && geometry.has("boneWeightsExtra") ? bit("manyBones") : 0) |
-		(hasShapes ? bit("morphed") : 0) |
+		(hasMorphTargets ? bit("morphed") : 0) |
 		(material.hasEdges ? bit("edges") : 0) |
 		(isSky ? bit("behindAll") : 0)
 	);
 }
 
-export function setTraits(shape: SurfaceShape, present: number): void {
+export function setTraits(variant: ShaderVariant, present: number): void {
 	for (const trait of traits) {
-		shape.set(trait, (present & bit(trait)) !== 0);
+		variant.set(trait, (present & bit(trait)) !== 0);
 	}
 }

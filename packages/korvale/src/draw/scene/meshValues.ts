@@ -1,6 +1,6 @@
 import type { LightMasks } from "../lights/lightMasks.ts";
 import { meshRows, ValueTable } from "../parameters.ts";
-import { toLight } from "../surface/surfaceReader.ts";
+import { colorToLinear } from "../surface/surfaceReader.ts";
 import type { MeshCopy } from "./meshCopy.ts";
 import { asLines, type MeshLook } from "./meshLook.ts";
 
@@ -10,7 +10,7 @@ export interface CommonValues {
 	entry: number;
 	/** Places of lights that don't shine on them. */
 	hiddenLights: string;
-	mostLights: number;
+	maxLights: number;
 	/** For so many lights it was written. */
 	lightCount: number;
 	/** Meshes that have it. */
@@ -29,8 +29,8 @@ export class MeshValues {
 
 	/** Gives the mesh the entry that it needs at present. */
 	assign(copy: MeshCopy): void {
-		const { shown, isFaint, hasOverlay, hasShapes, receivesShadows, hiddenLights, mostLights } = copy.look;
-		const needsOwn = isFaint || hasOverlay || hasShapes || asLines(shown!) !== null;
+		const { shown, isFaint, hasOverlay, hasMorphTargets, receivesShadows, hiddenLights, maxLights } = copy.look;
+		const needsOwn = isFaint || hasOverlay || hasMorphTargets || asLines(shown!) !== null;
 		if (needsOwn) {
 			if (copy.ownEntry === null) {
 				this.release(copy);
@@ -39,7 +39,7 @@ export class MeshValues {
 			copy.meshEntry = copy.ownEntry;
 			return;
 		}
-		const key = `${receivesShadows}|${hiddenLights}|${mostLights}`;
+		const key = `${receivesShadows}|${hiddenLights}|${maxLights}`;
 		const common = this.common.get(key) ?? this.addCommon(key, copy.look);
 		common.users++;
 		this.release(copy);
@@ -47,8 +47,8 @@ export class MeshValues {
 		copy.meshEntry = common.entry;
 	}
 
-	private addCommon(key: string, { receivesShadows, hiddenLights, mostLights }: MeshLook): CommonValues {
-		const common = { key, entry: this.table.take(), hiddenLights, mostLights, lightCount: -1, users: 0 };
+	private addCommon(key: string, { receivesShadows, hiddenLights, maxLights }: MeshLook): CommonValues {
+		const common = { key, entry: this.table.take(), hiddenLights, maxLights: maxLights, lightCount: -1, users: 0 };
 		this.common.set(key, common);
 		this.table.write(common.entry, "look", 1, receivesShadows ? 1 : 0, 0, 0);
 		return common;
@@ -74,15 +74,15 @@ export class MeshValues {
 		const { table } = this;
 		table.write(entry, "look", shown.visibility, look.receivesShadows ? 1 : 0, mesh.overlayAlpha, 0);
 		const { r, g, b } = mesh.overlayColor;
-		table.write(entry, "overlay", toLight(r), toLight(g), toLight(b), 0);
+		table.write(entry, "overlay", colorToLinear(r), colorToLinear(g), colorToLinear(b), 0);
 		const lines = asLines(shown);
 		if (lines) {
-			table.write(entry, "line", toLight(lines.color.r), toLight(lines.color.g), toLight(lines.color.b), lines.alpha);
+			table.write(entry, "line", colorToLinear(lines.color.r), colorToLinear(lines.color.g), colorToLinear(lines.color.b), lines.alpha);
 		}
 		if (morphs) {
-			table.write(entry, "shapes", shown.getTotalVertices(), morphs.numTargets, parts[0]?.geometry.firstVertex ?? 0, 0);
+			table.write(entry, "morphTargets", shown.getTotalVertices(), morphs.numTargets, parts[0]?.geometry.firstVertex ?? 0, 0);
 		}
-		table.write(entry, "lights", ...this.masks.bitsFor(look.hiddenLights, look.mostLights));
+		table.write(entry, "lights", ...this.masks.bitsFor(look.hiddenLights, look.maxLights));
 	}
 
 	/** Which lights count for all others. */
@@ -91,7 +91,7 @@ export class MeshValues {
 		for (const common of this.common.values()) {
 			if (common.lightCount !== lightCount) {
 				common.lightCount = lightCount;
-				this.table.write(common.entry, "lights", ...this.masks.bitsFor(common.hiddenLights, common.mostLights));
+				this.table.write(common.entry, "lights", ...this.masks.bitsFor(common.hiddenLights, common.maxLights));
 			}
 		}
 	}

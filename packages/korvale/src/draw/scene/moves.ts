@@ -1,14 +1,14 @@
 import type { MeshCopy } from "./meshCopy.ts";
-import type { Ball } from "./view.ts";
+import type { WorldSphere } from "./view.ts";
 
 /** More are as good as everything. */
 const most = 64;
 
 /** Where something looks different: meshes have moved there, or changed their colours. */
-export class Moves {
+export class ChangedBounds {
 	/** Notes of a change that came from them. */
 	changes = 0;
-	private balls: Ball[] = [];
+	private balls: WorldSphere[] = [];
 
 	begin(): void {
 		this.changes = 0;
@@ -20,7 +20,7 @@ export class Moves {
 	/** To be called before a mesh moves and after it, or once. */
 	add({ x, y, z, radius, look, parts }: MeshCopy): void {
 		if (!this.areMany) {
-			const staysInside = !look.hasCopies && parts.every(({ surface }) => surface.staysInside);
+			const staysInside = !look.hasInstances && parts.every(({ surface }) => surface.staysInside);
 			this.balls.push({ x, y, z, radius: staysInside ? radius : Number.POSITIVE_INFINITY });
 		}
 	}
@@ -30,7 +30,7 @@ export class Moves {
 	}
 
 	/** Null when they were many. */
-	get places(): readonly Ball[] | null {
+	get spheres(): readonly WorldSphere[] | null {
 		return this.areMany ? null : this.balls;
 	}
 }

@@ -2,15 +2,15 @@ import { DoubleSide, type Node, type NodeBuilder, NodeMaterial } from "three/web
 import { Rows } from "../parameters.ts";
 import { asNode, tsl } from "../shaderWords.ts";
 import { deform } from "../surface/deformation.ts";
-import { placeInstance } from "../surface/placement.ts";
+import { transformInstance } from "../surface/placement.ts";
 import type { Slot } from "../surface/slots.ts";
 import { surfaceColor } from "../surface/surfaceColor.ts";
 import type { GroupData, SurfaceMaterial } from "../surface/surfaceMaterial.ts";
-import { SurfacePictures } from "../surface/surfacePictures.ts";
+import { SurfaceTextures } from "../surface/surfacePictures.ts";
 import type { SurfaceFlag } from "../surface/surfaceShape.ts";
 
 /** What counts for everything that is drawn in one go. */
-export const standInRows = new Rows(
+export const overrideRows = new Rows(
 	[
 		/** 1 when see-through surfaces are thinned out. */
 		"thinning",
@@ -35,7 +35,7 @@ const holeFlags: readonly SurfaceFlag[] = [
 const holeSlots: readonly Slot[] = ["base", "opacity", "detail", "bump"];
 
 /** Draws where the members of a group are, in white, whatever they look like. Cut-out parts stay out. */
-export class StandInMaterial extends NodeMaterial {
+export class OverrideMaterial extends NodeMaterial {
 	private readonly _surface: SurfaceMaterial;
 	private readonly _key: string;
 
@@ -44,17 +44,17 @@ export class StandInMaterial extends NodeMaterial {
 		this._surface = surface;
 		this.side = DoubleSide;
 		this.lights = false;
-		const { shape } = surface;
+		const { variant } = surface;
 		// Most surfaces need the same shader here.
-		const form = shapeFlags.map((flag) => shape.has(flag));
-		const holes = this.hasHoles ? [...holeFlags.map((flag) => shape.has(flag)), ...holeSlots.map((slot) => shape.useOf(slot))] : [];
+		const form = shapeFlags.map((flag) => variant.has(flag));
+		const holes = this.hasHoles ? [...holeFlags.map((flag) => variant.has(flag)), ...holeSlots.map((slot) => variant.useOf(slot))] : [];
 		this._key = [...form, ...holes].join();
 		// Its values come with each object, which the library only expects of materials that hold a node.
 		this.maskNode = asNode(tsl.bool(true));
 	}
 
 	private get hasHoles(): boolean {
-		return this._surface.shape.has("alphaTest") || this._surface.shape.has("blended");
+		return this._surface.variant.has("alphaTest") || this._surface.variant.has("blended");
 	}
 
 	override customProgramCacheKey(): string {
@@ -63,19 +63,19 @@ export class StandInMaterial extends NodeMaterial {
 
 	override setupPosition(builder: NodeBuilder): Node {
 		tsl.OnObjectUpdate(({ object, material }) => {
-			(material as StandInMaterial)._surface.show((object as { userData: GroupData }).userData); // draws no other kind
+			(material as OverrideMaterial)._surface.show((object as { userData: GroupData }).userData); // draws no other kind
 		});
-		deform(this._surface.shape, builder);
-		placeInstance(builder);
+		deform(this._surface.variant, builder);
+		transformInstance(builder);
 		return asNode(tsl.positionLocal);
 	}
 
 	override setupDiffuseColor(builder: NodeBuilder): void {
 		if (this.hasHoles) {
-			const color = surfaceColor(this._surface.shape, new SurfacePictures(this._surface.shape, builder)).toVar();
+			const color = surfaceColor(this._surface.variant, new SurfaceTextures(this._surface.variant, builder)).toVar();
 			// Fewer points of a see-through surface stop the light; smoothing turns them into a thinner shadow.
 			const pattern = tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract();
-			const isThin = standInRows.row("thinning").x.greaterThan(0.5);
+			const isThin = overrideRows.row("thinning").x.greaterThan(0.5);
 			isThin.and(color.a.lessThan(pattern)).discard();
 			color.a.lessThan(0.02).discard();
 		}

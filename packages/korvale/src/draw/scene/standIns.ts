@@ -1,11 +1,11 @@
 import { Scene as DrawnScene, type Material } from "three/webgpu";
-import { disposeListedMesh, type ListedMesh } from "../library/listedMesh.ts";
+import { disposeMultiDrawMesh, type MultiDrawMesh } from "../library/listedMesh.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { MeshGroup } from "./meshGroup.ts";
 import type { MeshList } from "./meshList.ts";
 
-interface StandIn {
-	drawn: ListedMesh;
+interface OverrideMesh {
+	drawn: MultiDrawMesh;
 	/** What is listed at present: members of this list, as of these versions. */
 	list: MeshList | null;
 	listVersion: number;
@@ -17,10 +17,10 @@ interface StandIn {
  * Draws listed meshes of a scene a second time: with another material for shadow maps and outlines, with their own in
  * mirrors.
  */
-export class StandIns {
+export class OverrideMeshes {
 	readonly drawn = new DrawnScene();
 	private readonly makeMaterial: (surface: SurfaceMaterial) => Material;
-	private readonly standIns = new Map<MeshGroup, StandIn>();
+	private readonly overrides = new Map<MeshGroup, OverrideMesh>();
 
 	constructor(makeMaterial: (surface: SurfaceMaterial) => Material) {
 		this.makeMaterial = makeMaterial;
@@ -29,52 +29,52 @@ export class StandIns {
 
 	/** Shows the meshes of a list, in groups that are wanted. */
 	gather(groups: ReadonlyMap<string, MeshGroup>, list: MeshList, isWanted: (group: MeshGroup) => boolean): void {
-		for (const [group, { drawn }] of this.standIns) {
+		for (const [group, { drawn }] of this.overrides) {
 			if (groups.get(group.parts.key) !== group) {
 				forget(drawn, group);
-				this.standIns.delete(group);
+				this.overrides.delete(group);
 			}
 		}
 		for (const group of groups.values()) {
 			const isShown = group.members.length > 0 && !group.parts.isLines && isWanted(group);
-			const standIn = this.standIns.get(group) ?? (isShown ? this.add(group) : null);
+			const override = this.overrides.get(group) ?? (isShown ? this.add(group) : null);
 			if (isShown) {
-				fill(standIn!, group, list);
+				fill(override!, group, list);
 			}
-			if (standIn) {
-				standIn.drawn.visible = isShown && standIn.drawn.userData.list.length > 0;
+			if (override) {
+				override.drawn.visible = isShown && override.drawn.userData.list.length > 0;
 			}
 		}
 	}
 
-	private add(group: MeshGroup): StandIn {
+	private add(group: MeshGroup): OverrideMesh {
 		const drawn = group.makeDrawn(this.makeMaterial(group.parts.surface));
-		const standIn = { drawn, list: null, listVersion: -1, groupVersion: -1, geometryVersion: -1 };
-		this.standIns.set(group, standIn);
+		const override = { drawn, list: null, listVersion: -1, groupVersion: -1, geometryVersion: -1 };
+		this.overrides.set(group, override);
 		this.drawn.add(drawn);
-		return standIn;
+		return override;
 	}
 
 	dispose(): void {
-		for (const [group, { drawn }] of this.standIns) {
+		for (const [group, { drawn }] of this.overrides) {
 			forget(drawn, group);
 		}
-		this.standIns.clear();
+		this.overrides.clear();
 	}
 }
 
-function fill(standIn: StandIn, group: MeshGroup, list: MeshList): void {
+function fill(override: OverrideMesh, group: MeshGroup, list: MeshList): void {
 	const geometryVersion = group.members[0]!.geometry.version;
 	const isSame =
-		standIn.list === list &&
-		standIn.listVersion === list.version &&
-		standIn.groupVersion === group.version &&
-		standIn.geometryVersion === geometryVersion;
+		override.list === list &&
+		override.listVersion === list.version &&
+		override.groupVersion === group.version &&
+		override.geometryVersion === geometryVersion;
 	if (isSame) {
 		return;
 	}
-	Object.assign(standIn, { list, listVersion: list.version, groupVersion: group.version, geometryVersion });
-	const { drawn } = standIn;
+	Object.assign(override, { list, listVersion: list.version, groupVersion: group.version, geometryVersion });
+	const { drawn } = override;
 	group.sort();
 	group.begin(drawn.userData.list, false);
 	for (const member of group.members) {
@@ -85,9 +85,9 @@ function fill(standIn: StandIn, group: MeshGroup, list: MeshList): void {
 	drawn.userData.list.end();
 }
 
-function forget(drawn: ListedMesh, group: MeshGroup): void {
+function forget(drawn: MultiDrawMesh, group: MeshGroup): void {
 	if (drawn.material !== group.parts.surface) {
 		drawn.material.dispose();
 	}
-	disposeListedMesh(drawn);
+	disposeMultiDrawMesh(drawn);
 }

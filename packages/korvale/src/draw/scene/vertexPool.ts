@@ -1,8 +1,8 @@
 import { BufferAttribute, BufferGeometry, Sphere } from "three/webgpu";
 
 /** No pool gets larger than so many vertices: it is sent as a whole when it grows. */
-const mostVertices = 2 ** 19;
-const fewestVertices = 2 ** 12;
+const maxVertices = 2 ** 19;
+const minVertices = 2 ** 12;
 
 /** Vertices and triangles on their way into a pool. */
 export interface PooledData {
@@ -34,9 +34,9 @@ export class VertexPool {
 		// Nobody asks where it is, and finding out would take long.
 		this.drawn.boundingSphere = new Sphere();
 		for (const [name, { size }] of attributes) {
-			this.drawn.setAttribute(name, new BufferAttribute(new Float32Array(fewestVertices * size), size));
+			this.drawn.setAttribute(name, new BufferAttribute(new Float32Array(minVertices * size), size));
 		}
-		this.drawn.setIndex(new BufferAttribute(new Uint32Array(fewestVertices * 4), 1));
+		this.drawn.setIndex(new BufferAttribute(new Uint32Array(minVertices * 4), 1));
 	}
 
 	get isEmpty(): boolean {
@@ -44,13 +44,13 @@ export class VertexPool {
 	}
 
 	hasRoomFor({ vertexCount }: PooledData): boolean {
-		return this.usedVertices + vertexCount <= mostVertices || this.isEmpty;
+		return this.usedVertices + vertexCount <= maxVertices || this.isEmpty;
 	}
 
 	add({ attributes, vertexCount, indices }: PooledData): PooledRange {
 		const indexCount = indices?.length ?? vertexCount;
 		const range = { firstVertex: this.vertexCount, vertexCount, firstIndex: this.indexCount, indexCount };
-		if (range.firstVertex + vertexCount > mostVertices || this.vertexCount > this.usedVertices * 2 + fewestVertices) {
+		if (range.firstVertex + vertexCount > maxVertices || this.vertexCount > this.usedVertices * 2 + minVertices) {
 			this.closeGaps();
 			range.firstVertex = this.vertexCount;
 			range.firstIndex = this.indexCount;

@@ -1,7 +1,7 @@
 import { type Camera as DrawnCamera, Frustum, Matrix4 } from "three/webgpu";
 
 /** A ball in the drawn world. */
-export interface Ball {
+export interface WorldSphere {
 	x: number;
 	y: number;
 	z: number;
@@ -9,27 +9,27 @@ export interface Ball {
 }
 
 /** What decides about what is seen. */
-export type Looking = Pick<DrawnCamera, "matrixWorldInverse" | "coordinateSystem" | "projectionMatrix">;
+export type CullingCamera = Pick<DrawnCamera, "matrixWorldInverse" | "coordinateSystem" | "projectionMatrix">;
 
 const frustum = new Frustum();
 const viewProjection = new Matrix4();
 
 /** What a camera sees. */
-export class View {
+export class ViewFrustum {
 	/** Four numbers for each side: normal, distance. */
 	private readonly sides = new Float64Array(24);
 	private readonly depth = new Float64Array(4);
 
 	/** Of the camera for which both were worked out. No camera has the first one. */
 	private readonly projection = new Matrix4().multiplyScalar(0);
-	private readonly place = new Matrix4();
+	private readonly transform = new Matrix4();
 
-	look(camera: Looking): void {
-		if (this.projection.equals(camera.projectionMatrix) && this.place.equals(camera.matrixWorldInverse)) {
+	look(camera: CullingCamera): void {
+		if (this.projection.equals(camera.projectionMatrix) && this.transform.equals(camera.matrixWorldInverse)) {
 			return;
 		}
 		this.projection.copy(camera.projectionMatrix);
-		this.place.copy(camera.matrixWorldInverse);
+		this.transform.copy(camera.matrixWorldInverse);
 		viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse);
 		frustum.setFromProjectionMatrix(viewProjection, camera.coordinateSystem);
 		for (const [index, { normal, constant }] of frustum.planes.entries()) {
@@ -39,7 +39,7 @@ export class View {
 		this.depth.set([elements[2], elements[6], elements[10], elements[14]]);
 	}
 
-	sees({ x, y, z, radius }: Ball): boolean {
+	sees({ x, y, z, radius }: WorldSphere): boolean {
 		const { sides } = this;
 		for (let at = 0; at < 24; at += 4) {
 			if (sides[at]! * x + sides[at + 1]! * y + sides[at + 2]! * z + sides[at + 3]! < -radius) {
@@ -50,7 +50,7 @@ export class View {
 	}
 
 	/** Larger numbers are farther away. The library sorts what is see-through by the same measure. */
-	depthOf({ x, y, z }: Omit<Ball, "radius">): number {
+	depthOf({ x, y, z }: Omit<WorldSphere, "radius">): number {
 		const { depth } = this;
 		return depth[0]! * x + depth[1]! * y + depth[2]! * z + depth[3]!;
 	}

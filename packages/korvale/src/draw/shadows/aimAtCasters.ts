@@ -3,9 +3,9 @@
 import { type Camera as DrawnCamera, type OrthographicCamera, type PerspectiveCamera, Vector3 } from "three/webgpu";
 import type { CascadedShadowGenerator, DirectionalLight, Light, ShadowGenerator, SpotLight } from "../../lights/index.ts";
 import type { LightShadow } from "./lightShadow.ts";
-import { type Extent, LightView } from "./lightView.ts";
+import { type Extent, ShadowCamera } from "./lightView.ts";
 
-const place = new Vector3();
+const position = new Vector3();
 const direction = new Vector3();
 const cornerPoint = new Vector3();
 
@@ -31,20 +31,20 @@ export function countMaps(generator: ShadowGenerator): number {
 }
 
 /** Points the views of a light at all that casts its shadows, or at what the camera sees of that. */
-export function aimAtCasters(shadow: LightShadow, camera: DrawnCamera): void {
+export function fitShadowCameras(shadow: LightShadow, camera: DrawnCamera): void {
 	const { tiles, views, generator, extent } = shadow;
 	const light = generator.getLight();
 	while (views.length < tiles.length) {
-		views.push(new LightView());
+		views.push(new ShadowCamera());
 	}
 	const { m } = light.worldMatrix;
-	place.set(m[12]!, m[13]!, -m[14]!);
+	position.set(m[12]!, m[13]!, -m[14]!);
 	const size = tiles[0]!.size;
 	const kind = light.getClassName();
 	if (kind === "PointLight") {
-		const far = farthest(extent, place, light.worldRange);
+		const far = farthest(extent, position, light.worldRange);
 		for (const [face, way] of faceDirections.entries()) {
-			views[face]?.lookInCone(place, way, Math.PI / 2 + 8 / size, far / 2000, far, size);
+			views[face]?.fitCone(position, way, Math.PI / 2 + 8 / size, far / 2000, far, size);
 		}
 		return;
 	}
@@ -52,12 +52,12 @@ export function aimAtCasters(shadow: LightShadow, camera: DrawnCamera): void {
 	const cascaded = asCascaded(generator);
 	if (kind === "SpotLight") {
 		const { angle, shadowAngleScale } = light as SpotLight; // told by its class name
-		const far = farthest(extent, place, light.worldRange);
-		views[0]!.lookInCone(place, direction, Math.min(3.1, Math.max(0.01, angle * shadowAngleScale)), far / 2000, far, size);
+		const far = farthest(extent, position, light.worldRange);
+		views[0]!.fitCone(position, direction, Math.min(3.1, Math.max(0.01, angle * shadowAngleScale)), far / 2000, far, size);
 	} else if (cascaded) {
 		lookInSlices(cascaded, shadow, camera as PerspectiveCamera | OrthographicCamera); // there are no others
 	} else {
-		views[0]!.lookAtExtent(extent, direction, size, (light as DirectionalLight).shadowFrustumSize); // the one kind that is left
+		views[0]!.fitExtent(extent, direction, size, (light as DirectionalLight).shadowFrustumSize); // the one kind that is left
 	}
 }
 
@@ -78,7 +78,7 @@ function lookInSlices(generator: CascadedShadowGenerator, shadow: LightShadow, c
 	for (let index = 0; index < tiles.length; index++) {
 		const share = (index + 1) / tiles.length;
 		const end = generator.lambda * near * (far / near) ** share + (1 - generator.lambda) * (near + (far - near) * share);
-		views[index]!.lookAtSlice(
+		views[index]!.fitSlice(
 			sliceCorners(camera, index === 0 ? camera.near : start, end),
 			extent,
 			direction,
@@ -104,7 +104,7 @@ function farthest(extent: Extent, from: Vector3, range: number): number {
 function deepest(extent: Extent, camera: DrawnCamera): number {
 	let depth = 0;
 	for (let index = 0; index < 8; index++) {
-		depth = Math.max(depth, -extent.corner(index, place).applyMatrix4(camera.matrixWorldInverse).z);
+		depth = Math.max(depth, -extent.corner(index, position).applyMatrix4(camera.matrixWorldInverse).z);
 	}
 	return depth * 1.2;
 }

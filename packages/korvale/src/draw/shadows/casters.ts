@@ -1,11 +1,11 @@
 import type { AbstractMesh } from "../../meshes/index.ts";
-import { StandInMaterial } from "../scene/standInMaterial.ts";
+import { OverrideMaterial } from "../scene/standInMaterial.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { Extent } from "./lightView.ts";
 
 /** Shadows only need to know how far surfaces are. */
-export function makeCaster(surface: SurfaceMaterial): StandInMaterial {
-	const material = new StandInMaterial(surface);
+export function makeCaster(surface: SurfaceMaterial): OverrideMaterial {
+	const material = new OverrideMaterial(surface);
 	material.colorWrite = false;
 	return material;
 }

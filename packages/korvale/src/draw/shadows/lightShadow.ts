@@ -4,15 +4,15 @@ import type { AbstractMesh } from "../../meshes/index.ts";
 import { isSameList } from "../../misc/isSameList.ts";
 import { MeshList } from "../scene/meshList.ts";
 import { canCast } from "./casters.ts";
-import { Extent, type LightView } from "./lightView.ts";
+import { Extent, type ShadowCamera } from "./lightView.ts";
 import type { Tile } from "./shadowSheet.ts";
 
 /** The shadow maps of one light, as they were drawn last. */
 export class LightShadow {
 	readonly generator: ShadowGenerator;
-	views: LightView[] = [];
+	views: ShadowCamera[] = [];
 	/** Those for which the maps were drawn. */
-	drawnViews: LightView[] | null = null;
+	drawnViews: ShadowCamera[] | null = null;
 	tiles: Tile[] = [];
 	firstMap = 0;
 	/** The casters in the order of the generator's list. */
@@ -29,7 +29,7 @@ export class LightShadow {
 	isDrawn = false;
 	isDue = false;
 	/** Cascades follow the camera, so each has its own. Otherwise two pictures of one scene would take turns for ever. */
-	private readonly cascades = new WeakMap<Camera, LightView[]>();
+	private readonly cascades = new WeakMap<Camera, ShadowCamera[]>();
 	/** Distances from the camera at which cascades end. */
 	readonly ends: number[] = [];
 

@@ -28,12 +28,12 @@ const back = new Vector3();
 const point = new Vector3();
 
 /** A camera at `place` that looks along `direction`. */
-function aim(camera: PerspectiveCamera | OrthographicCamera, place: Vector3, direction: Vector3, wantedUp?: Vector3): void {
+function aim(camera: PerspectiveCamera | OrthographicCamera, position: Vector3, direction: Vector3, wantedUp?: Vector3): void {
 	back.copy(direction).negate();
 	up.copy(wantedUp ?? (Math.abs(direction.y) > 0.99 ? unitX : unitY));
 	right.crossVectors(up, back).normalize();
 	up.crossVectors(back, right);
-	camera.matrixWorld.makeBasis(right, up, back).setPosition(place);
+	camera.matrixWorld.makeBasis(right, up, back).setPosition(position);
 	camera.matrixWorldInverse.copy(camera.matrixWorld).invert();
 }
 
@@ -41,7 +41,7 @@ const unitX = new Vector3(1, 0, 0);
 const unitY = new Vector3(0, 1, 0);
 
 /** One shadow map's view. */
-export class LightView {
+export class ShadowCamera {
 	readonly wide = still(new PerspectiveCamera());
 	readonly flat = still(new OrthographicCamera());
 	camera: PerspectiveCamera | OrthographicCamera = this.wide;
@@ -52,18 +52,18 @@ export class LightView {
 	private readonly seen = new Matrix4();
 
 	/** Of a lamp; everything within `angle` radians. */
-	lookInCone(place: Vector3, direction: Vector3, angle: number, near: number, far: number, size: number, wantedUp?: Vector3): void {
+	fitCone(position: Vector3, direction: Vector3, angle: number, near: number, far: number, size: number, wantedUp?: Vector3): void {
 		this.camera = this.wide;
 		this.wide.fov = (angle * 180) / Math.PI;
 		this.wide.near = near;
 		this.wide.far = far;
-		aim(this.wide, place, direction, wantedUp);
+		aim(this.wide, position, direction, wantedUp);
 		this.wide.updateProjectionMatrix();
 		this.pixelSize = (2 * Math.tan(angle / 2)) / size;
 	}
 
 	/** Of the sun, over a whole extent. */
-	lookAtExtent(extent: Extent, direction: Vector3, size: number, fixedSide: number): void {
+	fitExtent(extent: Extent, direction: Vector3, size: number, fixedSide: number): void {
 		const { flat } = this;
 		aim(flat, point.set(0, 0, 0), direction);
 		const [low, high] = this.spanOf(extent);
@@ -76,7 +76,7 @@ export class LightView {
 	}
 
 	/** Of the sun, over what the camera sees between two distances; casters in front of it count too. */
-	lookAtSlice(corners: readonly Vector3[], casters: Extent, direction: Vector3, size: number, isStable: boolean): void {
+	fitSlice(corners: readonly Vector3[], casters: Extent, direction: Vector3, size: number, isStable: boolean): void {
 		const { flat } = this;
 		aim(flat, point.set(0, 0, 0), direction);
 		const slice = sliceExtent;

@@ -1,7 +1,7 @@
 import type { ShadowGenerator } from "../../lights/index.ts";
 import type { SurfaceFlag } from "../surface/surfaceShape.ts";
 import { asCascaded } from "./aimAtCasters.ts";
-import { edgeKinds } from "./shadowShader.ts";
+import { filterKinds } from "./shadowShader.ts";
 
 interface Filter {
 	kind: number;
@@ -12,24 +12,24 @@ interface Filter {
 
 /** How the edges of shadows look. */
 const filters: Record<ShadowGenerator["filter"], Filter> = {
-	none: { kind: edgeKinds.hard, flag: null, blur: () => 0 },
-	poisson: { kind: edgeKinds.poisson, flag: "poissonShadows", blur: ({ blurScale }) => blurScale * 0.9 },
-	percentageCloser: { kind: edgeKinds.even, flag: "evenShadows", blur: ({ filteringQuality }) => [1.5, 1, 0.5][filteringQuality] ?? 1.5 },
+	none: { kind: filterKinds.hard, flag: null, blur: () => 0 },
+	poisson: { kind: filterKinds.poisson, flag: "poissonShadows", blur: ({ blurScale }) => blurScale * 0.9 },
+	percentageCloser: { kind: filterKinds.even, flag: "evenShadows", blur: ({ filteringQuality }) => [1.5, 1, 0.5][filteringQuality] ?? 1.5 },
 	contactHardening: {
-		kind: edgeKinds.contact,
+		kind: filterKinds.contact,
 		flag: "contactShadows",
 		blur: ({ contactHardeningLightSizeUVRatio }) => contactHardeningLightSizeUVRatio,
 	},
-	exponential: { kind: edgeKinds.exponential, flag: "exponentialShadows", blur: () => 0 },
-	blurExponential: { kind: edgeKinds.exponential, flag: "exponentialShadows", blur: ({ blurScale }) => blurScale },
-	closeExponential: { kind: edgeKinds.closeExponential, flag: "exponentialShadows", blur: () => 0 },
-	blurCloseExponential: { kind: edgeKinds.closeExponential, flag: "exponentialShadows", blur: ({ blurScale }) => blurScale },
+	exponential: { kind: filterKinds.exponential, flag: "exponentialShadows", blur: () => 0 },
+	blurExponential: { kind: filterKinds.exponential, flag: "exponentialShadows", blur: ({ blurScale }) => blurScale },
+	closeExponential: { kind: filterKinds.closeExponential, flag: "exponentialShadows", blur: () => 0 },
+	blurCloseExponential: { kind: filterKinds.closeExponential, flag: "exponentialShadows", blur: ({ blurScale }) => blurScale },
 };
 
-export const edgeFlagOf = ({ filter }: ShadowGenerator): SurfaceFlag | null => filters[filter].flag;
+export const filterFlagOf = ({ filter }: ShadowGenerator): SurfaceFlag | null => filters[filter].flag;
 
 /** Kind, darkness, bias, bias along the normal, blur, darkness of the edge. */
-export function edgeOf(generator: ShadowGenerator): [number, number, number, number, number, number] {
+export function readFilter(generator: ShadowGenerator): [number, number, number, number, number, number] {
 	const { kind, blur } = filters[generator.filter];
 	const penumbraDarkness = asCascaded(generator)?.penumbraDarkness ?? 1;
 	return [kind, generator.darkness, generator.bias * 100, generator.normalBias * 100, blur(generator), penumbraDarkness];

@@ -1,60 +1,60 @@
 import { AlwaysDepth, Matrix4, Mesh, NodeMaterial, PlaneGeometry, type RenderTarget, type WebGPURenderer } from "three/webgpu";
 import type { ShadowGenerator } from "../../lights/index.ts";
 import { shadowGenerators } from "../../lights/light.ts";
-import { drawAside } from "../drawAside.ts";
-import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
-import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import { drawToTarget } from "../drawAside.ts";
+import type { RenderStep, RenderView, SceneContext } from "../frame/picture.ts";
+import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
 import { ValueTable } from "../parameters.ts";
 import type { MeshCopies } from "../scene/meshCopies.ts";
-import { standInRows } from "../scene/standInMaterial.ts";
-import { StandIns } from "../scene/standIns.ts";
+import { overrideRows } from "../scene/standInMaterial.ts";
+import { OverrideMeshes } from "../scene/standIns.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { asNode, tsl } from "../shaderWords.ts";
-import type { SurfaceShape } from "../surface/surfaceShape.ts";
-import { aimAtCasters, asCascaded, countMaps } from "./aimAtCasters.ts";
+import type { ShaderVariant } from "../surface/surfaceShape.ts";
+import { asCascaded, countMaps, fitShadowCameras } from "./aimAtCasters.ts";
 import { includeMesh, makeCaster } from "./casters.ts";
 import { LightShadow, transparencyOf } from "./lightShadow.ts";
-import { edgeFlagOf, edgeOf } from "./shadowEdges.ts";
-import { showSheet } from "./shadowShader.ts";
-import { layTiles, makeSheet } from "./shadowSheet.ts";
-import { mostMaps, ShadowTable } from "./shadowTable.ts";
+import { filterFlagOf, readFilter } from "./shadowEdges.ts";
+import { setShadowAtlas } from "./shadowShader.ts";
+import { makeShadowAtlas, packTiles } from "./shadowSheet.ts";
+import { maxMaps, ShadowTable } from "./shadowTable.ts";
 
 /** For so many pictures the sheet waits for new shadows; it can take hundreds of megabytes. */
 const longestRest = 300;
 
 /** The largest sheet: half a gigabyte is enough, and a processor that draws would take seconds for it. */
-const largestSheets = { card: 8192, software: 2048 };
+const maxAtlasSizes = { card: 8192, software: 2048 };
 
-export class ShadowMaps implements PictureStep {
+export class ShadowMaps implements RenderStep {
 	private readonly renderer: WebGPURenderer;
-	private readonly largestSheet: number;
-	private readonly flags: SurfaceShape;
+	private readonly maxAtlasSize: number;
+	private readonly flags: ShaderVariant;
 	private readonly lights: SceneLights;
 	private readonly meshes: MeshCopies;
 	private readonly table = new ShadowTable();
-	private readonly values = new ValueTable(standInRows);
-	private readonly standIns = new StandIns(makeCaster);
+	private readonly values = new ValueTable(overrideRows);
+	private readonly overrides = new OverrideMeshes(makeCaster);
 	private readonly eraser = makeEraser();
 	private shadows = new Map<ShadowGenerator, LightShadow>();
-	private sheet: RenderTarget | null = null;
+	private atlas: RenderTarget | null = null;
 	private layout = "";
 	/** Pictures in a row without shadows. */
 	private rest = 0;
 
-	constructor({ studio, look, lights, meshes }: Stage) {
-		const { maxTextureSize, isSoftware } = studio.card;
-		this.renderer = studio.renderer;
-		this.largestSheet = Math.min(maxTextureSize, isSoftware ? largestSheets.software : largestSheets.card);
+	constructor({ shared, look, lights, meshes }: SceneContext) {
+		const { maxTextureSize, isSoftware } = shared.capabilities;
+		this.renderer = shared.renderer;
+		this.maxAtlasSize = Math.min(maxTextureSize, isSoftware ? maxAtlasSizes.software : maxAtlasSizes.card);
 		this.flags = look.shadowFlags;
 		this.lights = lights;
 		this.meshes = meshes;
-		this.standIns.drawn.add(this.eraser);
+		this.overrides.drawn.add(this.eraser);
 		this.values.take();
 	}
 
 	/** Finds out which lights have shadows in this picture, and who casts them. */
-	prepare({ scene, camera }: Picture): void {
+	prepare({ scene, camera }: RenderView): void {
 		const shadows = new Map<ShadowGenerator, LightShadow>();
 		this.flags.clear();
 		for (const light of scene.shadowsEnabled ? this.lights.shining : []) {
@@ -62,7 +62,7 @@ export class ShadowMaps implements PictureStep {
 			if (generator?.getShadowMap() && light.getClassName() !== "HemisphericLight") {
 				shadows.set(generator, this.shadows.get(generator) ?? new LightShadow(generator));
 				this.flags.set("shadows", true);
-				const flag = edgeFlagOf(generator);
+				const flag = filterFlagOf(generator);
 				if (flag) {
 					this.flags.set(flag, true);
 				}
@@ -75,7 +75,7 @@ export class ShadowMaps implements PictureStep {
 		}
 		this.rest = shadows.size > 0 ? 0 : this.rest + 1;
 		if (this.rest > longestRest) {
-			this.freeSheet();
+			this.disposeAtlas();
 		}
 	}
 
@@ -88,16 +88,16 @@ export class ShadowMaps implements PictureStep {
 			const size = generator.getShadowMap()!.getRenderSize();
 			return Array.from({ length: countMaps(generator) }, () => ({ shadow, size, unit: asCascaded(generator) ? {} : shadow }));
 		});
-		wanted.length = Math.min(wanted.length, mostMaps);
+		wanted.length = Math.min(wanted.length, maxMaps);
 		const layout = wanted.map(({ shadow, size }) => `${shadow.generator.id}:${size}`).join();
 		if (layout === this.layout) {
 			return;
 		}
 		this.layout = layout;
-		const { side, tiles } = layTiles(wanted, this.largestSheet);
-		if (wanted.length > 0 && this.sheet?.width !== side) {
-			this.freeSheet();
-			this.sheet = makeSheet(side);
+		const { side, tiles } = packTiles(wanted, this.maxAtlasSize);
+		if (wanted.length > 0 && this.atlas?.width !== side) {
+			this.disposeAtlas();
+			this.atlas = makeShadowAtlas(side);
 		}
 		for (const shadow of this.shadows.values()) {
 			shadow.tiles = [];
@@ -112,7 +112,7 @@ export class ShadowMaps implements PictureStep {
 	}
 
 	/** Finds out which maps are due. */
-	describe({ scene, camera, drawnCamera }: Picture, numbers: PictureNumbers): void {
+	describe({ scene, camera, drawnCamera }: RenderView, snapshot: ViewSnapshot): void {
 		for (const shadow of this.shadows.values()) {
 			this.measure(shadow);
 			shadow.isDue = false;
@@ -122,23 +122,23 @@ export class ShadowMaps implements PictureStep {
 			if (asCascaded(shadow.generator)) {
 				shadow.follow(camera);
 			}
-			aimAtCasters(shadow, drawnCamera);
+			fitShadowCameras(shadow, drawnCamera);
 			if (this.isDue(shadow) && scene.renderTargetsEnabled) {
 				shadow.isDue = true;
-				numbers.differ();
+				snapshot.differ();
 			} else {
 				// If there is a picture, it needs its own camera's cascades.
 				shadow.isDue = shadow.drawnViews !== shadow.views && scene.renderTargetsEnabled;
 			}
-			numbers.addAll(edgeOf(shadow.generator));
+			snapshot.addAll(readFilter(shadow.generator));
 		}
 	}
 
-	rests({ scene }: Picture, seen: SeenValues): boolean {
+	isIdle({ scene }: RenderView, seen: SeenValues): boolean {
 		for (const light of scene.lights) {
 			seen.see(light[shadowGenerators], "size");
 		}
-		return this.shadows.size === 0 && this.sheet === null && scene.lights.every((light) => light[shadowGenerators].size === 0);
+		return this.shadows.size === 0 && this.atlas === null && scene.lights.every((light) => light[shadowGenerators].size === 0);
 	}
 
 	isNeeded(): boolean {
@@ -153,7 +153,7 @@ export class ShadowMaps implements PictureStep {
 				this.drawMaps(shadow);
 			}
 			if (shadow.isDrawn && !shadow.extent.isEmpty) {
-				this.describeEdge(shadow);
+				this.describeFilter(shadow);
 				const isCascaded = asCascaded(shadow.generator) !== null;
 				table.setMaps(
 					shining.indexOf(shadow.generator.getLight()),
@@ -164,14 +164,14 @@ export class ShadowMaps implements PictureStep {
 		}
 		table.show();
 		this.table.upload();
-		if (this.sheet) {
+		if (this.atlas) {
 			this.table.show();
-			showSheet(this.sheet.depthTexture!);
+			setShadowAtlas(this.atlas.depthTexture!);
 		}
 	}
 
 	hide(): void {
-		showSheet(null);
+		setShadowAtlas(null);
 	}
 
 	private measure(shadow: LightShadow): void {
@@ -206,21 +206,21 @@ export class ShadowMaps implements PictureStep {
 
 	private drawMaps(shadow: LightShadow): void {
 		const { renderer } = this;
-		const sheet = this.sheet!; // there is one as long as there are tiles
+		const atlas = this.atlas!; // there is one as long as there are tiles
 		const { generator } = shadow;
 		const map = generator.getShadowMap()!; // asked in `prepare`
 		const { transparencyShadow } = generator;
-		this.standIns.gather(this.meshes.groups, shadow.casters, ({ parts }) => transparencyShadow || !parts.surface.shape.has("blended"));
+		this.overrides.gather(this.meshes.groups, shadow.casters, ({ parts }) => transparencyShadow || !parts.surface.variant.has("blended"));
 		this.values.write(0, "thinning", generator.enableSoftTransparentShadow ? 1 : 0, 0, 0, 0);
 		this.values.show();
 		const drawTiles = () => {
 			for (const [index, tile] of shadow.tiles.entries()) {
-				sheet.viewport.set(tile.x, tile.y, tile.size, tile.size);
-				sheet.scissor.copy(sheet.viewport);
-				renderer.render(this.standIns.drawn, shadow.views[index]!.camera);
+				atlas.viewport.set(tile.x, tile.y, tile.size, tile.size);
+				atlas.scissor.copy(atlas.viewport);
+				renderer.render(this.overrides.drawn, shadow.views[index]!.camera);
 			}
 		};
-		drawAside(renderer, sheet, drawTiles, { keeps: true });
+		drawToTarget(renderer, atlas, drawTiles, { keeps: true });
 		for (const view of shadow.views) {
 			view.hasMoved = false;
 		}
@@ -254,24 +254,24 @@ export class ShadowMaps implements PictureStep {
 	}
 
 	/** Values that count at once, whether the map is drawn anew or not. */
-	private describeEdge({ tiles, firstMap, generator }: LightShadow): void {
-		const [kind, darkness, bias, normalBias, blur, penumbraDarkness] = edgeOf(generator);
+	private describeFilter({ tiles, firstMap, generator }: LightShadow): void {
+		const [kind, darkness, bias, normalBias, blur, penumbraDarkness] = readFilter(generator);
 		for (let map = firstMap; map < firstMap + tiles.length; map++) {
 			this.table.write(map, "edge", kind, darkness, bias, normalBias);
 			this.table.write(map, "softness", blur, penumbraDarkness, 0, 0);
 		}
 	}
 
-	private freeSheet(): void {
-		this.sheet?.depthTexture?.dispose();
-		this.sheet?.dispose();
-		this.sheet = null;
+	private disposeAtlas(): void {
+		this.atlas?.depthTexture?.dispose();
+		this.atlas?.dispose();
+		this.atlas = null;
 	}
 
 	dispose(): void {
-		this.standIns.dispose();
+		this.overrides.dispose();
 		this.shadows.clear();
-		this.freeSheet();
+		this.disposeAtlas();
 		this.layout = "";
 		this.table.dispose();
 		this.values.dispose();

@@ -2,21 +2,21 @@
 
 import { DepthTexture, FloatType, type NodeBuilder, type Texture } from "three/webgpu";
 import { detailsOf } from "../library/inside.ts";
-import { pictureNode } from "../library/pictureNode.ts";
+import { textureInput } from "../library/pictureNode.ts";
 import { type Operand, tsl, type Value } from "../shaderWords.ts";
-import type { SurfaceShape } from "../surface/surfaceShape.ts";
+import type { ShaderVariant } from "../surface/surfaceShape.ts";
 import { type MapRow, readMap } from "./shadowTable.ts";
 
 const { vec2, vec4, float, int, ivec2, mix, max, min, dot, If, Loop } = tsl;
 
 /** Numbers of the filters in the table. */
-export const edgeKinds = { hard: 0, poisson: 1, even: 2, contact: 3, exponential: 4, closeExponential: 5 } as const;
+export const filterKinds = { hard: 0, poisson: 1, even: 2, contact: 3, exponential: 4, closeExponential: 5 } as const;
 
-const noSheet = new DepthTexture(1, 1, FloatType);
-const sheet = pictureNode(noSheet);
+const emptyAtlas = new DepthTexture(1, 1, FloatType);
+const atlas = textureInput(emptyAtlas);
 
-export function showSheet(texture: Texture | null): void {
-	sheet.value = texture ?? noSheet;
+export function setShadowAtlas(texture: Texture | null): void {
+	atlas.value = texture ?? emptyAtlas;
 }
 
 /** Points spread evenly over a disc, by the golden angle. */
@@ -28,7 +28,7 @@ function discPoint(index: Value, count: number, turn: Value): Value {
 interface Map {
 	read(row: MapRow): Value;
 	/** Distance between the light and what it sees at a place on the map, in pixels. */
-	distanceAt(place: Value): Value;
+	distanceAt(position: Value): Value;
 }
 
 function openMap(index: Value, isFlipped: boolean): Map {
@@ -36,15 +36,15 @@ function openMap(index: Value, isFlipped: boolean): Map {
 	const range = readMap(index, "range").toVar();
 	return {
 		read: (row) => (row === "tile" ? tile : row === "range" ? range : readMap(index, row)),
-		distanceAt: (place) => distanceOnMap(tile, range, place, isFlipped),
+		distanceAt: (position) => distanceOnMap(tile, range, position, isFlipped),
 	};
 }
 
-function distanceOnMap(tile: Value, range: Value, place: Value, isFlipped: boolean): Value {
-	const height = tsl.textureSize(sheet, int(0)).y;
-	const inside = place.clamp(0, tile.z.sub(1)).add(tile.xy).toVar();
+function distanceOnMap(tile: Value, range: Value, position: Value, isFlipped: boolean): Value {
+	const height = tsl.textureSize(atlas, int(0)).y;
+	const inside = position.clamp(0, tile.z.sub(1)).add(tile.xy).toVar();
 	const row = isFlipped ? int(height).sub(int(1)).sub(int(inside.y)) : int(inside.y);
-	const depth = sheet.load(ivec2(int(inside.x), row)).x;
+	const depth = atlas.load(ivec2(int(inside.x), row)).x;
 	const even = mix(range.x, range.y, depth);
 	const widening = range.x.mul(range.y).div(range.y.sub(depth.mul(range.y.sub(range.x))));
 	// Where nothing is, rounding must not put something just before the end.
@@ -52,13 +52,13 @@ function distanceOnMap(tile: Value, range: Value, place: Value, isFlipped: boole
 }
 
 /** The light's maps are `count` ones from `firstMap` on. A negative `count` tells that they are cascades of the sun. */
-export function shadowShare(
-	shape: SurfaceShape,
+export function shadowFactor(
+	variant: ShaderVariant,
 	builder: NodeBuilder,
-	light: { place: Value; firstMap: Value; count: Value; toLight: Value },
+	light: { position: Value; firstMap: Value; count: Value; toLight: Value },
 ): Value {
 	const noise = tsl.dot(tsl.screenCoordinate.xy, vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract().toVar();
-	const here = { place: tsl.positionWorld, distance: tsl.positionView.z.negate() };
+	const here = { position: tsl.positionWorld, distance: tsl.positionView.z.negate() };
 	const index = int(chooseMap(light, here, noise)).toVar();
 	const map = openMap(index, detailsOf(builder).isFlipY());
 	const tile = map.read("tile");
@@ -82,14 +82,14 @@ export function shadowShare(
 	// By how much the surface itself is nearer to the light one pixel further on.
 	const grade = pixel.mul(min(slope.div(max(facing.abs(), 0.05)), 4)).toVar();
 	const lift = normal.mul(facing.sign()).mul(pixel.mul(slope.mul(1.5).add(0.3)).add(edge.w));
-	const place = vec4(tsl.positionWorld.add(lift), 1).toVar();
+	const position = vec4(tsl.positionWorld.add(lift), 1).toVar();
 
-	const share = dot(map.read("share"), place).toVar();
-	const at = vec2(dot(map.read("across"), place), dot(map.read("down"), place))
+	const share = dot(map.read("share"), position).toVar();
+	const at = vec2(dot(map.read("across"), position), dot(map.read("down"), position))
 		.div(share)
 		.mul(tile.z)
 		.toVar();
-	const distance = dot(depthRow, place).sub(pixel.mul(0.3).add(edge.z)).toVar();
+	const distance = dot(depthRow, position).sub(pixel.mul(0.3).add(edge.z)).toVar();
 	// Farther away than all that casts shadows they fall all the same.
 	const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(tile.z), at.y.lessThan(tile.z), share.greaterThan(0));
 
@@ -99,30 +99,30 @@ export function shadowShare(
 			map.distanceAt(at.add(offset)).add(grade.mul(spread)).greaterThanEqual(distance).select(1, 0);
 		const kind = edge.x;
 		lit.assign(isLit(vec2(0, 0)));
-		if (shape.has("poissonShadows")) {
-			If(kind.equal(edgeKinds.poisson), () => {
+		if (variant.has("poissonShadows")) {
+			If(kind.equal(filterKinds.poisson), () => {
 				lit.assign(average(8, (i) => isLit(discPoint(i, 8, noise.mul(6.28)).mul(blur), blur)));
 			});
 		}
-		if (shape.has("evenShadows")) {
-			If(kind.equal(edgeKinds.even), () => {
+		if (variant.has("evenShadows")) {
+			If(kind.equal(filterKinds.even), () => {
 				// No more than the surface itself can differ there: light would fall through roofs.
 				lit.assign(
-					evenEdge(at, blur, (place) => {
-						const offset = place.sub(at).toVar();
+					evenEdge(at, blur, (position) => {
+						const offset = position.sub(at).toVar();
 						return isLit(offset, offset.length());
 					}),
 				);
 			});
 		}
-		if (shape.has("contactShadows")) {
-			If(kind.equal(edgeKinds.contact), () => {
+		if (variant.has("contactShadows")) {
+			If(kind.equal(filterKinds.contact), () => {
 				lit.assign(contactEdge(map, at, distance, { grade, noise, blur }));
 			});
 		}
-		if (shape.has("exponentialShadows")) {
-			If(kind.greaterThanEqual(edgeKinds.exponential), () => {
-				const steepness = kind.equal(edgeKinds.exponential).select(30, 150).div(range.y.sub(range.x));
+		if (variant.has("exponentialShadows")) {
+			If(kind.greaterThanEqual(filterKinds.exponential), () => {
+				const steepness = kind.equal(filterKinds.exponential).select(30, 150).div(range.y.sub(range.x));
 				const leak = (offset: Value) =>
 					tsl.exp(
 						max(distance.sub(map.distanceAt(at.add(offset))), 0)
@@ -147,7 +147,7 @@ function average(count: number, read: (index: Value) => Value): Value {
 }
 
 /** Each pixel around counts by how much of it the blurred point covers: no pattern, no steps. */
-function evenEdge(at: Value, blur: Value, isLit: (place: Value) => Value): Value {
+function evenEdge(at: Value, blur: Value, isLit: (position: Value) => Value): Value {
 	const corner = at.sub(0.5).sub(blur).floor().toVar();
 	const rest = at.sub(0.5).sub(blur).sub(corner).toVar();
 	const width = blur.mul(2).add(1).toVar();
@@ -164,7 +164,7 @@ function evenEdge(at: Value, blur: Value, isLit: (place: Value) => Value): Value
 /** Points at which an edge looks for its cause, and for light. With fewer, a wide edge falls apart into dots. */
 const causePoints = 40;
 const causeRings = 5;
-const edgePoints = 64;
+const filterSamples = 64;
 
 /** Sharp where the shadow's cause is near, soft where it is far. */
 function contactEdge(map: Map, at: Value, distance: Value, { grade, noise, blur }: Record<"grade" | "noise" | "blur", Value>): Value {
@@ -201,8 +201,8 @@ function contactEdge(map: Map, at: Value, distance: Value, { grade, noise, blur 
 	If(count.greaterThan(0.5), () => {
 		const radius = widthFrom(before.div(count)).toVar();
 		lit.assign(
-			average(edgePoints, (i) => {
-				const offset = discPoint(i, edgePoints, turn).mul(radius).toVar();
+			average(filterSamples, (i) => {
+				const offset = discPoint(i, filterSamples, turn).mul(radius).toVar();
 				return map.distanceAt(at.add(offset)).add(offset.length().mul(grade)).greaterThanEqual(distance).select(1, 0);
 			}),
 		);
@@ -212,7 +212,7 @@ function contactEdge(map: Map, at: Value, distance: Value, { grade, noise, blur 
 
 /** Where light is looked for: in the world, and how far from the camera along its axis. */
 interface Spot {
-	place: Value;
+	position: Value;
 	distance: Value;
 }
 
@@ -220,7 +220,7 @@ interface Spot {
  * Tells for one place after the other whether a light reaches it, 1 or 0, by one pixel of its maps. What a map says of itself
  * is only read when the next place lies on another one.
  */
-export function openAirMaps(light: { place: Value; firstMap: Value; count: Value }, builder: NodeBuilder) {
+export function openVolumetricMaps(light: { position: Value; firstMap: Value; count: Value }, builder: NodeBuilder) {
 	const isFlipped = detailsOf(builder).isFlipY();
 	const known = int(-1).toVar();
 	const names = ["tile", "range", "across", "down", "share", "depth"] as const;
@@ -234,20 +234,20 @@ export function openAirMaps(light: { place: Value; firstMap: Value; count: Value
 			}
 		});
 		const size = rows.tile.z;
-		const place = vec4(spot.place, 1).toVar();
-		const share = dot(rows.share, place).toVar();
-		const at = vec2(dot(rows.across, place), dot(rows.down, place)).div(share).mul(size).toVar();
+		const position = vec4(spot.position, 1).toVar();
+		const share = dot(rows.share, position).toVar();
+		const at = vec2(dot(rows.across, position), dot(rows.down, position)).div(share).mul(size).toVar();
 		const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(size), at.y.lessThan(size), share.greaterThan(0));
-		const isHidden = distanceOnMap(rows.tile, rows.range, at, isFlipped).lessThan(dot(rows.depth, place));
+		const isHidden = distanceOnMap(rows.tile, rows.range, at, isFlipped).lessThan(dot(rows.depth, position));
 		return isInside.and(isHidden).select(0, 1);
 	};
 }
 
 /** A cube's face for a lamp that shines all around, a cascade for the sun, else the only map. */
-function chooseMap({ place, firstMap, count }: { place: Value; firstMap: Value; count: Value }, spot: Spot, noise: Value): Value {
+function chooseMap({ position, firstMap, count }: { position: Value; firstMap: Value; count: Value }, spot: Spot, noise: Value): Value {
 	const chosen = float(firstMap).toVar();
 	If(count.equal(6), () => {
-		const way = spot.place.sub(place.xyz).toVar();
+		const way = spot.position.sub(position.xyz).toVar();
 		const size = way.abs().toVar();
 		const side = (value: Value) => value.lessThan(0).select(1, 0);
 		const face = size.x

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
-import { layTiles } from "./shadowSheet.ts";
+import { packTiles } from "./shadowSheet.ts";
 
 test("a lamp beside the sun takes room from the farthest of its shadows, and all lie side by side", () => {
 	const cascades = [1, 2, 3, 4].map((unit) => ({ size: 4096, unit }));
 	const faces = Array.from({ length: 6 }, () => ({ size: 1024, unit: "lamp" }));
-	const { side, tiles } = layTiles([...cascades, ...faces], 8192);
+	const { side, tiles } = packTiles([...cascades, ...faces], 8192);
 	expect(tiles.map(({ size }) => size)).toEqual([4096, 4096, 4096, 2048, ...faces.map(() => 1024)]);
 	const taken = new Set<string>();
 	for (const { x, y, size } of tiles) {
@@ -17,7 +17,7 @@ test("a lamp beside the sun takes room from the farthest of its shadows, and all
 });
 
 test("the faces of one lamp stay equally fine", () => {
-	const { tiles } = layTiles(
+	const { tiles } = packTiles(
 		Array.from({ length: 6 }, () => ({ size: 1024, unit: "lamp" })),
 		2048,
 	);

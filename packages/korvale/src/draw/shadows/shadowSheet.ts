@@ -29,7 +29,7 @@ export interface WantedTile {
  * Places squares on one sheet, whose side is at most `largest`. When they don't fit, the largest become smaller, and of those
  * the last ones first: one more lamp takes from the sun's farthest shadows, not from all of them.
  */
-export function layTiles(tilesWanted: readonly WantedTile[], largest: number): { side: number; tiles: Tile[] } {
+export function packTiles(tilesWanted: readonly WantedTile[], largest: number): { side: number; tiles: Tile[] } {
 	const wanted = tilesWanted.map(({ size }) => Math.min(largest, lowerPowerOfTwo(size)));
 	const area = () => wanted.reduce((sum, size) => sum + size * size, 0);
 	while (area() > largest * largest) {
@@ -52,7 +52,7 @@ export function layTiles(tilesWanted: readonly WantedTile[], largest: number): {
 }
 
 /** The one depth picture that holds all shadow maps of a scene. */
-export function makeSheet(side: number): RenderTarget {
+export function makeShadowAtlas(side: number): RenderTarget {
 	const target = new RenderTarget(side, side, { format: RedFormat, type: UnsignedByteType, generateMipmaps: false });
 	target.depthTexture = new DepthTexture(side, side, FloatType);
 	target.scissorTest = true;

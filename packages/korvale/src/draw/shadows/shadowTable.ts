@@ -1,5 +1,5 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
-import { pictureNode } from "../library/pictureNode.ts";
+import { textureInput } from "../library/pictureNode.ts";
 import type { Value } from "../shaderWords.ts";
 import { tsl } from "../shaderWords.ts";
 
@@ -26,11 +26,11 @@ const mapRows = [
 export type MapRow = (typeof mapRows)[number];
 
 const numbersPerMap = mapRows.length * 4;
-export const mostMaps = 96;
+export const maxMaps = 96;
 
 const placeholder = new DataTexture(new Float32Array(numbersPerMap), mapRows.length, 1, RGBAFormat, FloatType);
 placeholder.needsUpdate = true;
-const node = pictureNode(placeholder);
+const node = textureInput(placeholder);
 
 export function readMap(index: Value, row: MapRow): Value {
 	return node.load(tsl.ivec2(mapRows.indexOf(row), index));
@@ -38,8 +38,8 @@ export function readMap(index: Value, row: MapRow): Value {
 
 /** All shadow maps of a scene as a table of numbers. */
 export class ShadowTable {
-	readonly numbers = new Float32Array(mostMaps * numbersPerMap);
-	private readonly texture = new DataTexture(this.numbers, mapRows.length, mostMaps, RGBAFormat, FloatType);
+	readonly numbers = new Float32Array(maxMaps * numbersPerMap);
+	private readonly texture = new DataTexture(this.numbers, mapRows.length, maxMaps, RGBAFormat, FloatType);
 
 	write(map: number, row: MapRow, x: number, y: number, z: number, w: number): void {
 		const at = map * numbersPerMap + mapRows.indexOf(row) * 4;

@@ -70,9 +70,9 @@ export async function drawFloorUnder(lamp: "spot" | "point"): Promise<number> {
 	camera.setTarget(Vector3.Zero());
 	const floor = MeshBuilder.CreateGround("floor", { width: 600, height: 600, subdivisions: 1 }, scene);
 	floor.receiveShadows = true;
-	const place = new Vector3(0, 250, 0);
+	const position = new Vector3(0, 250, 0);
 	const light =
-		lamp === "spot" ? new SpotLight("lamp", place, new Vector3(-1, -2, -1), 1.6, 1, scene) : new PointLight("lamp", place, scene);
+		lamp === "spot" ? new SpotLight("lamp", position, new Vector3(-1, -2, -1), 1.6, 1, scene) : new PointLight("lamp", position, scene);
 	if (lamp === "point") {
 		floor.rotation.x = 0.7;
 	}

@@ -3,7 +3,7 @@ import type { Scene } from "../../scene/index.ts";
 import { GaussianSplattingMeshBase } from "../../splats/gaussianSplattingMesh.ts";
 import { readSplats, writeSpread } from "../../splats/splatData.ts";
 import { noteChange } from "../changes.ts";
-import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
+import type { Renderable, RenderView, SceneContext } from "../frame/picture.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { harmonicsInLine, texelsOfHarmonics } from "./splatHarmonics.ts";
 import { makeOrderTable, makeTable, SplatMaterial, splatsInLine, splatsPerGroup, texelsPerPart, texelsPerSplat } from "./splatMaterial.ts";
@@ -13,24 +13,24 @@ const numbersPerSplat = texelsPerSplat * 4;
 const numbersPerPart = texelsPerPart * 4;
 
 /** All captures of a scene as one cloud of splats, drawn from back to front whatever part they belong to. */
-export class SplatCopies implements DrawnKind {
+export class SplatCopies implements Renderable {
 	readonly drawn = new Mesh(new InstancedBufferGeometry());
 	private readonly scene: Scene;
-	private readonly look: Stage["look"];
+	private readonly look: SceneContext["look"];
 	private readonly order = new SplatOrder();
 	private material: SplatMaterial | null = null;
 	private shown: GaussianSplattingMeshBase[] = [];
 	private contents: (Uint8Array | null)[] = [];
 	private harmonics: DataTexture | null = null;
 	private numbers = new Float32Array(0);
-	private places = new Float32Array(0);
+	private positions = new Float32Array(0);
 	/** The part's place among the splats, and how many it has. */
 	private ranges: [first: number, count: number][] = [];
 	private orderTable: DataTexture | null = null;
 	/** Factors of the depths that the present order was made of. */
 	private sortedBy: number[] = [];
 
-	constructor({ scene, look }: Stage) {
+	constructor({ scene, look }: SceneContext) {
 		this.scene = scene;
 		this.look = look;
 		this.drawn.frustumCulled = false;
@@ -38,7 +38,7 @@ export class SplatCopies implements DrawnKind {
 		this.drawn.visible = false;
 	}
 
-	update({ camera, width, height }: Picture): void {
+	update({ camera, width, height }: RenderView): void {
 		const parts = this.scene.meshes.filter(
 			(mesh): mesh is GaussianSplattingMeshBase =>
 				// Asked first, since it is quickly answered for thousands of others.
@@ -60,7 +60,7 @@ export class SplatCopies implements DrawnKind {
 		}
 		this.updateMaterial();
 		this.material!.size.set(width * camera.viewport.width, height * camera.viewport.height);
-		this.updatePlaces(parts);
+		this.updatePositions(parts);
 		this.sort(parts, camera.getWorldMatrix().m);
 	}
 
@@ -91,7 +91,7 @@ export class SplatCopies implements DrawnKind {
 		this.harmonics = layHarmonics(parts, this.ranges, count);
 		const groups = Math.ceil(count / splatsPerGroup);
 		this.order.reserve(count, groups * splatsPerGroup);
-		this.places = new Float32Array(0);
+		this.positions = new Float32Array(0);
 		this.sortedBy = [];
 		this.drawn.geometry.dispose();
 		if (count > 0) {
@@ -106,7 +106,7 @@ export class SplatCopies implements DrawnKind {
 
 	private readLook = () => ({ hasFog: this.look.hasFog, hasEvenDepth: this.look.hasEvenDepth, hasHarmonics: this.harmonics !== null });
 
-	rests({ scene }: Picture, seen: SeenValues): boolean {
+	isIdle({ scene }: RenderView, seen: SeenValues): boolean {
 		// Every mesh that comes or goes is listed there.
 		seen.see(scene._treeChanges, "end");
 		return this.shown.length === 0 && scene.meshes.every((mesh) => mesh._isDrawnAsMesh);
@@ -130,9 +130,9 @@ export class SplatCopies implements DrawnKind {
 	}
 
 	/** Where the parts are, and how much of them is seen. */
-	private updatePlaces(parts: readonly GaussianSplattingMeshBase[]): void {
-		const isNew = this.places.length !== parts.length * numbersPerPart;
-		const next = isNew ? new Float32Array(parts.length * numbersPerPart) : this.places;
+	private updatePositions(parts: readonly GaussianSplattingMeshBase[]): void {
+		const isNew = this.positions.length !== parts.length * numbersPerPart;
+		const next = isNew ? new Float32Array(parts.length * numbersPerPart) : this.positions;
 		let hasChanged = isNew;
 		for (const [index, part] of parts.entries()) {
 			const { m } = part.getWorldMatrix();
@@ -150,7 +150,7 @@ export class SplatCopies implements DrawnKind {
 			next[at] = visibility;
 		}
 		if (hasChanged) {
-			this.places = next;
+			this.positions = next;
 			(this.material!.parts.value as DataTexture).dispose(); // the table of before
 			this.material!.parts.value = makeTable(next, texelsPerPart);
 			noteChange();

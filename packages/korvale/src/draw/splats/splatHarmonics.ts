@@ -5,7 +5,7 @@ export const texelsOfHarmonics = 12;
 export const harmonicsInLine = 512;
 
 /** What the direction of view adds to a splat's colour. `way` leads from the eye to the splat, in its own space. */
-export function readHarmonics(table: Value, number: Value, way: Value): Value {
+export function readHarmonics(table: Value, number: Value, direction: Value): Value {
 	const { int, ivec2, vec3 } = tsl;
 	const line = number.div(harmonicsInLine).floor().toVar();
 	const first = number.floor().sub(line.mul(harmonicsInLine)).mul(texelsOfHarmonics).toVar();
@@ -18,7 +18,7 @@ export function readHarmonics(table: Value, number: Value, way: Value): Value {
 			.sub(128)
 			.div(128);
 
-	const { x, y: up, z } = way.normalize().toVar();
+	const { x, y: up, z } = direction.normalize().toVar();
 	// Captures keep these in their own world, where y runs down.
 	const y = up.negate().toVar();
 	const [xx, yy, zz] = [x.mul(x).toVar(), y.mul(y).toVar(), z.mul(z).toVar()];

@@ -1,10 +1,10 @@
 import { DataTexture, DoubleSide, FloatType, RedFormat, RGBAFormat, Vector2 } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
 import { PlainMaterial } from "../facts/sceneFacts.ts";
-import { pictureNode } from "../library/pictureNode.ts";
+import { textureInput } from "../library/pictureNode.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
-import { evenDepth, fogged } from "../surface/finishColor.ts";
+import { applyFogToSrgb, toLogarithmicDepth } from "../surface/finishColor.ts";
 import { readHarmonics } from "./splatHarmonics.ts";
 
 /** Groups of four numbers for each splat: place and part; spread; the rest of it; colour. */
@@ -38,17 +38,17 @@ export interface SplatLook {
 /** Lays each splat as an ellipse over the picture, as large as its spread looks from the camera. */
 export class SplatMaterial {
 	readonly material = new PlainMaterial();
-	readonly splats = pictureNode(makeTable(new Float32Array(splatsInLine * texelsPerSplat * 4), splatsInLine * texelsPerSplat));
-	readonly parts = pictureNode(makeTable(new Float32Array(texelsPerPart * 4), texelsPerPart));
-	readonly harmonics = pictureNode(makeTable(new Float32Array(4), 1));
-	readonly order = pictureNode(makeOrderTable(new Float32Array(splatsPerGroup)));
+	readonly splats = textureInput(makeTable(new Float32Array(splatsInLine * texelsPerSplat * 4), splatsInLine * texelsPerSplat));
+	readonly parts = textureInput(makeTable(new Float32Array(texelsPerPart * 4), texelsPerPart));
+	readonly harmonics = textureInput(makeTable(new Float32Array(4), 1));
+	readonly order = textureInput(makeOrderTable(new Float32Array(splatsPerGroup)));
 	/** Of the picture, in pixels. */
 	readonly size = new Vector2(1, 1);
 
 	constructor(readonly look: SplatLook) {
 		const { vec2, vec3, vec4, ivec2, int, max, min, dot, exp } = tsl;
-		const cornersPerSplat = 4;
-		const ordered = this.order.load(ivec2(int(tsl.vertexIndex).div(int(cornersPerSplat)), int(tsl.instanceIndex))).x.toVar();
+		const verticesPerSplat = 4;
+		const ordered = this.order.load(ivec2(int(tsl.vertexIndex).div(int(verticesPerSplat)), int(tsl.instanceIndex))).x.toVar();
 		const number = max(ordered, 0).add(0.5).toVar();
 		const line = number.div(splatsInLine).floor().toVar();
 		const first = number.floor().sub(line.mul(splatsInLine)).mul(texelsPerSplat).toVar();
@@ -82,11 +82,11 @@ export class SplatMaterial {
 		const slant = center.xy.div(clip.w).mul(isNearer).toVar();
 		const right = stepX.add(stepZ.mul(slant.x)).mul(scale.x).toVar();
 		const up = stepY.add(stepZ.mul(slant.y)).mul(scale.y).toVar();
-		const widen = (way: Value) =>
+		const widen = (direction: Value) =>
 			vec3(
-				dot(vec3(spread.x, spread.y, spread.z), way),
-				dot(vec3(spread.y, spread.w, rest.x), way),
-				dot(vec3(spread.z, rest.x, rest.y), way),
+				dot(vec3(spread.x, spread.y, spread.z), direction),
+				dot(vec3(spread.y, spread.w, rest.x), direction),
+				dot(vec3(spread.z, rest.x, rest.y), direction),
 			);
 		const across = widen(up).toVar();
 		// No splat is smaller than a pixel, or it would flicker.
@@ -120,7 +120,7 @@ export class SplatMaterial {
 		const seen = look.hasHarmonics ? color.rgb.add(readHarmonics(this.harmonics, number, toSplat)).max(0) : color.rgb;
 		const tint = vec4(seen, color.a.mul(own.x)).toVarying("splatTint");
 		const depth = center.z.toVarying("splatDepth");
-		const shown = look.hasFog ? fogged(tint.rgb, depth.abs(), Constants.ALPHA_COMBINE) : tint.rgb;
+		const shown = look.hasFog ? applyFogToSrgb(tint.rgb, depth.abs(), Constants.ALPHA_COMBINE) : tint.rgb;
 		this.material.fragmentNode = asNode(
 			tsl.Fn(() => {
 				const distance = dot(from, from).toVar();
@@ -130,7 +130,7 @@ export class SplatMaterial {
 			})(),
 		);
 		if (look.hasEvenDepth) {
-			this.material.depthNode = asNode(evenDepth(depth));
+			this.material.depthNode = asNode(toLogarithmicDepth(depth));
 		}
 		setBlending(this.material, true, Constants.ALPHA_COMBINE);
 		this.material.depthWrite = false;

@@ -15,11 +15,11 @@ export class SplatOrder {
 	}
 
 	/** Measures the splats of one part: `plane` gives the depth of a place, as factors of x, y, z and 1. */
-	measure(places: Float32Array, stride: number, first: number, count: number, plane: readonly [number, number, number, number]): void {
+	measure(positions: Float32Array, stride: number, first: number, count: number, plane: readonly [number, number, number, number]): void {
 		const [x, y, z, w] = plane;
 		const { depths } = this;
 		for (let index = first, at = first * stride; index < first + count; index++, at += stride) {
-			depths[index] = places[at]! * x + places[at + 1]! * y + places[at + 2]! * z + w;
+			depths[index] = positions[at]! * x + positions[at + 1]! * y + positions[at + 2]! * z + w;
 		}
 	}
 

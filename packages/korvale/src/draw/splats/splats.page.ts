@@ -115,7 +115,7 @@ function placeWall(scene: Scene, z: number) {
 export const caseNames = () => Object.keys(cases);
 
 /** On the graphics card. */
-export const countTextures = () => (stage.engine.drawing as unknown as { renderer: WebGPURenderer }).renderer.info.memory.textures;
+export const countTextures = () => (stage.engine.renderer as unknown as { renderer: WebGPURenderer }).renderer.info.memory.textures;
 
 /** "r", "g", "b", or "-" for the dark background. */
 export async function look(name: string): Promise<string> {

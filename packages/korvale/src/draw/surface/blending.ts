@@ -47,7 +47,7 @@ const neutralShades: Record<number, 0 | 1> = {
  * The grey that deep fog makes of a surface. What lies behind has its fog already: whatever is added to it must not bring the
  * fog's colour once more. Null: the fog's colour.
  */
-export const getFogShade = (alphaMode: number): 0 | 1 | null => neutralShades[alphaMode] ?? null;
+export const getFogColor = (alphaMode: number): 0 | 1 | null => neutralShades[alphaMode] ?? null;
 
 /** Modes that expect colours already multiplied by their alpha. */
 export function isPremultiplied(alphaMode: number): boolean {

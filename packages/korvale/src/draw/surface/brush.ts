@@ -1,18 +1,18 @@
 import type { NodeBuilder } from "three/webgpu";
-import { lookBehind } from "../glass/glassShader.ts";
+import { sampleTransmission } from "../glass/glassShader.ts";
 import { detailsOf } from "../library/inside.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
-import { bumpFrame, smoothNormal } from "./bumpFrame.ts";
-import { inFog } from "./finishColor.ts";
-import type { Painting } from "./painting.ts";
-import { nameOfColumn, type Plan, planOf, sizes } from "./paintingPlan.ts";
-import { readPlace } from "./placement.ts";
+import { smoothNormal, tangentFrame } from "./bumpFrame.ts";
+import { applyFog } from "./finishColor.ts";
+import type { CustomShader } from "./painting.ts";
+import { layoutOf, nameOfColumn, type ShaderLayout, sizes } from "./paintingPlan.ts";
+import { readTransform } from "./placement.ts";
 import type { Slot } from "./slots.ts";
 import { slotTexture } from "./slotTextures.ts";
-import { SurfacePictures } from "./surfacePictures.ts";
+import { SurfaceTextures } from "./surfacePictures.ts";
 import { surfaceRows } from "./surfaceRows.ts";
-import type { SurfaceShape } from "./surfaceShape.ts";
-import { lookAround } from "./surroundingsLight.ts";
+import type { ShaderVariant } from "./surfaceShape.ts";
+import { sampleEnvironment } from "./surroundingsLight.ts";
 
 /** Words for places and directions as the library keeps them: mirrored along z. The brush has those of our world. */
 type MirroredWord = Exclude<Extract<keyof typeof tsl, `${"position" | "normal" | "tangent" | "camera" | "model"}${string}`>, "normalize">;
@@ -36,20 +36,20 @@ const noSlope = 128 / 255;
  * What a painting works with. Its operations can be taken out of it: `paint: ({ value, uv }) => ...`. Places and directions
  * are those of the scene, as scripts know them.
  */
-export class Brush {
+export class ShaderContext {
 	/** The words of the shader language. */
-	readonly words = tsl as Omit<typeof tsl, MirroredWord>;
-	private readonly plan: Plan;
+	readonly tsl = tsl as Omit<typeof tsl, MirroredWord>;
+	private readonly plan: ShaderLayout;
 	private readonly builder: NodeBuilder;
-	private readonly shape: SurfaceShape;
+	private readonly variant: ShaderVariant;
 	/** It works on the corners of triangles, before there are any pixels. */
-	private readonly isAtCorner: boolean;
+	private readonly isVertexStage: boolean;
 
-	constructor(painting: Painting, builder: NodeBuilder, shape: SurfaceShape, isAtCorner = false) {
-		this.plan = planOf(painting);
+	constructor(customShader: CustomShader, builder: NodeBuilder, variant: ShaderVariant, isAtCorner = false) {
+		this.plan = layoutOf(customShader);
 		this.builder = builder;
-		this.shape = shape;
-		this.isAtCorner = isAtCorner;
+		this.variant = variant;
+		this.isVertexStage = isAtCorner;
 	}
 
 	/** Not every graphics card takes plain numbers for short vectors. */
@@ -75,33 +75,33 @@ export class Brush {
 	}
 
 	/** Place on the mesh, before bones and the mesh's own place move it. */
-	get meshPosition(): Value {
+	get localPosition(): Value {
 		return tsl.attribute("position", "vec3");
 	}
 
-	get meshNormal(): Value {
+	get localNormal(): Value {
 		return this.attribute("normal", "vec3", tsl.vec3(0, 1, 0));
 	}
 
 	/** Where it is in the world. */
 	get position(): Value {
-		return flipZ(this.isAtCorner ? tsl.positionLocal : tsl.positionWorld);
+		return flipZ(this.isVertexStage ? tsl.positionLocal : tsl.positionWorld);
 	}
 
 	/** The direction of the surface in the world, without what `bend` does. */
 	get normal(): Value {
-		if (this.isAtCorner) {
+		if (this.isVertexStage) {
 			return this.builder.geometry.hasAttribute("normal") ? flipZ(tsl.normalLocal) : tsl.vec3(0, 1, 0);
 		}
-		return toWorld(smoothNormal(this.shape.has("flat")));
+		return toWorld(smoothNormal(this.variant.has("flat")));
 	}
 
 	/** The direction in the world in which pictures run from left to right. */
 	get tangent(): Value {
-		if (this.isAtCorner) {
-			return this.turn(this.attribute("tangent", "vec4", tsl.vec4(1, 0, 0, 1)).xyz);
+		if (this.isVertexStage) {
+			return this.transformDirection(this.attribute("tangent", "vec4", tsl.vec4(1, 0, 0, 1)).xyz);
 		}
-		return toWorld(this.bumpFrame().along);
+		return toWorld(this.tangentFrame().along);
 	}
 
 	get cameraPosition(): Value {
@@ -109,13 +109,13 @@ export class Brush {
 	}
 
 	/** From the surface to the camera, in the world. */
-	get toCamera(): Value {
+	get viewDirection(): Value {
 		return this.cameraPosition.sub(this.position).normalize();
 	}
 
 	/** Carries places from the mesh's own space into the world; bones and shapes come before. */
 	get world(): Value {
-		const { x, y, z } = readPlace();
+		const { x, y, z } = readTransform();
 		const column = (part: "x" | "y" | "z" | "w") => tsl.vec4(x[part], y[part], z[part].negate(), part === "w" ? 1 : 0);
 		return tsl.mat4(column("x"), column("y"), column("z"), column("w"));
 	}
@@ -131,33 +131,33 @@ export class Brush {
 	}
 
 	/** Turns a direction of the mesh's own space as the mesh is turned; it keeps its length. */
-	readonly turn = (direction: Value): Value => {
+	readonly transformDirection = (direction: Value): Value => {
 		const turned = this.world.mul(tsl.vec4(direction, 0)).xyz.toVar();
 		return turned.mul(tsl.vec3(direction).length().div(turned.length().max(1e-6)));
 	};
 
 	/** A value that the painting lists. */
 	readonly value = (name: string): Value => {
-		const place = this.plan.values.get(name);
-		if (!place && this.plan.values.has(nameOfColumn(name, 0))) {
+		const slot = this.plan.values.get(name);
+		if (!slot && this.plan.values.has(nameOfColumn(name, 0))) {
 			const [x, y, z, w] = [0, 1, 2, 3].map((column) => this.value(nameOfColumn(name, column)));
 			return tsl.mat4(x!, y!, z!, w!);
 		}
-		if (!place) {
+		if (!slot) {
 			throw new Error(`The painting reads "${name}", but doesn't list it.`);
 		}
-		const row = surfaceRows.row(place.row);
-		const part = ["x", "y", "z", "w"].slice(place.at, place.at + sizes[place.kind]).join("");
+		const row = surfaceRows.row(slot.row);
+		const part = ["x", "y", "z", "w"].slice(slot.at, slot.at + sizes[slot.kind]).join("");
 		return (row as unknown as Record<string, Value>)[part]!; // each selection of parts is a value
 	};
 
 	/** A picture at these coordinates, which are scaled, turned and moved as the texture says. White where there is none. */
-	readonly picture = (name: string, at = this.uv): Value => {
+	readonly sampleTexture = (name: string, at = this.uv): Value => {
 		const slot = this.slot(name);
-		const place = tsl.vec3(at, 1);
+		const uv = tsl.vec3(at, 1);
 		const along = surfaceRows.row(`${slot}U`);
 		const across = surfaceRows.row(`${slot}V`);
-		const color = slotTexture(slot).sample(tsl.vec2(tsl.dot(along.xyz, place), tsl.dot(across.xyz, place)));
+		const color = slotTexture(slot).sample(tsl.vec2(tsl.dot(along.xyz, uv), tsl.dot(across.xyz, uv)));
 		if (this.plan.bumps.has(name)) {
 			// Only the slope is stronger or weaker, and `across` knows which way is up.
 			const slope = color.xy.sub(noSlope).mul(tsl.vec2(along.w, along.w.mul(across.w)));
@@ -170,16 +170,16 @@ export class Brush {
 	 * What the material's mirror shows at this place: an amount of light, and whether anything stands there. `shift` moves it,
 	 * as a share of the view.
 	 */
-	readonly mirrored = (shift: Value): Value => {
+	readonly sampleMirror = (shift: Value): Value => {
 		const clip = tsl.cameraProjectionMatrix.mul(tsl.vec4(tsl.positionView, 1)).toVar();
-		const place = clip.xy.div(clip.w).mul(0.5).add(0.5).add(shift).clamp(0.001, 0.999).toVar();
+		const uv = clip.xy.div(clip.w).mul(0.5).add(0.5).add(shift).clamp(0.001, 0.999).toVar();
 		const isFlipped = detailsOf(this.builder).isFlipY();
-		const seen = this.picture("mirror", tsl.vec2(place.x.oneMinus(), isFlipped ? place.y : place.y.oneMinus())).toVar();
-		return tsl.vec4(seen.rgb.max(0).pow(tsl.vec3(2.2)), seen.a.mul(this.hasPicture("mirror")));
+		const seen = this.sampleTexture("mirror", tsl.vec2(uv.x.oneMinus(), isFlipped ? uv.y : uv.y.oneMinus())).toVar();
+		return tsl.vec4(seen.rgb.max(0).pow(tsl.vec3(2.2)), seen.a.mul(this.hasTexture("mirror")));
 	};
 
 	/** 1 with a picture, 0 without one. */
-	readonly hasPicture = (name: string): Value => surfaceRows.row(`${this.slot(name)}V`).w.abs();
+	readonly hasTexture = (name: string): Value => surfaceRows.row(`${this.slot(name)}V`).w.abs();
 
 	/** A picture as it is. */
 	readonly texture = (name: string, index = 0): Value => slotTexture(this.slot(this.plan.slots.has(name) ? name : `${name}[${index}]`));
@@ -220,40 +220,40 @@ export class Brush {
 	}
 
 	/** The direction of the surface in the world with the bumps of a normal map. */
-	bump(color: Value, strength: Value): Value {
+	applyNormalMap(color: Value, strength: Value): Value {
 		const way = tsl.vec3(color).mul(2).sub(1).toVar();
-		return this.lean(way.xy.mul(strength).toVar(), tsl.max(way.z, 0.001));
+		return this.tiltNormal(way.xy.mul(strength).toVar(), tsl.max(way.z, 0.001));
 	}
 
 	/** The direction of the surface in the world, tilted to the right and up as pictures lie on it. */
-	lean(slope: Value, height = tsl.float(1)): Value {
-		if (this.isAtCorner) {
+	tiltNormal(slope: Value, height = tsl.float(1)): Value {
+		if (this.isVertexStage) {
 			return this.normal;
 		}
-		const { along, across, up } = this.bumpFrame();
+		const { along, across, up } = this.tangentFrame();
 		return toWorld(along.mul(slope.x).add(across.mul(slope.y), up.mul(height)));
 	}
 
-	private bumpFrame(): ReturnType<typeof bumpFrame> {
-		return bumpFrame(this.uv, smoothNormal(this.shape.has("flat")));
+	private tangentFrame(): ReturnType<typeof tangentFrame> {
+		return tangentFrame(this.uv, smoothNormal(this.variant.has("flat")));
 	}
 
 	/** What the scene's surroundings show in a direction; `blur` from 0 to 1, as roughness. Black without any. */
-	lookAround(direction: Value, blur: Value): Value {
-		return this.shape.has("surroundings")
-			? lookAround(new SurfacePictures(this.shape, this.builder), flipZ(direction), blur)
+	sampleEnvironment(direction: Value, blur: Value): Value {
+		return this.variant.has("environment")
+			? sampleEnvironment(new SurfaceTextures(this.variant, this.builder), flipZ(direction), blur)
 			: tsl.vec3(0, 0, 0);
 	}
 
 	/** What stands behind the surface, seen in a direction of the world: an amount of light, and whether it hides the surroundings. */
-	lookBehind(direction: Value, blur: Value): Value {
-		const seen = lookBehind(flipZ(direction).transformDirection(tsl.cameraViewMatrix), blur, this.builder);
-		return this.shape.has("surroundings") ? seen : tsl.vec4(seen.rgb, 1);
+	sampleTransmission(direction: Value, blur: Value): Value {
+		const seen = sampleTransmission(flipZ(direction).transformDirection(tsl.cameraViewMatrix), blur, this.builder);
+		return this.variant.has("environment") ? seen : tsl.vec4(seen.rgb, 1);
 	}
 
 	/** An amount of light with the scene's fog over it. */
 	fog(light: Value): Value {
-		return this.shape.has("fog") ? inFog(light, this.shape) : light;
+		return this.variant.has("fog") ? applyFog(light, this.variant) : light;
 	}
 
 	private slot(name: string): Slot {

@@ -9,7 +9,7 @@ export function smoothNormal(isFlat: boolean): Value {
  * How a picture lies on the surface, worked out from its coordinates on neighbouring pixels, so that meshes need no
  * tangents and a turned picture turns its bumps along. All in the view's space.
  */
-export function bumpFrame(coordinates: Value, up: Value): { along: Value; across: Value; up: Value } {
+export function tangentFrame(coordinates: Value, up: Value): { along: Value; across: Value; up: Value } {
 	const [stepX, stepY] = [tsl.positionView.dFdx(), tsl.positionView.dFdy()];
 	const [uvX, uvY] = [coordinates.dFdx(), coordinates.dFdy()];
 	const [sideX, sideY] = [stepY.cross(up), up.cross(stepX)];

@@ -1,10 +1,10 @@
 // Shapes and bones: what moves the vertices of a mesh before the mesh itself is put to its place.
 
 import { DataTexture, FloatType, type NodeBuilder, RGBAFormat, type Texture } from "three/webgpu";
-import { pictureNode } from "../library/pictureNode.ts";
-import { formerPlaceRows, meshRows, placeRows } from "../parameters.ts";
+import { textureInput } from "../library/pictureNode.ts";
+import { meshRows, previousTransformRows, transformRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
-import type { SurfaceShape } from "./surfaceShape.ts";
+import type { ShaderVariant } from "./surfaceShape.ts";
 
 const { vec3, vec4, int, float, ivec2, attribute, Loop, If } = tsl;
 
@@ -23,25 +23,25 @@ export const bonesInLine = 256;
 /** The tables that a mesh with shapes brings along. */
 export interface DeformationData {
 	/** For each shape and vertex how far it moves, and how its normal changes. */
-	shapes: Texture | null;
+	morphTargets: Texture | null;
 	/** How much each shape counts. */
 	influences: Texture | null;
 }
 
 const placeholders = { shapes: numbers(), influences: numbers() };
-const shapes = pictureNode(placeholders.shapes);
+const shapes = textureInput(placeholders.shapes);
 
-const makePose = (places: typeof placeRows) => ({
-	places,
+const makePose = (transforms: typeof transformRows) => ({
+	transforms: transforms,
 	/** Four numbers of a row each, four rows a bone. */
-	bones: pictureNode(numbers()),
-	influences: pictureNode(placeholders.influences),
+	bones: textureInput(numbers()),
+	influences: textureInput(placeholders.influences),
 });
 
 type Pose = ReturnType<typeof makePose>;
 
 /** What moves vertices, now and when the last picture was drawn. */
-export const poses = { present: makePose(placeRows), former: makePose(formerPlaceRows) };
+export const poses = { present: makePose(transformRows), former: makePose(previousTransformRows) };
 
 /** Lets the next drawn meshes hang on the bones of this table. */
 export function showBones(table: Texture): void {
@@ -49,7 +49,7 @@ export function showBones(table: Texture): void {
 }
 
 export function showDeformation(data: DeformationData | undefined): void {
-	shapes.value = data?.shapes ?? placeholders.shapes;
+	shapes.value = data?.morphTargets ?? placeholders.shapes;
 	poses.present.influences.value = data?.influences ?? placeholders.influences;
 }
 
@@ -60,34 +60,34 @@ const boneAttributes = [
 ] as const;
 
 /** A vertex on its way, in the mesh's own space. */
-interface Corner {
+interface Vertex {
 	position: Value;
 	normal: Value | null;
 }
 
-export function deform(shape: SurfaceShape, builder: NodeBuilder): void {
+export function deform(variant: ShaderVariant, builder: NodeBuilder): void {
 	const normal = builder.geometry.hasAttribute("normal") ? tsl.normalLocal : null;
-	move({ position: tsl.positionLocal, normal }, shape, poses.present);
+	move({ position: tsl.positionLocal, normal }, variant, poses.present);
 }
 
 /** Where the vertex was in the last picture. */
-export function formerCorner(shape: SurfaceShape): Value {
+export function previousPosition(variant: ShaderVariant): Value {
 	const position = vec3(tsl.positionGeometry).toVar();
-	move({ position, normal: null }, shape, poses.former);
+	move({ position, normal: null }, variant, poses.former);
 	return position;
 }
 
-function move(corner: Corner, shape: SurfaceShape, pose: Pose): void {
-	if (shape.has("morphed")) {
-		applyShapes(corner, pose);
+function move(vertex: Vertex, variant: ShaderVariant, pose: Pose): void {
+	if (variant.has("morphed")) {
+		applyMorphTargets(vertex, pose);
 	}
-	if (shape.has("skinned")) {
-		applyBones(shape.has("manyBones") ? 2 : 1, corner, pose);
+	if (variant.has("skinned")) {
+		applyBones(variant.has("manyBones") ? 2 : 1, vertex, pose);
 	}
 }
 
-function applyShapes(corner: Corner, pose: Pose): void {
-	const { x: vertexCount, y: shapeCount, z: firstVertex } = meshRows.row("shapes").toVar();
+function applyMorphTargets(corner: Vertex, pose: Pose): void {
+	const { x: vertexCount, y: shapeCount, z: firstVertex } = meshRows.row("morphTargets").toVar();
 	const vertex = int(tsl.vertexIndex).sub(int(firstVertex)).toVar();
 	const position = vec3(corner.position).toVar();
 	const normal = vec3(corner.normal ?? 0).toVar();
@@ -109,10 +109,10 @@ function applyShapes(corner: Corner, pose: Pose): void {
 	corner.normal?.assign(normal.normalize());
 }
 
-function applyBones(sets: number, corner: Corner, pose: Pose): void {
+function applyBones(sets: number, vertex: Vertex, pose: Pose): void {
 	const rows = [0, 1, 2, 3].map(() => vec4(0).toVar()) as [Value, Value, Value, Value];
 	const sum = float(0).toVar();
-	const first = int(pose.places.row("bones").x).toVar();
+	const first = int(pose.transforms.row("bones").x).toVar();
 	for (const [indices, weights] of boneAttributes.slice(0, sets)) {
 		const [index, weight] = [attribute(indices, "vec4"), attribute(weights, "vec4")];
 		for (const part of ["x", "y", "z", "w"] as const) {
@@ -131,12 +131,12 @@ function applyBones(sets: number, corner: Corner, pose: Pose): void {
 	// Weights that don't add up to one would shrink the mesh; without any, it stays as it is.
 	const share = sum.greaterThan(0).select(tsl.max(sum, 1e-6).reciprocal(), 0).toVar();
 	const [x, y, z, w] = rows;
-	const position = vec3(corner.position).toVar();
+	const position = vec3(vertex.position).toVar();
 	const moved = x.mul(position.x).add(y.mul(position.y), z.mul(position.z), w).xyz.mul(share);
-	corner.position.assign(sum.greaterThan(0).select(moved, position));
-	if (corner.normal) {
-		const normal = vec3(corner.normal).toVar();
+	vertex.position.assign(sum.greaterThan(0).select(moved, position));
+	if (vertex.normal) {
+		const normal = vec3(vertex.normal).toVar();
 		const turned = x.mul(normal.x).add(y.mul(normal.y), z.mul(normal.z)).xyz;
-		corner.normal.assign(sum.greaterThan(0).select(turned.normalize(), normal));
+		vertex.normal.assign(sum.greaterThan(0).select(turned.normalize(), normal));
 	}
 }

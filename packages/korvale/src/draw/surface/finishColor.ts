@@ -1,14 +1,14 @@
 import { drawnSide, meshRows, sceneRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
-import { getFogShade } from "./blending.ts";
+import { getFogColor } from "./blending.ts";
 import { ditherNoise, mapTones, withContrast } from "./imageProcessing.ts";
 import { surfaceRows } from "./surfaceRows.ts";
-import type { SurfaceShape } from "./surfaceShape.ts";
+import type { ShaderVariant } from "./surfaceShape.ts";
 
 const { vec3, vec4, mix, max, exp } = tsl;
 
 /** From amounts of light to what screens show. */
-export const toScreen = tsl.Fn(([light]) => {
+export const linearToSrgb = tsl.Fn(([light]) => {
 	const bounded = light!.max(0).toVar();
 	return mix(
 		bounded.mul(12.92),
@@ -21,13 +21,13 @@ export const toScreen = tsl.Fn(([light]) => {
 });
 
 /** Nothing is drawn on the far side of the scene's clip plane. */
-export function cutAway(): void {
+export function discardClipped(): void {
 	const plane = sceneRows.row("clipPlane");
 	tsl.dot(plane.xyz, tsl.positionWorld).add(plane.w).greaterThan(0).discard();
 }
 
 /** Of surfaces that are drawn twice, the far side first, each time leaves out the other side. */
-export function cutSide(): void {
+export function discardOtherSide(): void {
 	const side = drawnSide();
 	const isNear = tsl.frontFacing;
 	side.lessThan(0).and(isNear).discard();
@@ -35,36 +35,36 @@ export function cutSide(): void {
 }
 
 /** Everything that comes after the light: overlay, fog, and the way to the screen. */
-export function finishColor(lit: Value, shape: SurfaceShape, hasFog: boolean): Value {
+export function finishColor(lit: Value, variant: ShaderVariant, hasFog: boolean): Value {
 	const color = vec3(lit.rgb).toVar();
-	if (shape.has("overlay")) {
+	if (variant.has("overlay")) {
 		color.assign(mix(color, meshRows.row("overlay").rgb, meshRows.row("look").z));
 	}
 	if (hasFog) {
-		color.assign(inFog(color, shape));
+		color.assign(applyFog(color, variant));
 	}
-	if (shape.has("processed")) {
+	if (variant.has("processed")) {
 		color.assign(processed(color));
 	}
-	const shown = toScreen(color);
+	const shown = linearToSrgb(color);
 	const alpha = lit.a;
-	return shape.has("premultiplied") ? vec4(shown.mul(alpha), alpha) : vec4(shown, alpha);
+	return variant.has("premultiplied") ? vec4(shown.mul(alpha), alpha) : vec4(shown, alpha);
 }
 
-export function inFog(light: Value, shape: SurfaceShape): Value {
-	const thickest = shape.has("fogIsBlack") ? vec3(0) : shape.has("fogIsWhite") ? vec3(1) : sceneRows.row("fog").rgb;
+export function applyFog(light: Value, variant: ShaderVariant): Value {
+	const thickest = variant.has("fogIsBlack") ? vec3(0) : variant.has("fogIsWhite") ? vec3(1) : sceneRows.row("fog").rgb;
 	return mix(thickest, light, clearness());
 }
 
 /** Depth whose steps grow with the distance, so that far things don't flicker. `z` is that of the camera's space. */
-export function evenDepth(z: Value): Value {
+export function toLogarithmicDepth(z: Value): Value {
 	return z.negate().max(0).add(1).log2().div(tsl.cameraFar.add(1).log2());
 }
 
 /** Fog over a colour that is already as screens show it, at a distance from the camera. */
-export function fogged(shade: Value, distance: Value, alphaMode: number): Value {
-	const grey = getFogShade(alphaMode);
-	return mix(grey === null ? toScreen(sceneRows.row("fog").rgb) : vec3(grey), shade, clearness(distance));
+export function applyFogToSrgb(shade: Value, distance: Value, alphaMode: number): Value {
+	const grey = getFogColor(alphaMode);
+	return mix(grey === null ? linearToSrgb(sceneRows.row("fog").rgb) : vec3(grey), shade, clearness(distance));
 }
 
 /** 1 before the fog, 0 deep in it. Modes as `Scene.FOGMODE_...`. */

@@ -2,36 +2,36 @@
 // all other surfaces, so that a change of one is a write into an array.
 
 import type { Value } from "../shaderWords.ts";
-import type { Brush } from "./brush.ts";
+import type { ShaderContext } from "./brush.ts";
 
 /** A colour is one that screens show; the shader gets it as an amount of light. */
-export type PaintValueKind = "number" | "vector2" | "vector3" | "vector4" | "color" | "color4" | "matrix";
+export type ShaderUniformType = "number" | "vector2" | "vector3" | "vector4" | "color" | "color4" | "matrix";
 
 /** What a picture holds: colours, other numbers, or bumps, which are flat where there is no picture. */
-export type PaintTextureKind = "color" | "numbers" | "bumps";
+export type ShaderTextureType = "color" | "numbers" | "normalMap";
 
-export interface Painting {
+export interface CustomShader {
 	/** By the names of the material's properties; see `PaintedMaterial.getPaintValue`. */
-	readonly values: Readonly<Record<string, PaintValueKind>>;
-	readonly textures: Readonly<Record<string, PaintTextureKind>>;
+	readonly values: Readonly<Record<string, ShaderUniformType>>;
+	readonly textures: Readonly<Record<string, ShaderTextureType>>;
 	/** Gives the colour and alpha of a pixel, before any lamp shines on it. */
-	paint(brush: Brush): Value;
+	color(context: ShaderContext): Value;
 	/** Gives the direction into which the surface looks, in the world. */
-	bend?(brush: Brush): Value;
+	normal?(context: ShaderContext): Value;
 	/** Gives the place of a corner in the world. */
-	move?(brush: Brush): Value;
+	position?(context: ShaderContext): Value;
 	/** What lamps shine on, each as if it were alone. Without it that is one matt layer of the colour that `paint` gives. */
-	layers?(brush: Brush): LitLayer[];
+	layers?(context: ShaderContext): LitLayer[];
 	/** Lamps shine on the layers as on a surface after physics. */
 	readonly isPhysical?: boolean;
 	/** Gets the light that comes from the surface, and from each of its layers, and gives what is seen of it. */
-	finish?(light: Value, brush: Brush, layers: readonly Value[]): Value;
+	output?(light: Value, context: ShaderContext, layers: readonly Value[]): Value;
 	/** It puts the scene's fog over its colours itself. */
-	readonly bringsFog?: boolean;
+	readonly appliesFog?: boolean;
 	/** It reads `Brush.lookAround`. */
-	readonly seesSurroundings?: boolean;
+	readonly usesEnvironment?: boolean;
 	/** It reads `Brush.lookBehind`; see `PaintedMaterial.isGlass`. */
-	readonly seesBehind?: boolean;
+	readonly usesTransmission?: boolean;
 }
 
 /** What lamps shine on. */

@@ -1,13 +1,13 @@
 import { type NodeBuilder, PhysicalLightingModel } from "three/webgpu";
-import { lookBehind } from "../glass/glassShader.ts";
+import { sampleTransmission } from "../glass/glassShader.ts";
 import type { SkyLight } from "../lights/surfaceLights.ts";
 import { tsl, type Value } from "../shaderWords.ts";
-import { surroundingsShare } from "../surroundingsShadows/surroundingsShadowShader.ts";
+import { iblShadowFactor } from "../surroundingsShadows/surroundingsShadowShader.ts";
 import { contextOf, type DirectLight, keepHighlights } from "./standardModel.ts";
 import { ambientLight, ambientShare } from "./surfaceAmbient.ts";
-import type { SurfacePictures } from "./surfacePictures.ts";
-import type { SurfaceShape } from "./surfaceShape.ts";
-import { lookAround } from "./surroundingsLight.ts";
+import type { SurfaceTextures } from "./surfacePictures.ts";
+import type { ShaderVariant } from "./surfaceShape.ts";
+import { sampleEnvironment } from "./surroundingsLight.ts";
 
 const { vec3, mix, float } = tsl;
 
@@ -19,34 +19,34 @@ function lookingAway(): Value {
 
 /** The library's model after physics, and what our materials can do besides. */
 export class PhysicalModel extends PhysicalLightingModel {
-	private readonly shape: SurfaceShape;
-	private readonly pictures: SurfacePictures;
+	private readonly variant: ShaderVariant;
+	private readonly textures: SurfaceTextures;
 
-	constructor(shape: SurfaceShape, pictures: SurfacePictures) {
-		super(shape.has("coat"), shape.has("sheen"), shape.has("iridescence"), shape.has("anisotropy"));
-		this.shape = shape;
-		this.pictures = pictures;
+	constructor(variant: ShaderVariant, textures: SurfaceTextures) {
+		super(variant.has("coat"), variant.has("sheen"), variant.has("iridescence"), variant.has("anisotropy"));
+		this.variant = variant;
+		this.textures = textures;
 	}
 
 	/** Gathers what the surroundings give before the library's model makes reflections of it. */
 	override start(builder: NodeBuilder): void {
 		const context = contextOf(builder);
-		if (this.shape.has("ambientLight")) {
-			context.irradiance.addAssign(ambientLight(this.pictures).mul(Math.PI));
+		if (this.variant.has("ambientLight")) {
+			context.irradiance.addAssign(ambientLight(this.textures).mul(Math.PI));
 		}
-		if (this.shape.has("surroundings")) {
+		if (this.variant.has("environment")) {
 			const normal = tsl.normalView;
 			const blur = tsl.roughness;
 			const mirrored = lookingAway();
-			const radiance = lookAround(this.pictures, mirrored.transformDirection(tsl.cameraWorldMatrix), blur).toVar();
-			if (this.shape.has("horizonOcclusion")) {
+			const radiance = sampleEnvironment(this.textures, mirrored.transformDirection(tsl.cameraWorldMatrix), blur).toVar();
+			if (this.variant.has("horizonOcclusion")) {
 				// Bumps must not mirror what lies behind the surface that they are on.
 				const above = tsl.normalViewGeometry.dot(mirrored).add(1).clamp(0, 1);
 				radiance.mulAssign(above.mul(above));
 			}
-			const around = lookAround(this.pictures, normal.transformDirection(tsl.cameraWorldMatrix), float(1)).mul(Math.PI).toVar();
-			if (this.shape.has("surroundingsShadows")) {
-				const share = surroundingsShare(builder).toVar();
+			const around = sampleEnvironment(this.textures, normal.transformDirection(tsl.cameraWorldMatrix), float(1)).mul(Math.PI).toVar();
+			if (this.variant.has("iblShadows")) {
+				const share = iblShadowFactor(builder).toVar();
 				around.mulAssign(share);
 				// A mirror shows what it sees, whoever stands in its light.
 				radiance.mulAssign(mix(1, share, blur));
@@ -60,7 +60,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 	/** Metals mirror it, as they do their surroundings. */
 	fromAllAround({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
 		const context = contextOf(builder);
-		const strength = this.pictures.row("lighting").x;
+		const strength = this.textures.row("lighting").x;
 		const look = (direction: Value, below: Value, above: Value) => mix(below, above, direction.dot(up).mul(0.5).add(0.5)).mul(strength);
 		context.irradiance.addAssign(look(tsl.normalView, ground, diffuse).mul(Math.PI));
 		// A light without highlights isn't mirrored, its ground neither.
@@ -70,47 +70,51 @@ export class PhysicalModel extends PhysicalLightingModel {
 
 	override direct(light: never, builder: NodeBuilder): void {
 		const { lightDirection, lightColor, reflectedLight } = light as DirectLight;
-		const color = lightColor.mul(this.pictures.row("lighting").x).toVar();
+		const color = lightColor.mul(this.textures.row("lighting").x).toVar();
 		super.direct({ lightDirection, lightColor: color, reflectedLight } as never, builder);
-		if (this.shape.has("translucency")) {
+		if (this.variant.has("translucency")) {
 			// Light from behind comes through, spread by what is inside.
 			const behind = tsl.normalView.dot(lightDirection).negate().add(0.2).div(1.2).clamp();
-			const through = this.tintInside().mul(this.pictures.row("inside").x).mul(this.mask("b"));
+			const through = this.tintInside().mul(this.textures.row("inside").x).mul(this.mask("b"));
 			reflectedLight.directDiffuse.addAssign(color.mul(behind).mul(through).mul(tsl.diffuseContribution).div(Math.PI));
 		}
 	}
 
 	override indirect(builder: NodeBuilder): void {
-		const hasSurroundings = this.shape.has("surroundings");
+		const hasEnvironment = this.variant.has("environment");
 		// The library keeps what the varnish reflects apart.
 		const clearcoatRadiance = this.clearcoatRadiance as Value | null;
-		if (hasSurroundings && clearcoatRadiance) {
+		if (hasEnvironment && clearcoatRadiance) {
 			const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.clearcoatNormalView).transformDirection(tsl.cameraWorldMatrix);
-			clearcoatRadiance.addAssign(lookAround(this.pictures, mirrored, tsl.clearcoatRoughness));
+			clearcoatRadiance.addAssign(sampleEnvironment(this.textures, mirrored, tsl.clearcoatRoughness));
 		}
 		super.indirect(builder);
 		const context = contextOf(builder);
 		const { directDiffuse, directSpecular, indirectDiffuse, indirectSpecular } = context.reflectedLight;
-		if (hasSurroundings && this.shape.has("translucency")) {
-			const fromBehind = lookAround(this.pictures, tsl.normalView.negate().transformDirection(tsl.cameraWorldMatrix), float(1));
-			const through = this.tintInside().mul(this.pictures.row("inside").x).mul(this.mask("b"));
+		if (hasEnvironment && this.variant.has("translucency")) {
+			const fromBehind = sampleEnvironment(this.textures, tsl.normalView.negate().transformDirection(tsl.cameraWorldMatrix), float(1));
+			const through = this.tintInside().mul(this.textures.row("inside").x).mul(this.mask("b"));
 			indirectDiffuse.addAssign(fromBehind.mul(through).mul(tsl.diffuseContribution));
 		}
-		if (this.shape.has("refraction")) {
-			const inside = this.pictures.row("inside");
+		if (this.variant.has("refraction")) {
+			const inside = this.textures.row("inside");
 			const ahead = tsl.positionViewDirection.negate();
 			// A sheet without thickness, as of a window, bends no light.
 			const bent = inside.w.greaterThan(0).select(tsl.refract(ahead, tsl.normalView, inside.y.reciprocal()), ahead);
-			const things = lookBehind(bent, tsl.roughness, builder);
+			const things = sampleTransmission(bent, tsl.roughness, builder);
 			// Where nothing stands, the surroundings show, if there are any.
-			const behind = hasSurroundings
-				? mix(lookAround(this.pictures, bent.transformDirection(tsl.cameraWorldMatrix), tsl.roughness), things.rgb, things.a.clamp(0, 1))
+			const behind = hasEnvironment
+				? mix(
+						sampleEnvironment(this.textures, bent.transformDirection(tsl.cameraWorldMatrix), tsl.roughness),
+						things.rgb,
+						things.a.clamp(0, 1),
+					)
 				: things.rgb;
-			const picture = this.pictures.read("refraction");
-			const strength = this.pictures
+			const texture = this.textures.read("refraction");
+			const strength = this.textures
 				.row("tint")
 				.w.mul(this.mask("g"))
-				.mul(picture ? picture.r : 1)
+				.mul(texture ? texture.r : 1)
 				.clamp(0, 1)
 				.toVar();
 			// What it mirrors doesn't come through: this draws the rim of a clear ball.
@@ -124,18 +128,18 @@ export class PhysicalModel extends PhysicalLightingModel {
 			indirectDiffuse.assign(mix(indirectDiffuse, seen, strength));
 			directDiffuse.mulAssign(strength.oneMinus());
 		}
-		const share = ambientShare(this.shape, this.pictures);
+		const share = ambientShare(this.variant, this.textures);
 		if (share) {
 			indirectDiffuse.mulAssign(share);
-			indirectSpecular.mulAssign(this.shape.has("radianceOcclusion") ? share : vec3(1));
-			const impact = mix(vec3(1), share, this.pictures.row("lighting").y);
+			indirectSpecular.mulAssign(this.variant.has("radianceOcclusion") ? share : vec3(1));
+			const impact = mix(vec3(1), share, this.textures.row("lighting").y);
 			directDiffuse.mulAssign(impact);
 			directSpecular.mulAssign(impact);
 		}
-		if (this.shape.has("specularOverAlpha")) {
+		if (this.variant.has("specularOverAlpha")) {
 			keepHighlights(directSpecular);
 		}
-		if (this.shape.has("radianceOverAlpha")) {
+		if (this.variant.has("radianceOverAlpha")) {
 			keepHighlights(indirectSpecular);
 		}
 	}
@@ -145,16 +149,16 @@ export class PhysicalModel extends PhysicalLightingModel {
 
 	/** The colour that light has after its way through the surface. */
 	private tintInside(): Value {
-		const { z, w } = this.pictures.row("inside");
-		const picture = this.pictures.read("thickness");
-		const thickness = picture ? mix(z, w, this.shape.has("maskFromThickness") ? picture.r : picture.g) : w;
-		const tint = tsl.max(this.pictures.row("tint").rgb, 0.001);
-		return tint.pow(vec3(thickness.div(tsl.max(this.pictures.row("lighting").z, 0.0001))));
+		const { z, w } = this.textures.row("inside");
+		const texture = this.textures.read("thickness");
+		const thickness = texture ? mix(z, w, this.variant.has("maskFromThickness") ? texture.r : texture.g) : w;
+		const tint = tsl.max(this.textures.row("tint").rgb, 0.001);
+		return tint.pow(vec3(thickness.div(tsl.max(this.textures.row("lighting").z, 0.0001))));
 	}
 
 	/** The thickness picture may say in its other colours where light comes through. */
 	private mask(channel: "g" | "b"): Value {
-		const picture = this.shape.has("maskFromThickness") ? this.pictures.read("thickness") : null;
-		return picture ? picture[channel] : float(1);
+		const texture = this.variant.has("maskFromThickness") ? this.textures.read("thickness") : null;
+		return texture ? texture[channel] : float(1);
 	}
 }

@@ -18,7 +18,7 @@ export function bumpUp(texture: BaseTexture | null): number {
 
 export function readBump(material: Bumpy, reader: SurfaceReader): void {
 	const { bumpTexture } = material;
-	if (!reader.picture("bump", bumpTexture)) {
+	if (!reader.texture("bump", bumpTexture)) {
 		reader.write("bump", 1, 1, 1, 0);
 		return;
 	}
@@ -30,18 +30,18 @@ export function readBump(material: Bumpy, reader: SurfaceReader): void {
 		bumpTexture?.level ?? 1,
 		material.parallaxScaleBias,
 	);
-	reader.shape.set("parallax", material.useParallax);
-	reader.shape.set("parallaxOcclusion", material.useParallax && material.useParallaxOcclusion);
+	reader.variant.set("parallax", material.useParallax);
+	reader.variant.set("parallaxOcclusion", material.useParallax && material.useParallaxOcclusion);
 }
 
 export function readDetail(detail: DetailMapConfiguration, reader: SurfaceReader): void {
-	reader.picture("detail", detail.isEnabled ? detail.texture : null);
+	reader.texture("detail", detail.isEnabled ? detail.texture : null);
 	reader.write("detail", detail.diffuseBlendLevel, detail.bumpLevel, detail.roughnessBlendLevel, 0);
 }
 
 export function readProcessing(processing: ImageProcessingConfiguration, reader: SurfaceReader): void {
 	const { exposure, contrast, toneMappingEnabled, toneMappingType, ditheringEnabled, ditheringIntensity } = processing;
 	const isActive = !processing.applyByPostProcess && (exposure !== 1 || contrast !== 1 || toneMappingEnabled || ditheringEnabled);
-	reader.shape.set("processed", isActive);
+	reader.variant.set("processed", isActive);
 	reader.write("processing", exposure, contrast, toneMappingEnabled ? toneMappingType : -1, ditheringEnabled ? ditheringIntensity : 0);
 }

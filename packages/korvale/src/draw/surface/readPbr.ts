@@ -24,15 +24,15 @@ const switches = [
 
 /** The colours of a physical material are amounts of light. */
 export function readPbr(material: PBRMaterial, reader: SurfaceReader): void {
-	const { shape, look } = reader;
+	const { variant, look } = reader;
 	const { metallicTexture } = material;
 	const hasMetal = material.metallic !== null || material.roughness !== null || metallicTexture !== null;
 	for (const [flag, property] of switches) {
-		shape.set(flag, material[property]);
+		variant.set(flag, material[property]);
 	}
-	shape.set("physical", true);
-	shape.set("lit", !material.unlit);
-	shape.set("specularWorkflow", !hasMetal);
+	variant.set("physical", true);
+	variant.set("lit", !material.unlit);
+	variant.set("specularWorkflow", !hasMetal);
 
 	reader.writeColor("color", material.albedoColor, material.baseWeight, material.alpha, false);
 	reader.writeGlow(material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, false);
@@ -46,52 +46,52 @@ export function readPbr(material: PBRMaterial, reader: SurfaceReader): void {
 	const lamps = material.disableLighting ? 0 : material.directIntensity;
 	reader.write("lighting", lamps, material.ambientTextureImpactOnAnalyticalLights, material.subSurface.tintColorAtDistance, 0);
 
-	reader.picture("base", material.albedoTexture, true);
-	reader.picture("metallic", metallicTexture);
-	reader.picture("reflectance", hasMetal ? material.metallicReflectanceTexture : null, true);
-	reader.picture("reflectivity", hasMetal ? null : material.reflectivityTexture, true);
-	reader.picture("smoothness", material.microSurfaceTexture);
-	reader.picture("ambient", material.ambientTexture);
-	reader.picture("emissive", material.emissiveTexture, true);
-	reader.picture("lightmap", material.lightmapTexture);
-	reader.picture("opacity", material.opacityTexture);
-	shape.set("opacityFromColor", material.opacityTexture?.getAlphaFromRGB === true);
+	reader.texture("base", material.albedoTexture, true);
+	reader.texture("metallic", metallicTexture);
+	reader.texture("reflectance", hasMetal ? material.metallicReflectanceTexture : null, true);
+	reader.texture("reflectivity", hasMetal ? null : material.reflectivityTexture, true);
+	reader.texture("smoothness", material.microSurfaceTexture);
+	reader.texture("ambient", material.ambientTexture);
+	reader.texture("emissive", material.emissiveTexture, true);
+	reader.texture("lightmap", material.lightmapTexture);
+	reader.texture("opacity", material.opacityTexture);
+	variant.set("opacityFromColor", material.opacityTexture?.getAlphaFromRGB === true);
 	if (material.disableBumpMap) {
-		reader.picture("bump", null);
+		reader.texture("bump", null);
 	} else {
 		readBump(material, reader);
-		shape.set("objectSpaceBump", material.useObjectSpaceNormalMap);
+		variant.set("objectSpaceBump", material.useObjectSpaceNormalMap);
 	}
 	readDetail(material.detailMap, reader);
 	readLayers(material, reader);
 	readInside(material, reader);
 	readProcessing(material.imageProcessingConfiguration, reader);
 
-	const surroundings = material.reflectionTexture ?? look.environment;
+	const environment = material.reflectionTexture ?? look.environment;
 	const strength = material.environmentIntensity * (material.reflectionTexture ? 1 : look.environmentStrength);
-	reader.reflection(surroundings, material.reflectionColor, strength, false);
+	reader.reflection(environment, material.reflectionColor, strength, false);
 
 	const { debugPlugin, transparencyMode } = material;
 	if (debugPlugin) {
 		reader.writeColor("edges", debugPlugin.wireframeTrianglesColor, 1, debugPlugin.wireframeThickness, false);
 	}
-	shape.set("baseAlpha", material.useAlphaFromAlbedoTexture || transparencyMode === 1 || material.forceAlphaTest);
-	shape.set("alphaTest", material.forceAlphaTest || transparencyMode === 1 || transparencyMode === 3);
+	variant.set("baseAlpha", material.useAlphaFromAlbedoTexture || transparencyMode === 1 || material.forceAlphaTest);
+	variant.set("alphaTest", material.forceAlphaTest || transparencyMode === 1 || transparencyMode === 3);
 }
 
 function readLayers(material: PBRMaterial, reader: SurfaceReader): void {
-	const { shape } = reader;
+	const { variant } = reader;
 	const { sheen, iridescence, clearCoat, anisotropy } = material;
-	shape.set("sheen", sheen.isEnabled);
-	reader.picture("sheen", sheen.isEnabled ? sheen.texture : null, true);
-	reader.picture("sheenRoughness", sheen.isEnabled ? sheen.textureRoughness : null);
-	shape.set("sheenRoughnessFromMain", sheen.useRoughnessFromMainTexture);
-	shape.set("sheenOwnRoughness", sheen.roughness !== null);
+	variant.set("sheen", sheen.isEnabled);
+	reader.texture("sheen", sheen.isEnabled ? sheen.texture : null, true);
+	reader.texture("sheenRoughness", sheen.isEnabled ? sheen.textureRoughness : null);
+	variant.set("sheenRoughnessFromMain", sheen.useRoughnessFromMainTexture);
+	variant.set("sheenOwnRoughness", sheen.roughness !== null);
 	reader.writeColor("sheen", sheen.color, sheen.intensity, sheen.roughness ?? 0, false);
 
-	shape.set("iridescence", iridescence.isEnabled);
-	reader.picture("iridescence", iridescence.isEnabled ? iridescence.texture : null);
-	reader.picture("iridescenceThickness", iridescence.isEnabled ? iridescence.thicknessTexture : null);
+	variant.set("iridescence", iridescence.isEnabled);
+	reader.texture("iridescence", iridescence.isEnabled ? iridescence.texture : null);
+	reader.texture("iridescenceThickness", iridescence.isEnabled ? iridescence.thicknessTexture : null);
 	reader.write(
 		"iridescence",
 		iridescence.intensity,
@@ -100,27 +100,27 @@ function readLayers(material: PBRMaterial, reader: SurfaceReader): void {
 		iridescence.maximumThickness,
 	);
 
-	shape.set("coat", clearCoat.isEnabled);
-	reader.picture("coat", clearCoat.isEnabled ? clearCoat.texture : null);
-	reader.picture("coatRoughness", clearCoat.isEnabled ? clearCoat.textureRoughness : null);
-	reader.picture("coatBump", clearCoat.isEnabled ? clearCoat.bumpTexture : null);
+	variant.set("coat", clearCoat.isEnabled);
+	reader.texture("coat", clearCoat.isEnabled ? clearCoat.texture : null);
+	reader.texture("coatRoughness", clearCoat.isEnabled ? clearCoat.textureRoughness : null);
+	reader.texture("coatBump", clearCoat.isEnabled ? clearCoat.bumpTexture : null);
 	reader.write("coat", clearCoat.intensity, clearCoat.roughness, clearCoat.bumpTexture?.level ?? 1, bumpUp(clearCoat.bumpTexture));
 
-	shape.set("anisotropy", anisotropy.isEnabled);
-	reader.picture("anisotropy", anisotropy.isEnabled ? anisotropy.texture : null);
+	variant.set("anisotropy", anisotropy.isEnabled);
+	reader.texture("anisotropy", anisotropy.isEnabled ? anisotropy.texture : null);
 	const { angle, intensity, texture } = anisotropy;
 	reader.write("anisotropy", Math.cos(angle), Math.sin(angle), intensity, bumpUp(texture));
 }
 
 function readInside(material: PBRMaterial, reader: SurfaceReader): void {
-	const { shape } = reader;
+	const { variant } = reader;
 	const { subSurface } = material;
 	const isUsed = subSurface.isRefractionEnabled || subSurface.isTranslucencyEnabled;
-	shape.set("refraction", subSurface.isRefractionEnabled);
-	shape.set("translucency", subSurface.isTranslucencyEnabled);
-	shape.set("maskFromThickness", subSurface.useMaskFromThicknessTexture);
-	reader.picture("thickness", isUsed ? subSurface.thicknessTexture : null);
-	reader.picture("refraction", subSurface.isRefractionEnabled ? subSurface.refractionIntensityTexture : null);
+	variant.set("refraction", subSurface.isRefractionEnabled);
+	variant.set("translucency", subSurface.isTranslucencyEnabled);
+	variant.set("maskFromThickness", subSurface.useMaskFromThicknessTexture);
+	reader.texture("thickness", isUsed ? subSurface.thicknessTexture : null);
+	reader.texture("refraction", subSurface.isRefractionEnabled ? subSurface.refractionIntensityTexture : null);
 	reader.writeColor("tint", subSurface.tintColor, 1, subSurface.refractionIntensity, false);
 	reader.write(
 		"inside",

@@ -7,11 +7,11 @@ const white = new Color3(1, 1, 1);
 
 /** The colours of a standard material are those that the screen shows in full light. */
 export function readStandard(material: StandardMaterial, reader: SurfaceReader): void {
-	const { shape } = reader;
-	shape.set("lit", !material.disableLighting);
-	shape.set("specularOverAlpha", material.useSpecularOverAlpha);
-	shape.set("lightmapAsShadow", material.useLightmapAsShadowmap);
-	shape.set("ambientInGray", material.useAmbientInGrayScale);
+	const { variant } = reader;
+	variant.set("lit", !material.disableLighting);
+	variant.set("specularOverAlpha", material.useSpecularOverAlpha);
+	variant.set("lightmapAsShadow", material.useLightmapAsShadowmap);
+	variant.set("ambientInGray", material.useAmbientInGrayScale);
 
 	reader.writeColor("color", material.diffuseColor, 1, material.alpha, true);
 	reader.writeColor("ambient", material.ambientColor, 1, material.ambientTextureStrength, true);
@@ -20,23 +20,23 @@ export function readStandard(material: StandardMaterial, reader: SurfaceReader):
 	reader.write("lighting", material.directIntensity, 1, 1, 0);
 
 	const { diffuseTexture } = material;
-	reader.picture("base", diffuseTexture, true);
-	reader.picture("reflectivity", material.specularTexture, true);
-	reader.picture("ambient", material.ambientTexture);
-	reader.picture("lightmap", material.lightmapTexture);
+	reader.texture("base", diffuseTexture, true);
+	reader.texture("reflectivity", material.specularTexture, true);
+	reader.texture("ambient", material.ambientTexture);
+	reader.texture("lightmap", material.lightmapTexture);
 	// A glowing picture glows by itself; the colour only tints it. Written once: two values would count as a change each time.
-	const glowsByItself = reader.picture("emissive", material.emissiveTexture, true) && isBlack(material.emissiveColor);
+	const glowsByItself = reader.texture("emissive", material.emissiveTexture, true) && isBlack(material.emissiveColor);
 	reader.writeGlow(glowsByItself ? white : material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, true);
-	reader.picture("opacity", material.opacityTexture);
-	shape.set("opacityFromColor", material.opacityTexture?.getAlphaFromRGB === true);
+	reader.texture("opacity", material.opacityTexture);
+	variant.set("opacityFromColor", material.opacityTexture?.getAlphaFromRGB === true);
 	readBump(material, reader);
 	readDetail(material.detailMap, reader);
 	readProcessing(material.imageProcessingConfiguration, reader);
 	reader.reflection(material.reflectionTexture, white, material.environmentIntensity, true);
 
 	const isCutOut = diffuseTexture?.hasAlpha === true && !material.useAlphaFromDiffuseTexture && material.transparencyMode === null;
-	shape.set("baseAlpha", material.useAlphaFromDiffuseTexture || isCutOut || material.transparencyMode === 1);
-	shape.set("alphaTest", isCutOut || material.transparencyMode === 1 || material.transparencyMode === 3);
+	variant.set("baseAlpha", material.useAlphaFromDiffuseTexture || isCutOut || material.transparencyMode === 1);
+	variant.set("alphaTest", isCutOut || material.transparencyMode === 1 || material.transparencyMode === 3);
 }
 
 function isBlack({ r, g, b }: Color3): boolean {

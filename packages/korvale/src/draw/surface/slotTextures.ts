@@ -1,5 +1,5 @@
 import { DataTexture, LinearFilter, LinearMipmapLinearFilter, RepeatWrapping, type Texture } from "three/webgpu";
-import { pictureNode } from "../library/pictureNode.ts";
+import { textureInput } from "../library/pictureNode.ts";
 import type { Value } from "../shaderWords.ts";
 import { type Slot, slots } from "./slots.ts";
 
@@ -15,7 +15,7 @@ export function makePixel(red: number, green: number, blue: number): DataTexture
 }
 
 /** One texture of the shader for each slot; what it shows changes from one drawn object to the next. */
-const nodes = Object.fromEntries(slots.map((slot) => [slot, pictureNode(makePixel(255, 255, 255))])) as Record<Slot, Value>;
+const nodes = Object.fromEntries(slots.map((slot) => [slot, textureInput(makePixel(255, 255, 255))])) as Record<Slot, Value>;
 const inOrder = slots.map((slot) => nodes[slot]);
 const placeholders = inOrder.map(({ value }) => value as Texture);
 
@@ -26,12 +26,12 @@ export function slotTexture(slot: Slot): Value {
 let shown: readonly (Texture | null)[] | null = null;
 
 /** In the order of `slots`. */
-export function showPictures(pictures: readonly (Texture | null)[]): void {
-	if (shown === pictures) {
+export function setSlotTextures(textures: readonly (Texture | null)[]): void {
+	if (shown === textures) {
 		return;
 	}
-	shown = pictures;
+	shown = textures;
 	for (let index = 0; index < slots.length; index++) {
-		inOrder[index]!.value = pictures[index] ?? placeholders[index]!;
+		inOrder[index]!.value = textures[index] ?? placeholders[index]!;
 	}
 }

@@ -3,9 +3,9 @@ import type { SkyLight } from "../lights/surfaceLights.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { ambientLight, ambientShare } from "./surfaceAmbient.ts";
 import { brightness } from "./surfaceColor.ts";
-import type { SurfacePictures } from "./surfacePictures.ts";
-import type { SurfaceShape } from "./surfaceShape.ts";
-import { lookAround } from "./surroundingsLight.ts";
+import type { SurfaceTextures } from "./surfacePictures.ts";
+import type { ShaderVariant } from "./surfaceShape.ts";
+import { sampleEnvironment } from "./surroundingsLight.ts";
 
 export interface DirectLight {
 	lightDirection: Value;
@@ -31,22 +31,22 @@ export function keepHighlights(highlights: Value): void {
 
 /** Plain shading: a matt colour, and highlights of any colour and sharpness. Lights come in multiplied by pi. */
 export class StandardModel extends LightingModel {
-	private readonly shape: SurfaceShape;
-	private readonly pictures: SurfacePictures;
+	private readonly variant: ShaderVariant;
+	private readonly textures: SurfaceTextures;
 	private readonly mirrors: boolean;
 
 	/** `isPainted`: the material's own shader says what is mirrored. */
-	constructor(shape: SurfaceShape, pictures: SurfacePictures, isPainted: boolean) {
+	constructor(variant: ShaderVariant, textures: SurfaceTextures, isPainted: boolean) {
 		super();
-		this.mirrors = !isPainted && shape.has("surroundings");
-		this.shape = shape;
-		this.pictures = pictures;
+		this.mirrors = !isPainted && variant.has("environment");
+		this.variant = variant;
+		this.textures = textures;
 	}
 
 	override direct(light: never): void {
 		const { lightDirection, lightColor, reflectedLight } = light as DirectLight;
 		const facing = tsl.normalView.dot(lightDirection).clamp();
-		const color = lightColor.mul(this.pictures.row("lighting").x.div(Math.PI)).toVar();
+		const color = lightColor.mul(this.textures.row("lighting").x.div(Math.PI)).toVar();
 		reflectedLight.directDiffuse.addAssign(color.mul(facing).mul(tsl.diffuseColor.rgb));
 		reflectedLight.directSpecular.addAssign(color.mul(this.highlight(lightDirection)));
 	}
@@ -55,12 +55,12 @@ export class StandardModel extends LightingModel {
 	fromAllAround({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
 		const { irradiance, reflectedLight } = contextOf(builder);
 		irradiance.addAssign(tsl.mix(ground, diffuse, tsl.normalView.dot(up).mul(0.5).add(0.5)).mul(Math.PI));
-		reflectedLight.directSpecular.addAssign(specular.mul(this.pictures.row("lighting").x).mul(this.highlight(up)));
+		reflectedLight.directSpecular.addAssign(specular.mul(this.textures.row("lighting").x).mul(this.highlight(up)));
 	}
 
 	private highlight(toLight: Value): Value {
 		const half = toLight.add(tsl.positionViewDirection).normalize();
-		const sharpness = tsl.max(this.pictures.row("surface").w, 0.0001);
+		const sharpness = tsl.max(this.textures.row("surface").w, 0.0001);
 		// The blunter, the wider: at 0 the whole surface would be one highlight, so it fades on the way there.
 		const strength = tsl.normalView.dot(toLight).greaterThan(0).select(sharpness.min(1), 0);
 		return tsl.max(tsl.normalView.dot(half), 0.00001).pow(sharpness).mul(strength);
@@ -68,23 +68,23 @@ export class StandardModel extends LightingModel {
 
 	override indirect(builder: NodeBuilder): void {
 		const { irradiance, reflectedLight } = contextOf(builder);
-		const lamps = irradiance.div(Math.PI).mul(this.pictures.row("lighting").x);
-		const light = this.shape.has("ambientLight") ? lamps.add(ambientLight(this.pictures)) : lamps;
+		const lamps = irradiance.div(Math.PI).mul(this.textures.row("lighting").x);
+		const light = this.variant.has("ambientLight") ? lamps.add(ambientLight(this.textures)) : lamps;
 		reflectedLight.indirectDiffuse.addAssign(light.mul(tsl.diffuseColor.rgb));
-		const specular = this.pictures.read("reflectivity");
-		const color = this.pictures.row("specular").rgb;
+		const specular = this.textures.read("reflectivity");
+		const color = this.textures.row("specular").rgb;
 		reflectedLight.directSpecular.mulAssign(specular ? color.mul(specular.rgb) : color);
-		const share = ambientShare(this.shape, this.pictures);
+		const share = ambientShare(this.variant, this.textures);
 		if (share) {
 			reflectedLight.indirectDiffuse.mulAssign(share);
 			reflectedLight.directDiffuse.mulAssign(share);
 		}
-		if (this.shape.has("specularOverAlpha")) {
+		if (this.variant.has("specularOverAlpha")) {
 			keepHighlights(reflectedLight.directSpecular);
 		}
 		if (this.mirrors) {
 			const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.normalView).transformDirection(tsl.cameraWorldMatrix);
-			reflectedLight.indirectSpecular.addAssign(lookAround(this.pictures, mirrored, tsl.float(0)));
+			reflectedLight.indirectSpecular.addAssign(sampleEnvironment(this.textures, mirrored, tsl.float(0)));
 		}
 	}
 }

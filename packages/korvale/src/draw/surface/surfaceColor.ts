@@ -1,7 +1,7 @@
 import { meshRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
-import type { SurfacePictures } from "./surfacePictures.ts";
-import type { SurfaceShape } from "./surfaceShape.ts";
+import type { SurfaceTextures } from "./surfacePictures.ts";
+import type { ShaderVariant } from "./surfaceShape.ts";
 
 const { vec3, vec4, mix, dot } = tsl;
 
@@ -9,28 +9,28 @@ const { vec3, vec4, mix, dot } = tsl;
 export const brightness = vec3(0.2126, 0.7152, 0.0722);
 
 /** The surface's own colour and transparency, before any light. What is cut out by its alpha isn't drawn. */
-export function surfaceColor(shape: SurfaceShape, pictures: SurfacePictures): Value {
+export function surfaceColor(variant: ShaderVariant, textures: SurfaceTextures): Value {
 	// Lines have no colour but their own.
-	const color = vec4(shape.has("lines") ? meshRows.row("line") : pictures.row("color")).toVar();
-	if (shape.has("vertexColors")) {
+	const color = vec4(variant.has("lines") ? meshRows.row("line") : textures.row("color")).toVar();
+	if (variant.has("vertexColors")) {
 		color.assign(color.mul(tsl.attribute("color", "vec4")));
 	}
-	const base = pictures.read("base");
+	const base = textures.read("base");
 	if (base) {
-		color.assign(vec4(color.rgb.mul(base.rgb).mul(pictures.level("base")), shape.has("baseAlpha") ? color.a.mul(base.a) : color.a));
+		color.assign(vec4(color.rgb.mul(base.rgb).mul(textures.level("base")), variant.has("baseAlpha") ? color.a.mul(base.a) : color.a));
 	}
-	const detail = pictures.read("detail");
+	const detail = textures.read("detail");
 	if (detail) {
-		const shade = mix(0.5, detail.r, pictures.row("detail").x).mul(2);
+		const shade = mix(0.5, detail.r, textures.row("detail").x).mul(2);
 		color.assign(vec4(color.rgb.mul(shade), color.a));
 	}
-	const opacity = pictures.read("opacity");
+	const opacity = textures.read("opacity");
 	if (opacity) {
-		const share = shape.has("opacityFromColor") ? dot(opacity.rgb, brightness) : opacity.a;
-		color.a.mulAssign(share.mul(pictures.level("opacity")));
+		const share = variant.has("opacityFromColor") ? dot(opacity.rgb, brightness) : opacity.a;
+		color.a.mulAssign(share.mul(textures.level("opacity")));
 	}
-	if (shape.has("alphaTest")) {
-		color.a.lessThan(pictures.row("emissive").w).discard();
+	if (variant.has("alphaTest")) {
+		color.a.lessThan(textures.row("emissive").w).discard();
 	}
-	return vec4(color.rgb, shape.has("blended") ? color.a.mul(meshRows.row("look").x) : 1);
+	return vec4(color.rgb, variant.has("blended") ? color.a.mul(meshRows.row("look").x) : 1);
 }

@@ -1,18 +1,18 @@
 import { FrontSide, type Side, type Texture } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
-import type { Painting } from "./painting.ts";
-import { paintingKey } from "./paintingPlan.ts";
+import type { CustomShader } from "./painting.ts";
+import { customShaderKey } from "./paintingPlan.ts";
 import { slots } from "./slots.ts";
-import { SurfaceShape } from "./surfaceShape.ts";
+import { ShaderVariant } from "./surfaceShape.ts";
 
 /** Everything about a surface that isn't a number in the table. Surfaces of equal form are drawn together. */
-export class SurfaceForm {
-	readonly shape = new SurfaceShape();
+export class SurfaceState {
+	readonly variant = new ShaderVariant();
 	/** In the order of `slots`. */
-	readonly pictures: (Texture | null)[] = slots.map(() => null);
-	surroundings: Texture | null = null;
+	readonly textures: (Texture | null)[] = slots.map(() => null);
+	environment: Texture | null = null;
 	/** A shader that the material brings along. */
-	painting: Painting | null = null;
+	customShader: CustomShader | null = null;
 	side: Side = FrontSide;
 	isWireframe = false;
 	writesDepth = true;
@@ -21,68 +21,77 @@ export class SurfaceForm {
 	depthShift = 0;
 
 	clear(): void {
-		this.shape.clear();
-		this.pictures.fill(null);
-		this.surroundings = null;
-		this.painting = null;
+		this.variant.clear();
+		this.textures.fill(null);
+		this.environment = null;
+		this.customShader = null;
 	}
 
-	equals(other: SurfaceForm): boolean {
+	equals(other: SurfaceState): boolean {
 		return (
-			this.shape.equals(other.shape) &&
-			this.surroundings === other.surroundings &&
-			this.painting === other.painting &&
+			this.variant.equals(other.variant) &&
+			this.environment === other.environment &&
+			this.customShader === other.customShader &&
 			this.side === other.side &&
 			this.isWireframe === other.isWireframe &&
 			this.writesDepth === other.writesDepth &&
 			this.alphaMode === other.alphaMode &&
 			this.depthSlope === other.depthSlope &&
 			this.depthShift === other.depthShift &&
-			this.hasSamePictures(other)
+			this.hasSameTextures(other)
 		);
 	}
 
-	private hasSamePictures({ pictures }: SurfaceForm): boolean {
-		for (let index = 0; index < pictures.length; index++) {
-			if (this.pictures[index] !== pictures[index]) {
+	private hasSameTextures({ textures }: SurfaceState): boolean {
+		for (let index = 0; index < textures.length; index++) {
+			if (this.textures[index] !== textures[index]) {
 				return false;
 			}
 		}
 		return true;
 	}
 
-	copyFrom(other: SurfaceForm): void {
-		this.shape.copyFrom(other.shape);
-		for (const [index, picture] of other.pictures.entries()) {
-			this.pictures[index] = picture;
+	copyFrom(other: SurfaceState): void {
+		this.variant.copyFrom(other.variant);
+		for (const [index, texture] of other.textures.entries()) {
+			this.textures[index] = texture;
 		}
-		const { surroundings, painting, side, isWireframe, writesDepth, alphaMode, depthSlope, depthShift } = other;
-		Object.assign(this, { surroundings, painting, side, isWireframe, writesDepth, alphaMode, depthSlope, depthShift });
+		const { environment, customShader, side, isWireframe, writesDepth, alphaMode, depthSlope, depthShift } = other;
+		Object.assign(this, {
+			environment: environment,
+			customShader: customShader,
+			side,
+			isWireframe,
+			writesDepth,
+			alphaMode,
+			depthSlope,
+			depthShift,
+		});
 	}
 
 	/** Equal for forms that share a compiled shader. */
 	get shader(): string {
-		return this.painting ? `${this.shape.key} ${paintingKey(this.painting)}` : this.shape.key;
+		return this.customShader ? `${this.variant.key} ${customShaderKey(this.customShader)}` : this.variant.key;
 	}
 
 	/**
 	 * Tells whether this one can still be drawn while `next` is prepared: pictures that `next` doesn't have may be gone, and
 	 * another painting has its values elsewhere.
 	 */
-	canStayBefore(next: SurfaceForm): boolean {
+	canStayBefore(next: SurfaceState): boolean {
 		return (
-			this.painting === next.painting &&
-			(this.surroundings === null || this.surroundings === next.surroundings) &&
-			this.pictures.every((picture, index) => picture === null || picture === next.pictures[index])
+			this.customShader === next.customShader &&
+			(this.environment === null || this.environment === next.environment) &&
+			this.textures.every((texture, index) => texture === null || texture === next.textures[index])
 		);
 	}
 
 	get key(): string {
 		return [
-			this.shape.key,
-			this.pictures.map((picture) => picture?.id ?? ""),
-			this.surroundings?.id,
-			this.painting && paintingKey(this.painting),
+			this.variant.key,
+			this.textures.map((texture) => texture?.id ?? ""),
+			this.environment?.id,
+			this.customShader && customShaderKey(this.customShader),
 			this.side,
 			this.isWireframe,
 			this.writesDepth,

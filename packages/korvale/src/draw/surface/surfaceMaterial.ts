@@ -1,86 +1,86 @@
 // The one shader that all surfaces are drawn with, put together after the surface's shape.
 
 import { MeshPhysicalNodeMaterial, type Node, type NodeBuilder, type PhysicalLightingModel, type Texture } from "three/webgpu";
-import { noteMovement } from "../facts/movement.ts";
-import { showFormerState, tellFacts, writesFacts } from "../facts/sceneFacts.ts";
+import { writeVelocity } from "../facts/movement.ts";
+import { showPreviousTransforms, writeGBuffer, writesGBuffer } from "../facts/sceneFacts.ts";
 import { SurfaceLights } from "../lights/surfaceLights.ts";
 import { meshRows, showList } from "../parameters.ts";
 import type { DrawList } from "../scene/drawList.ts";
-import type { PlaceTable } from "../scene/meshCopy.ts";
+import type { TransformTable } from "../scene/meshCopy.ts";
 import { asNode, asValue, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "./blending.ts";
-import { Brush, flipZ } from "./brush.ts";
-import { bumpedNormal, coatNormal } from "./bump.ts";
+import { flipZ, ShaderContext } from "./brush.ts";
+import { clearcoatNormal, mappedNormal } from "./bump.ts";
 import { type DeformationData, deform, showDeformation } from "./deformation.ts";
-import { cutAway, cutSide, evenDepth, finishColor } from "./finishColor.ts";
-import type { LitLayer, Painting } from "./painting.ts";
+import { discardClipped, discardOtherSide, finishColor, toLogarithmicDepth } from "./finishColor.ts";
+import type { CustomShader, LitLayer } from "./painting.ts";
 import { PhysicalModel } from "./physicalModel.ts";
 import { assignPhysicalSurface } from "./physicalSurface.ts";
-import { placeInstance } from "./placement.ts";
-import { showPictures, slotTexture } from "./slotTextures.ts";
+import { transformInstance } from "./placement.ts";
+import { setSlotTextures, slotTexture } from "./slotTextures.ts";
 import { StandardModel } from "./standardModel.ts";
 import { brightness, surfaceColor } from "./surfaceColor.ts";
-import type { SurfaceForm } from "./surfaceForm.ts";
-import { SurfacePictures } from "./surfacePictures.ts";
-import { SurfaceShape } from "./surfaceShape.ts";
-import { lookThrough, reflectionCoordinates, showSurroundings } from "./surroundingsLight.ts";
+import type { SurfaceState } from "./surfaceForm.ts";
+import { SurfaceTextures } from "./surfacePictures.ts";
+import { ShaderVariant } from "./surfaceShape.ts";
+import { reflectionCoordinates, sampleSkybox, setEnvironment } from "./surroundingsLight.ts";
 
 const { vec3 } = tsl;
 
 /** What the drawn object brings along for the shader. */
 export interface GroupData {
 	list: DrawList;
-	places: PlaceTable;
+	transforms: TransformTable;
 	deformation?: DeformationData;
 }
 
 /** Several materials may be built at the same time, so what belongs to one building lies beside its builder. */
-const readers = new WeakMap<NodeBuilder, SurfacePictures>();
+const readers = new WeakMap<NodeBuilder, SurfaceTextures>();
 
 /**
  * The library builds a shader for each set of materials that agree in all fields but those that begin with "_": what
  * tells apart surfaces of equal shape must not stand in any other.
  */
 export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
-	readonly shape = new SurfaceShape();
-	private readonly _pictures: readonly (Texture | null)[];
-	private readonly _surroundings: Texture | null;
-	private readonly _painting: Painting | null;
+	readonly variant = new ShaderVariant();
+	private readonly _textures: readonly (Texture | null)[];
+	private readonly _environment: Texture | null;
+	private readonly _customShader: CustomShader | null;
 	private readonly _shader: string;
 
-	constructor(form: SurfaceForm) {
+	constructor(state: SurfaceState) {
 		super();
-		const { shape } = form;
-		this.shape.copyFrom(shape);
-		this._painting = form.painting;
-		this._shader = form.shader;
-		this._pictures = form.pictures.slice();
-		this._surroundings = form.surroundings;
+		const { variant } = state;
+		this.variant.copyFrom(variant);
+		this._customShader = state.customShader;
+		this._shader = state.shader;
+		this._textures = state.textures.slice();
+		this._environment = state.environment;
 		this.fog = false;
-		this.flatShading = shape.has("flat");
-		this.lights = shape.has("lit");
-		this.lightsNode = new SurfaceLights(this.shape);
-		this.side = form.side;
+		this.flatShading = variant.has("flat");
+		this.lights = variant.has("lit");
+		this.lightsNode = new SurfaceLights(this.variant);
+		this.side = state.side;
 		// What is drawn far side first has both in its list.
 		this.forceSinglePass = true;
-		this.wireframe = form.isWireframe;
-		this.depthWrite = form.writesDepth;
-		this.polygonOffset = form.depthSlope !== 0 || form.depthShift !== 0;
-		this.polygonOffsetFactor = form.depthSlope;
-		this.polygonOffsetUnits = form.depthShift;
-		setBlending(this, shape.has("blended"), form.alphaMode);
+		this.wireframe = state.isWireframe;
+		this.depthWrite = state.writesDepth;
+		this.polygonOffset = state.depthSlope !== 0 || state.depthShift !== 0;
+		this.polygonOffsetFactor = state.depthSlope;
+		this.polygonOffsetUnits = state.depthShift;
+		setBlending(this, variant.has("blended"), state.alphaMode);
 		// The library would add a glow of its own, which costs numbers with every drawn object.
 		(this as { emissive: unknown }).emissive = null;
 	}
 
 	/** What stands behind it shows in it. */
-	get isGlass(): boolean {
-		return this.shape.has("refraction") || this._painting?.seesBehind === true;
+	get isTransmissive(): boolean {
+		return this.variant.has("refraction") || this._customShader?.usesTransmission === true;
 	}
 
 	/** It shows nothing beyond the corners of its mesh. */
 	get staysInside(): boolean {
-		return !this.shape.has("points") && !this._painting?.move;
+		return !this.variant.has("points") && !this._customShader?.position;
 	}
 
 	override customProgramCacheKey(): string {
@@ -88,13 +88,13 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	}
 
 	/** Lets the shaders read the pictures of this surface and the tables of the group that is drawn next. */
-	show({ list, places, deformation }: GroupData): void {
+	show({ list, transforms, deformation }: GroupData): void {
 		showList(list.entries);
-		places.show();
+		transforms.show();
 		showDeformation(deformation);
-		showFormerState();
-		showPictures(this._pictures);
-		showSurroundings(this._surroundings);
+		showPreviousTransforms();
+		setSlotTextures(this._textures);
+		setEnvironment(this._environment);
 	}
 
 	override setupPosition(builder: NodeBuilder): Node {
@@ -102,12 +102,12 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			const surface = material as SurfaceMaterial; // this shader draws no other kind
 			surface.show((object as { userData: GroupData }).userData);
 		});
-		deform(this.shape, builder);
-		placeInstance(builder);
-		if (writesFacts(builder) && !this.shape.has("behindAll")) {
-			noteMovement(this.shape);
+		deform(this.variant, builder);
+		transformInstance(builder);
+		if (writesGBuffer(builder) && !this.variant.has("behindAll")) {
+			writeVelocity(this.variant);
 		}
-		const moved = this._painting?.move?.(new Brush(this._painting, builder, this.shape, true));
+		const moved = this._customShader?.position?.(new ShaderContext(this._customShader, builder, this.variant, true));
 		if (moved) {
 			tsl.positionLocal.assign(flipZ(moved));
 		}
@@ -117,7 +117,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	/** What is behind everything lies on the camera's far end: neither its walls nor that end cut anything off. */
 	override setupModelViewProjection(): Node {
 		const clip = super.setupModelViewProjection();
-		if (!this.shape.has("behindAll")) {
+		if (!this.variant.has("behindAll")) {
 			return clip;
 		}
 		const place = tsl.vec4(asValue(clip)).toVar();
@@ -125,17 +125,17 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	}
 
 	override setupDepth(builder: NodeBuilder): void {
-		if (this.shape.has("behindAll")) {
+		if (this.variant.has("behindAll")) {
 			// What the graphics card finds between the corners is a little less at times, and hides what is far away.
 			tsl.depth.assign(tsl.float(1)).toStack();
 			return;
 		}
-		if (!this.shape.has("evenDepth")) {
+		if (!this.variant.has("logarithmicDepth")) {
 			super.setupDepth(builder);
 			return;
 		}
 		// The graphics card leaves out the material's own shift where a shader gives the depth.
-		const depth = evenDepth(tsl.positionView.z).toVar();
+		const depth = toLogarithmicDepth(tsl.positionView.z).toVar();
 		// Corners are rounded to parts of a pixel. Whole ones would let a decal shine through what stands before it, seen from afar.
 		const slope = tsl.max(depth.dFdx().abs(), depth.dFdy().abs()).mul(0.1);
 		const shift = tsl.materialReference("polygonOffsetUnits", "float").mul(1e-5);
@@ -143,58 +143,58 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	}
 
 	override setupDiffuseColor(builder: NodeBuilder): void {
-		const { shape } = this;
-		if (shape.has("clipped")) {
-			cutAway();
+		const { variant } = this;
+		if (variant.has("clipped")) {
+			discardClipped();
 		}
-		if (shape.has("twofold")) {
-			cutSide();
+		if (variant.has("twofold")) {
+			discardOtherSide();
 		}
-		const pictures = new SurfacePictures(shape, builder, true);
-		readers.set(builder, pictures);
-		tsl.diffuseColor.assign(this._painting ? this.paint(this._painting, pictures, builder) : surfaceColor(shape, pictures));
+		const textures = new SurfaceTextures(variant, builder, true);
+		readers.set(builder, textures);
+		tsl.diffuseColor.assign(this._customShader ? this.shade(this._customShader, textures, builder) : surfaceColor(variant, textures));
 	}
 
-	private brush(builder: NodeBuilder): Brush {
-		return new Brush(this._painting!, builder, this.shape); // only asked for with a painting
+	private shaderContext(builder: NodeBuilder): ShaderContext {
+		return new ShaderContext(this._customShader!, builder, this.variant); // only asked for with a painting
 	}
 
-	private paint(painting: Painting, pictures: SurfacePictures, builder: NodeBuilder): Value {
-		const color = tsl.vec4(painting.paint(this.brush(builder))).toVar();
-		if (this.shape.has("alphaTest")) {
-			color.a.lessThan(pictures.row("emissive").w).discard();
+	private shade(customShader: CustomShader, textures: SurfaceTextures, builder: NodeBuilder): Value {
+		const color = tsl.vec4(customShader.color(this.shaderContext(builder))).toVar();
+		if (this.variant.has("alphaTest")) {
+			color.a.lessThan(textures.row("emissive").w).discard();
 		}
-		return tsl.vec4(color.rgb, this.shape.has("blended") ? color.a.mul(pictures.row("color").w).mul(meshRows.row("look").x) : 1);
+		return tsl.vec4(color.rgb, this.variant.has("blended") ? color.a.mul(textures.row("color").w).mul(meshRows.row("look").x) : 1);
 	}
 
 	override setupNormal(builder?: NodeBuilder): Node<"vec3"> {
-		const { shape } = this;
-		const bent = this._painting?.bend?.(this.brush(builder!));
+		const { variant } = this;
+		const bent = this._customShader?.normal?.(this.shaderContext(builder!));
 		if (bent) {
 			return asNode(flipZ(bent).transformDirection(tsl.cameraViewMatrix));
 		}
-		const isPlain = shape.useOf("bump") === 0 && shape.useOf("detail") === 0 && !shape.has("forwardNormal");
+		const isPlain = variant.useOf("bump") === 0 && variant.useOf("detail") === 0 && !variant.has("forwardNormal");
 		// The pictures are read again: this part of the shader may stand before all others.
-		return asNode(isPlain ? tsl.normalView : bumpedNormal(new SurfacePictures(shape, builder!), shape));
+		return asNode(isPlain ? tsl.normalView : mappedNormal(new SurfaceTextures(variant, builder!), variant));
 	}
 
 	override setupClearcoatNormal(builder?: NodeBuilder): Node<"vec3"> {
-		return asNode(coatNormal(new SurfacePictures(this.shape, builder!), this.shape)); // the library always gives it
+		return asNode(clearcoatNormal(new SurfaceTextures(this.variant, builder!), this.variant)); // the library always gives it
 	}
 
 	override setupVariants(builder: NodeBuilder): void {
 		// Those of a painting come in their turns; see `shineOnLayers`.
-		if (this.shape.has("physical") && !this._painting) {
-			assignPhysicalSurface(this.shape, readers.get(builder)!);
+		if (this.variant.has("physical") && !this._customShader) {
+			assignPhysicalSurface(this.variant, readers.get(builder)!);
 		}
 	}
 
 	override setupLightingModel(builder?: NodeBuilder): PhysicalLightingModel {
-		const pictures = readers.get(builder!)!; // the library always gives it
+		const textures = readers.get(builder!)!; // the library always gives it
 		// The library only asks for what every lighting model has.
-		return this.shape.has("physical")
-			? new PhysicalModel(this.shape, pictures)
-			: (new StandardModel(this.shape, pictures, this._painting !== null) as unknown as PhysicalLightingModel);
+		return this.variant.has("physical")
+			? new PhysicalModel(this.variant, textures)
+			: (new StandardModel(this.variant, textures, this._customShader !== null) as unknown as PhysicalLightingModel);
 	}
 
 	override setupEnvironment(): null {
@@ -210,8 +210,8 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		const shine = ({ color, normal, ...substance }: LitLayer): Value => {
 			tsl.diffuseColor.assign(tsl.vec4(color, tsl.diffuseColor.a));
 			tsl.normalView.assign(flipZ(normal).transformDirection(tsl.cameraViewMatrix));
-			if (this.shape.has("physical")) {
-				assignPhysicalSurface(this.shape, readers.get(builder)!, substance);
+			if (this.variant.has("physical")) {
+				assignPhysicalSurface(this.variant, readers.get(builder)!, substance);
 			}
 			return vec3(asValue(super.setupLighting(builder))).toVar();
 		};
@@ -240,39 +240,39 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	}
 
 	override setupLighting(builder: NodeBuilder): Node {
-		const { shape } = this;
-		const pictures = readers.get(builder)!;
-		if (shape.has("skybox")) {
-			return asNode(lookThrough(pictures, pictures.row("surface").y).add(pictures.row("emissive").rgb));
+		const { variant } = this;
+		const textures = readers.get(builder)!;
+		if (variant.has("skybox")) {
+			return asNode(sampleSkybox(textures, textures.row("surface").y).add(textures.row("emissive").rgb));
 		}
-		const layers = this._painting?.layers && this.shineOnLayers(this._painting.layers(this.brush(builder)), builder);
-		const light = vec3(layers?.[0] ?? (shape.has("lit") ? asValue(super.setupLighting(builder)) : tsl.diffuseColor.rgb)).toVar();
-		const lightmap = pictures.read("lightmap");
+		const layers = this._customShader?.layers && this.shineOnLayers(this._customShader.layers(this.shaderContext(builder)), builder);
+		const light = vec3(layers?.[0] ?? (variant.has("lit") ? asValue(super.setupLighting(builder)) : tsl.diffuseColor.rgb)).toVar();
+		const lightmap = textures.read("lightmap");
 		if (lightmap) {
-			const baked = lightmap.rgb.mul(pictures.level("lightmap"));
-			shape.has("lightmapAsShadow") ? light.mulAssign(baked) : light.addAssign(baked.mul(tsl.diffuseColor.rgb));
+			const baked = lightmap.rgb.mul(textures.level("lightmap"));
+			variant.has("lightmapAsShadow") ? light.mulAssign(baked) : light.addAssign(baked.mul(tsl.diffuseColor.rgb));
 		}
-		const flatReflection = shape.useOf("reflection");
+		const flatReflection = variant.useOf("reflection");
 		if (flatReflection >= 16) {
-			const mirrored = slotTexture("reflection").sample(reflectionCoordinates(flatReflection - 16, pictures)).rgb;
-			light.addAssign(mirrored.mul(pictures.row("reflection").rgb).mul(pictures.row("reflection").w));
+			const mirrored = slotTexture("reflection").sample(reflectionCoordinates(flatReflection - 16, textures)).rgb;
+			light.addAssign(mirrored.mul(textures.row("reflection").rgb).mul(textures.row("reflection").w));
 		}
-		if (shape.has("glowing")) {
-			const picture = pictures.read("emissive");
-			const glow = pictures.row("emissive").rgb;
-			const glowing = vec3(picture ? glow.mul(picture.rgb).mul(pictures.level("emissive")) : glow).toVar();
+		if (variant.has("glowing")) {
+			const texture = textures.read("emissive");
+			const glow = textures.row("emissive").rgb;
+			const glowing = vec3(texture ? glow.mul(texture.rgb).mul(textures.level("emissive")) : glow).toVar();
 			light.addAssign(glowing);
-			if (!shape.has("blended")) {
+			if (!variant.has("blended")) {
 				// A part above 1 tells effects how much of the colour is a light of its own; a screen doesn't show it.
 				const all = tsl.max(tsl.dot(light, brightness), 0.0001);
 				tsl.diffuseColor.a.addAssign(tsl.dot(glowing, brightness).div(all).clamp(0, 1));
 			}
 		}
-		if (this._painting?.finish) {
-			light.assign(this._painting.finish(light, this.brush(builder), layers ?? [light]));
+		if (this._customShader?.output) {
+			light.assign(this._customShader.output(light, this.shaderContext(builder), layers ?? [light]));
 		}
-		if (shape.has("edges")) {
-			const edges = pictures.row("edges");
+		if (variant.has("edges")) {
+			const edges = textures.row("edges");
 			const corner = tsl.attribute("corner", "vec3");
 			const distance = corner.div(tsl.max(tsl.fwidth(corner), 1e-6)).toVar();
 			const nearest = tsl.min(tsl.min(distance.x, distance.y), distance.z);
@@ -282,10 +282,10 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	}
 
 	override setupOutput(builder: NodeBuilder, output: Node): Node {
-		const { shape } = this;
-		if (writesFacts(builder)) {
-			tellFacts(shape);
+		const { variant } = this;
+		if (writesGBuffer(builder)) {
+			writeGBuffer(variant);
 		}
-		return asNode(finishColor(asValue(output), shape, shape.has("fog") && !this._painting?.bringsFog));
+		return asNode(finishColor(asValue(output), variant, variant.has("fog") && !this._customShader?.appliesFog));
 	}
 }

@@ -1,11 +1,11 @@
 import type { NodeBuilder } from "three/webgpu";
 import { tsl, type Value } from "../shaderWords.ts";
-import { bumpFrame, smoothNormal } from "./bumpFrame.ts";
+import { smoothNormal, tangentFrame } from "./bumpFrame.ts";
 import type { Slot } from "./slots.ts";
 import { slotTexture } from "./slotTextures.ts";
 import type { SurfaceRow } from "./surfaceRowNames.ts";
 import { surfaceRows } from "./surfaceRows.ts";
-import type { SurfaceShape } from "./surfaceShape.ts";
+import type { ShaderVariant } from "./surfaceShape.ts";
 
 const { vec2, vec3, dot, float, Loop, If, Break } = tsl;
 
@@ -13,22 +13,22 @@ const { vec2, vec3, dot, float, Loop, If, Break } = tsl;
 const uvAttributes = ["uv", "uv1", "uv2", "uv3", "uv4", "uv5"] as const;
 
 /** Added to the use of a slot whose picture isn't simply spread over the texture coordinates at full strength. */
-export const placedUse = 8;
+export const transformedUse = 8;
 
 /** Steps into the depth of a surface; few, since each reads the height once. */
 const depthSteps = 16;
 
-const commonRows: readonly [SurfaceRow, (shape: SurfaceShape) => boolean][] = [
-	["color", (shape) => !shape.has("lines")],
-	["emissive", (shape) => shape.has("glowing") || shape.has("alphaTest")],
-	["surface", (shape) => shape.has("lit")],
-	["specular", (shape) => shape.has("lit")],
-	["lighting", (shape) => shape.has("lit")],
+const commonRows: readonly [SurfaceRow, (variant: ShaderVariant) => boolean][] = [
+	["color", (variant) => !variant.has("lines")],
+	["emissive", (variant) => variant.has("glowing") || variant.has("alphaTest")],
+	["surface", (variant) => variant.has("lit")],
+	["specular", (variant) => variant.has("lit")],
+	["lighting", (variant) => variant.has("lit")],
 ];
 
 /** Reads the pictures of a surface at its texture coordinates; each picture once. */
-export class SurfacePictures {
-	private readonly shape: SurfaceShape;
+export class SurfaceTextures {
+	private readonly variant: ShaderVariant;
 	private readonly builder: NodeBuilder;
 	private readonly known = new Map<Slot, Value>();
 	private readonly rows = new Map<SurfaceRow, Value>();
@@ -36,17 +36,17 @@ export class SurfacePictures {
 	private shift: Value | null = null;
 
 	/** With `readAhead`, common values are read at the corners of triangles, not for each pixel. */
-	constructor(shape: SurfaceShape, builder: NodeBuilder, readAhead = false) {
-		this.shape = shape;
+	constructor(variant: ShaderVariant, builder: NodeBuilder, readAhead = false) {
+		this.variant = variant;
 		this.builder = builder;
 		if (readAhead) {
 			for (const [name, isNeeded] of commonRows) {
-				if (isNeeded(shape)) {
+				if (isNeeded(variant)) {
 					this.rows.set(name, surfaceRows.row(name).toVarying().setInterpolation("flat"));
 				}
 			}
 		}
-		if (shape.has("parallax") && shape.useOf("bump") !== 0) {
+		if (variant.has("parallax") && variant.useOf("bump") !== 0) {
 			this.shift = this.findShift();
 		}
 	}
@@ -57,7 +57,7 @@ export class SurfacePictures {
 	}
 
 	has(slot: Slot): boolean {
-		return this.shape.useOf(slot) !== 0;
+		return this.variant.useOf(slot) !== 0;
 	}
 
 	/** Null when the surface has no such picture. */
@@ -75,7 +75,7 @@ export class SurfacePictures {
 
 	/** The picture's strength. */
 	level(slot: Slot): Value {
-		if (this.shape.useOf(slot) < placedUse) {
+		if (this.variant.useOf(slot) < transformedUse) {
 			return float(1);
 		}
 		return this.row(`${slot}U`).w;
@@ -87,10 +87,10 @@ export class SurfacePictures {
 	}
 
 	private unshifted(slot: Slot): Value {
-		const use = this.shape.useOf(slot);
-		const name = uvAttributes[(use % placedUse) - 1] ?? "uv";
+		const use = this.variant.useOf(slot);
+		const name = uvAttributes[(use % transformedUse) - 1] ?? "uv";
 		const uv = this.builder.geometry.hasAttribute(name) ? tsl.attribute(name, "vec2") : vec2(0, 0);
-		if (use < placedUse) {
+		if (use < transformedUse) {
 			return uv;
 		}
 		const place = vec3(uv, 1);
@@ -101,14 +101,14 @@ export class SurfacePictures {
 	private findShift(): Value {
 		const depth = this.row("bump").w;
 		const start = this.unshifted("bump").toVar();
-		const { along, across, up } = bumpFrame(start, smoothNormal(this.shape.has("flat")));
+		const { along, across, up } = tangentFrame(start, smoothNormal(this.variant.has("flat")));
 		const view = tsl.positionViewDirection;
 		const slope = vec2(dot(view, along), dot(view, across))
 			.div(tsl.max(dot(view, up), 0.15))
 			.mul(depth)
 			.toVar();
 		const texture = slotTexture("bump");
-		if (!this.shape.has("parallaxOcclusion")) {
+		if (!this.variant.has("parallaxOcclusion")) {
 			return slope.mul(texture.sample(start).a).toVar();
 		}
 		// Read once outside of the loop for the size of a step on the screen: inside, it isn't known.

@@ -3,17 +3,17 @@ import type { Color3 } from "../../maths/color.ts";
 import type { BaseTexture, Texture as FlatTexture } from "../../textures/index.ts";
 import { readUvMatrix } from "../../textures/uvMatrix.ts";
 import { ValueTable } from "../parameters.ts";
-import type { Surroundings } from "../textures/surroundings.ts";
+import type { EnvironmentMaps } from "../textures/surroundings.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
-import type { PaintTextureKind } from "./painting.ts";
+import type { ShaderTextureType } from "./painting.ts";
 import { bumpUp } from "./readCommon.ts";
 import { type Slot, slots } from "./slots.ts";
 import { makePixel } from "./slotTextures.ts";
-import { SurfaceForm } from "./surfaceForm.ts";
-import { placedUse } from "./surfacePictures.ts";
+import { SurfaceState } from "./surfaceForm.ts";
+import { transformedUse } from "./surfacePictures.ts";
 import type { SurfaceRow } from "./surfaceRowNames.ts";
 import { surfaceRows } from "./surfaceRows.ts";
-import { SurfaceShape } from "./surfaceShape.ts";
+import { ShaderVariant } from "./surfaceShape.ts";
 
 /** What the scene adds to all of its surfaces. */
 export interface SceneLook {
@@ -28,40 +28,40 @@ export interface SceneLook {
 	/** Some lights don't count for every mesh. */
 	hasLightMasks: boolean;
 	/** What the lights of the scene and their shadows ask of its surfaces. */
-	lightFlags: SurfaceShape;
-	shadowFlags: SurfaceShape;
+	lightFlags: ShaderVariant;
+	shadowFlags: ShaderVariant;
 }
 
 const uv: number[] = [];
-const flatBumps = makePixel(128, 128, 255);
+const flatNormals = makePixel(128, 128, 255);
 const unplaced = [1, 0, 0, 0, 1, 0, 0, 0, 1];
 
 /** From what a screen shows to an amount of light. */
-export function toLight(value: number): number {
+export function colorToLinear(value: number): number {
 	return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
 }
 
 /** Reads the present values of a material: numbers into the table, all else into a form. */
 export class SurfaceReader {
 	readonly look: SceneLook;
-	readonly form = new SurfaceForm();
+	readonly state = new SurfaceState();
 	readonly table = new ValueTable(surfaceRows);
 	/** Counts up when the scene adds something else to its surfaces than before. */
 	lookVersion = 0;
-	private readonly flags = new SurfaceShape();
-	private readonly seen = { environment: null as BaseTexture | null, isWireframe: false, flags: new SurfaceShape() };
+	private readonly flags = new ShaderVariant();
+	private readonly seen = { environment: null as BaseTexture | null, isWireframe: false, flags: new ShaderVariant() };
 	private entry = 0;
 	private readonly textures: TextureCopies;
-	private readonly surroundings: Surroundings;
+	private readonly environmentMaps: EnvironmentMaps;
 
-	constructor(look: SceneLook, textures: TextureCopies, surroundings: Surroundings) {
+	constructor(look: SceneLook, textures: TextureCopies, environmentMaps: EnvironmentMaps) {
 		this.look = look;
 		this.textures = textures;
-		this.surroundings = surroundings;
+		this.environmentMaps = environmentMaps;
 	}
 
-	get shape(): SurfaceShape {
-		return this.form.shape;
+	get variant(): ShaderVariant {
+		return this.state.variant;
 	}
 
 	/** To be called before materials are read for a picture. */
@@ -72,7 +72,7 @@ export class SurfaceReader {
 		flags.addFlags(look.shadowFlags);
 		flags.set("fog", look.hasFog);
 		flags.set("clipped", look.isClipped);
-		flags.set("evenDepth", look.hasEvenDepth);
+		flags.set("logarithmicDepth", look.hasEvenDepth);
 		flags.set("lightMask", look.hasLightMasks);
 		const { seen } = this;
 		const { environment, isWireframe } = look;
@@ -87,7 +87,7 @@ export class SurfaceReader {
 
 	begin(entry: number): void {
 		this.entry = entry;
-		this.form.clear();
+		this.state.clear();
 	}
 
 	write(name: SurfaceRow, x: number, y: number, z: number, w: number): void {
@@ -95,37 +95,37 @@ export class SurfaceReader {
 	}
 
 	/** `isShade`: the colour is one that the screen shows, not an amount of light. */
-	writeColor(name: SurfaceRow, { r, g, b }: Color3, strength: number, last: number, isShade: boolean): void {
-		if (isShade) {
-			this.write(name, toLight(r) * strength, toLight(g) * strength, toLight(b) * strength, last);
+	writeColor(name: SurfaceRow, { r, g, b }: Color3, strength: number, last: number, isSrgb: boolean): void {
+		if (isSrgb) {
+			this.write(name, colorToLinear(r) * strength, colorToLinear(g) * strength, colorToLinear(b) * strength, last);
 		} else {
 			this.write(name, r * strength, g * strength, b * strength, last);
 		}
 	}
 
 	/** Light of the surface's own, and the alpha below which it isn't drawn. */
-	writeGlow(color: Color3, strength: number, cutOff: number, isShade: boolean): void {
-		this.writeColor("emissive", color, strength, cutOff, isShade);
-		this.shape.set("glowing", strength > 0 && color.r + color.g + color.b > 0);
+	writeGlow(color: Color3, strength: number, cutOff: number, isSrgb: boolean): void {
+		this.writeColor("emissive", color, strength, cutOff, isSrgb);
+		this.variant.set("glowing", strength > 0 && color.r + color.g + color.b > 0);
 	}
 
 	/** Shows a picture, or none. Tells whether there is one. */
-	picture(slot: Slot, source: BaseTexture | null, isColor = false): boolean {
+	texture(slot: Slot, source: BaseTexture | null, isColor = false): boolean {
 		if (!source || !this.look.texturesEnabled || source.loadingError) {
 			return false;
 		}
-		this.form.pictures[slots.indexOf(slot)] = this.textures.get(source, isColor);
-		const isPlaced = this.placePicture(slot, source);
-		this.shape.setUse(slot, 1 + Math.min(5, Math.max(0, source.coordinatesIndex)) + (isPlaced ? placedUse : 0));
+		this.state.textures[slots.indexOf(slot)] = this.textures.get(source, isColor);
+		const isTransformed = this.writeUvTransform(slot, source);
+		this.variant.setUse(slot, 1 + Math.min(5, Math.max(0, source.coordinatesIndex)) + (isTransformed ? transformedUse : 0));
 		return true;
 	}
 
 	/** A picture for the shader that a material brings along. */
-	ownPicture(slot: Slot, source: BaseTexture | null, kind: PaintTextureKind): void {
-		const picture = source && this.look.texturesEnabled && !source.loadingError ? this.textures.get(source, kind === "color") : null;
-		this.form.pictures[slots.indexOf(slot)] = picture ?? (kind === "bumps" ? flatBumps : null);
-		if (source && picture) {
-			this.placePicture(slot, source, kind === "bumps" ? bumpUp(source) : 1);
+	customTexture(slot: Slot, source: BaseTexture | null, kind: ShaderTextureType): void {
+		const texture = source && this.look.texturesEnabled && !source.loadingError ? this.textures.get(source, kind === "color") : null;
+		this.state.textures[slots.indexOf(slot)] = texture ?? (kind === "normalMap" ? flatNormals : null);
+		if (source && texture) {
+			this.writeUvTransform(slot, source, kind === "normalMap" ? bumpUp(source) : 1);
 		} else {
 			this.write(`${slot}U`, 1, 0, 0, 1);
 			this.write(`${slot}V`, 0, 1, 0, 0);
@@ -133,7 +133,7 @@ export class SurfaceReader {
 	}
 
 	/** Tells whether the picture is anything but simply spread over the surface. `presence` is for pictures of a painting. */
-	private placePicture(slot: Slot, source: BaseTexture, presence = 0): boolean {
+	private writeUvTransform(slot: Slot, source: BaseTexture, presence = 0): boolean {
 		if ("uScale" in source) {
 			readUvMatrix(source as FlatTexture, uv); // only flat textures have a scale
 		} else {
@@ -145,19 +145,19 @@ export class SurfaceReader {
 	}
 
 	/** What the surface mirrors: a cube or panorama all around it, or a flat picture. */
-	reflection(source: BaseTexture | null, color: Color3, strength: number, isShade: boolean): void {
-		const { look, shape, form } = this;
+	reflection(source: BaseTexture | null, color: Color3, strength: number, isSrgb: boolean): void {
+		const { look, variant, state } = this;
 		const place = slots.indexOf("reflection");
-		const picture = source && look.texturesEnabled && !source.loadingError ? this.textures.get(source, true) : null;
-		if (!source || !picture) {
-			this.writeColor("reflection", color, strength, 0, isShade);
+		const texture = source && look.texturesEnabled && !source.loadingError ? this.textures.get(source, true) : null;
+		if (!source || !texture) {
+			this.writeColor("reflection", color, strength, 0, isSrgb);
 			return;
 		}
-		this.writeColor("reflection", color, strength, source.level, isShade);
+		this.writeColor("reflection", color, strength, source.level, isSrgb);
 		if (!source.isCube) {
-			form.pictures[place] = picture;
-			shape.setUse("reflection", 16 + source.coordinatesMode);
-			this.placePicture("reflection", source);
+			state.textures[place] = texture;
+			variant.setUse("reflection", 16 + source.coordinatesMode);
+			this.writeUvTransform("reflection", source);
 			return;
 		}
 		if (source.internalTexture?.data?.kind !== "panorama") {
@@ -165,10 +165,10 @@ export class SurfaceReader {
 		}
 		const { rotationY = 0, invertZ = false } = source as { rotationY?: number; invertZ?: boolean };
 		const isSky = source.coordinatesMode === 5; // BaseTexture.SKYBOX_MODE
-		shape.set(isSky ? "skybox" : "surroundings", true);
-		form.pictures[place] = isSky ? picture : null;
-		const blurred = this.surroundings.get(picture as Texture);
-		form.surroundings = blurred.texture;
-		this.write("turn", Math.cos(rotationY), Math.sin(rotationY), invertZ ? -1 : 1, blurred.lastLevel);
+		variant.set(isSky ? "skybox" : "environment", true);
+		state.textures[place] = isSky ? texture : null;
+		const blurred = this.environmentMaps.get(texture as Texture);
+		state.environment = blurred.texture;
+		this.write("environmentRotation", Math.cos(rotationY), Math.sin(rotationY), invertZ ? -1 : 1, blurred.lastLevel);
 	}
 }

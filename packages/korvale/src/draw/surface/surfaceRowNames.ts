@@ -19,7 +19,7 @@ export const surfaceRowNames = [
 	/** Colour and strength of what is reflected. */
 	"reflection",
 	/** Cosine and sine of the surroundings' turn, -1 when they are mirrored, number of their roughest picture. */
-	"turn",
+	"environmentRotation",
 	/** Strength of lamps, how much the ambient texture darkens them, depth at which the tint is reached. */
 	"lighting",
 	/** Signs of the bump's x and y, its strength, depth for parallax. */

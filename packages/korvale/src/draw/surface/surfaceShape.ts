@@ -9,14 +9,14 @@ const surfaceFlags = [
 	"alphaTest",
 	"physicalFalloff",
 	"lightMask",
-	"lamps",
+	"localLights",
 	"spots",
 	"skyLights",
 	"tintedHighlights",
 	"sizedLights",
 	"ambientLight",
 	"glowing",
-	"surroundings",
+	"environment",
 	"blended",
 	"premultiplied",
 	"processed",
@@ -68,22 +68,22 @@ const surfaceFlags = [
 	"contactShadows",
 	"exponentialShadows",
 	"clustered",
-	"surroundingsShadows",
-	"evenDepth",
+	"iblShadows",
+	"logarithmicDepth",
 	"twofold",
 	"behindAll",
 ] as const;
 
 export type SurfaceFlag = (typeof surfaceFlags)[number];
 
-const flagPlaces = Object.fromEntries(surfaceFlags.map((flag, index) => [flag, index])) as Record<SurfaceFlag, number>;
-const slotPlaces = Object.fromEntries(slots.map((slot, index) => [slot, index])) as Record<Slot, number>;
+const flagBits = Object.fromEntries(surfaceFlags.map((flag, index) => [flag, index])) as Record<SurfaceFlag, number>;
+const slotIndices = Object.fromEntries(slots.map((slot, index) => [slot, index])) as Record<Slot, number>;
 
 /**
  * What a surface's shader looks like. Surfaces of equal shape share one compiled shader, so a thousand materials don't
  * mean a thousand compilations. Filled anew for each material and picture, so it is made of few plain numbers.
  */
-export class SurfaceShape {
+export class ShaderVariant {
 	/** Flags as bits, 32 in each number. */
 	private first = 0;
 	private second = 0;
@@ -97,7 +97,7 @@ export class SurfaceShape {
 	}
 
 	set(flag: SurfaceFlag, value: boolean): void {
-		const place = flagPlaces[flag];
+		const place = flagBits[flag];
 		const bit = 1 << (place & 31);
 		if (place < 32) {
 			this.first = value ? this.first | bit : this.first & ~bit;
@@ -108,27 +108,27 @@ export class SurfaceShape {
 		}
 	}
 
-	addFlags({ first, second, third }: SurfaceShape): void {
+	addFlags({ first, second, third }: ShaderVariant): void {
 		this.first |= first;
 		this.second |= second;
 		this.third |= third;
 	}
 
 	has(flag: SurfaceFlag): boolean {
-		const place = flagPlaces[flag];
+		const place = flagBits[flag];
 		const word = place < 32 ? this.first : place < 64 ? this.second : this.third;
 		return (word & (1 << (place & 31))) !== 0;
 	}
 
 	setUse(slot: Slot, use: number): void {
-		this.uses[slotPlaces[slot]] = use;
+		this.uses[slotIndices[slot]] = use;
 	}
 
 	useOf(slot: Slot): number {
-		return this.uses[slotPlaces[slot]]!;
+		return this.uses[slotIndices[slot]]!;
 	}
 
-	equals(other: SurfaceShape): boolean {
+	equals(other: ShaderVariant): boolean {
 		if (this.first !== other.first || this.second !== other.second || this.third !== other.third) {
 			return false;
 		}
@@ -140,7 +140,7 @@ export class SurfaceShape {
 		return true;
 	}
 
-	copyFrom(other: SurfaceShape): void {
+	copyFrom(other: ShaderVariant): void {
 		this.first = other.first;
 		this.second = other.second;
 		this.third = other.third;

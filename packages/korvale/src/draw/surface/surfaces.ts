@@ -1,5 +1,5 @@
 import type { ShaderBudget } from "../shaderBudget.ts";
-import type { SurfaceForm } from "./surfaceForm.ts";
+import type { SurfaceState } from "./surfaceForm.ts";
 import { SurfaceMaterial } from "./surfaceMaterial.ts";
 
 /** One drawn surface for each form, however many materials have it. */
@@ -12,11 +12,11 @@ export class Surfaces {
 		this.budget = budget;
 	}
 
-	take(form: SurfaceForm): SurfaceMaterial {
-		const { key } = form;
+	take(state: SurfaceState): SurfaceMaterial {
+		const { key } = state;
 		let entry = this.byKey.get(key);
 		if (!entry) {
-			entry = { surface: new SurfaceMaterial(form), users: 0 };
+			entry = { surface: new SurfaceMaterial(state), users: 0 };
 			this.byKey.set(key, entry);
 			this.keys.set(entry.surface, key);
 		}

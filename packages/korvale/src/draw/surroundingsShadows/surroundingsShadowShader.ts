@@ -2,7 +2,7 @@
 
 import { DepthTexture, FloatType, type NodeBuilder, type Texture } from "three/webgpu";
 import { detailsOf } from "../library/inside.ts";
-import { pictureNode } from "../library/pictureNode.ts";
+import { textureInput } from "../library/pictureNode.ts";
 import { Rows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 
@@ -11,7 +11,7 @@ const { vec2, vec4, float, int, ivec2, dot, max, If, Loop } = tsl;
 export const directionRows = new Rows(
 	[
 		/** Where the light comes from; how wide shadows get on their way, as a share of it. */
-		"way",
+		"direction",
 		/** From a place in the world to the picture seen from there, from 0 to 1. */
 		"across",
 		"down",
@@ -21,8 +21,8 @@ export const directionRows = new Rows(
 	() => tsl.int(0),
 );
 
-const noSheet = new DepthTexture(1, 1, FloatType);
-const sheet = pictureNode(noSheet);
+const emptyAtlas = new DepthTexture(1, 1, FloatType);
+const atlas = textureInput(emptyAtlas);
 const shown = { count: 0, side: 1, size: 1, opacity: 0 };
 
 const number = (read: () => number, type: "int" | "float" = "float") => tsl.uniform(0, type).setGroup(tsl.renderGroup).onRenderUpdate(read);
@@ -33,21 +33,21 @@ const side = number(() => shown.side, "int");
 const size = number(() => shown.size);
 const opacity = number(() => shown.opacity);
 
-export function showSurroundingsShadows(texture: Texture | null, settings: typeof shown): void {
-	sheet.value = texture ?? noSheet;
+export function setIblShadows(texture: Texture | null, settings: typeof shown): void {
+	atlas.value = texture ?? emptyAtlas;
 	Object.assign(shown, settings);
 }
 
 /** From 1 in the open down to what the shadows leave. */
-export function surroundingsShare(builder: NodeBuilder): Value {
+export function iblShadowFactor(builder: NodeBuilder): Value {
 	const isFlipped = detailsOf(builder).isFlipY();
-	const height = tsl.textureSize(sheet, int(0)).y;
+	const height = tsl.textureSize(atlas, int(0)).y;
 	const normal = tsl.normalView.transformDirection(tsl.cameraWorldMatrix).toVar();
 	const noise = tsl.dot(tsl.screenCoordinate.xy, vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract().toVar();
 	const total = float(0).toVar();
 	const lit = float(0).toVar();
 	Loop({ start: int(0), end: count, type: "int" }, ({ i }) => {
-		const way = directionRows.row("way", i).toVar();
+		const way = directionRows.row("direction", i).toVar();
 		const facing = dot(normal, way.xyz).toVar();
 		If(facing.greaterThan(0), () => {
 			total.addAssign(facing);
@@ -55,11 +55,11 @@ export function surroundingsShare(builder: NodeBuilder): Value {
 			const depth = directionRows.row("depth", i).toVar();
 			const pixel = float(1).div(size.mul(across.xyz.length())).toVar();
 			// A little off the surface, so that it doesn't shade itself.
-			const place = vec4(tsl.positionWorld.add(normal.mul(pixel.mul(2))), 1).toVar();
-			const at = vec2(dot(across, place), dot(directionRows.row("down", i), place))
+			const position = vec4(tsl.positionWorld.add(normal.mul(pixel.mul(2))), 1).toVar();
+			const at = vec2(dot(across, position), dot(directionRows.row("down", i), position))
 				.mul(size)
 				.toVar();
-			const away = dot(depth, place).toVar();
+			const away = dot(depth, position).toVar();
 			const corner = vec2(float(i.sub(i.div(side).mul(side))), float(i.div(side)))
 				.mul(size)
 				.toVar();
@@ -69,7 +69,7 @@ export function surroundingsShare(builder: NodeBuilder): Value {
 				const isInside = spot.x.greaterThan(0).and(spot.y.greaterThan(0), spot.x.lessThan(size), spot.y.lessThan(size));
 				const pixelAt = spot.clamp(0, size.sub(1)).add(corner).toVar();
 				const row = int(pixelAt.y).toVar();
-				const seen = sheet.load(ivec2(int(pixelAt.x), isFlipped ? int(height).sub(int(1)).sub(row) : row)).x;
+				const seen = atlas.load(ivec2(int(pixelAt.x), isFlipped ? int(height).sub(int(1)).sub(row) : row)).x;
 				return isInside.select(max(away.sub(seen), 0).div(depth.xyz.length().mul(pixel)), 0);
 			};
 			// Each direction stands for all those around it, so its shadow widens with the distance from what casts it. Pixels

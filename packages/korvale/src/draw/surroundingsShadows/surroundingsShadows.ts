@@ -2,20 +2,20 @@ import { DepthTexture, FloatType, Matrix4, RedFormat, RenderTarget, UnsignedByte
 import type { Camera } from "../../cameras/index.ts";
 import type { CameraEffect, IblShadowsRenderPipeline } from "../../postProcesses/index.ts";
 import type { InternalTexture } from "../../textures/internalTexture.ts";
-import { drawAside } from "../drawAside.ts";
-import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
-import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import { drawToTarget } from "../drawAside.ts";
+import type { RenderStep, RenderView, SceneContext } from "../frame/picture.ts";
+import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
 import { ValueTable } from "../parameters.ts";
 import { MeshList } from "../scene/meshList.ts";
-import { standInRows } from "../scene/standInMaterial.ts";
-import { StandIns } from "../scene/standIns.ts";
+import { overrideRows } from "../scene/standInMaterial.ts";
+import { OverrideMeshes } from "../scene/standIns.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { canCast, includeMesh, makeCaster } from "../shadows/casters.ts";
-import { Extent, LightView } from "../shadows/lightView.ts";
+import { Extent, ShadowCamera } from "../shadows/lightView.ts";
 import { findBrightDirections, measureBrightness } from "./brightDirections.ts";
-import { directionRows, showSurroundingsShadows } from "./surroundingsShadowShader.ts";
+import { directionRows, setIblShadows } from "./surroundingsShadowShader.ts";
 
-const mostDirections = 96;
+const maxDirections = 96;
 
 const nothing = { count: 0, side: 1, size: 1, opacity: 0 };
 
@@ -28,69 +28,69 @@ const way = new Vector3();
  * Shadows in the light of the scene's environment. It is followed from the directions that give most of it, each with a
  * small shadow map; together they make one soft shadow.
  */
-export class SurroundingsShadows implements PictureStep {
+export class IblShadows implements RenderStep {
 	private readonly casters = new MeshList();
-	private readonly standIns = new StandIns(makeCaster);
-	private readonly thinning = new ValueTable(standInRows);
+	private readonly overrides = new OverrideMeshes(makeCaster);
+	private readonly thinning = new ValueTable(overrideRows);
 	private readonly table = new ValueTable(directionRows);
 	private readonly extent = new Extent();
-	private readonly view = new LightView();
+	private readonly view = new ShadowCamera();
 	private entries = 0;
-	private sheet: RenderTarget | null = null;
+	private atlas: RenderTarget | null = null;
 	/** Of the camera that looks. */
 	private effect: IblShadowsRenderPipeline | null = null;
 	/** Some camera of the scene has the effect. */
 	private isUsed = false;
-	private brightness: { picture: InternalTexture; version: number; values: Float64Array } | null = null;
+	private brightness: { internalTexture: InternalTexture; version: number; values: Float64Array } | null = null;
 	/** All that the maps were drawn for. */
 	private drawnFor = "";
 	private wanted = "";
 
-	constructor(private readonly stage: Stage) {
+	constructor(private readonly context: SceneContext) {
 		this.thinning.take();
 	}
 
-	prepare({ scene, camera }: Picture): void {
-		const { look } = this.stage;
+	prepare({ scene, camera }: RenderView): void {
+		const { look } = this.context;
 		const canShow = scene.postProcessesEnabled && look.environment?.internalTexture?.data?.kind === "panorama";
 		this.effect = canShow ? findEffect(camera) : null;
 		// Surfaces look for shadows as soon as one camera shows any: views that take turns must not need shaders in turn.
 		this.isUsed = canShow && scene.cameras.some((other) => findEffect(other) !== null);
 		if (this.isUsed) {
-			look.shadowFlags.set("surroundingsShadows", true);
+			look.shadowFlags.set("iblShadows", true);
 		}
 		if (this.effect) {
 			this.casters.set([...this.effect.shadowCasters].filter(canCast));
 		}
 	}
 
-	describe(_picture: Picture, numbers: PictureNumbers): void {
-		const { effect, stage } = this;
+	describe(_view: RenderView, snapshot: ViewSnapshot): void {
+		const { effect, context } = this;
 		if (!effect) {
 			return;
 		}
-		const environment = stage.look.environment!; // asked in `prepare`
+		const environment = context.look.environment!; // asked in `prepare`
 		const { rotationY = 0, invertZ = false } = environment as { rotationY?: number; invertZ?: boolean };
 		const { resolutionExp, sampleDirections, shadowRemanence } = effect;
-		const picture = environment.internalTexture!;
+		const internalTexture = environment.internalTexture!;
 		this.wanted = [
-			...[stage.meshes.revision, this.casters.version, resolutionExp, sampleDirections, shadowRemanence],
-			...[environment.uniqueId, picture.version, rotationY, invertZ],
+			...[context.meshes.revision, this.casters.version, resolutionExp, sampleDirections, shadowRemanence],
+			...[environment.uniqueId, internalTexture.version, rotationY, invertZ],
 		].join();
 		if (this.wanted !== this.drawnFor) {
-			numbers.differ();
+			snapshot.differ();
 		}
-		numbers.add(effect.shadowOpacity);
+		snapshot.add(effect.shadowOpacity);
 	}
 
-	rests({ scene, camera }: Picture, seen: SeenValues): boolean {
+	isIdle({ scene, camera }: RenderView, seen: SeenValues): boolean {
 		seen.seeList(scene, "cameras");
 		// Other scenes may lend their camera.
 		const cameras = [camera, ...scene.cameras];
 		for (const one of cameras) {
 			seen.seeList(one, "postProcesses");
 		}
-		return this.sheet === null && !cameras.some(({ postProcesses }) => postProcesses.some(isOfThisKind));
+		return this.atlas === null && !cameras.some(({ postProcesses }) => postProcesses.some(isOfThisKind));
 	}
 
 	isNeeded(): boolean {
@@ -104,15 +104,15 @@ export class SurroundingsShadows implements PictureStep {
 		const { effect } = this;
 		if (!effect) {
 			this.table.show();
-			showSurroundingsShadows(this.sheet?.depthTexture ?? null, nothing);
+			setIblShadows(this.atlas?.depthTexture ?? null, nothing);
 			return;
 		}
 		const size = 2 ** Math.round(limit(effect.resolutionExp, 3, 9));
-		const directions = Math.round(limit((effect.sampleDirections * 6) / Math.max(0.01, 1 - effect.shadowRemanence), 1, mostDirections));
+		const directions = Math.round(limit((effect.sampleDirections * 6) / Math.max(0.01, 1 - effect.shadowRemanence), 1, maxDirections));
 		const side = Math.ceil(Math.sqrt(directions));
-		if (this.sheet?.width !== size * side) {
+		if (this.atlas?.width !== size * side) {
 			this.free();
-			this.sheet = makeSheet(size * side);
+			this.atlas = makeAtlas(size * side);
 		}
 		if (this.wanted !== this.drawnFor) {
 			this.drawnFor = this.wanted;
@@ -120,16 +120,16 @@ export class SurroundingsShadows implements PictureStep {
 		}
 		this.table.show();
 		const opacity = this.extent.isEmpty ? 0 : limit(effect.shadowOpacity, 0, 1);
-		showSurroundingsShadows(this.sheet.depthTexture!, { count: directions, side, size, opacity });
+		setIblShadows(this.atlas.depthTexture!, { count: directions, side, size, opacity });
 	}
 
 	hide(): void {
-		showSurroundingsShadows(null, nothing);
+		setIblShadows(null, nothing);
 	}
 
 	private drawMaps(directions: number, side: number, size: number): void {
-		const { meshes, studio } = this.stage;
-		const { renderer } = studio;
+		const { meshes, shared } = this.context;
+		const { renderer } = shared;
 		this.extent.clear();
 		for (const mesh of this.casters) {
 			if ((meshes.known.get(mesh)?.parts.length ?? 0) > 0) {
@@ -139,36 +139,36 @@ export class SurroundingsShadows implements PictureStep {
 		if (this.extent.isEmpty) {
 			return;
 		}
-		this.standIns.gather(meshes.groups, this.casters, () => true);
+		this.overrides.gather(meshes.groups, this.casters, () => true);
 		this.thinning.write(0, "thinning", 1, 0, 0, 0);
 		this.thinning.show();
-		const sheet = this.sheet!; // made in `draw`
+		const atlas = this.atlas!; // made in `draw`
 		const ways = this.findDirections(directions);
 		const drawAll = () => {
-			sheet.scissorTest = false;
-			sheet.viewport.set(0, 0, sheet.width, sheet.height);
+			atlas.scissorTest = false;
+			atlas.viewport.set(0, 0, atlas.width, atlas.height);
 			renderer.clear();
-			sheet.scissorTest = true;
+			atlas.scissorTest = true;
 			for (let index = 0; index < directions; index++) {
 				way.fromArray(ways, index * 3);
-				this.view.lookAtExtent(this.extent, way.clone().negate(), size, 0);
-				sheet.viewport.set((index % side) * size, Math.floor(index / side) * size, size, size);
-				sheet.scissor.copy(sheet.viewport);
-				renderer.render(this.standIns.drawn, this.view.camera);
+				this.view.fitExtent(this.extent, way.clone().negate(), size, 0);
+				atlas.viewport.set((index % side) * size, Math.floor(index / side) * size, size, size);
+				atlas.scissor.copy(atlas.viewport);
+				renderer.render(this.overrides.drawn, this.view.camera);
 				this.describeMap(index, spreadOf(ways, index));
 			}
 		};
-		drawAside(renderer, sheet, drawAll, { keeps: true });
+		drawToTarget(renderer, atlas, drawAll, { keeps: true });
 	}
 
 	private findDirections(count: number): Float32Array {
-		const environment = this.stage.look.environment!; // asked in `prepare`
-		const picture = environment.internalTexture!;
+		const environment = this.context.look.environment!; // asked in `prepare`
+		const internalTexture = environment.internalTexture!;
 		const { rotationY = 0, invertZ = false } = environment as { rotationY?: number; invertZ?: boolean };
 		const known = this.brightness;
-		if (known?.picture !== picture || known.version !== picture.version) {
-			const values = measureBrightness(picture.data as Parameters<typeof measureBrightness>[0]); // asked in `prepare`
-			this.brightness = { picture, version: picture.version, values };
+		if (known?.internalTexture !== internalTexture || known.version !== internalTexture.version) {
+			const values = measureBrightness(internalTexture.data as Parameters<typeof measureBrightness>[0]); // asked in `prepare`
+			this.brightness = { internalTexture, version: internalTexture.version, values };
 		}
 		return findBrightDirections(this.brightness!.values, count, rotationY, invertZ);
 	}
@@ -180,7 +180,7 @@ export class SurroundingsShadows implements PictureStep {
 			this.entries++;
 		}
 		const { camera } = this.view;
-		this.table.write(index, "way", way.x, way.y, way.z, spread);
+		this.table.write(index, "direction", way.x, way.y, way.z, spread);
 		const e = viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse).elements;
 		this.table.write(index, "across", e[0] / 2, e[4] / 2, e[8] / 2, (e[12] + 1) / 2);
 		this.table.write(index, "down", -e[1] / 2, -e[5] / 2, -e[9] / 2, (1 - e[13]) / 2);
@@ -190,15 +190,15 @@ export class SurroundingsShadows implements PictureStep {
 	}
 
 	private free(): void {
-		this.sheet?.depthTexture?.dispose();
-		this.sheet?.dispose();
-		this.sheet = null;
+		this.atlas?.depthTexture?.dispose();
+		this.atlas?.dispose();
+		this.atlas = null;
 		this.drawnFor = "";
 	}
 
 	dispose(): void {
 		this.free();
-		this.standIns.dispose();
+		this.overrides.dispose();
 		this.thinning.dispose();
 		this.table.dispose();
 	}
@@ -222,8 +222,8 @@ function spreadOf(ways: Float32Array, index: number): number {
 	return (distances.sort((a, b) => a - b)[4] ?? 0) * 0.7;
 }
 
-function makeSheet(side: number): RenderTarget {
-	const sheet = new RenderTarget(side, side, { format: RedFormat, type: UnsignedByteType, generateMipmaps: false });
-	sheet.depthTexture = new DepthTexture(side, side, FloatType);
-	return sheet;
+function makeAtlas(side: number): RenderTarget {
+	const atlas = new RenderTarget(side, side, { format: RedFormat, type: UnsignedByteType, generateMipmaps: false });
+	atlas.depthTexture = new DepthTexture(side, side, FloatType);
+	return atlas;
 }

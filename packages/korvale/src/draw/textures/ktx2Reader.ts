@@ -37,21 +37,21 @@ export class Ktx2Reader {
 	}
 
 	unpack(bytes: ArrayBuffer): Promise<void> {
-		let place = this.unpacked.get(bytes);
-		if (!place) {
-			place = { texture: null, work: Promise.resolve() };
-			this.unpacked.set(bytes, place);
-			place.work = this.fill(place, bytes);
+		let entry = this.unpacked.get(bytes);
+		if (!entry) {
+			entry = { texture: null, work: Promise.resolve() };
+			this.unpacked.set(bytes, entry);
+			entry.work = this.fill(entry, bytes);
 		}
-		return place.work;
+		return entry.work;
 	}
 
-	private async fill(place: Unpacked, bytes: ArrayBuffer): Promise<void> {
+	private async fill(entry: Unpacked, bytes: ArrayBuffer): Promise<void> {
 		this.loader ??= this.load();
 		const loader = await this.loader;
 		if (!this.isDisposed) {
 			// Its worker takes the bytes away; ours stay for the next engine.
-			place.texture = await new Promise((resolve, reject) => {
+			entry.texture = await new Promise((resolve, reject) => {
 				loader.parse(bytes.slice(0), resolve, (cause) => reject(new Error("it is damaged, or of an unknown kind", { cause })));
 			});
 		}

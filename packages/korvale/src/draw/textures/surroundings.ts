@@ -7,7 +7,7 @@ import {
 	type WebGPURenderer,
 } from "three/webgpu";
 
-export interface BlurredSurroundings {
+export interface PrefilteredEnvironment {
 	/** A cube whose smaller pictures show the surroundings as rougher surfaces reflect them. */
 	texture: Texture;
 	/** Number of its roughest picture. */
@@ -18,12 +18,12 @@ const quickSize = 128;
 
 interface Entry {
 	target: RenderTarget;
-	blurred: BlurredSurroundings;
+	blurred: PrefilteredEnvironment;
 	onDispose: () => void;
 }
 
 /** Prepares panoramas for reflections on surfaces of any roughness: once each. */
-export class Surroundings {
+export class EnvironmentMaps {
 	private readonly renderer: WebGPURenderer;
 	private readonly prepared = new Map<Texture, Entry>();
 	private readonly isQuick: boolean;
@@ -35,7 +35,7 @@ export class Surroundings {
 		this.isQuick = isQuick;
 	}
 
-	get(panorama: Texture): BlurredSurroundings {
+	get(panorama: Texture): PrefilteredEnvironment {
 		const known = this.prepared.get(panorama);
 		if (known) {
 			return known.blurred;

@@ -4,7 +4,7 @@ import type { InternalTexture, PictureData } from "../../textures/internalTextur
 import { Ktx2Reader } from "./ktx2Reader.ts";
 import { makeTexture, type TextureLimits } from "./makeTexture.ts";
 
-interface PictureCopy {
+interface TextureCopy {
 	version: number;
 	/** By sampling, wrapping and colour space: the graphics card knows these as parts of a texture. */
 	textures: Map<number, Texture>;
@@ -16,14 +16,14 @@ interface PictureCopy {
 const longestRest = 600;
 
 /** Pixels that come to the graphics card in one frame, or a single picture with more. */
-const mostNewPixels = 2 ** 20;
+const maxNewPixels = 2 ** 20;
 
 /** While a picture takes many frames, the next one may bring what they would have brought, up to so many times as much. */
-const mostSaved = 16;
+const maxSavedBudgets = 16;
 
 /** The scenes' pictures on the graphics card. Textures that show the same picture in the same way share it. */
 export class TextureCopies {
-	private readonly pictures = new Map<InternalTexture, PictureCopy>();
+	private readonly copies = new Map<InternalTexture, TextureCopy>();
 	/** What is drawn of the scenes themselves. */
 	private readonly lent = new Map<BaseTexture, Texture>();
 	private readonly ktx2: Ktx2Reader;
@@ -65,34 +65,34 @@ export class TextureCopies {
 		if (lent) {
 			return lent;
 		}
-		const picture = source.internalTexture;
-		if (!picture?.data) {
+		const internalTexture = source.internalTexture;
+		if (!internalTexture?.data) {
 			return null;
 		}
-		let copy = this.pictures.get(picture);
-		const isReplaced = copy !== undefined && copy.version !== picture.version;
+		let copy = this.copies.get(internalTexture);
+		const isReplaced = copy !== undefined && copy.version !== internalTexture.version;
 		if (copy && isReplaced) {
 			free(copy);
 			copy = undefined;
 		}
 		if (!copy) {
-			if (!isReplaced && !this.hasRoomFor(picture.data)) {
+			if (!isReplaced && !this.hasRoomFor(internalTexture.data)) {
 				this.isWaiting = true;
 				return null;
 			}
-			copy = { version: picture.version, textures: new Map(), used: this.frame };
-			this.pictures.set(picture, copy);
+			copy = { version: internalTexture.version, textures: new Map(), used: this.frame };
+			this.copies.set(internalTexture, copy);
 		}
 		copy.used = this.frame;
 		this.isAsked = true;
-		const isShade = source._gammaSpace ?? isColor;
-		const key = source.samplingMode + source.wrapU * 4 + source.wrapV * 16 + (isShade ? 64 : 0);
+		const isSrgb = source._gammaSpace ?? isColor;
+		const key = source.samplingMode + source.wrapU * 4 + source.wrapV * 16 + (isSrgb ? 64 : 0);
 		let texture = copy.textures.get(key) ?? null;
 		if (!texture) {
 			texture =
-				picture.data.kind === "ktx2"
-					? this.ktx2.read(picture.data.bytes, source, isShade)
-					: makeTexture(picture.data, source, isShade, this.limits);
+				internalTexture.data.kind === "ktx2"
+					? this.ktx2.read(internalTexture.data.bytes, source, isSrgb)
+					: makeTexture(internalTexture.data, source, isSrgb, this.limits);
 			if (texture) {
 				copy.textures.set(key, texture);
 			}
@@ -109,7 +109,7 @@ export class TextureCopies {
 
 	/** The present frame has brought pictures that take their time. */
 	get hasLargeNew(): boolean {
-		return this.newPixels > mostNewPixels / 4;
+		return this.newPixels > maxNewPixels / 4;
 	}
 
 	/** Once a frame: lets go of what is no longer shown. Without frames, everything comes at once. `isBusy`: a picture is under way. */
@@ -117,27 +117,27 @@ export class TextureCopies {
 		if (!isRunning) {
 			this.limit = Number.POSITIVE_INFINITY;
 		} else if (this.isAsked || this.limit === Number.POSITIVE_INFINITY) {
-			this.limit = mostNewPixels;
+			this.limit = maxNewPixels;
 		} else if (isBusy) {
-			this.limit = Math.min(this.limit + mostNewPixels, mostSaved * mostNewPixels);
+			this.limit = Math.min(this.limit + maxNewPixels, maxSavedBudgets * maxNewPixels);
 		}
 		this.frame += this.isAsked ? 1 : 0;
 		this.isAsked = false;
 		this.newPixels = 0;
 		this.isWaiting = false;
-		for (const [picture, copy] of this.pictures) {
-			if (picture.references <= 0 || picture.data === null || this.frame - copy.used > longestRest) {
+		for (const [internalTexture, copy] of this.copies) {
+			if (internalTexture.references <= 0 || internalTexture.data === null || this.frame - copy.used > longestRest) {
 				free(copy);
-				this.pictures.delete(picture);
+				this.copies.delete(internalTexture);
 			}
 		}
 	}
 
 	dispose(): void {
-		for (const copy of this.pictures.values()) {
+		for (const copy of this.copies.values()) {
 			free(copy);
 		}
-		this.pictures.clear();
+		this.copies.clear();
 		this.ktx2.dispose();
 	}
 }
@@ -149,7 +149,7 @@ function countPixels(data: PictureData): number {
 		case "pixels":
 			return data.width * data.height;
 		case "ktx2":
-			return mostNewPixels; // it has to be unpacked as well
+			return maxNewPixels; // it has to be unpacked as well
 		case "compressed":
 			return (data.mipmaps[0]?.width ?? 0) * (data.mipmaps[0]?.height ?? 0);
 		default:
@@ -157,7 +157,7 @@ function countPixels(data: PictureData): number {
 	}
 }
 
-function free(copy: PictureCopy): void {
+function free(copy: TextureCopy): void {
 	for (const texture of copy.textures.values()) {
 		texture.dispose();
 	}

@@ -2,7 +2,7 @@
 // stand here, with what each of them takes and gives. Files keep the names.
 
 import type { Value as PaintValue } from "../../draw/shaderWords.ts";
-import type { Brush } from "../../draw/surface/brush.ts";
+import type { ShaderContext } from "../../draw/surface/brush.ts";
 import type { BlockPlugs } from "../../graphs/graphBlock.ts";
 
 const sizes = ["number", "vector2", "vector3", "vector4", "any"] as const;
@@ -18,7 +18,7 @@ const [number, vector2, vector3, vector4, any] = [sized("number"), sized("vector
 const matrix: PlugType[] = ["matrix"];
 
 export interface BlockContext {
-	brush: Brush;
+	context: ShaderContext;
 	/** What stands under an input; undefined where nothing is connected. */
 	inputs: Readonly<Record<string, PaintValue | undefined>>;
 	/** The block's own choice among several, such as the function that it applies. */
@@ -44,13 +44,18 @@ const kind = (inputs: Types, outputs: Types, make: BlockKind["make"], options?: 
 });
 
 /** Of two values. One that isn't connected counts as `missing`. */
-const pair = (missing: number, run: (a: PaintValue, b: PaintValue, brush: Brush) => PaintValue, type = any, output = type): BlockKind =>
-	kind({ left: type, right: type }, { output }, ({ brush, inputs: { left, right } }) => {
-		const { float } = brush.words;
-		return { output: run(left ?? float(missing), right ?? float(missing), brush) };
+const pair = (
+	missing: number,
+	run: (a: PaintValue, b: PaintValue, context: ShaderContext) => PaintValue,
+	type = any,
+	output = type,
+): BlockKind =>
+	kind({ left: type, right: type }, { output }, ({ context, inputs: { left, right } }) => {
+		const { float } = context.tsl;
+		return { output: run(left ?? float(missing), right ?? float(missing), context) };
 	});
 
-const functions: Record<string, (value: PaintValue, brush: Brush) => PaintValue> = {
+const functions: Record<string, (value: PaintValue, context: ShaderContext) => PaintValue> = {
 	Saturate: (value) => value.clamp(0, 1),
 	Cos: (value) => value.cos(),
 	Sin: (value) => value.sin(),
@@ -61,7 +66,7 @@ const functions: Record<string, (value: PaintValue, brush: Brush) => PaintValue>
 			.acos()
 			.negate()
 			.add(Math.PI / 2),
-	ArcTan: (value, { words }) => words.atan(value),
+	ArcTan: (value, { tsl }) => tsl.atan(value),
 	ToRadians: (value) => value.mul(Math.PI / 180),
 	ToDegrees: (value) => value.mul(180 / Math.PI),
 	Abs: (value) => value.abs(),
@@ -87,7 +92,7 @@ const comparisons: Record<string, (a: PaintValue, b: PaintValue) => PaintValue> 
 	GreaterOrEqual: (a, b) => a.greaterThanEqual(b),
 };
 
-const zero = (brush: Brush) => brush.words.float(0);
+const zero = (context: ShaderContext) => context.tsl.float(0);
 
 export const blockKinds: Readonly<Record<string, BlockKind>> = {
 	AddBlock: pair(0, (a, b) => a.add(b)),
@@ -95,38 +100,38 @@ export const blockKinds: Readonly<Record<string, BlockKind>> = {
 	MultiplyBlock: pair(1, (a, b) => a.mul(b)),
 	DivideBlock: pair(1, (a, b) => a.div(b)),
 	ModBlock: pair(1, (a, b) => a.mod(b)),
-	PowBlock: pair(1, (a, b, { words }) => words.pow(a, b)),
-	MinBlock: pair(0, (a, b, { words }) => words.min(a, b)),
-	MaxBlock: pair(0, (a, b, { words }) => words.max(a, b)),
-	StepBlock: pair(0, (a, b, { words }) => words.step(a, b)),
+	PowBlock: pair(1, (a, b, { tsl }) => tsl.pow(a, b)),
+	MinBlock: pair(0, (a, b, { tsl }) => tsl.min(a, b)),
+	MaxBlock: pair(0, (a, b, { tsl }) => tsl.max(a, b)),
+	StepBlock: pair(0, (a, b, { tsl }) => tsl.step(a, b)),
 	/** The angle of a point from its y and x. */
-	ArcTan2Block: kind({ y: number, x: number }, { output: number }, ({ brush, inputs: { y, x } }) => ({
-		output: brush.words.atan(y ?? zero(brush), x ?? brush.words.float(1)),
+	ArcTan2Block: kind({ y: number, x: number }, { output: number }, ({ context, inputs: { y, x } }) => ({
+		output: context.tsl.atan(y ?? zero(context), x ?? context.tsl.float(1)),
 	})),
-	DotBlock: pair(0, (a, b, brush) => (brush.isNumber(a) && brush.isNumber(b) ? a.mul(b) : a.dot(b)), any, number),
-	CrossBlock: pair(0, (a, b, { words }) => words.vec3(a).cross(words.vec3(b)), vector3),
+	DotBlock: pair(0, (a, b, context) => (context.isNumber(a) && context.isNumber(b) ? a.mul(b) : a.dot(b)), any, number),
+	CrossBlock: pair(0, (a, b, { tsl }) => tsl.vec3(a).cross(tsl.vec3(b)), vector3),
 	DistanceBlock: pair(0, (a, b) => a.sub(b).length(), any, number),
-	ReflectBlock: pair(0, (a, b, { words }) => words.reflect(words.vec3(a), words.vec3(b)), vector3),
+	ReflectBlock: pair(0, (a, b, { tsl }) => tsl.reflect(tsl.vec3(a), tsl.vec3(b)), vector3),
 	/** Bends a direction where it meets a surface with this normal; `ratio`: of the indices of refraction, outside by inside. */
 	RefractBlock: kind(
 		{ direction: vector3, normal: vector3, ratio: number },
 		{ output: vector3 },
-		({ brush, inputs: { direction, normal, ratio } }) => {
-			const { refract } = brush.words;
-			return { output: refract(direction ?? brush.toCamera.negate(), normal ?? brush.normal, ratio ?? 1 / 1.5) };
+		({ context, inputs: { direction, normal, ratio } }) => {
+			const { refract } = context.tsl;
+			return { output: refract(direction ?? context.viewDirection.negate(), normal ?? context.normal, ratio ?? 1 / 1.5) };
 		},
 	),
-	NormalizeBlock: kind({ input: any }, { output: any }, ({ brush, inputs: { input = brush.normal } }) => ({
-		output: brush.isNumber(input) ? input.sign() : input.normalize(),
+	NormalizeBlock: kind({ input: any }, { output: any }, ({ context, inputs: { input = context.normal } }) => ({
+		output: context.isNumber(input) ? input.sign() : input.normalize(),
 	})),
-	LengthBlock: kind({ input: any }, { output: number }, ({ brush, inputs: { input } }) => ({ output: input?.length() ?? zero(brush) })),
+	LengthBlock: kind({ input: any }, { output: number }, ({ context, inputs: { input } }) => ({ output: input?.length() ?? zero(context) })),
 	/** Carries a place or a direction through a matrix. */
 	TransformBlock: kind(
 		{ vector: vector3, matrix },
 		{ xyz: vector3, xyzw: vector4 },
-		({ brush, inputs: { vector, matrix: through }, option }) => {
-			const { vec4 } = brush.words;
-			const start = vec4(vector ?? brush.meshPosition, option === "Direction" ? 0 : 1);
+		({ context, inputs: { vector, matrix: through }, option }) => {
+			const { vec4 } = context.tsl;
+			const start = vec4(vector ?? context.localPosition, option === "Direction" ? 0 : 1);
 			const output = (through ? through.mul(start) : start).toVar();
 			return { xyz: output.xyz, xyzw: output };
 		},
@@ -135,24 +140,26 @@ export const blockKinds: Readonly<Record<string, BlockKind>> = {
 	MathFunctionBlock: kind(
 		{ input: any },
 		{ output: any },
-		({ brush, inputs: { input }, option }) => ({ output: (functions[option] ?? functions["Saturate"]!)(input ?? zero(brush), brush) }),
+		({ context, inputs: { input }, option }) => ({
+			output: (functions[option] ?? functions["Saturate"]!)(input ?? zero(context), context),
+		}),
 		Object.keys(functions),
 	),
-	ClampBlock: kind({ value: any, minimum: any, maximum: any }, { output: any }, ({ brush, inputs: { value, minimum, maximum } }) => ({
-		output: (value ?? zero(brush)).clamp(minimum ?? 0, maximum ?? 1),
+	ClampBlock: kind({ value: any, minimum: any, maximum: any }, { output: any }, ({ context, inputs: { value, minimum, maximum } }) => ({
+		output: (value ?? zero(context)).clamp(minimum ?? 0, maximum ?? 1),
 	})),
-	LerpBlock: kind({ left: any, right: any, gradient: any }, { output: any }, ({ brush, inputs: { left, right, gradient } }) => ({
-		output: brush.words.mix(left ?? zero(brush), right ?? brush.words.float(1), gradient ?? 0.5),
+	LerpBlock: kind({ left: any, right: any, gradient: any }, { output: any }, ({ context, inputs: { left, right, gradient } }) => ({
+		output: context.tsl.mix(left ?? zero(context), right ?? context.tsl.float(1), gradient ?? 0.5),
 	})),
-	SmoothStepBlock: kind({ value: any, edge0: any, edge1: any }, { output: any }, ({ brush, inputs: { value, edge0, edge1 } }) => ({
-		output: brush.words.smoothstep(edge0 ?? 0, edge1 ?? 1, value ?? zero(brush)),
+	SmoothStepBlock: kind({ value: any, edge0: any, edge1: any }, { output: any }, ({ context, inputs: { value, edge0, edge1 } }) => ({
+		output: context.tsl.smoothstep(edge0 ?? 0, edge1 ?? 1, value ?? zero(context)),
 	})),
 	ConditionalBlock: kind(
 		{ a: number, b: number, true: any, false: any },
 		{ output: any },
-		({ brush, inputs, option }) => {
+		({ context, inputs, option }) => {
 			const compare = comparisons[option] ?? comparisons["LessThan"]!;
-			const { float } = brush.words;
+			const { float } = context.tsl;
 			return {
 				output: compare(inputs["a"] ?? float(0), inputs["b"] ?? float(0)).select(inputs["true"] ?? float(1), inputs["false"] ?? float(0)),
 			};
@@ -162,45 +169,45 @@ export const blockKinds: Readonly<Record<string, BlockKind>> = {
 	VectorSplitterBlock: kind(
 		{ input: vector4 },
 		{ xyz: vector3, xy: vector2, x: number, y: number, z: number, w: number },
-		({ brush, inputs: { input } }) => {
-			const value = (input ?? brush.words.vec4(0, 0, 0, 0)).toVar();
+		({ context, inputs: { input } }) => {
+			const value = (input ?? context.tsl.vec4(0, 0, 0, 0)).toVar();
 			return { xyz: value.xyz, xy: value.xy, x: value.x, y: value.y, z: value.z, w: value.w };
 		},
 	),
 	VectorMergerBlock: kind(
 		{ x: number, y: number, z: number, w: number },
 		{ xyzw: vector4, xyz: vector3, xy: vector2 },
-		({ brush, inputs: { x, y, z, w } }) => {
-			const { vec2, vec3, vec4 } = brush.words;
+		({ context, inputs: { x, y, z, w } }) => {
+			const { vec2, vec3, vec4 } = context.tsl;
 			const [a, b, c] = [x ?? 0, y ?? 0, z ?? 0];
 			return { xyzw: vec4(a, b, c, w ?? 1), xyz: vec3(a, b, c), xy: vec2(a, b) };
 		},
 	),
-	NoiseBlock: kind({ seed: vector3 }, { output: number }, ({ brush, inputs: { seed } }) => ({
-		output: brush.noise(seed ?? brush.meshPosition),
+	NoiseBlock: kind({ seed: vector3 }, { output: number }, ({ context, inputs: { seed } }) => ({
+		output: context.noise(seed ?? context.localPosition),
 	})),
-	NormalMapBlock: kind({ color: vector3, strength: number }, { output: vector3 }, ({ brush, inputs: { color, strength } }) => ({
-		output: color ? brush.bump(color, strength ?? brush.words.float(1)) : brush.normal,
+	NormalMapBlock: kind({ color: vector3, strength: number }, { output: vector3 }, ({ context, inputs: { color, strength } }) => ({
+		output: color ? context.applyNormalMap(color, strength ?? context.tsl.float(1)) : context.normal,
 	})),
 	/** What the scene's surroundings show in a direction; without one, as in a mirror. */
-	ReflectionBlock: kind({ direction: vector3, roughness: number }, { rgb: vector3 }, ({ brush, inputs: { direction, roughness } }) => {
-		const { float, reflect } = brush.words;
-		return { rgb: brush.lookAround(direction ?? reflect(brush.toCamera.negate(), brush.normal), roughness ?? float(0)) };
+	ReflectionBlock: kind({ direction: vector3, roughness: number }, { rgb: vector3 }, ({ context, inputs: { direction, roughness } }) => {
+		const { float, reflect } = context.tsl;
+		return { rgb: context.sampleEnvironment(direction ?? reflect(context.viewDirection.negate(), context.normal), roughness ?? float(0)) };
 	}),
 	/** What stands behind the surface and, where nothing does, the scene's surroundings; without a direction, as through glass. */
-	RefractionBlock: kind({ direction: vector3, roughness: number }, { rgb: vector3 }, ({ brush, inputs: { direction, roughness } }) => {
-		const { float, refract, mix } = brush.words;
-		const bent = (direction ?? refract(brush.toCamera.negate(), brush.normal, 1 / 1.5)).toVar();
+	RefractionBlock: kind({ direction: vector3, roughness: number }, { rgb: vector3 }, ({ context, inputs: { direction, roughness } }) => {
+		const { float, refract, mix } = context.tsl;
+		const bent = (direction ?? refract(context.viewDirection.negate(), context.normal, 1 / 1.5)).toVar();
 		const blur = roughness ?? float(0);
-		const behind = brush.lookBehind(bent, blur);
-		return { rgb: mix(brush.lookAround(bent, blur), behind.rgb, behind.a.clamp(0, 1)) };
+		const behind = context.sampleTransmission(bent, blur);
+		return { rgb: mix(context.sampleEnvironment(bent, blur), behind.rgb, behind.a.clamp(0, 1)) };
 	}),
 	/** Puts the scene's fog over a colour. A surface with this block gets no other fog. */
-	FogBlock: kind({ color: vector3 }, { output: vector3 }, ({ brush, inputs: { color } }) => ({
-		output: brush.fog(color ?? brush.words.vec3(0, 0, 0)),
+	FogBlock: kind({ color: vector3 }, { output: vector3 }, ({ context, inputs: { color } }) => ({
+		output: context.fog(color ?? context.tsl.vec3(0, 0, 0)),
 	})),
-	DiscardBlock: kind({ value: number, cutoff: number }, { output: number }, ({ brush, inputs: { value, cutoff } }) => {
-		const shown = (value ?? brush.words.float(1)).toVar();
+	DiscardBlock: kind({ value: number, cutoff: number }, { output: number }, ({ context, inputs: { value, cutoff } }) => {
+		const shown = (value ?? context.tsl.float(1)).toVar();
 		shown.lessThan(cutoff ?? 0.5).discard();
 		return { output: shown };
 	}),
@@ -228,28 +235,28 @@ export const ownKinds: Readonly<Record<string, BlockPlugs<PlugType>>> = {
 
 interface Source {
 	type: PlugType;
-	read(brush: Brush): PaintValue;
+	read(context: ShaderContext): PaintValue;
 }
 
 const source = (type: PlugType, read: Source["read"]): Source => ({ type, read });
 
 /** What the mesh, the camera and the clock give to an input block. */
 export const sources: Readonly<Record<string, Source>> = {
-	position: source("vector3", (brush) => brush.position),
-	meshPosition: source("vector3", (brush) => brush.meshPosition),
-	normal: source("vector3", (brush) => brush.normal),
-	meshNormal: source("vector3", (brush) => brush.meshNormal),
-	tangent: source("vector3", (brush) => brush.tangent),
-	uv: source("vector2", (brush) => brush.uv),
-	uv2: source("vector2", (brush) => brush.uv2),
-	color: source("vector4", (brush) => brush.vertexColor),
+	position: source("vector3", (context) => context.position),
+	meshPosition: source("vector3", (context) => context.localPosition),
+	normal: source("vector3", (context) => context.normal),
+	meshNormal: source("vector3", (context) => context.localNormal),
+	tangent: source("vector3", (context) => context.tangent),
+	uv: source("vector2", (context) => context.uv),
+	uv2: source("vector2", (context) => context.uv2),
+	color: source("vector4", (context) => context.vertexColor),
 	/** From the mesh's own space into the world, from there into the camera's, and onto the screen. */
-	world: source("matrix", (brush) => brush.world),
-	view: source("matrix", (brush) => brush.view),
-	projection: source("matrix", (brush) => brush.projection),
-	cameraPosition: source("vector3", (brush) => brush.cameraPosition),
-	toCamera: source("vector3", (brush) => brush.toCamera),
-	time: source("number", (brush) => brush.value("time")),
+	world: source("matrix", (context) => context.world),
+	view: source("matrix", (context) => context.view),
+	projection: source("matrix", (context) => context.projection),
+	cameraPosition: source("vector3", (context) => context.cameraPosition),
+	toCamera: source("vector3", (context) => context.viewDirection),
+	time: source("number", (context) => context.value("time")),
 };
 
 /** All blocks that a material can have, by their class names. */

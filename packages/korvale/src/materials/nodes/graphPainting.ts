@@ -1,12 +1,12 @@
 import type { Value } from "../../draw/shaderWords.ts";
-import type { Brush } from "../../draw/surface/brush.ts";
-import type { Painting, PaintTextureKind, PaintValueKind } from "../../draw/surface/painting.ts";
-import { NoRoomError, planOf } from "../../draw/surface/paintingPlan.ts";
+import type { ShaderContext } from "../../draw/surface/brush.ts";
+import type { CustomShader, ShaderTextureType, ShaderUniformType } from "../../draw/surface/painting.ts";
+import { layoutOf, NoRoomError } from "../../draw/surface/paintingPlan.ts";
 import { GraphError, GraphRisk, refuseCycles } from "../../graphs/graphBlock.ts";
 import { blockKinds, ownKinds, type PlugType, sources } from "./blockKinds.ts";
 import { type NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes as types } from "./nodeMaterialBlock.ts";
 
-const valueKinds: Record<number, PaintValueKind> = {
+const valueKinds: Record<number, ShaderUniformType> = {
 	[types.Float]: "number",
 	[types.Int]: "number",
 	[types.Vector2]: "vector2",
@@ -21,7 +21,7 @@ const valueKinds: Record<number, PaintValueKind> = {
 const physicalKinds: typeof valueKinds = { ...valueKinds, [types.Color3]: "vector3", [types.Color4]: "vector4" };
 
 /** Equal graphs have one painting, so that their materials share a compiled shader. */
-const paintings = new Map<string, Painting>();
+const customShaders = new Map<string, CustomShader>();
 
 const lights = ["LightBlock", "PBRLightBlock"];
 
@@ -56,8 +56,8 @@ function findPainted(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock[] 
 	return blocks.filter((block) => found.has(block));
 }
 
-export interface PaintedGraph {
-	painting: Painting;
+export interface CompiledGraph {
+	customShader: CustomShader;
 	/** What the painting asks for by their places here. */
 	blocks: readonly NodeMaterialBlock[];
 	/** Null: every graphics card draws it in every scene. */
@@ -65,7 +65,7 @@ export interface PaintedGraph {
 }
 
 /** The painting of a graph; fails where none is possible. */
-export function paintGraph(all: readonly NodeMaterialBlock[]): PaintedGraph {
+export function compileGraph(all: readonly NodeMaterialBlock[]): CompiledGraph {
 	refuseCycles(all);
 	const blocks = findPainted(all);
 	const pictures = blocks.filter(({ isTexture }) => isTexture);
@@ -80,20 +80,20 @@ export function paintGraph(all: readonly NodeMaterialBlock[]): PaintedGraph {
 		return { kind: block.getClassName(), type: block.type, source: block.source, option: block.option, inputs };
 	});
 	const key = JSON.stringify(parts);
-	let painting = paintings.get(key);
-	if (!painting) {
-		painting = makePainting(parts);
-		paintings.set(key, painting);
+	let customShader = customShaders.get(key);
+	if (!customShader) {
+		customShader = makePainting(parts);
+		customShaders.set(key, customShader);
 	}
 	try {
 		// Found out now, so that it is told where the graph is built, and not on the console of some later picture.
-		planOf(painting);
+		layoutOf(customShader);
 	} catch (error) {
 		throw error instanceof NoRoomError ? new GraphError(error.message, blocks[Number(error.property)]) : error;
 	}
-	const isSure = pictures.length <= surePictures || !painting.layers;
+	const isSure = pictures.length <= surePictures || !customShader.layers;
 	const reason = `it shows ${pictures.length} pictures, and WebGPU takes ${surePictures} on a surface with shadows and a sky`;
-	return { painting, blocks, risk: isSure ? null : new GraphRisk(reason, pictures[surePictures]) };
+	return { customShader, blocks, risk: isSure ? null : new GraphRisk(reason, pictures[surePictures]) };
 }
 
 /** The blocks that have a part in what comes out at these ones. */
@@ -113,13 +113,13 @@ function findUsed(parts: readonly Part[], ends: readonly Part[]): Set<Part> {
 	return used;
 }
 
-function makePainting(parts: readonly Part[]): Painting {
-	const values: Record<string, PaintValueKind> = {};
-	const textures: Record<string, PaintTextureKind> = {};
+function makePainting(parts: readonly Part[]): CustomShader {
+	const values: Record<string, ShaderUniformType> = {};
+	const textures: Record<string, ShaderTextureType> = {};
 	const kinds = parts.some(({ kind }) => kind === "PBRLightBlock") ? physicalKinds : valueKinds;
 	for (const [index, { kind, type, source }] of parts.entries()) {
 		if (kind === "TextureBlock" || kind === "ImageSourceBlock") {
-			textures[index] = feeds(parts, index, "NormalMapBlock") ? "bumps" : "color";
+			textures[index] = feeds(parts, index, "NormalMapBlock") ? "normalMap" : "color";
 		} else if (kind === "InputBlock" && source === "time") {
 			values["time"] = "number";
 		} else if (kind === "InputBlock" && source === null) {
@@ -135,25 +135,26 @@ function makePainting(parts: readonly Part[]): Painting {
 	const used = [...findUsed(parts, [output])];
 	const uses = (...kinds: string[]) => used.some(({ kind }) => kinds.includes(kind));
 	const lit = used.filter(({ kind }) => lights.includes(kind));
-	const alpha = (reader: GraphReader, { words }: Brush) => reader.input(output, "a") ?? reader.input(output, "rgba")?.a ?? words.float(1);
-	const color = (reader: GraphReader, { words }: Brush) =>
-		words.vec3(reader.input(output, "rgba")?.rgb ?? reader.input(output, "rgb") ?? words.vec3(0, 0, 0));
-	const painting: Painting = {
+	const alpha = (reader: GraphReader, { tsl }: ShaderContext) =>
+		reader.input(output, "a") ?? reader.input(output, "rgba")?.a ?? tsl.float(1);
+	const color = (reader: GraphReader, { tsl }: ShaderContext) =>
+		tsl.vec3(reader.input(output, "rgba")?.rgb ?? reader.input(output, "rgb") ?? tsl.vec3(0, 0, 0));
+	const customShader: CustomShader = {
 		values,
 		textures,
-		bringsFog: uses("FogBlock"),
-		seesSurroundings: uses("ReflectionBlock", "RefractionBlock"),
-		seesBehind: uses("RefractionBlock"),
-		paint(brush) {
-			const reader = new GraphReader(parts, brush);
-			return brush.words.vec4(lit.length > 0 ? brush.words.vec3(1, 1, 1) : color(reader, brush), alpha(reader, brush));
+		appliesFog: uses("FogBlock"),
+		usesEnvironment: uses("ReflectionBlock", "RefractionBlock"),
+		usesTransmission: uses("RefractionBlock"),
+		color(context) {
+			const reader = new GraphReader(parts, context);
+			return context.tsl.vec4(lit.length > 0 ? context.tsl.vec3(1, 1, 1) : color(reader, context), alpha(reader, context));
 		},
 		...(lit.length > 0 && lightUp(parts, lit, color)),
 		...(corner?.inputs["position"] && {
-			move: (brush: Brush) => new GraphReader(parts, brush).input(corner, "position")!,
+			position: (context: ShaderContext) => new GraphReader(parts, context).input(corner, "position")!,
 		}),
 	};
-	return painting;
+	return customShader;
 }
 
 /** What comes back from a matt white surface tells what would come from any matt colour: blocks that look the same way share one. */
@@ -162,29 +163,29 @@ const layerOf = (part: Part): unknown => (part.kind === "LightBlock" ? String(pa
 function lightUp(
 	parts: readonly Part[],
 	lit: readonly Part[],
-	color: (reader: GraphReader, brush: Brush) => Value,
-): Pick<Painting, "isPhysical" | "layers" | "finish"> {
+	color: (reader: GraphReader, context: ShaderContext) => Value,
+): Pick<CustomShader, "isPhysical" | "layers" | "output"> {
 	const layers = new Map(lit.map((part) => [layerOf(part), part]));
 	return {
 		isPhysical: lit.some(({ kind }) => kind === "PBRLightBlock"),
-		layers(brush) {
-			const { float, vec3 } = brush.words;
-			const reader = new GraphReader(parts, brush);
+		layers(context) {
+			const { float, vec3 } = context.tsl;
+			const reader = new GraphReader(parts, context);
 			return [...layers.values()].map((part) => {
 				const isMatt = part.kind === "LightBlock";
 				const read = (name: string, missing: Value) => ((isMatt ? undefined : reader.input(part, name)) ?? missing).toVar();
 				return {
 					color: read("color", vec3(1, 1, 1)),
-					normal: (reader.input(part, "normal") ?? brush.normal).normalize().toVar(),
+					normal: (reader.input(part, "normal") ?? context.normal).normalize().toVar(),
 					metallic: read("metallic", float(0)),
 					roughness: read("roughness", float(1)),
 					gloss: float(isMatt ? 0 : 1),
 				};
 			});
 		},
-		finish(_light, brush, lights) {
+		output(_light, context, lights) {
 			const keys = [...layers.keys()];
-			return color(new GraphReader(parts, brush, (part) => lights[keys.indexOf(layerOf(part))]!), brush);
+			return color(new GraphReader(parts, context, (part) => lights[keys.indexOf(layerOf(part))]!), context);
 		},
 	};
 }
@@ -192,7 +193,7 @@ function lightUp(
 const feeds = (parts: readonly Part[], index: number, kind: string) =>
 	parts.some((part) => part.kind === kind && Object.values(part.inputs).some(([from]) => from === index));
 
-function resize(value: Value, size: PlugType, { words: { float, vec2, vec3, vec4 } }: Brush): Value {
+function resize(value: Value, size: PlugType, { tsl: { float, vec2, vec3, vec4 } }: ShaderContext): Value {
 	const make = { number: float, vector2: vec2, vector3: vec3, vector4: vec4, any: null, matrix: null }[size];
 	return make ? make(value) : value;
 }
@@ -203,9 +204,9 @@ class GraphReader {
 
 	constructor(
 		private readonly parts: readonly Part[],
-		private readonly brush: Brush,
+		private readonly context: ShaderContext,
 		/** What comes back from the layer of a block of lights. White, before any lamp shines. */
-		private readonly lightOf: (part: Part) => Value = () => brush.words.vec3(1, 1, 1),
+		private readonly lightOf: (part: Part) => Value = () => context.tsl.vec3(1, 1, 1),
 	) {}
 
 	/** With the size that the block wants. */
@@ -213,7 +214,7 @@ class GraphReader {
 		const from = inputs[name];
 		const value = from && this.outputs(from[0])[from[1]];
 		const size = (blockKinds[kind] ?? ownKinds[kind]!).types[name]![0]!; // every input has a type
-		return value && resize(value, size, this.brush);
+		return value && resize(value, size, this.context);
 	}
 
 	private outputs(index: number): Record<string, Value> {
@@ -227,14 +228,14 @@ class GraphReader {
 
 	private make(index: number): Record<string, Value> {
 		const part = this.parts[index]!;
-		const { brush } = this;
+		const { context } = this;
 		const { kind, source, option } = part;
 		if (kind === "InputBlock") {
-			return { output: source === null ? brush.value(String(index)) : (sources[source] ?? sources["uv"]!).read(brush) };
+			return { output: source === null ? context.value(String(index)) : (sources[source] ?? sources["uv"]!).read(context) };
 		}
 		if (kind === "TextureBlock" || kind === "ImageSourceBlock") {
 			const at = this.input(part, "uv");
-			const color = brush.picture(String(index), at).toVar();
+			const color = context.sampleTexture(String(index), at).toVar();
 			return { rgba: color, rgb: color.rgb, r: color.r, g: color.g, b: color.b, a: color.a };
 		}
 		if (lights.includes(kind)) {
@@ -244,6 +245,6 @@ class GraphReader {
 		}
 		const known = blockKinds[kind]!; // blocks of other kinds can't be made
 		const inputs = Object.fromEntries(known.inputs.map((name) => [name, this.input(part, name)]));
-		return known.make({ brush, inputs, option });
+		return known.make({ context, inputs, option });
 	}
 }

@@ -65,13 +65,13 @@ test("a block that has kept its id and class stays the same object when the grap
 
 test("materials with equal graphs share a painting", () => {
 	const copy = graph.clone("copy");
-	expect(copy.painting).toBe(graph.painting);
+	expect(copy.customShader).toBe(graph.customShader);
 	copy.attachedBlocks.unshift(new NodeMaterialBlock("TextureBlock"));
 	copy.build();
-	expect(copy.painting, "one that leads nowhere").toBe(graph.painting);
+	expect(copy.customShader, "one that leads nowhere").toBe(graph.customShader);
 	copy.attachedBlocks[2]!.connections.clear();
 	copy.build();
-	expect(copy.painting).not.toBe(graph.painting);
+	expect(copy.customShader).not.toBe(graph.customShader);
 });
 
 test.each([

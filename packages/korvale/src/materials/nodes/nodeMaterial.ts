@@ -1,4 +1,4 @@
-import type { Painting } from "../../draw/surface/painting.ts";
+import type { CustomShader } from "../../draw/surface/painting.ts";
 import { type GraphRisk, readBlocks } from "../../graphs/graphBlock.ts";
 import { Color3 } from "../../maths/color.ts";
 import { Observable } from "../../misc/observable.ts";
@@ -7,11 +7,11 @@ import { RegisterClass } from "../../misc/registries.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { BaseTexture } from "../../textures/index.ts";
 import { ImageProcessingConfiguration } from "../imageProcessingConfiguration.ts";
-import { PaintedMaterial } from "../paintedMaterial.ts";
-import { type PaintedGraph, paintGraph } from "./graphPainting.ts";
+import { CustomMaterial } from "../paintedMaterial.ts";
+import { type CompiledGraph, compileGraph } from "./graphPainting.ts";
 import { NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes } from "./nodeMaterialBlock.ts";
 
-const notBuilt: Painting = { values: {}, textures: {}, paint: ({ words }) => words.vec4(1, 1, 1, 1) };
+const notBuilt: CustomShader = { values: {}, textures: {}, color: ({ tsl }) => tsl.vec4(1, 1, 1, 1) };
 
 /**
  * Whoever edits a block, or could take an edit of it back, has it in hand: one that has kept its id and its class stays the
@@ -42,7 +42,7 @@ function keepKnown(blocks: readonly NodeMaterialBlock[], former: readonly NodeMa
 }
 
 /** A surface that is described by a graph of blocks. After changes of the graph, `build` it; values of its inputs act at once. */
-export class NodeMaterial extends PaintedMaterial {
+export class NodeMaterial extends CustomMaterial {
 	static override serializedFields = { maxSimultaneousLights: "value" } as const;
 
 	attachedBlocks: NodeMaterialBlock[] = [];
@@ -51,25 +51,25 @@ export class NodeMaterial extends PaintedMaterial {
 	maxSimultaneousLights = 4;
 	override imageProcessingConfiguration = new ImageProcessingConfiguration();
 	readonly onBuildObservable = new Observable<NodeMaterial>();
-	private _painted: PaintedGraph = { painting: notBuilt, blocks: [], risk: null };
+	private _painted: CompiledGraph = { customShader: notBuilt, blocks: [], risk: null };
 
 	override getClassName(): string {
 		return "NodeMaterial";
 	}
 
-	override get painting(): Painting {
-		return this._painted.painting;
+	override get customShader(): CustomShader {
+		return this._painted.customShader;
 	}
 
 	override get isLit(): boolean {
-		return this.painting.layers !== undefined;
+		return this.customShader.layers !== undefined;
 	}
 
-	override get isGlass(): boolean {
-		return this.painting.seesBehind === true;
+	override get isTransmissive(): boolean {
+		return this.customShader.usesTransmission === true;
 	}
 
-	override getPaintValue(name: string): unknown {
+	override getUniform(name: string): unknown {
 		const block = this._painted.blocks[Number(name)];
 		return name === "time" ? this.time : block?.isTexture ? block.texture : block?.value;
 	}
@@ -114,7 +114,7 @@ export class NodeMaterial extends PaintedMaterial {
 
 	/** Fails, and keeps its former look, when the graph can't be drawn. */
 	build(_verbose = false): void {
-		this._painted = paintGraph(this.attachedBlocks);
+		this._painted = compileGraph(this.attachedBlocks);
 		this.onBuildObservable.notify(this);
 	}
 
@@ -148,7 +148,7 @@ export class NodeMaterial extends PaintedMaterial {
 			return made;
 		};
 		try {
-			paintGraph(readBlocks(record, read));
+			compileGraph(readBlocks(record, read));
 		} catch (error) {
 			for (const { texture } of blocks) {
 				texture?.dispose();

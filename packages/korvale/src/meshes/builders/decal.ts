@@ -2,7 +2,7 @@ import { Matrix } from "../../maths/matrix.ts";
 import { Quaternion } from "../../maths/quaternion.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import { trianglesOf } from "../../picking/meshTriangles.ts";
-import type { TriangleTree } from "../../picking/triangleTree.ts";
+import type { TriangleBvh } from "../../picking/triangleTree.ts";
 import type { AbstractMesh } from "../abstractMesh.ts";
 import { Mesh } from "../mesh.ts";
 import { VertexData } from "../vertexData.ts";
@@ -58,7 +58,7 @@ function worldToBox({ position = Vector3.Zero(), normal, angle = 0, size = Vecto
 	return Matrix.LookAt(position, target, turned).multiply(Matrix.Scaling(shrink(size.x), shrink(size.y), shrink(size.z)));
 }
 
-function cutOut(source: AbstractMesh, triangles: TriangleTree, intoBox: Matrix, cullBackFaces: boolean, captureUVS: boolean): VertexData {
+function cutOut(source: AbstractMesh, triangles: TriangleBvh, intoBox: Matrix, cullBackFaces: boolean, captureUVS: boolean): VertexData {
 	const writer = new DecalWriter(source, triangles, captureUVS);
 	// A mirrored source shows its fronts the other way round.
 	const facing = Math.sign(intoBox.determinant()) * (source.hasReversedFaces ? -1 : 1);
@@ -142,7 +142,7 @@ class DecalWriter {
 
 	constructor(
 		source: AbstractMesh,
-		private readonly _triangles: TriangleTree,
+		private readonly _triangles: TriangleBvh,
 		captureUVS: boolean,
 	) {
 		this._isReversed = source.hasReversedFaces;

@@ -1,6 +1,6 @@
 import type { Color3 } from "../../maths/color.ts";
 import { VertexData } from "../vertexData.ts";
-import { buildNet, countOf } from "./surface.ts";
+import { buildGrid, countOf } from "./surface.ts";
 
 export interface GroundOptions {
 	/** Along x. */
@@ -28,7 +28,7 @@ export interface HeightMapOptions extends GroundOptions {
 export function CreateGroundVertexData(options: GroundOptions = {}): VertexData {
 	const { width = 1, height = 1 } = options;
 	const cells = countOf(options.subdivisions, 1);
-	return buildNet(cells, cells, (u, v, writer) => writer.add((u - 0.5) * width, 0, (v - 0.5) * height, 0, 1, 0, u, v));
+	return buildGrid(cells, cells, (u, v, writer) => writer.add((u - 0.5) * width, 0, (v - 0.5) * height, 0, 1, 0, u, v));
 }
 
 export function CreateGroundFromHeightMapVertexData(options: HeightMapOptions): VertexData {

@@ -18,7 +18,7 @@ export function orient(data: VertexData, sideOrientation: number | undefined): V
 }
 
 /** Writes one vertex at (u, v), each from 0 to 1, with `writer.add`. */
-export type PlaceVertex = (u: number, v: number, writer: VertexWriter) => void;
+export type GridVertexFunction = (u: number, v: number, writer: VertexWriter) => void;
 
 export class VertexWriter {
 	readonly positions: Float32Array;
@@ -57,7 +57,7 @@ export class VertexWriter {
 }
 
 /** Triangles of a net of vertices that stand row by row, from the bottom up. `hasRow` leaves out the strip above a row. */
-export function netIndices(columns: number, rows: number, hasRow?: (row: number) => boolean): Uint32Array {
+export function gridIndices(columns: number, rows: number, hasRow?: (row: number) => boolean): Uint32Array {
 	const indices = new Uint32Array(columns * rows * 6);
 	let at = 0;
 	for (let row = 0; row < rows; row++) {
@@ -79,14 +79,14 @@ export function netIndices(columns: number, rows: number, hasRow?: (row: number)
 }
 
 /** A net of columns × rows cells. */
-export function buildNet(columns: number, rows: number, place: PlaceVertex): VertexData {
+export function buildGrid(columns: number, rows: number, place: GridVertexFunction): VertexData {
 	const writer = new VertexWriter((columns + 1) * (rows + 1));
 	for (let row = 0; row <= rows; row++) {
 		for (let column = 0; column <= columns; column++) {
 			place(column / columns, row / rows, writer);
 		}
 	}
-	return writer.toVertexData(netIndices(columns, rows));
+	return writer.toVertexData(gridIndices(columns, rows));
 }
 
 /** A point of an outline that is turned about the y axis. */
@@ -143,7 +143,7 @@ export function buildLathe(outline: OutlinePoint[], tessellation: number): Verte
 	}
 	return writer.toVertexData(
 		dropFlatTriangles(
-			netIndices(tessellation, outline.length - 1, (row) => !outline[row + 1]!.isBreak),
+			gridIndices(tessellation, outline.length - 1, (row) => !outline[row + 1]!.isBreak),
 			outline,
 			tessellation + 1,
 		),

@@ -1,6 +1,6 @@
 import { Vector3 } from "../../maths/vector3.ts";
 import type { VertexData } from "../vertexData.ts";
-import { buildNet, countOf, orient } from "./surface.ts";
+import { buildGrid, countOf, orient } from "./surface.ts";
 
 export interface TorusKnotOptions {
 	radius?: number;
@@ -24,7 +24,7 @@ export function CreateTorusKnotVertexData(options: TorusKnotOptions = {}): Verte
 		const reach = (radius / 2) * (2 + Math.cos(wave));
 		return new Vector3(reach * Math.cos(turn), reach * Math.sin(turn), (radius / 2) * Math.sin(wave));
 	};
-	const data = buildNet(countOf(options.tubularSegments, 32, 3), countOf(options.radialSegments, 32, 3), (u, v, writer) => {
+	const data = buildGrid(countOf(options.tubularSegments, 32, 3), countOf(options.radialSegments, 32, 3), (u, v, writer) => {
 		const center = pointAt(v % 1);
 		const ahead = pointAt((v % 1) + 0.001);
 		const along = ahead.subtract(center).normalize();

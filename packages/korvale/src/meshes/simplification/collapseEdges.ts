@@ -2,7 +2,7 @@
 // 4 × 4 matrix (ten numbers). An edge is cheap to collapse when the end that stays lies near the planes of both ends.
 // Vertices never move to new places, so that texture coordinates, colours and bones stay right.
 
-import type { Pauses } from "../../misc/pauses.ts";
+import type { TimeSlicer } from "../../misc/pauses.ts";
 
 const numbersPerQuadric = 10;
 /** The borders of an open surface hold this many times as strong as the surface. */
@@ -13,7 +13,7 @@ export async function collapseEdges(
 	positions: ArrayLike<number>,
 	triangles: Uint32Array,
 	wanted: number,
-	pauses: Pauses,
+	pauses: TimeSlicer,
 ): Promise<Uint32Array> {
 	const quadrics = new Float64Array((positions.length / 3) * numbersPerQuadric);
 	let live = triangles;
@@ -100,7 +100,7 @@ async function addPlanes(
 	triangles: Uint32Array,
 	around: TrianglesAround,
 	quadrics: Float64Array,
-	pauses: Pauses,
+	pauses: TimeSlicer,
 ): Promise<void> {
 	for (let at = 0; at < triangles.length; at += 3) {
 		if (at % 3072 === 0 && pauses.isDue) {

@@ -1,4 +1,4 @@
-import { Pauses } from "../../misc/pauses.ts";
+import { TimeSlicer } from "../../misc/pauses.ts";
 import { Geometry } from "../geometry.ts";
 import { Mesh } from "../mesh.ts";
 import { computeNormals } from "../normals.ts";
@@ -49,7 +49,7 @@ async function simplifyData(
 	indices: ArrayLike<number>,
 	{ quality, optimizeMesh = false }: SimplificationLevel,
 ): Promise<VertexData> {
-	const pauses = new Pauses();
+	const pauses = new TimeSlicer();
 	const triangles = optimizeMesh ? await weldVertices(positions, indices, pauses) : Uint32Array.from(indices);
 	const wanted = Math.max(1, Math.round((indices.length / 3) * Math.min(1, Math.max(0, quality))));
 	const kept = await collapseEdges(positions, triangles, wanted, pauses);

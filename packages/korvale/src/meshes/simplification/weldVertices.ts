@@ -1,7 +1,7 @@
-import type { Pauses } from "../../misc/pauses.ts";
+import type { TimeSlicer } from "../../misc/pauses.ts";
 
 /** The same triangles, with the first of all vertices at one place in the stead of the others. Flat ones go. */
-export async function weldVertices(positions: ArrayLike<number>, indices: ArrayLike<number>, pauses: Pauses): Promise<Uint32Array> {
+export async function weldVertices(positions: ArrayLike<number>, indices: ArrayLike<number>, pauses: TimeSlicer): Promise<Uint32Array> {
 	const first = await findFirstAtPlace(positions, pauses);
 	const triangles = new Uint32Array(indices.length);
 	let length = 0;
@@ -19,7 +19,7 @@ export async function weldVertices(positions: ArrayLike<number>, indices: ArrayL
 }
 
 /** A hash table by hand: texts as keys of a `Map` take ten times as long. */
-async function findFirstAtPlace(positions: ArrayLike<number>, pauses: Pauses): Promise<Uint32Array> {
+async function findFirstAtPlace(positions: ArrayLike<number>, pauses: TimeSlicer): Promise<Uint32Array> {
 	const count = Math.floor(positions.length / 3);
 	const first = new Uint32Array(count);
 	const size = 2 ** Math.ceil(Math.log2(count * 2 + 1));

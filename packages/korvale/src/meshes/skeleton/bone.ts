@@ -1,4 +1,4 @@
-import { Matrix, writePlacement, writeProduct } from "../../maths/matrix.ts";
+import { composeInto, Matrix, writeProduct } from "../../maths/matrix.ts";
 import { Quaternion } from "../../maths/quaternion.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import { links, Node } from "../../scene/node.ts";
@@ -263,7 +263,7 @@ export class Bone extends Node {
 		world.parent = parent;
 		world.parentVersion = parentVersion;
 		if (own.isLocalOld) {
-			writePlacement(this.scaling, this.rotationQuaternion, this.position, world.numbers, world.at);
+			composeInto(this.scaling, this.rotationQuaternion, this.position, world.numbers, world.at);
 		} else {
 			world.matrix.copyFrom(own.local);
 		}

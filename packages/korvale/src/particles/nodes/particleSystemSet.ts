@@ -1,22 +1,22 @@
 import { Node } from "../../scene/node.ts";
-import type { BaseParticleSystem, EmitterPlace } from "../baseParticleSystem.ts";
+import type { BaseParticleSystem, EmitterSource } from "../baseParticleSystem.ts";
 
 /** Particle systems that make one effect, and fly from the same place. */
 export class ParticleSystemSet {
 	readonly systems: BaseParticleSystem[];
 	/** The emitter ends with the set. */
 	ownsEmitter = false;
-	private _emitter: EmitterPlace = null;
+	private _emitter: EmitterSource = null;
 
 	constructor(systems: BaseParticleSystem[]) {
 		this.systems = systems;
 	}
 
-	get emitterNode(): EmitterPlace {
+	get emitterNode(): EmitterSource {
 		return this._emitter;
 	}
 
-	set emitterNode(emitter: EmitterPlace) {
+	set emitterNode(emitter: EmitterSource) {
 		this._emitter = emitter;
 		for (const system of this.systems) {
 			system.emitter = emitter;

@@ -15,9 +15,9 @@ import type { Simulation } from "./simulation.ts";
 import { metres, units } from "./units.ts";
 
 /** Turn of a node in the world, without the skew that scaled parents give. */
-function getTurn(node: TransformNode, parentTurn: Quaternion | null): Quaternion {
+function getTurn(node: TransformNode, parentRotation: Quaternion | null): Quaternion {
 	const own = node.rotationQuaternion ?? node.rotation.toQuaternion();
-	return parentTurn ? parentTurn.multiply(own) : own;
+	return parentRotation ? parentRotation.multiply(own) : own;
 }
 
 /** What was last read from a node or written to it: what differs was moved by somebody else. */
@@ -106,11 +106,11 @@ export class BodyCopy implements SimulatedBody {
 			shape = this.offsetCenter(shape, centerOfMass);
 		}
 
-		const at = simulation.toPlace(world.getTranslation());
+		const at = simulation.toJoltPosition(world.getTranslation());
 		const settings = new library.BodyCreationSettings(
 			shape,
 			at,
-			simulation.toTurn(turn),
+			simulation.toJoltQuat(turn),
 			this.getLibraryMotion(),
 			this.motion === PhysicsMotionType.STATIC ? layers.still : layers.moving,
 		);
@@ -132,7 +132,7 @@ export class BodyCopy implements SimulatedBody {
 		if (isMoving && inertia) {
 			const own = simulation.toVector(inertia, metres * metres);
 			own.Set(...([own.GetX(), own.GetY(), own.GetZ()].map((value) => (value > 0 ? 1 / value : 0)) as [number, number, number]));
-			this.live.GetMotionProperties().SetInverseInertia(own, simulation.toTurn(inertiaOrientation ?? Quaternion.Identity()));
+			this.live.GetMotionProperties().SetInverseInertia(own, simulation.toJoltQuat(inertiaOrientation ?? Quaternion.Identity()));
 		}
 		this.applyMaterial();
 		bodies.AddBody(this.id, library.EActivation_Activate);
@@ -242,7 +242,7 @@ export class BodyCopy implements SimulatedBody {
 		const turn = getTurn(node, simulation.getFrame(node.parent)?.turn ?? null);
 		if (seconds > 0) {
 			// Through the list of bodies: that also wakes those that have stood still for a while.
-			simulation.bodies.MoveKinematic(this.id, simulation.toPlace(node.getAbsolutePosition()), simulation.toTurn(turn), seconds);
+			simulation.bodies.MoveKinematic(this.id, simulation.toJoltPosition(node.getAbsolutePosition()), simulation.toJoltQuat(turn), seconds);
 		}
 	}
 
@@ -267,7 +267,7 @@ export class BodyCopy implements SimulatedBody {
 		node.rotationQuaternion ??= new Quaternion();
 		node.rotationQuaternion.set(turn.GetX(), turn.GetY(), turn.GetZ(), turn.GetW());
 		if (frame) {
-			node.rotationQuaternion.copyFrom(frame.inverseTurn.multiply(node.rotationQuaternion));
+			node.rotationQuaternion.copyFrom(frame.inverseRotation.multiply(node.rotationQuaternion));
 		}
 		const at = live.GetPosition();
 		if (node.hasPreTransform) {
@@ -285,8 +285,8 @@ export class BodyCopy implements SimulatedBody {
 	place(position: Vector3, orientation: Quaternion): void {
 		const { bodies, library } = this.simulation;
 		this.simulation.wakeAround(this.live);
-		const at = this.simulation.toPlace(position);
-		bodies.SetPositionAndRotation(this.id, at, this.simulation.toTurn(orientation), library.EActivation_Activate);
+		const at = this.simulation.toJoltPosition(position);
+		bodies.SetPositionAndRotation(this.id, at, this.simulation.toJoltQuat(orientation), library.EActivation_Activate);
 		this.simulation.wakeAround(this.live);
 		this.seenPlace.remember(this.node);
 	}
@@ -314,7 +314,7 @@ export class BodyCopy implements SimulatedBody {
 	applyImpulse(impulse: Vector3, point: Vector3): void {
 		this.renew();
 		if (this.motion === PhysicsMotionType.DYNAMIC) {
-			this.simulation.bodies.AddImpulse(this.id, this.simulation.toVector(impulse, metres), this.simulation.toPlace(point));
+			this.simulation.bodies.AddImpulse(this.id, this.simulation.toVector(impulse, metres), this.simulation.toJoltPosition(point));
 		}
 	}
 

@@ -84,8 +84,8 @@ export class JointCopies {
 	private createBall(joint: PhysicsJoint, parent: Jolt.Body, child: Jolt.Body): Jolt.Constraint {
 		const settings = new this.library.PointConstraintSettings();
 		settings.mSpace = this.library.EConstraintSpace_WorldSpace;
-		this.setPlace(settings.mPoint1, toWorld(joint.inParent, parent).pivot);
-		this.setPlace(settings.mPoint2, toWorld(joint.inChild, child).pivot);
+		this.setJoltPosition(settings.mPoint1, toWorld(joint.inParent, parent).pivot);
+		this.setJoltPosition(settings.mPoint2, toWorld(joint.inChild, child).pivot);
 		return this.create(settings, parent, child);
 	}
 
@@ -100,8 +100,8 @@ export class JointCopies {
 		const normalInChild = getNormal(joint.inChild.axis);
 		// The same direction seen from the parent, as both were when the joint was made.
 		const normalInParent = turnAbout(toParent(joint, normalInChild), joint.inParent.axis, middle);
-		this.setPlace(settings.mPoint1, first.pivot);
-		this.setPlace(settings.mPoint2, second.pivot);
+		this.setJoltPosition(settings.mPoint1, first.pivot);
+		this.setJoltPosition(settings.mPoint2, second.pivot);
 		setVector(settings.mHingeAxis1, first.axis);
 		setVector(settings.mHingeAxis2, second.axis);
 		setVector(settings.mNormalAxis1, Vector3.TransformDirection(normalInParent, getMatrix(parent)));
@@ -120,7 +120,7 @@ export class JointCopies {
 		return constraint;
 	}
 
-	private setPlace(place: Jolt.RVec3, { x, y, z }: Vector3): void {
+	private setJoltPosition(place: Jolt.RVec3, { x, y, z }: Vector3): void {
 		place.Set(x, y, z);
 	}
 

@@ -23,7 +23,7 @@ const contactDistance = 0.05;
 interface ParentFrame {
 	inverse: Matrix;
 	turn: Quaternion;
-	inverseTurn: Quaternion;
+	inverseRotation: Quaternion;
 }
 
 /** The library's world for one scene. It frees nothing by itself: all that is made here ends in `dispose`. */
@@ -119,7 +119,7 @@ export class Simulation {
 		if (!frame) {
 			const world = parent.getWorldMatrix();
 			const turn = Quaternion.FromRotationMatrix(world);
-			frame = { inverse: world.inverse(), turn, inverseTurn: turn.inverse() };
+			frame = { inverse: world.inverse(), turn, inverseRotation: turn.inverse() };
 			this.frames.set(parent, frame);
 		}
 		return frame;
@@ -130,12 +130,12 @@ export class Simulation {
 		return this.vector;
 	}
 
-	toPlace({ x, y, z }: Vector3): Jolt.RVec3 {
+	toJoltPosition({ x, y, z }: Vector3): Jolt.RVec3 {
 		this.position.Set(x * metres, y * metres, z * metres);
 		return this.position;
 	}
 
-	toTurn({ x, y, z, w }: Quaternion): Jolt.Quat {
+	toJoltQuat({ x, y, z, w }: Quaternion): Jolt.Quat {
 		this.turn.Set(x, y, z, w);
 		return this.turn;
 	}

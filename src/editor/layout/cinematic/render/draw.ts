@@ -48,7 +48,7 @@ export async function drawFrames(session: CinematicSession, scene: Scene, frames
 		await untilAborted(drawAll(session, scene, frames), frames.signal);
 	} finally {
 		scene.isStill = false;
-		scene.getEngine().drawing?.keepMovement?.(scene, false);
+		scene.getEngine().renderer?.holdVelocity?.(scene, false);
 		scene.useConstantAnimationDeltaTime = wasConstant;
 		session.picture.endRendering();
 		preview.setFixedDimensions(fixedDimensions);
@@ -58,7 +58,7 @@ export async function drawFrames(session: CinematicSession, scene: Scene, frames
 
 async function drawAll(session: CinematicSession, scene: Scene, frames: VideoFrames): Promise<void> {
 	const { from, to, signal, onProgress } = frames;
-	const losses = scene.getEngine().drawing?.losses;
+	const losses = scene.getEngine().renderer?.contextLosses;
 	/** Whoever saves the scene meanwhile finds it at rest. */
 	const awaitTurn = async () => {
 		while (session.picture.isHeldBack) {
@@ -68,7 +68,7 @@ async function drawAll(session: CinematicSession, scene: Scene, frames: VideoFra
 		if (scene.isDisposed) {
 			throw new Error("The scene was closed");
 		}
-		if (scene.getEngine().drawing?.losses !== losses) {
+		if (scene.getEngine().renderer?.contextLosses !== losses) {
 			throw new Error("The graphics card was reset");
 		}
 	};
@@ -93,10 +93,10 @@ function isEmpty(canvas: HTMLCanvasElement): boolean {
 }
 
 async function drawFrame(scene: Scene, { width, height, take }: VideoFrames, awaitTurn: () => Promise<void>): Promise<void> {
-	const { drawing } = scene.getEngine();
+	const { renderer } = scene.getEngine();
 	let taken: Promise<void> | null = null;
 	// However many pictures it takes, all show one moment.
-	drawing?.keepMovement?.(scene, true);
+	renderer?.holdVelocity?.(scene, true);
 	for (let attempt = 1; taken === null; attempt++) {
 		if (attempt > 1) {
 			scene.isStill = true;
@@ -104,8 +104,8 @@ async function drawFrame(scene: Scene, { width, height, take }: VideoFrames, awa
 			await awaitTurn();
 		}
 		drawWithoutHelpers(scene, { width, height }, (canvas) => {
-			if (!drawing?.isBehind || attempt === mostAttempts) {
-				if (drawing?.losses && isEmpty(canvas)) {
+			if (!renderer?.isBehind || attempt === mostAttempts) {
+				if (renderer?.contextLosses && isEmpty(canvas)) {
 					throw new Error(
 						"Since the graphics card was reset, the browser gives no pictures away. Save your work and start the application anew",
 					);
@@ -115,6 +115,6 @@ async function drawFrame(scene: Scene, { width, height, take }: VideoFrames, awa
 		});
 	}
 	scene.isStill = false;
-	drawing?.keepMovement?.(scene, false);
+	renderer?.holdVelocity?.(scene, false);
 	await taken;
 }

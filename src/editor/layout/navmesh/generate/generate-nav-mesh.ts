@@ -4,10 +4,10 @@ import type { AbstractMesh } from "korvale";
 import {
 	generatePlainNavMesh,
 	getWorldTriangles,
+	type MeshInWorld,
 	type NavigationLibrary,
 	type NavigationMesh,
 	type NavigationParameters,
-	type PlacedMesh,
 	toTileCacheConfiguration,
 } from "korvale-addons";
 import { wait } from "../../../../tools/tools.ts";
@@ -60,7 +60,7 @@ function hasGround(navMesh: NavMesh): boolean {
 /** What the editor puts in place of the navigation plug-in's own generation. */
 export async function generateNavMesh(
 	library: NavigationLibrary,
-	meshes: readonly (AbstractMesh | PlacedMesh)[],
+	meshes: readonly (AbstractMesh | MeshInWorld)[],
 	parameters: NavigationParameters,
 	options: IsolatedAreasRemovalOptions | null,
 	onProgress?: (progress: GenerationProgress) => void,

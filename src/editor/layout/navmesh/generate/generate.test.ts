@@ -1,7 +1,7 @@
 import * as core from "@recast-navigation/core";
 import * as generators from "@recast-navigation/generators";
 import { type AbstractMesh, Matrix, type Mesh, MeshBuilder, NullEngine, Quaternion, Scene, TransformNode, Vector3 } from "korvale";
-import { measureObstacle, type NavigationParameters, NavigationPlugin, type PlacedMesh, toObstacleShape } from "korvale-addons";
+import { type MeshInWorld, measureObstacle, type NavigationParameters, NavigationPlugin, toObstacleShape } from "korvale-addons";
 import { beforeAll, describe, expect, test } from "vitest";
 import { getStaticMeshes } from "../meshes.ts";
 import { generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate-nav-mesh.ts";
@@ -31,7 +31,7 @@ function createLevel() {
 }
 
 async function build(
-	meshes: (AbstractMesh | PlacedMesh)[],
+	meshes: (AbstractMesh | MeshInWorld)[],
 	options: IsolatedAreasRemovalOptions | null = null,
 	more: NavigationParameters = {},
 ) {

@@ -1,24 +1,24 @@
 import { type Color, Matrix4 } from "three/webgpu";
 import type { Light } from "../../../lights/index.ts";
-import type { AirSettings, VolumetricLighting } from "../../../postProcesses/volumetricLighting.ts";
+import type { VolumetricLighting, VolumetricSettings } from "../../../postProcesses/volumetricLighting.ts";
 import { countChanges } from "../../changes.ts";
-import type { Stage } from "../../frame/picture.ts";
-import type { PictureNumbers } from "../../frame/pictureNumbers.ts";
+import type { SceneContext } from "../../frame/picture.ts";
+import type { ViewSnapshot } from "../../frame/pictureNumbers.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
-import { onScreen } from "../depth.ts";
-import type { EffectDrawing } from "../effectDrawing.ts";
-import type { EffectView } from "../effectView.ts";
-import { inputPicture, Pass, place } from "../pass.ts";
-import { AirLights } from "./airLights.ts";
-import { air, brightest, clearness, lineOfSight, scatteredLight } from "./airShader.ts";
+import { clipToUv } from "../depth.ts";
+import type { EffectPass } from "../effectDrawing.ts";
+import type { EffectComposer } from "../effectView.ts";
+import { FullScreenPass, inputTexture, passUv } from "../pass.ts";
+import { VolumetricLights } from "./airLights.ts";
+import { brightest, inScattering, lineOfSight, transmittance, volumeSettings } from "./airShader.ts";
 
 const { vec2, vec3, vec4, float, int, mix, max, If, Loop } = tsl;
 
 /** Pictures over which light is gathered while nothing changes. */
-const gatheredPictures = 16;
+const accumulatedFrames = 16;
 
 /** So many clustered lights are looked at one by one. */
-const mostSingle = 32;
+const maxSingle = 32;
 
 /** What one view keeps from picture to picture. */
 interface Memory {
@@ -31,40 +31,40 @@ interface Memory {
 }
 
 /** Light that shows in the air of the scene. */
-export class AirDrawing implements EffectDrawing<VolumetricLighting> {
-	private readonly lights = new AirLights();
+export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
+	private readonly lights = new VolumetricLights();
 	/** Of lights' settings, so far. */
 	private lightChanges = 0;
-	private readonly memories = new WeakMap<EffectView, Memory>();
-	private readonly input = inputPicture();
-	private readonly scattered = inputPicture();
-	private readonly former = inputPicture();
+	private readonly memories = new WeakMap<EffectComposer, Memory>();
+	private readonly input = inputTexture();
+	private readonly scattered = inputTexture();
+	private readonly history = inputTexture();
 	/** From the world to the screen, for the picture before. */
-	private readonly formerLens = new Matrix4();
-	private readonly formerToScreen = tsl.uniform(this.formerLens, "mat4");
+	private readonly previousProjection = new Matrix4();
+	private readonly previousToScreen = tsl.uniform(this.previousProjection, "mat4");
 	/** How much of the present picture counts. */
 	private readonly news = tsl.uniform(1, "float");
 	private readonly intensity = tsl.uniform(1, "float");
 	private readonly shown = tsl.uniform(0, "float");
-	private readonly look = new Pass("air", () => tsl.Fn((_inputs, builder) => scatteredLight(builder))());
-	private readonly smooth = new Pass("smoothAir", () => this.smoothed());
-	private readonly mix = new Pass("mixAir", () => this.mixed());
+	private readonly look = new FullScreenPass("air", () => tsl.Fn((_inputs, builder) => inScattering(builder))());
+	private readonly smooth = new FullScreenPass("smoothAir", () => this.smoothed());
+	private readonly mix = new FullScreenPass("mixAir", () => this.mixed());
 
-	constructor(private readonly stage: Stage) {}
+	constructor(private readonly context: SceneContext) {}
 
-	describe(effect: VolumetricLighting, numbers: PictureNumbers): void {
+	describe(effect: VolumetricLighting, snapshot: ViewSnapshot): void {
 		const before = countChanges();
 		this.readLights(effect);
 		this.lightChanges += countChanges() - before;
-		numbers.add(this.lightChanges);
+		snapshot.add(this.lightChanges);
 	}
 
-	countGathered({ configuration }: VolumetricLighting): number {
-		return configuration.temporalAccumulation ? gatheredPictures : 0;
+	countAccumulated({ configuration }: VolumetricLighting): number {
+		return configuration.temporalAccumulation ? accumulatedFrames : 0;
 	}
 
 	private readLights(effect: VolumetricLighting): void {
-		const { shining, clustered } = this.stage.lights;
+		const { shining, clustered } = this.context.lights;
 		const all = new Map<Light, boolean>();
 		for (const light of shining) {
 			all.set(light, false);
@@ -73,42 +73,42 @@ export class AirDrawing implements EffectDrawing<VolumetricLighting> {
 			all.set(light, true);
 		}
 		this.lights.write(all.keys(), effect.readLights(all), effect.configuration.maxDistance);
-		const areFew = clustered.length <= mostSingle;
-		air.fewClustered.value = areFew ? clustered.length : 0;
-		air.manyClustered.value = areFew ? 0 : clustered.length;
+		const areFew = clustered.length <= maxSingle;
+		volumeSettings.fewClustered.value = areFew ? clustered.length : 0;
+		volumeSettings.manyClustered.value = areFew ? 0 : clustered.length;
 	}
 
-	draw(effect: VolumetricLighting, view: EffectView): void {
+	draw(effect: VolumetricLighting, composer: EffectComposer): void {
 		const { configuration } = effect;
-		const { drawnCamera } = view.picture;
+		const { drawnCamera } = composer.view;
 		this.lights.show();
 		showSettings(configuration);
 
-		const memory = this.memories.get(view) ?? { toScreen: new Matrix4(), pictures: 0, isMoving: false, settings: "" };
-		this.memories.set(view, memory);
+		const memory = this.memories.get(composer) ?? { toScreen: new Matrix4(), pictures: 0, isMoving: false, settings: "" };
+		this.memories.set(composer, memory);
 		const scale = Math.min(1, Math.max(0.1, configuration.resolutionScale));
-		const [present, former] = [memory.pictures % 2, (memory.pictures + 1) % 2].map((turn) => view.keep(`air${turn}`, scale));
+		const [present, former] = [memory.pictures % 2, (memory.pictures + 1) % 2].map((turn) => composer.keep(`air${turn}`, scale));
 		const gathers = configuration.temporalAccumulation && configuration.debugMode !== 3;
-		air.turn.value = gathers ? ((view.still || memory.pictures) * 0.618034) % 1 : 0;
-		this.scattered.value = view.render(this.look, view.lend(scale)).texture;
-		this.former.value = former!.target.texture;
-		this.formerLens.copy(memory.toScreen);
+		volumeSettings.turn.value = gathers ? ((composer.still || memory.pictures) * 0.618034) % 1 : 0;
+		this.scattered.value = composer.render(this.look, composer.lend(scale)).texture;
+		this.history.value = former!.target.texture;
+		this.previousProjection.copy(memory.toScreen);
 		// While all is still each picture counts the same. While things move the newest ones count most, and what was seen
 		// with other settings doesn't count.
-		const isMoving = view.still === 0;
+		const isMoving = composer.still === 0;
 		const settings = [...Object.values(configuration), effect.lightsVersion, this.lightChanges].join();
 		const isFresh = !gathers || former!.isNew || settings !== memory.settings || (isMoving && !memory.isMoving);
-		const share = isMoving ? Math.min(1, Math.max(0.005, configuration.temporalAccumulationFactor)) : 1 / view.still;
+		const share = isMoving ? Math.min(1, Math.max(0.005, configuration.temporalAccumulationFactor)) : 1 / composer.still;
 		this.news.value = isFresh ? 1 : share;
 		Object.assign(memory, { isMoving, settings });
-		this.scattered.value = view.render(this.smooth, present!.target).texture;
+		this.scattered.value = composer.render(this.smooth, present!.target).texture;
 		memory.toScreen.multiplyMatrices(drawnCamera.projectionMatrix, drawnCamera.matrixWorldInverse);
 		memory.pictures++;
 
 		this.intensity.value = Math.max(0, configuration.intensity);
 		this.shown.value = configuration.debugMode;
-		this.input.value = view.color;
-		view.paint(this.mix);
+		this.input.value = composer.color;
+		composer.paint(this.mix);
 	}
 
 	/** Sixteen neighbours looked at different places: together they saw the whole line. With them count former pictures. */
@@ -116,12 +116,12 @@ export class AirDrawing implements EffectDrawing<VolumetricLighting> {
 		const pixel = vec2(1, 1)
 			.div(vec2(tsl.textureSize(this.scattered, int(0))))
 			.toVar();
-		const own = this.scattered.sample(place).toVar();
+		const own = this.scattered.sample(passUv).toVar();
 		const total = vec3(0).toVar();
 		const weights = float(0).toVar();
 		Loop({ start: int(-2), end: int(3), type: "int" }, { start: int(-2), end: int(3), type: "int" }, ({ i, j }) => {
 			const step = vec2(float(i), float(j)).toVar();
-			const seen = this.scattered.sample(place.add(step.mul(pixel))).toVar();
+			const seen = this.scattered.sample(passUv.add(step.mul(pixel))).toVar();
 			const rim = (value: Value) => value.abs().greaterThan(1.5).select(0.5, 1);
 			const weight = rim(step.x).mul(rim(step.y)).mul(likeness(seen.a, own.a)).toVar();
 			total.addAssign(seen.rgb.mul(weight));
@@ -130,11 +130,11 @@ export class AirDrawing implements EffectDrawing<VolumetricLighting> {
 		const present = vec4(total.div(weights), own.a).toVar();
 		If(this.news.lessThan(1), () => {
 			// The air has no place of its own: the middle of the line stands for it.
-			const { start, way, length } = lineOfSight(place);
-			const clip = this.formerToScreen.mul(vec4(start.add(way.mul(length).mul(0.5)), 1)).toVar();
-			const at = onScreen(clip).toVar();
+			const { start, direction, length } = lineOfSight(passUv);
+			const clip = this.previousToScreen.mul(vec4(start.add(direction.mul(length).mul(0.5)), 1)).toVar();
+			const at = clipToUv(clip).toVar();
 			const isSeen = clip.w.greaterThan(0).and(at.x.greaterThan(0), at.x.lessThan(1), at.y.greaterThan(0), at.y.lessThan(1));
-			const before = this.former.sample(at).toVar();
+			const before = this.history.sample(at).toVar();
 			If(isSeen.and(likeness(before.a, own.a).greaterThan(0.1)), () => {
 				present.assign(vec4(mix(before.rgb, present.rgb, this.news), own.a));
 			});
@@ -143,12 +143,12 @@ export class AirDrawing implements EffectDrawing<VolumetricLighting> {
 	}
 
 	private mixed(): Value {
-		const behind = this.input.sample(place).toVar();
-		const { length } = lineOfSight(place);
-		const depth = length.div(air.maxDistance).toVar();
+		const behind = this.input.sample(passUv).toVar();
+		const { length } = lineOfSight(passUv);
+		const depth = length.div(volumeSettings.maxDistance).toVar();
 		const size = vec2(tsl.textureSize(this.scattered, int(0))).toVar();
-		const corner = place.mul(size).sub(0.5).floor().toVar();
-		const rest = place.mul(size).sub(0.5).sub(corner).toVar();
+		const corner = passUv.mul(size).sub(0.5).floor().toVar();
+		const rest = passUv.mul(size).sub(0.5).sub(corner).toVar();
 		const total = vec3(0).toVar();
 		const weights = float(0).toVar();
 		for (const [x, y] of [
@@ -164,7 +164,7 @@ export class AirDrawing implements EffectDrawing<VolumetricLighting> {
 			weights.addAssign(weight);
 		}
 		const light = total.div(weights).toVar();
-		const clear = clearness(length).toVar();
+		const clear = transmittance(length).toVar();
 		const result = behind.rgb.mul(clear).add(light.mul(this.intensity)).toVar();
 		If(this.shown.equal(1), () => {
 			result.assign(light.mul(this.intensity));
@@ -194,16 +194,16 @@ function likeness(a: Value, b: Value): Value {
 	return max(a.sub(b).abs().div(max(a, b).mul(0.1).add(1e-4)).oneMinus(), 0.001);
 }
 
-function showSettings(configuration: AirSettings): void {
+function showSettings(configuration: VolumetricSettings): void {
 	const { ambientColor, ambientIntensity, fogDensity, fogStart, fogEnd, fogMode, debugMode } = configuration;
-	air.steps.value = Math.min(256, Math.max(1, Math.round(configuration.steps)));
-	air.fogMode.value = fogMode;
-	air.density.value = Math.max(0, fogDensity);
-	air.start.value = fogStart;
-	air.end.value = fogEnd;
-	air.maxDistance.value = Math.max(1e-3, configuration.maxDistance);
+	volumeSettings.steps.value = Math.min(256, Math.max(1, Math.round(configuration.steps)));
+	volumeSettings.fogMode.value = fogMode;
+	volumeSettings.density.value = Math.max(0, fogDensity);
+	volumeSettings.start.value = fogStart;
+	volumeSettings.end.value = fogEnd;
+	volumeSettings.maxDistance.value = Math.max(1e-3, configuration.maxDistance);
 	const [r = 0, g = 0, b = 0] = ambientColor;
-	(air.ambient.value as Color).setRGB(r, g, b).multiplyScalar(Math.max(0, ambientIntensity));
-	air.shadeDistance.value = Math.max(0, configuration.screenSpaceShadowMaxDistance);
-	air.countsLights.value = debugMode === 3 ? 1 : 0;
+	(volumeSettings.ambient.value as Color).setRGB(r, g, b).multiplyScalar(Math.max(0, ambientIntensity));
+	volumeSettings.shadeDistance.value = Math.max(0, configuration.screenSpaceShadowMaxDistance);
+	volumeSettings.countsLights.value = debugMode === 3 ? 1 : 0;
 }

@@ -3,19 +3,19 @@
 
 import { Color, type NodeBuilder } from "three/webgpu";
 import { forEachLightNear } from "../../lights/lightClusters.ts";
-import { lampReach, lightCount, lightKinds, readLight, shareInCone } from "../../lights/lightTable.ts";
+import { lightCount, lightKinds, physicalLightReach, readLight, spotAttenuation } from "../../lights/lightTable.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
-import { openAirMaps } from "../../shadows/shadowShader.ts";
-import { clipOfView, distanceAt, nearEnd, onScreen, placeInWorld, viewOf } from "../depth.ts";
-import { place } from "../pass.ts";
-import { airRows, occlusions } from "./airLights.ts";
+import { openVolumetricMaps } from "../../shadows/shadowShader.ts";
+import { clipToUv, distanceAt, nearPlane, toClipSpace, toViewSpace, worldPositionAt } from "../depth.ts";
+import { passUv } from "../pass.ts";
+import { occlusions, volumetricLightRows } from "./airLights.ts";
 
 const { vec3, vec4, float, int, mix, min, max, dot, If, Loop, exp } = tsl;
 
 const number = () => tsl.uniform(0, "float");
 
 /** The settings, set before each pass. */
-export const air = {
+export const volumeSettings = {
 	steps: tsl.uniform(1, "int"),
 	fogMode: number(),
 	density: number(),
@@ -34,19 +34,19 @@ export const air = {
 };
 
 /** What is left of the light from things at this distance. */
-export function clearness(distance: Value): Value {
-	const amount = distance.mul(air.density).toVar();
-	const linear = air.end.sub(distance).div(max(air.end.sub(air.start), 0.0001));
-	const thick = air.fogMode.equal(0).select(amount, amount.mul(amount));
-	return air.fogMode.equal(2).select(linear.clamp(0, 1), exp(thick.negate()));
+export function transmittance(distance: Value): Value {
+	const amount = distance.mul(volumeSettings.density).toVar();
+	const linear = volumeSettings.end.sub(distance).div(max(volumeSettings.end.sub(volumeSettings.start), 0.0001));
+	const thick = volumeSettings.fogMode.equal(0).select(amount, amount.mul(amount));
+	return volumeSettings.fogMode.equal(2).select(linear.clamp(0, 1), exp(thick.negate()));
 }
 
 /** A line of sight, up to what it meets or the end of the air. */
-export function lineOfSight(at: Value): { start: Value; way: Value; length: Value } {
-	const start = placeInWorld(at, nearEnd).toVar();
-	const whole = placeInWorld(at, distanceAt(at)).sub(start).toVar();
+export function lineOfSight(at: Value): { start: Value; direction: Value; length: Value } {
+	const start = worldPositionAt(at, nearPlane).toVar();
+	const whole = worldPositionAt(at, distanceAt(at)).sub(start).toVar();
 	const length = whole.length().toVar();
-	return { start, way: whole.div(max(length, 1e-6)).toVar(), length: min(length, air.maxDistance).toVar() };
+	return { start, direction: whole.div(max(length, 1e-6)).toVar(), length: min(length, volumeSettings.maxDistance).toVar() };
 }
 
 /** All sixteen shares of a step among sixteen neighbouring pixels, which are mixed later. */
@@ -57,20 +57,20 @@ function stepShare(): Value {
 	const different = (a: Value, b: Value) => a.sub(b).abs();
 	const fine = different(bit(x), bit(y)).mul(8).add(bit(y).mul(4));
 	const coarse = different(half(x), half(y)).mul(2).add(half(y));
-	return fine.add(coarse).add(0.5).div(16).add(air.turn).fract();
+	return fine.add(coarse).add(0.5).div(16).add(volumeSettings.turn).fract();
 }
 
 /** As much as half floats hold. Anything above would stay in what is gathered. */
 export const brightest = 60_000;
 
 /** Light on its way to the camera; with it how long the line of sight is, as a share of the air. */
-export function scatteredLight(builder: NodeBuilder): Value {
-	const line = { ...lineOfSight(place), noise: stepShare().toVar() };
-	const total = vec3(air.ambient).mul(clearness(line.length).oneMinus()).toVar();
+export function inScattering(builder: NodeBuilder): Value {
+	const line = { ...lineOfSight(passUv), noise: stepShare().toVar() };
+	const total = vec3(volumeSettings.ambient).mul(transmittance(line.length).oneMinus()).toVar();
 	const count = float(0).toVar();
 	// Light by light, so that each is read only once, and looked for only as far as it reaches.
-	Loop({ start: int(0), end: lightCount.add(air.fewClustered), type: "int" }, ({ i }) => {
-		const color = airRows.row("color", i).toVar();
+	Loop({ start: int(0), end: lightCount.add(volumeSettings.fewClustered), type: "int" }, ({ i }) => {
+		const color = volumetricLightRows.row("color", i).toVar();
 		If(max(max(color.r, color.g), color.b).greaterThan(0), () => {
 			const light = openLight(i, color, builder);
 			const [from, to] = reachOn(line, light);
@@ -84,11 +84,11 @@ export function scatteredLight(builder: NodeBuilder): Value {
 			});
 		});
 	});
-	If(air.manyClustered.greaterThan(0), () => {
+	If(volumeSettings.manyClustered.greaterThan(0), () => {
 		forEachStep(line, float(0).toVar(), line.length, (spot, share) => {
 			const near = float(0).toVar();
-			forEachLightNear(clipOfView(spot.inView).toVar(), spot.distance, (index) => {
-				const color = airRows.row("color", index).toVar();
+			forEachLightNear(toClipSpace(spot.inView).toVar(), spot.distance, (index) => {
+				const color = volumetricLightRows.row("color", index).toVar();
 				If(max(max(color.r, color.g), color.b).greaterThan(0), () => {
 					total.addAssign(color.rgb.mul(strengthAt(openLight(index, color, builder), spot)).mul(share));
 					near.addAssign(1);
@@ -97,75 +97,75 @@ export function scatteredLight(builder: NodeBuilder): Value {
 			count.assign(max(count, near));
 		});
 	});
-	const result = air.countsLights.greaterThan(0).select(vec3(count), total);
-	return vec4(result.clamp(0, brightest), line.length.div(air.maxDistance));
+	const result = volumeSettings.countsLights.greaterThan(0).select(vec3(count), total);
+	return vec4(result.clamp(0, brightest), line.length.div(volumeSettings.maxDistance));
 }
 
 interface Line {
 	start: Value;
-	way: Value;
+	direction: Value;
 	length: Value;
 	noise: Value;
 }
 
-interface AirSpot {
-	place: Value;
+interface VolumeSample {
+	position: Value;
 	/** Where the camera looks there. */
-	way: Value;
+	direction: Value;
 	inView: Value;
 	distance: Value;
 	noise: Value;
 }
 
 /** `share`: how much of the light at this spot reaches the camera. */
-function forEachStep(line: Line, from: Value, to: Value, run: (spot: AirSpot, share: Value) => void): void {
-	const { start, way, noise } = line;
+function forEachStep(line: Line, from: Value, to: Value, run: (spot: VolumeSample, share: Value) => void): void {
+	const { start, direction, noise } = line;
 	const before = float(from).toVar();
-	const clear = clearness(before).toVar();
-	Loop({ start: int(0), end: air.steps, type: "int" }, ({ i }) => {
+	const clear = transmittance(before).toVar();
+	Loop({ start: int(0), end: volumeSettings.steps, type: "int" }, ({ i }) => {
 		// Steps are shorter near the camera, where shafts look large.
-		const after = mix(from, to, float(i).add(1).div(float(air.steps)).pow(1.5)).toVar();
-		const place = start.add(way.mul(mix(before, after, noise))).toVar();
-		const inView = viewOf(place).toVar();
-		const next = clearness(after).toVar();
-		run({ place, way, inView, distance: inView.z.negate().toVar(), noise }, clear.sub(next).toVar());
+		const after = mix(from, to, float(i).add(1).div(float(volumeSettings.steps)).pow(1.5)).toVar();
+		const position = start.add(direction.mul(mix(before, after, noise))).toVar();
+		const inView = toViewSpace(position).toVar();
+		const next = transmittance(after).toVar();
+		run({ position, direction, inView, distance: inView.z.negate().toVar(), noise }, clear.sub(next).toVar());
 		clear.assign(next);
 		before.assign(after);
 	});
 }
 
-interface AirLight {
+interface VolumetricLight {
 	source: Value;
 	/** 1 / range. */
 	inverseRange: Value;
 	own: Value;
 	direction: Value;
 	cone: Value;
-	isReached: (spot: AirSpot) => Value;
+	isReached: (spot: VolumeSample) => Value;
 }
 
-function openLight(index: Value, color: Value, builder: NodeBuilder): AirLight {
-	const source = readLight(index, "place").toVar();
+function openLight(index: Value, color: Value, builder: NodeBuilder): VolumetricLight {
+	const source = readLight(index, "position").toVar();
 	const cone = readLight(index, "cone").toVar();
 	return {
 		source,
 		inverseRange: color.w,
-		own: airRows.row("way", index).toVar(),
+		own: volumetricLightRows.row("scattering", index).toVar(),
 		direction: readLight(index, "direction").toVar(),
 		cone,
-		isReached: openAirMaps({ place: source, firstMap: cone.z, count: cone.w }, builder),
+		isReached: openVolumetricMaps({ position: source, firstMap: cone.z, count: cone.w }, builder),
 	};
 }
 
 /** Where a line of sight enters and leaves what a light reaches. */
-function reachOn({ start, way, length }: Line, { source, inverseRange }: AirLight): [Value, Value] {
+function reachOn({ start, direction, length }: Line, { source, inverseRange }: VolumetricLight): [Value, Value] {
 	const from = float(0).toVar();
 	const to = float(length).toVar();
 	If(source.w.notEqual(lightKinds.directional), () => {
-		const toLamp = source.xyz.sub(start).toVar();
-		const nearest = dot(toLamp, way).toVar();
+		const toSource = source.xyz.sub(start).toVar();
+		const nearest = dot(toSource, direction).toVar();
 		const range = float(1).div(inverseRange).toVar();
-		const half = max(range.mul(range).sub(dot(toLamp, toLamp).sub(nearest.mul(nearest))), 0)
+		const half = max(range.mul(range).sub(dot(toSource, toSource).sub(nearest.mul(nearest))), 0)
 			.sqrt()
 			.toVar();
 		from.assign(max(nearest.sub(half), 0));
@@ -175,27 +175,27 @@ function reachOn({ start, way, length }: Line, { source, inverseRange }: AirLigh
 }
 
 /** How strongly a light shines at a spot, and from there to the camera. */
-function strengthAt({ source, inverseRange, own, direction, cone, isReached }: AirLight, spot: AirSpot): Value {
+function strengthAt({ source, inverseRange, own, direction, cone, isReached }: VolumetricLight, spot: VolumeSample): Value {
 	const toLight = source.xyz.toVar();
 	const away = float(1e9).toVar();
 	const strength = float(1).toVar();
 	If(source.w.notEqual(lightKinds.directional), () => {
-		const whole = source.xyz.sub(spot.place).toVar();
+		const whole = source.xyz.sub(spot.position).toVar();
 		away.assign(whole.length());
 		toLight.assign(whole.div(max(away, 1e-6)));
 		strength.assign(falloff(away, inverseRange, own.w));
 		If(source.w.equal(lightKinds.spot), () => {
 			const angle = dot(toLight.negate(), direction.xyz).toVar();
-			strength.mulAssign(shareInCone(angle, direction, cone));
+			strength.mulAssign(spotAttenuation(angle, direction, cone));
 		});
 	});
 	If(strength.greaterThan(1e-5), () => {
 		If(own.y.equal(occlusions.shadowMap).and(cone.w.notEqual(0)), () => {
 			strength.mulAssign(mix(own.z.oneMinus(), 1, isReached(spot)));
 		}).ElseIf(own.y.equal(occlusions.screen), () => {
-			strength.mulAssign(reachesOnScreen(spot, toLight, min(away, air.shadeDistance)));
+			strength.mulAssign(reachesOnScreen(spot, toLight, min(away, volumeSettings.shadeDistance)));
 		});
-		strength.mulAssign(scatteredTo(dot(toLight, spot.way), own.x));
+		strength.mulAssign(scatteredTo(dot(toLight, spot.direction), own.x));
 	});
 	return strength;
 }
@@ -203,7 +203,7 @@ function strengthAt({ source, inverseRange, own, direction, cone, isReached }: A
 /** As on surfaces: with the square of the distance, from a lamp of some size, and nothing beyond its range. */
 function falloff(distance: Value, inverseRange: Value, isMeasured: Value): Value {
 	const rest = min(distance.mul(inverseRange), 1).pow2().pow2().oneMinus();
-	const away = distance.div(lampReach);
+	const away = distance.div(physicalLightReach);
 	return rest.mul(rest).div(away.mul(away).add(isMeasured.greaterThan(0.5).select(0.001, 1)));
 }
 
@@ -221,10 +221,10 @@ function scatteredTo(facing: Value, anisotropy: Value): Value {
 const shadeSteps = 10;
 
 /** Whether what the camera sees leaves the way to a light free. */
-function reachesOnScreen({ inView, distance, noise }: AirSpot, toLight: Value, length: Value): Value {
-	const whole = viewOf(toLight, 0).mul(length).toVar();
-	const from = clipOfView(inView).toVar();
-	const along = clipOfView(whole, 0).toVar();
+function reachesOnScreen({ inView, distance, noise }: VolumeSample, toLight: Value, length: Value): Value {
+	const whole = toViewSpace(toLight, 0).mul(length).toVar();
+	const from = toClipSpace(inView).toVar();
+	const along = toClipSpace(whole, 0).toVar();
 	const nearer = whole.z.negate().toVar();
 	const step = nearer
 		.abs()
@@ -234,7 +234,7 @@ function reachesOnScreen({ inView, distance, noise }: AirSpot, toLight: Value, l
 	Loop({ start: int(0), end: int(shadeSteps), type: "int" }, ({ i }) => {
 		const share = float(i).add(noise).div(shadeSteps).toVar();
 		const clip = from.add(along.mul(share)).toVar();
-		const at = onScreen(clip).toVar();
+		const at = clipToUv(clip).toVar();
 		const isSeen = clip.w.greaterThan(0).and(at.x.greaterThan(0), at.x.lessThan(1), at.y.greaterThan(0), at.y.lessThan(1));
 		If(isSeen, () => {
 			const seen = distanceAt(at).toVar();

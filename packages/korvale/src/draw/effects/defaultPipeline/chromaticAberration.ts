@@ -1,8 +1,8 @@
 import { Vector4 } from "three/webgpu";
 import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
-import type { EffectView } from "../effectView.ts";
-import { place } from "../pass.ts";
+import type { EffectComposer } from "../effectView.ts";
+import { passUv } from "../pass.ts";
 
 /** Bends red and blue light by different amounts, as simple lenses do. */
 export class ChromaticAberration {
@@ -15,9 +15,9 @@ export class ChromaticAberration {
 	bend(colorAt: (at: Value) => Value): Value {
 		const amount = tsl.uniform(this.amount, "vec4");
 		const lens = tsl.uniform(this.lens, "vec4");
-		const color = tsl.vec4(colorAt(place)).toVar();
+		const color = tsl.vec4(colorAt(passUv)).toVar();
 		tsl.If(amount.x.notEqual(0), () => {
-			const fromCenter = place.sub(lens.xy).toVar();
+			const fromCenter = passUv.sub(lens.xy).toVar();
 			const distance = fromCenter.length().toVar();
 			const outwards = fromCenter.div(tsl.max(distance, 0.0001));
 			const hasDirection = lens.zw.length().greaterThan(0.0001);
@@ -25,16 +25,16 @@ export class ChromaticAberration {
 			// Twice the distance: a whole amount at the picture's edge.
 			const strength = tsl.max(distance.mul(2), 0.0001).pow(amount.z);
 			const shift = direction.mul(amount.xy).mul(strength).toVar();
-			color.assign(tsl.vec4(colorAt(place.add(shift)).r, color.g, colorAt(place.sub(shift)).b, color.a));
+			color.assign(tsl.vec4(colorAt(passUv.add(shift)).r, color.g, colorAt(passUv.sub(shift)).b, color.a));
 		});
 		return color;
 	}
 
-	show({ chromaticAberrationEnabled, chromaticAberration }: DefaultRenderingPipeline, view: EffectView): void {
+	show({ chromaticAberrationEnabled, chromaticAberration }: DefaultRenderingPipeline, composer: EffectComposer): void {
 		const { aberrationAmount, radialIntensity, direction, centerPosition } = chromaticAberration;
 		const amount = chromaticAberrationEnabled ? aberrationAmount : 0;
 		const length = Math.hypot(direction.x, direction.y) || 1;
-		this.amount.set(amount / view.width, amount / view.height, radialIntensity, 0);
+		this.amount.set(amount / composer.width, amount / composer.height, radialIntensity, 0);
 		// The picture's own places count from its top.
 		this.lens.set(centerPosition.x, 1 - centerPosition.y, direction.x / length, -direction.y / length);
 	}

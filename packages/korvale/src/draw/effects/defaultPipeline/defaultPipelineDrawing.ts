@@ -1,11 +1,11 @@
 import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
-import type { PictureNumbers } from "../../frame/pictureNumbers.ts";
-import type { EffectDrawing } from "../effectDrawing.ts";
-import type { EffectView } from "../effectView.ts";
+import type { ViewSnapshot } from "../../frame/pictureNumbers.ts";
+import type { EffectPass } from "../effectDrawing.ts";
+import type { EffectComposer } from "../effectView.ts";
 import { DepthOfFieldStage } from "./depthOfField.ts";
 import { Finish } from "./finish.ts";
 import { ImageProcessingStage } from "./imageProcessing.ts";
-import { SmoothEdges } from "./smoothEdges.ts";
+import { FxaaPass } from "./smoothEdges.ts";
 
 /** Most stages need the image processing, which brings their light together and gives shades. */
 function isProcessed(pipeline: DefaultRenderingPipeline): boolean {
@@ -23,17 +23,17 @@ function isProcessed(pipeline: DefaultRenderingPipeline): boolean {
 }
 
 /** The stages in their order: each changes the colour of the view. */
-export class DefaultPipelineDrawing implements EffectDrawing<DefaultRenderingPipeline> {
+export class DefaultPipelinePass implements EffectPass<DefaultRenderingPipeline> {
 	private readonly depthOfField = new DepthOfFieldStage();
 	private readonly imageProcessing = new ImageProcessingStage();
-	private readonly smoothEdges = new SmoothEdges();
+	private readonly smoothEdges = new FxaaPass();
 	private readonly finish = new Finish();
 
-	describe({ imageProcessing }: DefaultRenderingPipeline, numbers: PictureNumbers): void {
+	describe({ imageProcessing }: DefaultRenderingPipeline, snapshot: ViewSnapshot): void {
 		const table = imageProcessing?.colorGradingTexture;
 		// A table of colours may arrive later than its effect.
-		numbers.add(table?.internalTexture?.version ?? -1);
-		numbers.add(table?.level ?? 0);
+		snapshot.add(table?.internalTexture?.version ?? -1);
+		snapshot.add(table?.level ?? 0);
 	}
 
 	countPoints({ samples }: DefaultRenderingPipeline): number {
@@ -45,26 +45,26 @@ export class DefaultPipelineDrawing implements EffectDrawing<DefaultRenderingPip
 	}
 
 	/** Only when each point is read once, by the image processing: means of shades are others than means of light. */
-	takesShades(pipeline: DefaultRenderingPipeline): boolean {
+	acceptsSrgb(pipeline: DefaultRenderingPipeline): boolean {
 		const { depthOfFieldEnabled, bloomEnabled, chromaticAberrationEnabled } = pipeline;
 		return isProcessed(pipeline) && !depthOfFieldEnabled && !bloomEnabled && !chromaticAberrationEnabled;
 	}
 
-	draw(pipeline: DefaultRenderingPipeline, view: EffectView): void {
+	draw(pipeline: DefaultRenderingPipeline, composer: EffectComposer): void {
 		if (pipeline.depthOfFieldEnabled) {
-			this.depthOfField.draw(pipeline, view);
+			this.depthOfField.draw(pipeline, composer);
 		}
 		const isFinished = pipeline.sharpenEnabled || pipeline.grainEnabled;
-		const needsShades = pipeline.fxaaEnabled || isFinished;
-		const end = view.mayShow ? "screen" : "light";
+		const needsSrgb = pipeline.fxaaEnabled || isFinished;
+		const end = composer.mayShow ? "screen" : "light";
 		if (isProcessed(pipeline)) {
-			this.imageProcessing.draw(pipeline, view, needsShades ? "shades" : end);
+			this.imageProcessing.draw(pipeline, composer, needsSrgb ? "shades" : end);
 		}
 		if (pipeline.fxaaEnabled) {
-			this.smoothEdges.draw(view, isFinished ? "shades" : end);
+			this.smoothEdges.draw(composer, isFinished ? "shades" : end);
 		}
 		if (isFinished) {
-			this.finish.draw(pipeline, view, end);
+			this.finish.draw(pipeline, composer, end);
 		}
 	}
 

@@ -2,8 +2,8 @@ import { Vector4 } from "three/webgpu";
 import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
 import { distanceAt } from "../depth.ts";
-import type { EffectView } from "../effectView.ts";
-import { inputPicture, Pass, place } from "../pass.ts";
+import type { EffectComposer } from "../effectView.ts";
+import { FullScreenPass, inputTexture, passUv } from "../pass.ts";
 
 const { vec2, vec4, mix, max } = tsl;
 
@@ -22,9 +22,9 @@ const goldenAngle = Math.PI * (3 - Math.sqrt(5));
 
 /** Sharp at the focus distance, softer before and behind it. */
 export class DepthOfFieldStage {
-	private readonly input = inputPicture();
-	private readonly soft = inputPicture();
-	private readonly measuredPicture = inputPicture();
+	private readonly input = inputTexture();
+	private readonly soft = inputTexture();
+	private readonly measuredTexture = inputTexture();
 	/** Widest blur in parts of the picture's width and height, and in pixels; number of places. */
 	private readonly disc = new Vector4();
 	/** Focus distance, strength. */
@@ -33,16 +33,16 @@ export class DepthOfFieldStage {
 	private readonly lensValues = tsl.uniform(this.lens, "vec4");
 
 	/** One of four points: their mean would mix what is in focus with what isn't. */
-	private readonly measured = new Pass("measureBlur", () => {
+	private readonly measured = new FullScreenPass("measureBlur", () => {
 		const size = vec2(tsl.textureSize(this.input, tsl.int(0))).toVar();
-		const at = place.mul(size).sub(0.25).floor().add(0.5).div(size).toVar();
+		const at = passUv.mul(size).sub(0.25).floor().add(0.5).div(size).toVar();
 		return vec4(this.input.sample(at).rgb, this.spreadAt(at));
 	});
 
-	private readonly spread = new Pass("spreadBlur", () => {
+	private readonly spread = new FullScreenPass("spreadBlur", () => {
 		const { x, y, z: widest, w: samples } = this.discValues;
 		const size = vec2(tsl.textureSize(this.input, tsl.int(0))).toVar();
-		const center = this.input.sample(place).toVar();
+		const center = this.input.sample(passUv).toVar();
 		const sum = center.rgb.toVar();
 		const count = tsl.float(1).toVar();
 		/** What lies before this point and covers it. */
@@ -53,7 +53,7 @@ export class DepthOfFieldStage {
 			const angle = index.mul(goldenAngle);
 			const offset = vec2(angle.cos(), angle.sin()).mul(part).mul(vec2(x, y));
 			// Whole points, for the same reason.
-			const other = this.input.sample(place.add(offset).mul(size).floor().add(0.5).div(size)).toVar();
+			const other = this.input.sample(passUv.add(offset).mul(size).floor().add(0.5).div(size)).toVar();
 			const isBehind = other.a.greaterThan(center.a);
 			// Blurred things in the distance must not run over the sharp edge of what stands before them.
 			const reach = isBehind.select(tsl.min(other.a.abs(), center.a.abs()), other.a.abs());
@@ -65,14 +65,14 @@ export class DepthOfFieldStage {
 		return vec4(sum.div(count), covered.div(samples).mul(2).clamp(0, 1));
 	});
 
-	private readonly join = new Pass("joinBlur", () => {
-		const sharp = this.input.sample(place).toVar();
-		const own = this.spreadAt(place).toVar();
+	private readonly join = new FullScreenPass("joinBlur", () => {
+		const sharp = this.input.sample(passUv).toVar();
+		const own = this.spreadAt(passUv).toVar();
 		// The blur has half the size. Of the four points around, those count that lie as far from the focus as this one:
 		// else all edges that are in focus would fray.
 		const size = vec2(tsl.textureSize(this.soft, tsl.int(0))).toVar();
-		const corner = place.mul(size).sub(0.5).floor().toVar();
-		const part = place.mul(size).sub(0.5).sub(corner).toVar();
+		const corner = passUv.mul(size).sub(0.5).floor().toVar();
+		const part = passUv.mul(size).sub(0.5).sub(corner).toVar();
 		const sum = vec4(0).toVar();
 		const weights = tsl.float(0).toVar();
 		for (const [x, y] of [
@@ -86,7 +86,7 @@ export class DepthOfFieldStage {
 				.div(size)
 				.toVar();
 			const near = (x ? part.x : part.x.oneMinus()).mul(y ? part.y : part.y.oneMinus());
-			const likeness = tsl.exp(this.measuredPicture.sample(at).a.sub(own).abs().mul(-20));
+			const likeness = tsl.exp(this.measuredTexture.sample(at).a.sub(own).abs().mul(-20));
 			const weight = near.add(0.01).mul(likeness.add(0.0001)).toVar();
 			sum.addAssign(this.soft.sample(at).mul(weight));
 			weights.addAssign(weight);
@@ -102,25 +102,25 @@ export class DepthOfFieldStage {
 		return distance.sub(this.lensValues.x).div(distance).mul(this.lensValues.y).clamp(-1, 1);
 	}
 
-	draw({ depthOfField, depthOfFieldBlurLevel }: DefaultRenderingPipeline, view: EffectView): void {
+	draw({ depthOfField, depthOfFieldBlurLevel }: DefaultRenderingPipeline, composer: EffectComposer): void {
 		const { lensSize, fStop, focusDistance, focalLength } = depthOfField;
 		const { reach, samples } = levels[depthOfFieldBlurLevel] ?? levels[0]!;
-		const widest = reach * view.height;
-		this.disc.set(widest / view.width, reach, widest, samples);
+		const widest = reach * composer.height;
+		this.disc.set(widest / composer.width, reach, widest, samples);
 		const aperture = lensSize / Math.max(fStop, 1e-4);
 		const strength = (aperture * focalLength) / Math.max(Math.abs(focusDistance - focalLength), 1e-4);
 		this.lens.set(focusDistance, Math.min(strength, 1e6), 0, 0);
 
-		this.input.value = view.color;
-		const measured = view.render(this.measured, view.lend(0.5));
+		this.input.value = composer.color;
+		const measured = composer.render(this.measured, composer.lend(0.5));
 		this.input.value = measured.texture;
-		const soft = view.render(this.spread, view.lend(0.5));
-		this.input.value = view.color;
+		const soft = composer.render(this.spread, composer.lend(0.5));
+		this.input.value = composer.color;
 		this.soft.value = soft.texture;
-		this.measuredPicture.value = measured.texture;
-		view.paint(this.join);
-		view.giveBack(measured);
-		view.giveBack(soft);
+		this.measuredTexture.value = measured.texture;
+		composer.paint(this.join);
+		composer.giveBack(measured);
+		composer.giveBack(soft);
 	}
 
 	dispose(): void {

@@ -1,24 +1,24 @@
 import { Vector4 } from "three/webgpu";
 import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
 import { tsl } from "../../shaderWords.ts";
-import type { EffectView } from "../effectView.ts";
-import { inputPicture, Pass, place } from "../pass.ts";
+import type { EffectComposer } from "../effectView.ts";
+import { FullScreenPass, inputTexture, passUv } from "../pass.ts";
 import { paintResult, type Result } from "./result.ts";
 
 /** Clearer edges and grains, as on film. Takes a picture of shades. */
 export class Finish {
-	private readonly input = inputPicture();
+	private readonly input = inputTexture();
 	/** Edges, colour, grains, and which grains. */
 	private readonly numbers = new Vector4();
 	private readonly endsInLight = tsl.uniform(0, "float");
-	private readonly pass = new Pass("finish", () => {
+	private readonly pass = new FullScreenPass("finish", () => {
 		const values = tsl.uniform(this.numbers, "vec4");
 		const pixel = tsl
 			.vec2(1)
 			.div(tsl.vec2(tsl.textureSize(this.input, tsl.int(0))))
 			.toVar();
-		const shadeAt = (x: number, y: number) => this.input.sample(place.add(pixel.mul(tsl.vec2(x, y)))).rgb;
-		const color = this.input.sample(place).toVar();
+		const shadeAt = (x: number, y: number) => this.input.sample(passUv.add(pixel.mul(tsl.vec2(x, y)))).rgb;
+		const color = this.input.sample(passUv).toVar();
 		const shade = color.rgb;
 		const around = shadeAt(-1, 0).add(shadeAt(1, 0), shadeAt(0, -1), shadeAt(0, 1));
 		const edge = shade.mul(4).sub(around);
@@ -28,13 +28,13 @@ export class Finish {
 		return tsl.vec4(this.endsInLight.greaterThan(0.5).select(tsl.sRGBTransferEOTF(result), result), color.a);
 	});
 
-	draw({ sharpenEnabled, sharpen, grainEnabled, grain }: DefaultRenderingPipeline, view: EffectView, result: Result): void {
+	draw({ sharpenEnabled, sharpen, grainEnabled, grain }: DefaultRenderingPipeline, composer: EffectComposer, result: Result): void {
 		const grains = grainEnabled ? grain.intensity / 255 : 0;
 		const which = grain.animated ? Math.floor(Math.random() * 1000) : 0;
 		this.numbers.set(sharpenEnabled ? sharpen.edgeAmount : 0, sharpenEnabled ? sharpen.colorAmount : 1, grains, which);
-		this.input.value = view.color;
+		this.input.value = composer.color;
 		this.endsInLight.value = result === "light" ? 1 : 0;
-		paintResult(view, this.pass, result);
+		paintResult(composer, this.pass, result);
 	}
 
 	dispose(): void {

@@ -3,39 +3,39 @@ import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
 import { brightness } from "../../surface/surfaceColor.ts";
 import { Blur } from "../blur.ts";
-import { drawnLight } from "../drawnLight.ts";
-import type { EffectView } from "../effectView.ts";
-import { inputPicture, Pass, place } from "../pass.ts";
+import { srgbToLinear } from "../drawnLight.ts";
+import type { EffectComposer } from "../effectView.ts";
+import { FullScreenPass, inputTexture, passUv } from "../pass.ts";
 
 /** Kernels count pixels of a picture of this height, so that a screenshot glows as the view does. */
 const heightOfKernels = 512;
 
-interface GlowPicture {
+interface GlowTexture {
 	/** 0 while it is off. */
 	strength: Value;
 	/** Each has its own: another width would be sent to the graphics card for each of them. */
 	blur: Blur;
-	blurred: ReturnType<typeof inputPicture>;
+	blurred: ReturnType<typeof inputTexture>;
 }
 
-const makeGlowPicture = (): GlowPicture => ({ strength: tsl.uniform(0, "float"), blur: new Blur(), blurred: inputPicture() });
+const makeGlowTexture = (): GlowTexture => ({ strength: tsl.uniform(0, "float"), blur: new Blur(), blurred: inputTexture() });
 
 /** Light that spreads beyond the outline of what it comes from: of all that is bright, or of what glows by itself. */
 export class Glow {
-	private readonly input = inputPicture();
+	private readonly input = inputTexture();
 	private readonly threshold = tsl.uniform(0, "float");
-	private readonly glows = { bloom: makeGlowPicture(), layer: makeGlowPicture() };
+	private readonly glows = { bloom: makeGlowTexture(), layer: makeGlowTexture() };
 	private readonly lent: RenderTarget[] = [];
-	private readonly bright = new Pass("bright", () => {
-		const color = this.input.sample(place).toVar();
+	private readonly bright = new FullScreenPass("bright", () => {
+		const color = this.input.sample(passUv).toVar();
 		const light = tsl.dot(color.rgb, brightness);
 		const share = light.sub(this.threshold).div(tsl.max(light, 0.0001)).clamp(0, 1);
 		return tsl.vec4(color.rgb.mul(share), 1);
 	});
 	/** The scene's alpha tells in its part above 1 how much of a colour is a light of its own. */
-	private readonly glowing = new Pass("glowing", () => {
-		const color = this.input.sample(place).toVar();
-		return tsl.vec4(drawnLight(color.rgb).mul(color.a.sub(1).clamp(0, 1)), 1);
+	private readonly glowing = new FullScreenPass("glowing", () => {
+		const color = this.input.sample(passUv).toVar();
+		return tsl.vec4(srgbToLinear(color.rgb).mul(color.a.sub(1).clamp(0, 1)), 1);
 	});
 
 	/** The light of a place with all glows. */
@@ -52,33 +52,33 @@ export class Glow {
 	/** Draws the glows that are on. They are lent until `giveBack`. */
 	draw(
 		{ bloomEnabled, bloomThreshold, bloomWeight, bloomScale, bloomKernel, glowLayer }: DefaultRenderingPipeline,
-		view: EffectView,
+		composer: EffectComposer,
 	): void {
 		const { bloom, layer } = this.glows;
 		bloom.strength.value = bloomEnabled ? bloomWeight : 0;
-		layer.strength.value = glowLayer && view.picture.stage.meshes.mayGlow ? glowLayer.intensity : 0;
+		layer.strength.value = glowLayer && composer.view.context.meshes.mayGlow ? glowLayer.intensity : 0;
 		if (bloom.strength.value !== 0) {
 			const scale = Math.min(1, Math.max(bloomScale, 1 / 32));
 			this.threshold.value = bloomThreshold;
-			this.input.value = view.color;
+			this.input.value = composer.color;
 			// The kernel counts pixels of the scaled picture: at half the size it reaches as far as it says.
-			this.blurOut(bloom, view, view.render(this.bright, view.lend(scale)), scale, bloomKernel * (0.5 / scale));
+			this.blurOut(bloom, composer, composer.render(this.bright, composer.lend(scale)), scale, bloomKernel * (0.5 / scale));
 		}
 		if (glowLayer && layer.strength.value !== 0) {
-			this.input.value = view.target.texture;
-			this.blurOut(layer, view, view.render(this.glowing, view.lend(0.5)), 0.5, glowLayer.blurKernelSize);
+			this.input.value = composer.target.texture;
+			this.blurOut(layer, composer, composer.render(this.glowing, composer.lend(0.5)), 0.5, glowLayer.blurKernelSize);
 		}
 	}
 
-	private blurOut({ blur, blurred }: GlowPicture, view: EffectView, source: RenderTarget, scale: number, kernel: number): void {
-		const target = blur.draw(view, source, scale, (kernel / 6) * (view.height / heightOfKernels));
+	private blurOut({ blur, blurred }: GlowTexture, composer: EffectComposer, source: RenderTarget, scale: number, kernel: number): void {
+		const target = blur.draw(composer, source, scale, (kernel / 6) * (composer.height / heightOfKernels));
 		blurred.value = target.texture;
 		this.lent.push(target);
 	}
 
-	giveBack(view: EffectView): void {
+	giveBack(composer: EffectComposer): void {
 		for (const target of this.lent.splice(0)) {
-			view.giveBack(target);
+			composer.giveBack(target);
 		}
 	}
 

@@ -3,14 +3,14 @@ import { readPicturePixels } from "../../../textures/decoding/readPixels.ts";
 import type { InternalTexture } from "../../../textures/internalTexture.ts";
 
 /** A table of colours on the graphics card: a cube of colours, by red, and then by the two others of the source. */
-export function makeGradingTable(picture: InternalTexture): Data3DTexture | null {
-	const pixels = readPicturePixels(picture) as Uint8Array | Uint16Array | Float32Array | null; // all pictures hold one of these
+export function makeGradingTable(internalTexture: InternalTexture): Data3DTexture | null {
+	const pixels = readPicturePixels(internalTexture) as Uint8Array | Uint16Array | Float32Array | null; // all pictures hold one of these
 	if (!pixels) {
 		return null;
 	}
-	const isTable = picture.data?.kind === "lookup";
+	const isTable = internalTexture.data?.kind === "lookup";
 	// An image holds the slices of its cube side by side, or one below the other.
-	const { width, height } = picture;
+	const { width, height } = internalTexture;
 	const size = isTable ? Math.round(Math.cbrt(pixels.length / 4)) : Math.min(width, height);
 	const most = pixels instanceof Uint8Array ? 255 : 1;
 	const read = (index: number) => (pixels instanceof Uint16Array ? DataUtils.fromHalfFloat(pixels[index]!) : pixels[index]! / most);

@@ -4,13 +4,13 @@ import type { BaseTexture } from "../../../textures/index.ts";
 import type { InternalTexture } from "../../../textures/internalTexture.ts";
 import { SeenValues } from "../../seenValues.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
-import { toScreen } from "../../surface/finishColor.ts";
+import { linearToSrgb } from "../../surface/finishColor.ts";
 import { ditherNoise, mapTones, withContrast } from "../../surface/imageProcessing.ts";
 import { brightness } from "../../surface/surfaceColor.ts";
-import { toLight } from "../../surface/surfaceReader.ts";
-import { lightOf } from "../drawnLight.ts";
-import type { EffectView } from "../effectView.ts";
-import { inputPicture, Pass, place } from "../pass.ts";
+import { colorToLinear } from "../../surface/surfaceReader.ts";
+import { linearIfDrawn } from "../drawnLight.ts";
+import type { EffectComposer } from "../effectView.ts";
+import { FullScreenPass, inputTexture, passUv } from "../pass.ts";
 import { ChromaticAberration } from "./chromaticAberration.ts";
 import { Glow } from "./glow.ts";
 import { makeGradingTable, noTable } from "./gradingTable.ts";
@@ -24,7 +24,7 @@ const bands = ["global", "shadows", "midtones", "highlights"] as const;
 
 /** What comes to the film through the lens, and its exposure, tones, contrast, colours, vignette and dithering. */
 export class ImageProcessingStage {
-	private readonly input = inputPicture();
+	private readonly input = inputTexture();
 	private readonly isDrawn = tsl.uniform(0, "float");
 	private readonly glow = new Glow();
 	private readonly lens = new ChromaticAberration();
@@ -45,23 +45,23 @@ export class ImageProcessingStage {
 	private readonly table = tsl.texture3D(noTable, vec3(0));
 	/** One for each picture that some camera shows. */
 	private readonly tables = new Map<InternalTexture, { version: number; table: Data3DTexture | null }>();
-	private readonly pass = new Pass("imageProcessing", () => this.develop());
+	private readonly pass = new FullScreenPass("imageProcessing", () => this.develop());
 
 	private develop(): Value {
 		const tones = tsl.uniform(this.tones, "vec4");
 		const switches = tsl.uniform(this.switches, "vec4");
-		const source = this.lens.bend((at) => this.glow.addTo(lightOf(this.input.sample(at), this.isDrawn), at));
+		const source = this.lens.bend((at) => this.glow.addTo(linearIfDrawn(this.input.sample(at), this.isDrawn), at));
 		const color = source.rgb.mul(tones.x).toVar();
 
 		const weights = tsl.uniform(this.weights, "vec4");
-		const fromCenter = place.mul(2).sub(1).toVar();
+		const fromCenter = passUv.mul(2).sub(1).toVar();
 		const distance = dot(fromCenter, fromCenter).toVar();
 		const shown = tsl.exp(distance.mul(distance).mul(weights.x).mul(-0.35));
 		const edge = tsl.uniform(this.vignetteColor, "vec4");
 		color.assign(mix(color, edge.rgb, shown.oneMinus().mul(edge.a).clamp(0, 1)));
 
 		mapTones(color, tones.z);
-		const shade = toScreen(color).toVar();
+		const shade = linearToSrgb(color).toVar();
 		tsl.If(tones.y.notEqual(1), () => {
 			shade.assign(withContrast(shade.clamp(0, 1), tones.y));
 		});
@@ -95,17 +95,17 @@ export class ImageProcessingStage {
 		return colored.mul(max(vec3(red, green, blue).add(1), 0));
 	}
 
-	draw(pipeline: DefaultRenderingPipeline, view: EffectView, result: Result): void {
+	draw(pipeline: DefaultRenderingPipeline, composer: EffectComposer, result: Result): void {
 		const processing = pipeline.imageProcessing ?? unprocessed;
-		this.glow.draw(pipeline, view);
-		this.lens.show(pipeline, view);
+		this.glow.draw(pipeline, composer);
+		this.lens.show(pipeline, composer);
 		const { exposure, contrast, toneMappingEnabled, toneMappingType, ditheringEnabled, ditheringIntensity } = processing;
 		this.tones.set(exposure, contrast, toneMappingEnabled ? toneMappingType : -1, ditheringEnabled ? ditheringIntensity : 0);
 		const { colorGradingTexture } = processing;
 		const vignette = processing.vignetteEnabled ? processing.vignetteWeight : 0;
 		this.weights.set(vignette, colorGradingTexture?.level ?? 0, result === "light" ? 0 : 1, 0);
 		const { r, g, b, a } = processing.vignetteColor;
-		this.vignetteColor.set(toLight(r), toLight(g), toLight(b), a);
+		this.vignetteColor.set(colorToLinear(r), colorToLinear(g), colorToLinear(b), a);
 		const table = processing.colorGradingEnabled ? this.readTable(colorGradingTexture) : null;
 		this.table.value = table ?? noTable;
 		const curves = processing.colorCurvesEnabled ? processing.colorCurves : null;
@@ -116,10 +116,10 @@ export class ImageProcessingStage {
 			this.seen.seeWhole(curves);
 		}
 		this.switches.set(curves ? 1 : 0, table ? 1 : 0, processing.colorGradingWithGreenDepth ? 1 : 0, table?.image.width ?? 2);
-		this.input.value = view.color;
-		this.isDrawn.value = view.isDrawn ? 1 : 0;
-		paintResult(view, this.pass, result);
-		this.glow.giveBack(view);
+		this.input.value = composer.color;
+		this.isDrawn.value = composer.isDrawn ? 1 : 0;
+		paintResult(composer, this.pass, result);
+		this.glow.giveBack(composer);
 	}
 
 	private readCurves(curves: ColorCurves): void {
@@ -138,8 +138,8 @@ export class ImageProcessingStage {
 	}
 
 	private readTable(texture: BaseTexture | null): Data3DTexture | null {
-		const picture = texture?.internalTexture;
-		if (!picture?.data) {
+		const internalTexture = texture?.internalTexture;
+		if (!internalTexture?.data) {
 			return null;
 		}
 		for (const [other, { version, table }] of this.tables) {
@@ -148,8 +148,8 @@ export class ImageProcessingStage {
 				this.tables.delete(other);
 			}
 		}
-		const entry = this.tables.get(picture) ?? { version: picture.version, table: makeGradingTable(picture) };
-		this.tables.set(picture, entry);
+		const entry = this.tables.get(internalTexture) ?? { version: internalTexture.version, table: makeGradingTable(internalTexture) };
+		this.tables.set(internalTexture, entry);
 		return entry.table;
 	}
 

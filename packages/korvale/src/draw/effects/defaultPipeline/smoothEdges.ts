@@ -1,15 +1,15 @@
 import { fxaa } from "three/addons/tsl/display/FXAANode.js";
 import type { Node } from "three/webgpu";
 import { asNode, tsl, type Value } from "../../shaderWords.ts";
-import type { EffectView } from "../effectView.ts";
-import { inputPicture, Pass } from "../pass.ts";
+import type { EffectComposer } from "../effectView.ts";
+import { FullScreenPass, inputTexture } from "../pass.ts";
 import { paintResult, type Result } from "./result.ts";
 
 /** Finds edges in a picture of shades and smooths them. */
-export class SmoothEdges {
-	private readonly input = inputPicture();
+export class FxaaPass {
+	private readonly input = inputTexture();
 	private readonly endsInLight = tsl.uniform(0, "float");
-	private readonly pass = new Pass("smoothEdges", () => {
+	private readonly pass = new FullScreenPass("smoothEdges", () => {
 		const node = fxaa(asNode<Node<"vec4">>(this.input)) as unknown as { updateBeforeType: string } & Value;
 		// Several views may be drawn within one frame.
 		node.updateBeforeType = "render";
@@ -17,10 +17,10 @@ export class SmoothEdges {
 		return tsl.vec4(this.endsInLight.greaterThan(0.5).select(tsl.sRGBTransferEOTF(color.rgb), color.rgb), color.a);
 	});
 
-	draw(view: EffectView, result: Result): void {
+	draw(composer: EffectComposer, result: Result): void {
 		this.endsInLight.value = result === "light" ? 1 : 0;
-		this.input.value = view.color;
-		paintResult(view, this.pass, result);
+		this.input.value = composer.color;
+		paintResult(composer, this.pass, result);
 	}
 
 	dispose(): void {

@@ -2,92 +2,92 @@ import { Vector4 } from "three/webgpu";
 import type { MotionBlurPostProcess } from "../../../postProcesses/index.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
 import { distanceAt } from "../depth.ts";
-import type { EffectDrawing } from "../effectDrawing.ts";
-import type { EffectView } from "../effectView.ts";
+import type { EffectPass } from "../effectDrawing.ts";
+import type { EffectComposer } from "../effectView.ts";
 import { grain } from "../grain.ts";
-import { inputPicture, Pass, place } from "../pass.ts";
-import { cameraMovement } from "./formerPlace.ts";
+import { FullScreenPass, inputTexture, passUv } from "../pass.ts";
+import { cameraVelocity } from "./formerPlace.ts";
 
 const { vec2, vec4, float, int } = tsl;
 
 /** Pixels on each side of a tile. Nothing smears farther than over the next one. */
 const tile = 32;
-const mostSamples = 128;
+const maxSamples = 128;
 
 /**
  * Smears things along their way, also beyond their outlines: whatever moves in or beside a tile may come over a pixel of
  * it, as far as it isn't hidden there.
  */
-export class MotionBlurDrawing implements EffectDrawing<MotionBlurPostProcess> {
-	readonly readsFacts = true;
-	readonly showsMovement = true;
+export class MotionBlurPass implements EffectPass<MotionBlurPostProcess> {
+	readonly readsGBuffer = true;
+	readonly usesVelocity = true;
 	/** Width and height in pixels, strength, 1 when things count that move by themselves. */
 	private readonly values = new Vector4();
 	private readonly samples = tsl.uniform(0, "int");
-	private readonly way = inputPicture();
-	private readonly color = inputPicture();
-	private readonly moved = inputPicture();
-	private readonly tiles = inputPicture();
-	private readonly find: Pass;
-	private readonly gather: Pass;
-	private readonly spread: Pass;
-	private readonly smear: Pass;
+	private readonly velocityNormal = inputTexture();
+	private readonly color = inputTexture();
+	private readonly moved = inputTexture();
+	private readonly tiles = inputTexture();
+	private readonly find: FullScreenPass;
+	private readonly blur: FullScreenPass;
+	private readonly spread: FullScreenPass;
+	private readonly smear: FullScreenPass;
 
 	constructor() {
 		const values = tsl.uniform(this.values, "vec4");
 		const size = values.xy;
-		this.find = new Pass("movement", () => this.findMovement(values));
-		this.gather = new Pass("movementOfTiles", () =>
-			longest(this.moved, tile / 2, place.sub(vec2(tile / 2, tile / 2).div(size)), vec2(2, 2).div(size)),
+		this.find = new FullScreenPass("movement", () => this.findVelocity(values));
+		this.blur = new FullScreenPass("movementOfTiles", () =>
+			longest(this.moved, tile / 2, passUv.sub(vec2(tile / 2, tile / 2).div(size)), vec2(2, 2).div(size)),
 		);
-		this.spread = new Pass("movementAround", () => {
+		this.spread = new FullScreenPass("movementAround", () => {
 			const step = vec2(tile, tile).div(size);
-			return longest(this.tiles, 3, place.sub(step), step);
+			return longest(this.tiles, 3, passUv.sub(step), step);
 		});
-		this.smear = new Pass("smear", () => this.smearColor(size));
+		this.smear = new FullScreenPass("smear", () => this.smearColor(size));
 	}
 
-	draw(effect: MotionBlurPostProcess, view: EffectView): void {
-		const samples = Math.min(Math.round(effect.motionBlurSamples), mostSamples);
+	draw(effect: MotionBlurPostProcess, composer: EffectComposer): void {
+		const samples = Math.min(Math.round(effect.motionBlurSamples), maxSamples);
 		if (samples < 1 || effect.motionStrength === 0) {
 			return;
 		}
-		this.values.set(view.width, view.height, effect.motionStrength, effect.isObjectBased ? 1 : 0);
+		this.values.set(composer.width, composer.height, effect.motionStrength, effect.isObjectBased ? 1 : 0);
 		this.samples.value = samples;
-		this.way.value = view.facts.way;
-		this.color.value = view.color;
-		const moved = view.render(this.find, view.lend());
+		this.velocityNormal.value = composer.gbuffer.velocityNormal;
+		this.color.value = composer.color;
+		const moved = composer.render(this.find, composer.lend());
 		this.moved.value = moved.texture;
-		const tiles = view.render(this.gather, view.lend(1 / tile));
+		const tiles = composer.render(this.blur, composer.lend(1 / tile));
 		this.tiles.value = tiles.texture;
-		const around = view.render(this.spread, view.lend(1 / tile));
+		const around = composer.render(this.spread, composer.lend(1 / tile));
 		this.tiles.value = around.texture;
-		view.paint(this.smear);
+		composer.paint(this.smear);
 		for (const target of [moved, tiles, around]) {
-			view.giveBack(target);
+			composer.giveBack(target);
 		}
 	}
 
 	/** In pixels, with the distance behind it. */
-	private findMovement({ xy: size, z: strength, w: isObjectBased }: Value): Value {
-		const way = cameraMovement(place).add(this.way.xy.mul(isObjectBased)).mul(size).mul(strength).toVar();
+	private findVelocity({ xy: size, z: strength, w: isObjectBased }: Value): Value {
+		const way = cameraVelocity(passUv).add(this.velocityNormal.xy.mul(isObjectBased)).mul(size).mul(strength).toVar();
 		const length = way.length().toVar();
 		const bounded = way.mul(tsl.min(length, tile).div(tsl.max(length, 1e-4)));
-		return vec4(bounded, distanceAt(place), 0);
+		return vec4(bounded, distanceAt(passUv), 0);
 	}
 
 	private smearColor(size: Value): Value {
 		const color = vec4(this.color).toVar();
-		const way = this.tiles.sample(place).xy.toVar();
+		const way = this.tiles.sample(passUv).xy.toVar();
 		tsl.If(way.length().greaterThan(0.5), () => {
-			const here = this.moved.sample(place).xyz.toVar();
+			const here = this.moved.sample(passUv).xyz.toVar();
 			const ownLength = here.xy.length().toVar();
 			const weights = tsl.max(ownLength, 1).reciprocal().toVar();
 			const sum = color.mul(weights).toVar();
 			const shift = grain().sub(0.5).toVar();
 			tsl.Loop({ start: int(0), end: this.samples, type: "int" }, ({ i }) => {
 				const share = float(i).add(0.5, shift).div(float(this.samples)).sub(0.5).toVar();
-				const at = place.add(way.mul(share).div(size)).toVar();
+				const at = passUv.add(way.mul(share).div(size)).toVar();
 				const there = this.moved.sample(at).xyz.toVar();
 				const apart = way.length().mul(share.abs()).toVar();
 				const length = there.xy.length().toVar();
@@ -108,7 +108,7 @@ export class MotionBlurDrawing implements EffectDrawing<MotionBlurPostProcess> {
 	}
 
 	dispose(): void {
-		for (const pass of [this.find, this.gather, this.spread, this.smear]) {
+		for (const pass of [this.find, this.blur, this.spread, this.smear]) {
 			pass.dispose();
 		}
 	}

@@ -1,39 +1,39 @@
 import { BackSide, HalfFloatType, type Node, type NodeBuilder, RenderTarget } from "three/webgpu";
-import { drawAside } from "../../drawAside.ts";
-import type { Picture } from "../../frame/picture.ts";
+import { drawToTarget } from "../../drawAside.ts";
+import type { RenderView } from "../../frame/picture.ts";
 import { MeshList } from "../../scene/meshList.ts";
-import { StandInMaterial } from "../../scene/standInMaterial.ts";
-import { StandIns } from "../../scene/standIns.ts";
+import { OverrideMaterial } from "../../scene/standInMaterial.ts";
+import { OverrideMeshes } from "../../scene/standIns.ts";
 import { asNode, tsl } from "../../shaderWords.ts";
 
 /** Gives the distance from the camera, along its axis. */
-class FarSideMaterial extends StandInMaterial {
+class BackFaceMaterial extends OverrideMaterial {
 	override setupOutput(_builder: NodeBuilder): Node {
 		return asNode(tsl.vec4(tsl.positionView.z.negate(), 0, 0, 1));
 	}
 }
 
 /** How far away the far sides of all things are: between them and the near ones, things are solid. */
-export class FarSides {
+export class BackFaceDepth {
 	private readonly meshes = new MeshList();
-	private readonly standIns = new StandIns((surface) => {
-		const material = new FarSideMaterial(surface);
+	private readonly overrides = new OverrideMeshes((surface) => {
+		const material = new BackFaceMaterial(surface);
 		material.side = BackSide;
 		return material;
 	});
 	private readonly target = new RenderTarget(1, 1, { type: HalfFloatType, samples: 0 });
 
-	draw({ stage, scene, drawnCamera }: Picture, width: number, height: number) {
-		const { renderer } = stage.studio;
+	draw({ context, scene, drawnCamera }: RenderView, width: number, height: number) {
+		const { renderer } = context.shared;
 		this.target.setSize(width, height);
 		this.meshes.set(scene.meshes);
-		this.standIns.gather(stage.meshes.groups, this.meshes, (group) => group.isShown && !group.isSeeThrough);
-		drawAside(renderer, this.target, () => renderer.render(this.standIns.drawn, drawnCamera));
+		this.overrides.gather(context.meshes.groups, this.meshes, (group) => group.isShown && !group.isTransparent);
+		drawToTarget(renderer, this.target, () => renderer.render(this.overrides.drawn, drawnCamera));
 		return this.target.texture;
 	}
 
 	dispose(): void {
-		this.standIns.dispose();
+		this.overrides.dispose();
 		this.target.dispose();
 	}
 }

@@ -1,10 +1,10 @@
 import type { NodeBuilder, Texture } from "three/webgpu";
-import { StandInMaterial } from "../../scene/standInMaterial.ts";
+import { OverrideMaterial } from "../../scene/standInMaterial.ts";
 import { tsl } from "../../shaderWords.ts";
 import { distanceAt } from "../depth.ts";
-import { inputPicture } from "../pass.ts";
+import { inputTexture } from "../pass.ts";
 
-const picture = inputPicture();
+const picture = inputTexture();
 
 /** Lets emitters read the picture in which they are seen. */
 export function showEmittersIn(texture: Texture): void {
@@ -12,7 +12,7 @@ export function showEmittersIn(texture: Texture): void {
 }
 
 /** Draws what is seen of a mesh, as it looks in the picture; nothing where something stands before it. */
-export class EmitterMaterial extends StandInMaterial {
+export class EmitterMaterial extends OverrideMaterial {
 	override customProgramCacheKey(): string {
 		return `${super.customProgramCacheKey()},emitter`;
 	}

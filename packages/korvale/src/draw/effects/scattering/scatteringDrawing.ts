@@ -1,14 +1,14 @@
 import { Vector2, Vector4 } from "three/webgpu";
 import type { AbstractMesh } from "../../../meshes/index.ts";
 import type { VolumetricLightScatteringPostProcess } from "../../../postProcesses/index.ts";
-import { drawAside } from "../../drawAside.ts";
-import type { Stage } from "../../frame/picture.ts";
+import { drawToTarget } from "../../drawAside.ts";
+import type { SceneContext } from "../../frame/picture.ts";
 import { MeshList } from "../../scene/meshList.ts";
-import { StandIns } from "../../scene/standIns.ts";
+import { OverrideMeshes } from "../../scene/standIns.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
-import type { EffectDrawing } from "../effectDrawing.ts";
-import type { EffectView } from "../effectView.ts";
-import { inputPicture, Pass, place } from "../pass.ts";
+import type { EffectPass } from "../effectDrawing.ts";
+import type { EffectComposer } from "../effectView.ts";
+import { FullScreenPass, inputTexture, passUv } from "../pass.ts";
 import { EmitterMaterial, showEmittersIn } from "./emitterMaterial.ts";
 
 const { vec3, vec4, float, int, Loop } = tsl;
@@ -19,11 +19,11 @@ const scale = 0.5;
 const point = new Vector4();
 
 /** Smears what is seen of the emitter away from its middle. */
-export class ScatteringDrawing implements EffectDrawing<VolumetricLightScatteringPostProcess> {
+export class LightScatteringPass implements EffectPass<VolumetricLightScatteringPostProcess> {
 	private readonly emitter = new MeshList();
-	private readonly standIns = new StandIns((surface) => new EmitterMaterial(surface));
-	private readonly input = inputPicture();
-	private readonly source = inputPicture();
+	private readonly overrides = new OverrideMeshes((surface) => new EmitterMaterial(surface));
+	private readonly input = inputTexture();
+	private readonly source = inputTexture();
 	private readonly middle = new Vector2();
 	private readonly settings = {
 		middle: tsl.uniform(this.middle, "vec2"),
@@ -32,17 +32,17 @@ export class ScatteringDrawing implements EffectDrawing<VolumetricLightScatterin
 		decay: tsl.uniform(1, "float"),
 		strength: tsl.uniform(1, "float"),
 	};
-	private readonly rays = new Pass("rays", () => this.gathered());
-	private readonly added = new Pass("addRays", () => {
-		const behind = this.input.sample(place).toVar();
-		return vec4(behind.rgb.add(this.source.sample(place).rgb), behind.a);
+	private readonly rays = new FullScreenPass("rays", () => this.gathered());
+	private readonly added = new FullScreenPass("addRays", () => {
+		const behind = this.input.sample(passUv).toVar();
+		return vec4(behind.rgb.add(this.source.sample(passUv).rgb), behind.a);
 	});
 
-	constructor(private readonly stage: Stage) {}
+	constructor(private readonly context: SceneContext) {}
 
-	draw(effect: VolumetricLightScatteringPostProcess, view: EffectView): void {
+	draw(effect: VolumetricLightScatteringPostProcess, composer: EffectComposer): void {
 		const { mesh } = effect;
-		if (!mesh || !this.findMiddle(effect, mesh, view)) {
+		if (!mesh || !this.findMiddle(effect, mesh, composer)) {
 			return;
 		}
 		const { settings } = this;
@@ -50,23 +50,23 @@ export class ScatteringDrawing implements EffectDrawing<VolumetricLightScatterin
 		settings.density.value = effect.density * (effect.invert ? -1 : 1);
 		settings.decay.value = Math.max(0, effect.decay);
 		settings.strength.value = Math.max(0, effect.weight * effect.exposure);
-		const seen = this.drawEmitter(mesh, view);
+		const seen = this.drawEmitter(mesh, composer);
 		this.source.value = seen.texture;
-		const rays = view.render(this.rays, view.lend(scale));
-		this.input.value = view.color;
+		const rays = composer.render(this.rays, composer.lend(scale));
+		this.input.value = composer.color;
 		this.source.value = rays.texture;
-		view.paint(this.added);
-		view.giveBack(seen);
-		view.giveBack(rays);
+		composer.paint(this.added);
+		composer.giveBack(seen);
+		composer.giveBack(rays);
 	}
 
 	/** Tells whether the middle of the rays lies before the camera. */
 	private findMiddle(
 		{ useCustomMeshPosition, customMeshPosition }: VolumetricLightScatteringPostProcess,
 		mesh: AbstractMesh,
-		view: EffectView,
+		composer: EffectComposer,
 	) {
-		const { drawnCamera } = view.picture;
+		const { drawnCamera } = composer.view;
 		const { x, y, z } = useCustomMeshPosition ? customMeshPosition : mesh.getBoundingInfo().boundingSphere.centerWorld;
 		point.set(x, y, -z, 1).applyMatrix4(drawnCamera.matrixWorldInverse);
 		const isBefore = point.z < 0;
@@ -75,22 +75,22 @@ export class ScatteringDrawing implements EffectDrawing<VolumetricLightScatterin
 		return isBefore;
 	}
 
-	private drawEmitter(mesh: AbstractMesh, view: EffectView) {
-		const { renderer } = this.stage.studio;
-		const { drawnCamera } = view.picture;
+	private drawEmitter(mesh: AbstractMesh, composer: EffectComposer) {
+		const { renderer } = this.context.shared;
+		const { drawnCamera } = composer.view;
 		this.emitter.set([mesh]);
-		this.standIns.gather(this.stage.meshes.groups, this.emitter, () => true);
-		showEmittersIn(view.color);
-		const target = view.lend();
-		drawAside(renderer, target, () => renderer.render(this.standIns.drawn, drawnCamera));
+		this.overrides.gather(this.context.meshes.groups, this.emitter, () => true);
+		showEmittersIn(composer.color);
+		const target = composer.lend();
+		drawToTarget(renderer, target, () => renderer.render(this.overrides.drawn, drawnCamera));
 		return target;
 	}
 
 	private gathered(): Value {
 		const { middle, samples, density, decay, strength } = this.settings;
-		const step = place.sub(middle).mul(density).div(float(samples)).toVar();
+		const step = passUv.sub(middle).mul(density).div(float(samples)).toVar();
 		const noise = tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract();
-		const at = place.sub(step.mul(noise)).toVar();
+		const at = passUv.sub(step.mul(noise)).toVar();
 		const total = vec3(0).toVar();
 		const rest = float(1).toVar();
 		Loop({ start: int(0), end: samples, type: "int" }, () => {
@@ -103,7 +103,7 @@ export class ScatteringDrawing implements EffectDrawing<VolumetricLightScatterin
 	}
 
 	dispose(): void {
-		this.standIns.dispose();
+		this.overrides.dispose();
 		this.rays.dispose();
 		this.added.dispose();
 	}
