@@ -23,11 +23,11 @@ test("a project can use the packed engine under all its names, and they are one;
 			const { dependencies = {} } = JSON.parse(readFileSync(join(target, "package.json"), "utf8"));
 			// Nothing of ours may ever be looked for on a registry.
 			expect(Object.keys(dependencies).filter((dependency) => dependency.includes("korvale"))).toEqual([]);
-			// Games draw with the very version that we draw with: see draw/library/inside.ts.
+			// Games draw with the very version that we draw with: see draw/threeInternals/internals.ts.
 			expect(dependencies["three"]).toBe(name === "korvale" ? installed.version : undefined);
 		}
 		const loaders = join(folder, "node_modules/korvale-loaders/dist");
-		const worker = /new URL\("([^"]+)", import.meta.url\)/.exec(readFileSync(join(loaders, "readAside.js"), "utf8"))![1]!;
+		const worker = /new URL\("([^"]+)", import.meta.url\)/.exec(readFileSync(join(loaders, "readInWorker.js"), "utf8"))![1]!;
 		expect(existsSync(join(loaders, worker))).toBe(true);
 		for (const dependency of ["three", "meshoptimizer", "@recast-navigation"]) {
 			symlinkSync(resolve("node_modules", dependency), join(folder, "node_modules", dependency));

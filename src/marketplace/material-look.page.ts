@@ -1,7 +1,7 @@
 // A wall that wears a material from the marketplace, under one lamp that shines from above and from before it.
 
 import { DirectionalLight, FreeCamera, Material, MeshBuilder, type PlainRecord, Scene, Vector3 } from "korvale";
-import { openTestStage } from "../../packages/korvale/src/draw/testStage.page.ts";
+import { openTestStage } from "../../packages/korvale/src/draw/testEngine.page.ts";
 
 const size = 48;
 const stage = (await openTestStage(false, size, size))!; // WebGL is offered everywhere

@@ -4,9 +4,9 @@ import { BaseSequencer, type TestSpecification } from "vitest/node";
 const small = [
 	"scripts/pack-korvale-packages.test.ts",
 	"packages/korvale/src/draw/effects/screenEffects.page.test.ts",
-	"packages/korvale/src/draw/pictures/",
+	"packages/korvale/src/draw/imageTests/",
 	"packages/korvale/src/draw/quads/particles.page.test.ts",
-	"packages/korvale-materials/src/pictures.page.test.ts",
+	"packages/korvale-materials/src/images.page.test.ts",
 	"packages/korvale-editor-tools/src/effects/fields.page.test.ts",
 	"src/editor/edits/random-saves.test.ts",
 	"src/project/power-cut.test.ts",

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { describePictures } from "./picture-page.ts";
 
-type Pictures = typeof import("../../packages/korvale/src/draw/pictures/pictures.page.ts");
+type Pictures = typeof import("../../packages/korvale/src/draw/imageTests/pictures.page.ts");
 
 /** Draws all cases about one subject, anew and while frames run. Each subject has a test file, so that they run side by side. */
 export function testPictureCases(subject: Parameters<Pictures["caseNames"]>[0]): void {
-	describePictures<Pictures>("packages/korvale/src/draw/pictures/pictures.page.ts", ({ call, webgpu, picture }) => {
+	describePictures<Pictures>("packages/korvale/src/draw/imageTests/pictures.page.ts", ({ call, webgpu, picture }) => {
 		picture("every value shows in the next picture, and nothing else changes it", async () => {
 			const wrong: string[] = [];
 			for (const name of await call("caseNames", subject)) {

@@ -2,6 +2,7 @@
 // asks for it.
 
 export { isNavMeshData, isTileCacheData } from "./navigation/data.ts";
+export { createNavMeshDebugMesh } from "./navigation/debugMesh.ts";
 export { generatePlainNavMesh } from "./navigation/generate.ts";
 export { loadNavigationLibrary, type NavigationLibrary } from "./navigation/library.ts";
 export {
@@ -17,7 +18,6 @@ export {
 	type NavigationSizes,
 	toTileCacheConfiguration,
 } from "./navigation/parameters.ts";
-export { createNavMeshDebugMesh } from "./navigation/picture.ts";
 export { endTogether, type NavigationMesh, NavigationPlugin } from "./navigation/plugin.ts";
 export { measureObstacle, type StoredObstacle, toObstacleShape } from "./navigation/storedObstacle.ts";
 export { getWorldTriangles, type MeshInWorld, type WorldTriangles } from "./navigation/triangles.ts";

@@ -5,7 +5,7 @@ export { type AtlasFrame, getAtlasImage, normalizeAtlasJson } from "./atlas.ts";
 export * from "./cinematic/index.ts";
 export * from "./effects/index.ts";
 export { resolveGuiImage } from "./guis.ts";
-export { onFirstPicture } from "./loading/first-picture.ts";
+export { onFirstPicture } from "./loading/first-frame.ts";
 export { type LoadSceneOptions, loadScene } from "./loading/load-scene.ts";
 export type { GameNavigation } from "./navigation.ts";
 export { runInOwnTurn } from "./own-turn.ts";
@@ -13,7 +13,7 @@ export { buildParticleSet } from "./particles.ts";
 export { parsePhysicsAggregate, type SerializedPhysicsAggregate, serializePhysicsAggregate } from "./physics/aggregate-record.ts";
 export { applyRagdollJointLimits, createRagdoll, parseRagdollConfiguration, type RagdollConfiguration } from "./ragdolls.ts";
 export * from "./running-effects.ts";
-export * from "./scaled-pictures.ts";
+export * from "./scaled-images.ts";
 export {
 	_applyScriptsForObject,
 	_preloadScriptsAssets,

@@ -1,5 +1,5 @@
-import type { Announced, Answer } from "./readAside.ts";
 import { type ArrivingFile, arrivingFiles, readers } from "./readers.ts";
+import type { Announced, Answer } from "./readInWorker.ts";
 
 let present: Announced;
 let arriving: ArrivingFile | null = null;

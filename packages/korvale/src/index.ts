@@ -5,9 +5,9 @@ import "./collisions/moveWithCollisions.ts";
 export * from "./animations/index.ts";
 export * from "./audio/index.ts";
 export * from "./cameras/index.ts";
-export type { Value as PaintValue } from "./draw/shaderWords.ts";
-export type { ShaderContext } from "./draw/surface/brush.ts";
-export type { CustomShader, LitLayer, ShaderTextureType, ShaderUniformType } from "./draw/surface/painting.ts";
+export type { CustomShader, LitLayer, ShaderTextureType, ShaderUniformType } from "./draw/surface/customShader.ts";
+export type { ShaderContext } from "./draw/surface/shaderContext.ts";
+export type { Value as PaintValue } from "./draw/tsl.ts";
 export * from "./engine/index.ts";
 export * from "./gizmos/index.ts";
 export {

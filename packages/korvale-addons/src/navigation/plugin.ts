@@ -1,11 +1,11 @@
 import type { NavMesh, NavMeshQuery, TileCache } from "@recast-navigation/core";
 import type { AbstractMesh, Mesh, Scene } from "korvale";
 import { isNavMeshData, isTileCacheData, readNavigationSizes } from "./data.ts";
+import { createNavMeshDebugMesh } from "./debugMesh.ts";
 import { generateNavMesh } from "./generate.ts";
 import type { NavigationLibrary } from "./library.ts";
 import { type NavigationObstacle, type ObstacleShape, Obstacles } from "./obstacles.ts";
 import { getNavigationSizes, type NavigationParameters, type NavigationSizes } from "./parameters.ts";
-import { createNavMeshDebugMesh } from "./picture.ts";
 import type { MeshInWorld } from "./triangles.ts";
 
 export interface NavigationMesh {

@@ -1,7 +1,7 @@
 // For `music.page.test.ts`: a game that opens with a film, whose music tells by its loudness where it stands.
 
 import { Engine, FreeCamera, getAudioOutput, MeshBuilder, Scene, Sound, Vector3 } from "korvale";
-import { startWithFirstFrame } from "../loading/first-picture.ts";
+import { startWithFirstFrame } from "../loading/first-frame.ts";
 import { type CinematicAnimationGroup, generateCinematicAnimationGroup } from "./index.ts";
 
 /** As long as the music. */

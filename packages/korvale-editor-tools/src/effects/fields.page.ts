@@ -13,7 +13,7 @@ import {
 	StandardMaterial,
 	Vector3,
 } from "korvale";
-import { openTestStage, type TestStage } from "../../../korvale/src/draw/testStage.page.ts";
+import { openTestStage, type TestStage } from "../../../korvale/src/draw/testEngine.page.ts";
 import { type EffectField, type EffectKind, effectKinds } from "./index.ts";
 
 const [width, height] = [96, 72];

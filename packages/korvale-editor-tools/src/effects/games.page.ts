@@ -11,7 +11,7 @@ import {
 	SceneSerializer,
 	Vector3,
 } from "korvale";
-import { comparePictures, openTestStage } from "../../../korvale/src/draw/testStage.page.ts";
+import { comparePictures, openTestStage } from "../../../korvale/src/draw/testEngine.page.ts";
 import {
 	ensureVolumetricLightConfiguration,
 	getDefaultRenderingPipeline,

@@ -9,9 +9,9 @@ import {
 	type ScriptsMap,
 	startScripts,
 } from "../scripts/run-scripts.ts";
-import { startWithFirstFrame } from "./first-picture.ts";
+import { startWithFirstFrame } from "./first-frame.ts";
 import { recordReaders } from "./readers/index.ts";
-import { ScaledTextures } from "./smaller-pictures.ts";
+import { ScaledTextures } from "./scaled-textures.ts";
 
 export interface LoadSceneOptions {
 	/** How large the pictures of materials are, where an optimized export has put smaller ones beside them. */

@@ -18,7 +18,7 @@ import {
 	Vector3,
 	Viewport,
 } from "korvale";
-import { comparePictures, openTestStage, type TestStage } from "../../../korvale/src/draw/testStage.page.ts";
+import { comparePictures, openTestStage, type TestStage } from "../../../korvale/src/draw/testEngine.page.ts";
 import { ensureVolumetricLightConfiguration } from "./light-configuration.ts";
 import { VolumetricLightingRenderingPipeline } from "./pipeline.ts";
 

@@ -11,7 +11,7 @@ import {
 	VertexData,
 } from "korvale";
 import { folderOf } from "../folderOf.ts";
-import { readInWorker } from "../readAside.ts";
+import { readInWorker } from "../readInWorker.ts";
 import { buildMaterials } from "./mtl.ts";
 import type { ObjPart } from "./objParts.ts";
 

@@ -1,5 +1,5 @@
 import { BuildInContainer, CreateContainerPlugin, GaussianSplattingMesh, SceneLoader } from "korvale";
-import { readInWorker } from "../readAside.ts";
+import { readInWorker } from "../readInWorker.ts";
 
 const kinds = { ".ply": "ply", ".splat": "splat", ".spz": "spz", ".sog": "sog" } as const;
 

@@ -1,5 +1,5 @@
 import { BuildInContainer, CreateContainerPlugin, Mesh, SceneLoader, VertexData } from "korvale";
-import { readInWorker } from "../readAside.ts";
+import { readInWorker } from "../readInWorker.ts";
 
 export const stlLoader = CreateContainerPlugin({
 	name: "stl",

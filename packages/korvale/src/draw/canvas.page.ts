@@ -1,7 +1,7 @@
 import { type ComputeNode, StorageBufferAttribute } from "three/webgpu";
 import { Color4, DefaultRenderingPipeline, Engine, FreeCamera, Scene, Vector3 } from "../index.ts";
-import type { RecoveringRenderer } from "./lastingDrawing.ts";
-import { asNode, tsl } from "./shaderWords.ts";
+import type { RecoveringRenderer } from "./recoveringRenderer.ts";
+import { asNode, tsl } from "./tsl.ts";
 
 /** Shows a white scene that an effect darkens, below another one that covers nothing. False where there is no WebGPU. */
 export async function showEffect(): Promise<boolean> {

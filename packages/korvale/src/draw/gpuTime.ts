@@ -1,5 +1,5 @@
 import type { WebGPURenderer } from "three/webgpu";
-import { internalsOf } from "./library/inside.ts";
+import { internalsOf } from "./threeInternals/internals.ts";
 
 /** How long the graphics card works on a frame. */
 export class GpuTime {

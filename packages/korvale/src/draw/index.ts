@@ -5,11 +5,11 @@
 // graphics card has lost everything.
 
 import { WebGPURenderer } from "three/webgpu";
-import type { Renderer } from "../engine/drawing.ts";
 import type { Engine } from "../engine/index.ts";
+import type { Renderer } from "../engine/renderer.ts";
 import { closeContext, openContext } from "./graphicsContext.ts";
-import { RecoveringRenderer } from "./lastingDrawing.ts";
-import { ThreeRenderer } from "./threeDrawing.ts";
+import { RecoveringRenderer } from "./recoveringRenderer.ts";
+import { ThreeRenderer } from "./threeRenderer.ts";
 
 export async function createDrawing(engine: Engine): Promise<Renderer> {
 	const renderer = new RecoveringRenderer((onLost) => open(engine, onLost));

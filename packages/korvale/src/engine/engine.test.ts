@@ -4,9 +4,9 @@ import { FreeCamera } from "../cameras/freeCamera.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { Scene } from "../scene/scene.ts";
 import { Sprite, SpriteManager } from "../sprites/index.ts";
-import type { Renderer } from "./drawing.ts";
 import { Engine } from "./engine.ts";
 import { NullEngine } from "./nullEngine.ts";
+import type { Renderer } from "./renderer.ts";
 
 const engines: Engine[] = [];
 

@@ -7,10 +7,10 @@ import { WarnOnce } from "../misc/warnOnce.ts";
 import type { Scene } from "../scene/index.ts";
 import type { TextureLoadOptions } from "../textures/index.ts";
 import type { InternalTexture } from "../textures/internalTexture.ts";
-import type { Renderer } from "./drawing.ts";
 import { FrameClock } from "./frameClock.ts";
 import { LoadingScreen } from "./loadingScreen.ts";
 import { PerformanceMonitor } from "./performanceMonitor.ts";
+import type { Renderer } from "./renderer.ts";
 import { textureLoading } from "./textureLoading.ts";
 
 export interface EngineOptions {

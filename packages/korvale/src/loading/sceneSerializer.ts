@@ -1,7 +1,7 @@
 import type { Material, MultiMaterial } from "../materials/index.ts";
 import type { Geometry, Mesh } from "../meshes/index.ts";
-import { TimeSlicer } from "../misc/pauses.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
+import { TimeSlicer } from "../misc/timeSlicer.ts";
 import { listNames, listRows } from "../scene/objectLists.ts";
 import type { Scene } from "../scene/scene.ts";
 import { serializeSceneValues } from "./sceneValues.ts";

@@ -1,3 +1,4 @@
+export * from "./customMaterial.ts";
 export * from "./detailMapConfiguration.ts";
 export * from "./imageProcessingConfiguration.ts";
 export * from "./material.ts";
@@ -7,7 +8,6 @@ export * from "./multiMaterial.ts";
 export { nodeMaterialBlockKinds, nodeMaterialSources } from "./nodes/blockKinds.ts";
 export * from "./nodes/nodeMaterial.ts";
 export * from "./nodes/nodeMaterialBlock.ts";
-export * from "./paintedMaterial.ts";
 export * from "./pbrMaterial.ts";
 export * from "./pbrParts.ts";
 export * from "./shaderMaterial.ts";

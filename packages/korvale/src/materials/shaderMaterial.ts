@@ -1,4 +1,4 @@
-import type { CustomShader, ShaderTextureType, ShaderUniformType } from "../draw/surface/painting.ts";
+import type { CustomShader, ShaderTextureType, ShaderUniformType } from "../draw/surface/customShader.ts";
 import type { Color3, Color4 } from "../maths/color.ts";
 import { Matrix } from "../maths/matrix.ts";
 import type { Vector2 } from "../maths/vector2.ts";
@@ -8,7 +8,7 @@ import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/scene.ts";
 import type { BaseTexture } from "../textures/index.ts";
-import { CustomMaterial } from "./paintedMaterial.ts";
+import { CustomMaterial } from "./customMaterial.ts";
 
 export type ShaderValue = number | number[] | Vector2 | Vector3 | Vector4 | Color3 | Color4 | Matrix | BaseTexture | BaseTexture[];
 

@@ -1,4 +1,4 @@
-import { TimeSlicer } from "./pauses.ts";
+import { TimeSlicer } from "./timeSlicer.ts";
 
 /**
  * Reads files where the page's requests don't reach: tests and tools in Node set `read`. While it is null,

@@ -1,7 +1,7 @@
 import type { AbstractMesh } from "../meshes/abstractMesh.ts";
 import { deformPositions, isDeformed } from "../meshes/deformation.ts";
 import type { Geometry } from "../meshes/geometry.ts";
-import { TriangleBvh } from "./triangleTree.ts";
+import { TriangleBvh } from "./triangleBvh.ts";
 
 /** One tree for each geometry, however many meshes share it. */
 const trees = new WeakMap<Geometry, { tree: TriangleBvh; version: number }>();

@@ -5,9 +5,9 @@ import type { ThinInstances } from "../meshes/thinInstances.ts";
 import type { TrianglePredicate } from "../scene/services.ts";
 import { trianglesOf } from "./meshTriangles.ts";
 import { PickingInfo } from "./pickingInfo.ts";
-import { type PrimitiveHit, pickPrimitives, verticesPerPrimitive } from "./pickThin.ts";
+import { type PrimitiveHit, pickPrimitives, verticesPerPrimitive } from "./pickPrimitives.ts";
 import { Ray } from "./ray.ts";
-import type { TriangleBvh, TriangleHit } from "./triangleTree.ts";
+import type { TriangleBvh, TriangleHit } from "./triangleBvh.ts";
 
 interface Question {
 	triangles: TriangleBvh;

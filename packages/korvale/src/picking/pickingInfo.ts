@@ -4,7 +4,7 @@ import { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh } from "../meshes/abstractMesh.ts";
 import type { Sprite } from "../sprites/index.ts";
 import type { Ray } from "./ray.ts";
-import type { TriangleBvh } from "./triangleTree.ts";
+import type { TriangleBvh } from "./triangleBvh.ts";
 
 const source = Symbol("hit");
 

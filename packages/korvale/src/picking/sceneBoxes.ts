@@ -5,7 +5,7 @@ import { addMovedBox, clearExtent } from "../meshes/extent.ts";
 import { measurePosedExtent } from "../meshes/posedExtent.ts";
 import type { Scene } from "../scene/index.ts";
 import { startPass } from "../scene/worldMatrix.ts";
-import { verticesPerPrimitive } from "./pickThin.ts";
+import { verticesPerPrimitive } from "./pickPrimitives.ts";
 import type { Ray } from "./ray.ts";
 
 const boxesOf = new WeakMap<Scene, SceneBoxes>();

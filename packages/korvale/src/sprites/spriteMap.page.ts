@@ -1,6 +1,6 @@
 // For `spriteMap.page.test.ts`: an atlas of four frames (red, green, blue and one that is empty on its right half) on a stage.
 
-import { openTestStage, type TestStage } from "../draw/testStage.page.ts";
+import { openTestStage, type TestStage } from "../draw/testEngine.page.ts";
 import { Color4, FreeCamera, Scene, SpriteMap, Texture, Vector2, Vector3 } from "../index.ts";
 
 const [width, height] = [64, 64];

@@ -1,4 +1,4 @@
-import type { ShaderContext } from "../draw/surface/brush.ts";
+import type { ShaderContext } from "../draw/surface/shaderContext.ts";
 import { ShaderMaterial } from "../materials/shaderMaterial.ts";
 import type { Vector2 } from "../maths/vector2.ts";
 import type { Vector3 } from "../maths/vector3.ts";

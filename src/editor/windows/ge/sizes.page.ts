@@ -1,6 +1,6 @@
 import { Color4, FreeCamera, Scene, Vector3 } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
-import { comparePictures, openTestStage } from "../../../../packages/korvale/src/draw/testStage.page.ts";
+import { comparePictures, openTestStage } from "../../../../packages/korvale/src/draw/testEngine.page.ts";
 import { Design } from "./design.ts";
 import { paintDesign } from "./paint.ts";
 

@@ -1,7 +1,7 @@
 import { type RenderTarget, Vector2 } from "three/webgpu";
-import { tsl, type Value } from "../shaderWords.ts";
-import type { EffectComposer } from "./effectView.ts";
-import { FullScreenPass, inputTexture, passUv } from "./pass.ts";
+import { tsl, type Value } from "../tsl.ts";
+import type { EffectComposer } from "./effectComposer.ts";
+import { FullScreenPass, inputTexture, passUv } from "./fullScreenPass.ts";
 
 /** Pixels looked at on each side. A wider blur works on a smaller picture. */
 const reach = 8;

@@ -14,7 +14,7 @@ import {
 	Vector3,
 	Viewport,
 } from "../../index.ts";
-import { comparePictures, openTestStage, resetGraphicsCard, type TestStage } from "../testStage.page.ts";
+import { comparePictures, openTestStage, resetGraphicsCard, type TestStage } from "../testEngine.page.ts";
 
 const [width, height] = [64, 48];
 

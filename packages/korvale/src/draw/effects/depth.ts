@@ -2,8 +2,8 @@
 // have no camera of the scene, so `showLens` comes before them.
 
 import { type Camera as DrawnCamera, Matrix4, type OrthographicCamera, type PerspectiveCamera, type Texture, Vector4 } from "three/webgpu";
-import { tsl, type Value } from "../shaderWords.ts";
-import { inputTexture } from "./pass.ts";
+import { tsl, type Value } from "../tsl.ts";
+import { inputTexture } from "./fullScreenPass.ts";
 
 const { vec2, vec3, vec4 } = tsl;
 

@@ -1,4 +1,4 @@
-import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
+import type { ViewSnapshot } from "../frame/viewSnapshot.ts";
 
 /** Adds all values of an effect, its stages and colours included. Of what has a life of its own, only which one it is. */
 export function describeValues(object: object, snapshot: ViewSnapshot): void {

@@ -1,12 +1,12 @@
-import type { SceneContext } from "../frame/picture.ts";
-import { VolumetricLightingPass } from "./air/airDrawing.ts";
-import { DefaultPipelinePass } from "./defaultPipeline/defaultPipelineDrawing.ts";
-import type { EffectPass } from "./effectDrawing.ts";
-import { TaaPass } from "./movement/gatheringDrawing.ts";
-import { MotionBlurPass } from "./movement/motionBlurDrawing.ts";
-import { SsaoPass } from "./occlusion/occlusionDrawing.ts";
-import { SsrPass } from "./reflections/reflectionDrawing.ts";
-import { LightScatteringPass } from "./scattering/scatteringDrawing.ts";
+import type { SceneContext } from "../frame/renderView.ts";
+import { DefaultPipelinePass } from "./defaultPipeline/defaultPipelinePass.ts";
+import type { EffectPass } from "./effectPass.ts";
+import { LightScatteringPass } from "./lightScattering/lightScatteringPass.ts";
+import { SsaoPass } from "./ssao/ssaoPass.ts";
+import { SsrPass } from "./ssr/ssrPass.ts";
+import { MotionBlurPass } from "./temporal/motionBlurPass.ts";
+import { TaaPass } from "./temporal/taaPass.ts";
+import { VolumetricLightingPass } from "./volumetric/volumetricLightingPass.ts";
 
 /** By class name of the effect. */
 export const effectKinds: Record<string, ((context: SceneContext) => EffectPass<never>) | null> = {

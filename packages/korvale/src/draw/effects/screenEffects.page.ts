@@ -26,7 +26,7 @@ import {
 	TAARenderingPipeline,
 	Vector3,
 } from "../../index.ts";
-import { openTestStage, resetGraphicsCard, type TestStage } from "../testStage.page.ts";
+import { openTestStage, resetGraphicsCard, type TestStage } from "../testEngine.page.ts";
 
 const [width, height] = [128, 96];
 

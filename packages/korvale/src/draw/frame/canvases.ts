@@ -1,7 +1,7 @@
 import { Vector2, type WebGPURenderer } from "three/webgpu";
 import type { Engine } from "../../engine/index.ts";
-import { OffscreenFrames } from "./unseenPictures.ts";
-import { CanvasView, type LayerRenderer } from "./viewPictures.ts";
+import { CanvasView, type LayerRenderer } from "./canvasView.ts";
+import { OffscreenFrames } from "./offscreenFrames.ts";
 
 type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
 

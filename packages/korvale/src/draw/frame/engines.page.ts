@@ -1,8 +1,8 @@
 // Two engines on one page, as when a tab with a preview of its own opens beside the scene's view.
 
 import { IblShadowsRenderPipeline, MeshBuilder, PBRMaterial, Scene, ShadowGenerator } from "../../index.ts";
-import { room, shine, sky } from "../pictures/things.page.ts";
-import { comparePictures, openTestStage, type TestStage } from "../testStage.page.ts";
+import { room, shine, sky } from "../imageTests/things.page.ts";
+import { comparePictures, openTestStage, type TestStage } from "../testEngine.page.ts";
 
 const [width, height] = [96, 72];
 let stages: TestStage[] = [];

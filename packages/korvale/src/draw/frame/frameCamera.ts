@@ -1,6 +1,6 @@
 import type { WebGPURenderer } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
-import type { DirtyRect } from "./patch.ts";
+import type { DirtyRect } from "./dirtyRect.ts";
 
 /**
  * Lets the renderer draw into the part of a picture of this size that the camera fills, or into a patch of it. The camera's

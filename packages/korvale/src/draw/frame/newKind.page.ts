@@ -2,12 +2,12 @@
 
 import { HalfFloatType, Mesh, MeshBasicNodeMaterial, NodeMaterial, PlaneGeometry, QuadMesh, RenderTarget } from "three/webgpu";
 import { FreeCamera, Scene, Vector3 } from "../../index.ts";
-import { asNode, tsl } from "../shaderWords.ts";
-import { openTestStage } from "../testStage.page.ts";
-import { renderables } from "./drawnKinds.ts";
-import type { Renderable, RenderStep, RenderView, SceneContext } from "./picture.ts";
-import type { ViewSnapshot } from "./pictureNumbers.ts";
-import { renderSteps } from "./pictureSteps.ts";
+import { openTestStage } from "../testEngine.page.ts";
+import { asNode, tsl } from "../tsl.ts";
+import { renderables } from "./renderables.ts";
+import { renderSteps } from "./renderSteps.ts";
+import type { Renderable, RenderStep, RenderView, SceneContext } from "./renderView.ts";
+import type { ViewSnapshot } from "./viewSnapshot.ts";
 
 const [width, height] = [64, 64];
 

@@ -1,12 +1,12 @@
 import type { Camera } from "../../cameras/index.ts";
 import type { Scene } from "../../scene/index.ts";
-import { drawWithGBuffer } from "../facts/sceneFacts.ts";
+import { drawWithGBuffer } from "../gbuffer/gbuffer.ts";
 import { getShownLayers } from "../layers/textureLayers.ts";
-import { RepeatedScene } from "../library/repeatedScene.ts";
+import { RepeatedScene } from "../threeInternals/repeatedScene.ts";
 import { setClearColor } from "./clearColor.ts";
-import type { RenderStep, RenderView, SceneContext } from "./picture.ts";
-import type { ViewSnapshot } from "./pictureNumbers.ts";
-import { ShaderCompilation } from "./preparation.ts";
+import type { RenderStep, RenderView, SceneContext } from "./renderView.ts";
+import { ShaderCompilation } from "./shaderCompilation.ts";
+import type { ViewSnapshot } from "./viewSnapshot.ts";
 
 /** Whatever was drawn before lies behind: only colours stay. */
 function clearsColor(scene: Scene): boolean {

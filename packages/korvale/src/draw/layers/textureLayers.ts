@@ -2,13 +2,13 @@ import { type Texture as DrawnTexture, type NodeMaterial, QuadMesh, SRGBColorSpa
 import type { Layer } from "../../layers/index.ts";
 import { Constants } from "../../misc/constants.ts";
 import type { Scene } from "../../scene/index.ts";
-import { drawWithGBuffer, PlainMaterial } from "../facts/sceneFacts.ts";
 import { setClearColor } from "../frame/clearColor.ts";
-import type { RenderStep, RenderView, SceneContext } from "../frame/picture.ts";
-import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
+import type { RenderStep, RenderView, SceneContext } from "../frame/renderView.ts";
+import type { ViewSnapshot } from "../frame/viewSnapshot.ts";
+import { drawWithGBuffer, PlainMaterial } from "../gbuffer/gbuffer.ts";
 import type { SeenValues } from "../seenValues.ts";
-import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
+import { asNode, tsl, type Value } from "../tsl.ts";
 
 /** The layers of a scene that show something, on one side of it. */
 export function getShownLayers({ layers }: Scene, isBackground: boolean): Layer[] {

@@ -3,8 +3,8 @@
 
 import { DataTexture, FloatType, type OrthographicCamera, type PerspectiveCamera, RGBAFormat, Vector3 } from "three/webgpu";
 import type { ClusteredLightContainer, Light } from "../../lights/index.ts";
-import { textureInput } from "../library/pictureNode.ts";
-import { tsl, type Value } from "../shaderWords.ts";
+import { textureInput } from "../threeInternals/textureInput.ts";
+import { tsl, type Value } from "../tsl.ts";
 
 const { float, int, vec4, max, Loop, If, Break } = tsl;
 

@@ -3,7 +3,7 @@ import type { Color3 } from "../../maths/color.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import { WarnOnce } from "../../misc/warnOnce.ts";
 import type { Scene } from "../../scene/index.ts";
-import type { ShaderVariant } from "../surface/surfaceShape.ts";
+import type { ShaderVariant } from "../surface/shaderVariant.ts";
 import { type LightTable, lightKinds, lightRows, physicalLightReach } from "./lightTable.ts";
 
 const direction = new Vector3();

@@ -2,7 +2,7 @@ import type { Camera as DrawnCamera, PerspectiveCamera } from "three/webgpu";
 import type { ClusteredLightContainer, Light } from "../../lights/index.ts";
 import type { Material } from "../../materials/index.ts";
 import type { Scene } from "../../scene/index.ts";
-import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
+import type { ViewSnapshot } from "../frame/viewSnapshot.ts";
 import type { SeenValues } from "../seenValues.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
 import { LightClusters } from "./lightClusters.ts";

@@ -1,8 +1,8 @@
 import { LightsNode, type NodeBuilder } from "three/webgpu";
-import { meshRows } from "../parameters.ts";
-import { tsl, type Value } from "../shaderWords.ts";
 import { shadowFactor } from "../shadows/shadowShader.ts";
-import type { ShaderVariant } from "../surface/surfaceShape.ts";
+import type { ShaderVariant } from "../surface/shaderVariant.ts";
+import { tsl, type Value } from "../tsl.ts";
+import { meshRows } from "../valueTable.ts";
 import { forEachClusteredLight } from "./lightClusters.ts";
 import { bitsInNumber } from "./lightMasks.ts";
 import { lightCount, lightKinds, physicalLightReach, readLight, spotAttenuation } from "./lightTable.ts";

@@ -1,12 +1,12 @@
 import type { RenderTarget } from "three/webgpu";
 import { CustomMaterial, type Material } from "../../materials/index.ts";
-import { drawToTarget } from "../drawAside.ts";
-import type { RenderStep, RenderView, SceneContext } from "../frame/picture.ts";
-import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
+import { drawToTarget } from "../drawToTarget.ts";
+import type { RenderStep, RenderView, SceneContext } from "../frame/renderView.ts";
+import type { ViewSnapshot } from "../frame/viewSnapshot.ts";
 import { MeshList } from "../scene/meshList.ts";
-import { OverrideMeshes } from "../scene/standIns.ts";
+import { OverrideMeshes } from "../scene/overrideMeshes.ts";
 import type { SeenValues } from "../seenValues.ts";
-import { makeMipmappedTarget } from "../textures/pictureTarget.ts";
+import { makeMipmappedTarget } from "../textures/mipmappedTarget.ts";
 import { MirrorCamera } from "./mirrorCamera.ts";
 
 interface Mirror {

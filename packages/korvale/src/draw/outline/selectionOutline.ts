@@ -2,16 +2,16 @@ import { Color, NodeMaterial, QuadMesh, RenderTarget, type WebGPURenderer } from
 import type { SelectionOutlineLayer } from "../../layers/index.ts";
 import { Constants } from "../../misc/constants.ts";
 import type { Scene } from "../../scene/index.ts";
-import { drawToTarget } from "../drawAside.ts";
-import type { RenderStep, RenderView, SceneContext } from "../frame/picture.ts";
-import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
-import { ValueTable } from "../parameters.ts";
+import { drawToTarget } from "../drawToTarget.ts";
+import type { RenderStep, RenderView, SceneContext } from "../frame/renderView.ts";
+import type { ViewSnapshot } from "../frame/viewSnapshot.ts";
 import { MeshList } from "../scene/meshList.ts";
-import { OverrideMaterial, overrideRows } from "../scene/standInMaterial.ts";
-import { OverrideMeshes } from "../scene/standIns.ts";
+import { OverrideMaterial, overrideRows } from "../scene/overrideMaterial.ts";
+import { OverrideMeshes } from "../scene/overrideMeshes.ts";
 import type { SeenValues } from "../seenValues.ts";
-import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
+import { asNode, tsl, type Value } from "../tsl.ts";
+import { ValueTable } from "../valueTable.ts";
 
 /** Places round a pixel at which the selection is looked for. */
 const directions = 12;

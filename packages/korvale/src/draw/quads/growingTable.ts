@@ -1,6 +1,6 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
-import { textureInput } from "../library/pictureNode.ts";
-import { tsl, type Value } from "../shaderWords.ts";
+import { textureInput } from "../threeInternals/textureInput.ts";
+import { tsl, type Value } from "../tsl.ts";
 
 /** Lines of numbers for shaders, four together. It grows with what it has to hold. */
 export class GrowingTable {

@@ -2,10 +2,10 @@ import { Group, type Texture } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
 import { BaseParticleSystem, GPUParticleSystem, ParticleSystem } from "../../particles/index.ts";
 import type { Scene } from "../../scene/index.ts";
-import type { Renderable, RenderView, SceneContext } from "../frame/picture.ts";
+import type { Renderable, RenderView, SceneContext } from "../frame/renderView.ts";
 import type { SeenValues } from "../seenValues.ts";
-import { GpuParticles } from "./cardParticles.ts";
-import { CpuParticles } from "./countedParticles.ts";
+import { CpuParticles } from "./cpuParticles.ts";
+import { GpuParticles } from "./gpuParticles.ts";
 import { getColorPoints } from "./particleLook.ts";
 import type { Facing, QuadLook } from "./quadShader.ts";
 

@@ -5,7 +5,7 @@ import { Matrix } from "../../maths/matrix.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import { sortGradients } from "../../particles/gradients.ts";
 import { type BaseParticleSystem, type ColorGradient, ParticleSystem } from "../../particles/index.ts";
-import { tsl, type Value } from "../shaderWords.ts";
+import { tsl, type Value } from "../tsl.ts";
 import { getSheet } from "./particleSheet.ts";
 import type { Quad } from "./quadShader.ts";
 

@@ -26,8 +26,8 @@ import {
 	StandardMaterial,
 	Vector3,
 } from "../../index.ts";
-import type { RecoveringRenderer } from "../lastingDrawing.ts";
-import { comparePictures, openTestStage, type TestStage } from "../testStage.page.ts";
+import type { RecoveringRenderer } from "../recoveringRenderer.ts";
+import { comparePictures, openTestStage, type TestStage } from "../testEngine.page.ts";
 
 const [width, height] = [64, 64];
 let stage: TestStage;

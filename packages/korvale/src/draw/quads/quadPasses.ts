@@ -1,7 +1,7 @@
 import { type BufferGeometry, Group, Mesh, type NodeMaterial } from "three/webgpu";
 import { Vector3 } from "../../maths/vector3.ts";
 import { noteChange } from "../changes.ts";
-import type { Value } from "../shaderWords.ts";
+import type { Value } from "../tsl.ts";
 import { isSameLook, makeQuadMaterial, type Quad, type QuadLook } from "./quadShader.ts";
 
 interface Pass {

@@ -1,9 +1,9 @@
 import { DoubleSide, type NodeMaterial, type Texture } from "three/webgpu";
-import { PlainMaterial } from "../facts/sceneFacts.ts";
-import { textureInput } from "../library/pictureNode.ts";
-import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { PlainMaterial } from "../gbuffer/gbuffer.ts";
 import { setBlending } from "../surface/blending.ts";
 import { applyFogToSrgb, toLogarithmicDepth } from "../surface/finishColor.ts";
+import { textureInput } from "../threeInternals/textureInput.ts";
+import { asNode, tsl, type Value } from "../tsl.ts";
 
 /**
  * Where squares face. "camera": the viewer. "upright": the viewer, but standing on the ground. "along": the viewer, drawn

@@ -1,9 +1,9 @@
 import { Group } from "three/webgpu";
 import type { Scene } from "../../scene/index.ts";
 import type { Sprite, SpriteManager } from "../../sprites/index.ts";
-import type { Renderable, RenderView, SceneContext } from "../frame/picture.ts";
+import type { Renderable, RenderView, SceneContext } from "../frame/renderView.ts";
 import type { SeenValues } from "../seenValues.ts";
-import { InstancedQuads } from "./quadCloud.ts";
+import { InstancedQuads } from "./instancedQuads.ts";
 
 /** The sprites of a scene: one cloud of squares for each sheet. */
 export class SpriteCopies implements Renderable {

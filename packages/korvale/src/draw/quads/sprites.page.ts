@@ -14,7 +14,7 @@ import {
 	TransformNode,
 	Vector3,
 } from "../../index.ts";
-import { comparePictures, openTestStage, type TestStage } from "../testStage.page.ts";
+import { comparePictures, openTestStage, type TestStage } from "../testEngine.page.ts";
 
 const [width, height] = [64, 64];
 let stage: TestStage;

@@ -1,10 +1,10 @@
 import { type Camera as DrawnCamera, Group } from "three/webgpu";
 import type { Vector3 } from "../../maths/vector3.ts";
-import { disposeMultiDrawMesh, type MultiDrawMesh } from "../library/listedMesh.ts";
+import { disposeMultiDrawMesh, type MultiDrawMesh } from "../threeInternals/multiDrawMesh.ts";
 import { DrawList } from "./drawList.ts";
 import type { MeshCopy, MeshPart } from "./meshCopy.ts";
 import type { MeshGroup } from "./meshGroup.ts";
-import { type CullingCamera, ViewFrustum } from "./view.ts";
+import { type CullingCamera, ViewFrustum } from "./viewFrustum.ts";
 
 /** Members of larger crowds are all drawn: asking each whether it is seen would cost more than drawing it. */
 const maxTestedCrowd = 64;

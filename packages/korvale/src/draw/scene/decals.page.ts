@@ -1,7 +1,7 @@
 // A decal on a wall, whose material is edited afterwards: from then on the wall is drawn last.
 
 import { FreeCamera, MeshBuilder, RawTexture, Scene, StandardMaterial, Vector3 } from "../../index.ts";
-import { openTestStage, type TestStage } from "../testStage.page.ts";
+import { openTestStage, type TestStage } from "../testEngine.page.ts";
 
 const [width, height] = [64, 64];
 let stage: TestStage;

@@ -1,6 +1,6 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import { noteChange } from "../changes.ts";
-import { listWidth } from "../parameters.ts";
+import { listWidth } from "../valueTable.ts";
 
 /** Triangles that lie one after the other in their geometry. */
 export interface DrawnRange {

@@ -3,12 +3,12 @@ import { CustomMaterial, type Material, type PBRMaterial, type StandardMaterial 
 import { SeenValues } from "../seenValues.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import { getFogColor, isPremultiplied } from "../surface/blending.ts";
-import { readCustom } from "../surface/readPainted.ts";
+import { readCustom } from "../surface/readCustom.ts";
 import { readPbr } from "../surface/readPbr.ts";
 import { readStandard } from "../surface/readStandard.ts";
-import { SurfaceState } from "../surface/surfaceForm.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { SurfaceReader } from "../surface/surfaceReader.ts";
+import { SurfaceState } from "../surface/surfaceState.ts";
 import type { Surfaces } from "../surface/surfaces.ts";
 import { setTraits } from "./meshTraits.ts";
 

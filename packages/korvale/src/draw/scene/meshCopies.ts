@@ -10,16 +10,17 @@ import type { AbstractMesh } from "../../meshes/index.ts";
 import { findShownMesh } from "../../meshes/levelsOfDetail.ts";
 import type { Scene } from "../../scene/index.ts";
 import { countChanges } from "../changes.ts";
-import type { Renderable, RenderView, SceneContext } from "../frame/picture.ts";
-import type { MultiDrawMesh } from "../library/listedMesh.ts";
+import type { Renderable, RenderView, SceneContext } from "../frame/renderView.ts";
 import type { LightMasks } from "../lights/lightMasks.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
-import { transformRows, ValueTable } from "../parameters.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import { SurfaceReader } from "../surface/surfaceReader.ts";
 import { Surfaces } from "../surface/surfaces.ts";
+import type { MultiDrawMesh } from "../threeInternals/multiDrawMesh.ts";
+import { transformRows, ValueTable } from "../valueTable.ts";
 import { BoneTable } from "./boneTable.ts";
 import { CameraMeshes } from "./cameraMeshes.ts";
+import { ChangedBounds } from "./changedBounds.ts";
 import { GeometryCopies } from "./geometryCopies.ts";
 import { MaterialCopy } from "./materialCopy.ts";
 import { MeshCopy, MeshPart, type WantedPart } from "./meshCopy.ts";
@@ -27,8 +28,7 @@ import { groupKeyOf, MeshGroup } from "./meshGroup.ts";
 import { MeshLook } from "./meshLook.ts";
 import { traitsOf } from "./meshTraits.ts";
 import { MeshValues } from "./meshValues.ts";
-import { ChangedBounds } from "./moves.ts";
-import type { CullingCamera } from "./view.ts";
+import type { CullingCamera } from "./viewFrustum.ts";
 
 /**
  * For so many pictures, what nobody uses is kept: two cameras that see a mesh at different levels of detail take it

@@ -2,8 +2,8 @@ import type { Material } from "../../materials/index.ts";
 import { Matrix } from "../../maths/matrix.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
 import type { ThinInstances } from "../../meshes/thinInstances.ts";
-import { transformRows, ValueTable } from "../parameters.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
+import { transformRows, ValueTable } from "../valueTable.ts";
 import type { Bones } from "./boneTable.ts";
 import type { DrawList, DrawnRange } from "./drawList.ts";
 import type { GeometryCopy } from "./geometryCopy.ts";
@@ -11,7 +11,7 @@ import type { MaterialCopy } from "./materialCopy.ts";
 import type { MeshGroup } from "./meshGroup.ts";
 import { MeshLook } from "./meshLook.ts";
 import type { CommonValues } from "./meshValues.ts";
-import type { WorldSphere } from "./view.ts";
+import type { WorldSphere } from "./viewFrustum.ts";
 
 export type TransformTable = ValueTable<(typeof transformRows.names)[number]>;
 

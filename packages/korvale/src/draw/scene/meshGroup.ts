@@ -1,6 +1,6 @@
 import { type BufferGeometry, LineSegments, type Material, Matrix4, Mesh, Points } from "three/webgpu";
-import { type MultiDrawMesh, makeMultiDrawMesh } from "../library/listedMesh.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
+import { type MultiDrawMesh, makeMultiDrawMesh } from "../threeInternals/multiDrawMesh.ts";
 import { DeformationCopy } from "./deformationCopy.ts";
 import type { DrawList } from "./drawList.ts";
 import type { MeshPart, TransformTable } from "./meshCopy.ts";

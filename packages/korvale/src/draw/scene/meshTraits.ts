@@ -1,4 +1,4 @@
-import type { ShaderVariant, SurfaceFlag } from "../surface/surfaceShape.ts";
+import type { ShaderVariant, SurfaceFlag } from "../surface/shaderVariant.ts";
 import type { GeometryCopy } from "./geometryCopy.ts";
 import type { MaterialCopy } from "./materialCopy.ts";
 import { asLines, type MeshLook } from "./meshLook.ts";

@@ -1,6 +1,6 @@
 import type { LightMasks } from "../lights/lightMasks.ts";
-import { meshRows, ValueTable } from "../parameters.ts";
 import { colorToLinear } from "../surface/surfaceReader.ts";
+import { meshRows, ValueTable } from "../valueTable.ts";
 import type { MeshCopy } from "./meshCopy.ts";
 import { asLines, type MeshLook } from "./meshLook.ts";
 

@@ -1,7 +1,7 @@
 import type { AbstractMesh } from "../../meshes/index.ts";
-import { OverrideMaterial } from "../scene/standInMaterial.ts";
+import { OverrideMaterial } from "../scene/overrideMaterial.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
-import type { Extent } from "./lightView.ts";
+import type { Extent } from "./shadowCamera.ts";
 
 /** Shadows only need to know how far surfaces are. */
 export function makeCaster(surface: SurfaceMaterial): OverrideMaterial {

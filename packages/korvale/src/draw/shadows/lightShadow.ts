@@ -4,8 +4,8 @@ import type { AbstractMesh } from "../../meshes/index.ts";
 import { isSameList } from "../../misc/isSameList.ts";
 import { MeshList } from "../scene/meshList.ts";
 import { canCast } from "./casters.ts";
-import { Extent, type ShadowCamera } from "./lightView.ts";
-import type { Tile } from "./shadowSheet.ts";
+import type { Tile } from "./shadowAtlas.ts";
+import { Extent, type ShadowCamera } from "./shadowCamera.ts";
 
 /** The shadow maps of one light, as they were drawn last. */
 export class LightShadow {

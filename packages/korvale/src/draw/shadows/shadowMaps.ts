@@ -1,23 +1,23 @@
 import { AlwaysDepth, Matrix4, Mesh, NodeMaterial, PlaneGeometry, type RenderTarget, type WebGPURenderer } from "three/webgpu";
 import type { ShadowGenerator } from "../../lights/index.ts";
 import { shadowGenerators } from "../../lights/light.ts";
-import { drawToTarget } from "../drawAside.ts";
-import type { RenderStep, RenderView, SceneContext } from "../frame/picture.ts";
-import type { ViewSnapshot } from "../frame/pictureNumbers.ts";
+import { drawToTarget } from "../drawToTarget.ts";
+import type { RenderStep, RenderView, SceneContext } from "../frame/renderView.ts";
+import type { ViewSnapshot } from "../frame/viewSnapshot.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
-import { ValueTable } from "../parameters.ts";
 import type { MeshCopies } from "../scene/meshCopies.ts";
-import { overrideRows } from "../scene/standInMaterial.ts";
-import { OverrideMeshes } from "../scene/standIns.ts";
+import { overrideRows } from "../scene/overrideMaterial.ts";
+import { OverrideMeshes } from "../scene/overrideMeshes.ts";
 import type { SeenValues } from "../seenValues.ts";
-import { asNode, tsl } from "../shaderWords.ts";
-import type { ShaderVariant } from "../surface/surfaceShape.ts";
-import { asCascaded, countMaps, fitShadowCameras } from "./aimAtCasters.ts";
+import type { ShaderVariant } from "../surface/shaderVariant.ts";
+import { asNode, tsl } from "../tsl.ts";
+import { ValueTable } from "../valueTable.ts";
 import { includeMesh, makeCaster } from "./casters.ts";
+import { asCascaded, countMaps, fitShadowCameras } from "./fitShadowCameras.ts";
 import { LightShadow, transparencyOf } from "./lightShadow.ts";
-import { filterFlagOf, readFilter } from "./shadowEdges.ts";
+import { makeShadowAtlas, packTiles } from "./shadowAtlas.ts";
+import { filterFlagOf, readFilter } from "./shadowFilters.ts";
 import { setShadowAtlas } from "./shadowShader.ts";
-import { makeShadowAtlas, packTiles } from "./shadowSheet.ts";
 import { maxMaps, ShadowTable } from "./shadowTable.ts";
 
 /** For so many pictures the sheet waits for new shadows; it can take hundreds of megabytes. */

@@ -1,10 +1,10 @@
 // How much of a lamp's light reaches a surface, read from the scene's sheet of shadow maps.
 
 import { DepthTexture, FloatType, type NodeBuilder, type Texture } from "three/webgpu";
-import { detailsOf } from "../library/inside.ts";
-import { textureInput } from "../library/pictureNode.ts";
-import { type Operand, tsl, type Value } from "../shaderWords.ts";
-import type { ShaderVariant } from "../surface/surfaceShape.ts";
+import type { ShaderVariant } from "../surface/shaderVariant.ts";
+import { detailsOf } from "../threeInternals/internals.ts";
+import { textureInput } from "../threeInternals/textureInput.ts";
+import { type Operand, tsl, type Value } from "../tsl.ts";
 import { type MapRow, readMap } from "./shadowTable.ts";
 
 const { vec2, vec4, float, int, ivec2, mix, max, min, dot, If, Loop } = tsl;

@@ -1,7 +1,7 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
-import { textureInput } from "../library/pictureNode.ts";
-import type { Value } from "../shaderWords.ts";
-import { tsl } from "../shaderWords.ts";
+import { textureInput } from "../threeInternals/textureInput.ts";
+import type { Value } from "../tsl.ts";
+import { tsl } from "../tsl.ts";
 
 /** Numbers of a shadow map, each of these a group of four. */
 const mapRows = [

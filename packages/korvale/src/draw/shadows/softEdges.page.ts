@@ -9,7 +9,7 @@ import {
 	SpotLight,
 	Vector3,
 } from "../../index.ts";
-import { openTestStage } from "../testStage.page.ts";
+import { openTestStage } from "../testEngine.page.ts";
 
 const size = 128;
 

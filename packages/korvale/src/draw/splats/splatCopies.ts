@@ -3,7 +3,7 @@ import type { Scene } from "../../scene/index.ts";
 import { GaussianSplattingMeshBase } from "../../splats/gaussianSplattingMesh.ts";
 import { readSplats, writeSpread } from "../../splats/splatData.ts";
 import { noteChange } from "../changes.ts";
-import type { Renderable, RenderView, SceneContext } from "../frame/picture.ts";
+import type { Renderable, RenderView, SceneContext } from "../frame/renderView.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { harmonicsInLine, texelsOfHarmonics } from "./splatHarmonics.ts";
 import { makeOrderTable, makeTable, SplatMaterial, splatsInLine, splatsPerGroup, texelsPerPart, texelsPerSplat } from "./splatMaterial.ts";

@@ -1,4 +1,4 @@
-import { tsl, type Value } from "../shaderWords.ts";
+import { tsl, type Value } from "../tsl.ts";
 
 /** Fifteen harmonics of three colours each, as bytes. */
 export const texelsOfHarmonics = 12;

@@ -1,10 +1,10 @@
 import { DataTexture, DoubleSide, FloatType, RedFormat, RGBAFormat, Vector2 } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
-import { PlainMaterial } from "../facts/sceneFacts.ts";
-import { textureInput } from "../library/pictureNode.ts";
-import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { PlainMaterial } from "../gbuffer/gbuffer.ts";
 import { setBlending } from "../surface/blending.ts";
 import { applyFogToSrgb, toLogarithmicDepth } from "../surface/finishColor.ts";
+import { textureInput } from "../threeInternals/textureInput.ts";
+import { asNode, tsl, type Value } from "../tsl.ts";
 import { readHarmonics } from "./splatHarmonics.ts";
 
 /** Groups of four numbers for each splat: place and part; spread; the rest of it; colour. */

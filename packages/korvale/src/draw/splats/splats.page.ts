@@ -12,7 +12,7 @@ import {
 	StandardMaterial,
 	Vector3,
 } from "../../index.ts";
-import { openTestStage, type TestStage } from "../testStage.page.ts";
+import { openTestStage, type TestStage } from "../testEngine.page.ts";
 
 const size = 64;
 let stage: TestStage;

@@ -1,10 +1,10 @@
 // Shapes and bones: what moves the vertices of a mesh before the mesh itself is put to its place.
 
 import { DataTexture, FloatType, type NodeBuilder, RGBAFormat, type Texture } from "three/webgpu";
-import { textureInput } from "../library/pictureNode.ts";
-import { meshRows, previousTransformRows, transformRows } from "../parameters.ts";
-import { tsl, type Value } from "../shaderWords.ts";
-import type { ShaderVariant } from "./surfaceShape.ts";
+import { textureInput } from "../threeInternals/textureInput.ts";
+import { tsl, type Value } from "../tsl.ts";
+import { meshRows, previousTransformRows, transformRows } from "../valueTable.ts";
+import type { ShaderVariant } from "./shaderVariant.ts";
 
 const { vec3, vec4, int, float, ivec2, attribute, Loop, If } = tsl;
 

@@ -1,9 +1,9 @@
-import { drawnSide, meshRows, sceneRows } from "../parameters.ts";
-import { tsl, type Value } from "../shaderWords.ts";
+import { tsl, type Value } from "../tsl.ts";
+import { drawnSide, meshRows, sceneRows } from "../valueTable.ts";
 import { getFogColor } from "./blending.ts";
 import { ditherNoise, mapTones, withContrast } from "./imageProcessing.ts";
+import type { ShaderVariant } from "./shaderVariant.ts";
 import { surfaceRows } from "./surfaceRows.ts";
-import type { ShaderVariant } from "./surfaceShape.ts";
 
 const { vec3, vec4, mix, max, exp } = tsl;
 

@@ -1,6 +1,6 @@
 // What leads from light to a pleasant picture, for single surfaces and for whole pictures.
 
-import { tsl, type Value } from "../shaderWords.ts";
+import { tsl, type Value } from "../tsl.ts";
 
 const { vec3, mix, max, If, exp } = tsl;
 

@@ -1,13 +1,13 @@
 import { type NodeBuilder, PhysicalLightingModel } from "three/webgpu";
-import { sampleTransmission } from "../glass/glassShader.ts";
+import { iblShadowFactor } from "../iblShadows/iblShadowShader.ts";
 import type { SkyLight } from "../lights/surfaceLights.ts";
-import { tsl, type Value } from "../shaderWords.ts";
-import { iblShadowFactor } from "../surroundingsShadows/surroundingsShadowShader.ts";
+import { sampleTransmission } from "../transmission/transmissionShader.ts";
+import { tsl, type Value } from "../tsl.ts";
+import { sampleEnvironment } from "./environmentLight.ts";
+import type { ShaderVariant } from "./shaderVariant.ts";
 import { contextOf, type DirectLight, keepHighlights } from "./standardModel.ts";
 import { ambientLight, ambientShare } from "./surfaceAmbient.ts";
-import type { SurfaceTextures } from "./surfacePictures.ts";
-import type { ShaderVariant } from "./surfaceShape.ts";
-import { sampleEnvironment } from "./surroundingsLight.ts";
+import type { SurfaceTextures } from "./surfaceTextures.ts";
 
 const { vec3, mix, float } = tsl;
 

@@ -1,7 +1,7 @@
-import { tsl, type Value } from "../shaderWords.ts";
-import { tangentFrame } from "./bumpFrame.ts";
-import type { SurfaceTextures } from "./surfacePictures.ts";
-import type { ShaderVariant } from "./surfaceShape.ts";
+import { tsl, type Value } from "../tsl.ts";
+import type { ShaderVariant } from "./shaderVariant.ts";
+import type { SurfaceTextures } from "./surfaceTextures.ts";
+import { tangentFrame } from "./tangentFrame.ts";
 
 const { float, vec2, vec3, mix, max, dot } = tsl;
 

@@ -1,6 +1,6 @@
 import { DataTexture, LinearFilter, LinearMipmapLinearFilter, RepeatWrapping, type Texture } from "three/webgpu";
-import { textureInput } from "../library/pictureNode.ts";
-import type { Value } from "../shaderWords.ts";
+import { textureInput } from "../threeInternals/textureInput.ts";
+import type { Value } from "../tsl.ts";
 import { type Slot, slots } from "./slots.ts";
 
 /** A picture of one colour. */

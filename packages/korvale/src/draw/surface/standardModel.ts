@@ -1,11 +1,11 @@
 import { LightingModel, type NodeBuilder } from "three/webgpu";
 import type { SkyLight } from "../lights/surfaceLights.ts";
-import { tsl, type Value } from "../shaderWords.ts";
+import { tsl, type Value } from "../tsl.ts";
+import { sampleEnvironment } from "./environmentLight.ts";
+import type { ShaderVariant } from "./shaderVariant.ts";
 import { ambientLight, ambientShare } from "./surfaceAmbient.ts";
 import { brightness } from "./surfaceColor.ts";
-import type { SurfaceTextures } from "./surfacePictures.ts";
-import type { ShaderVariant } from "./surfaceShape.ts";
-import { sampleEnvironment } from "./surroundingsLight.ts";
+import type { SurfaceTextures } from "./surfaceTextures.ts";
 
 export interface DirectLight {
 	lightDirection: Value;

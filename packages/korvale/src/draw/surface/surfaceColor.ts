@@ -1,7 +1,7 @@
-import { meshRows } from "../parameters.ts";
-import { tsl, type Value } from "../shaderWords.ts";
-import type { SurfaceTextures } from "./surfacePictures.ts";
-import type { ShaderVariant } from "./surfaceShape.ts";
+import { tsl, type Value } from "../tsl.ts";
+import { meshRows } from "../valueTable.ts";
+import type { ShaderVariant } from "./shaderVariant.ts";
+import type { SurfaceTextures } from "./surfaceTextures.ts";
 
 const { vec3, vec4, mix, dot } = tsl;
 

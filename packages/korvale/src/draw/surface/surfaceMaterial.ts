@@ -1,29 +1,29 @@
 // The one shader that all surfaces are drawn with, put together after the surface's shape.
 
 import { MeshPhysicalNodeMaterial, type Node, type NodeBuilder, type PhysicalLightingModel, type Texture } from "three/webgpu";
-import { writeVelocity } from "../facts/movement.ts";
-import { showPreviousTransforms, writeGBuffer, writesGBuffer } from "../facts/sceneFacts.ts";
+import { showPreviousTransforms, writeGBuffer, writesGBuffer } from "../gbuffer/gbuffer.ts";
+import { writeVelocity } from "../gbuffer/velocity.ts";
 import { SurfaceLights } from "../lights/surfaceLights.ts";
-import { meshRows, showList } from "../parameters.ts";
 import type { DrawList } from "../scene/drawList.ts";
 import type { TransformTable } from "../scene/meshCopy.ts";
-import { asNode, asValue, tsl, type Value } from "../shaderWords.ts";
+import { asNode, asValue, tsl, type Value } from "../tsl.ts";
+import { meshRows, showList } from "../valueTable.ts";
 import { setBlending } from "./blending.ts";
-import { flipZ, ShaderContext } from "./brush.ts";
-import { clearcoatNormal, mappedNormal } from "./bump.ts";
+import type { CustomShader, LitLayer } from "./customShader.ts";
 import { type DeformationData, deform, showDeformation } from "./deformation.ts";
+import { reflectionCoordinates, sampleSkybox, setEnvironment } from "./environmentLight.ts";
 import { discardClipped, discardOtherSide, finishColor, toLogarithmicDepth } from "./finishColor.ts";
-import type { CustomShader, LitLayer } from "./painting.ts";
+import { transformInstance } from "./instanceTransform.ts";
+import { clearcoatNormal, mappedNormal } from "./normalMap.ts";
 import { PhysicalModel } from "./physicalModel.ts";
 import { assignPhysicalSurface } from "./physicalSurface.ts";
-import { transformInstance } from "./placement.ts";
+import { flipZ, ShaderContext } from "./shaderContext.ts";
+import { ShaderVariant } from "./shaderVariant.ts";
 import { setSlotTextures, slotTexture } from "./slotTextures.ts";
 import { StandardModel } from "./standardModel.ts";
 import { brightness, surfaceColor } from "./surfaceColor.ts";
-import type { SurfaceState } from "./surfaceForm.ts";
-import { SurfaceTextures } from "./surfacePictures.ts";
-import { ShaderVariant } from "./surfaceShape.ts";
-import { reflectionCoordinates, sampleSkybox, setEnvironment } from "./surroundingsLight.ts";
+import type { SurfaceState } from "./surfaceState.ts";
+import { SurfaceTextures } from "./surfaceTextures.ts";
 
 const { vec3 } = tsl;
 

@@ -2,18 +2,18 @@ import type { Texture } from "three/webgpu";
 import type { Color3 } from "../../maths/color.ts";
 import type { BaseTexture, Texture as FlatTexture } from "../../textures/index.ts";
 import { readUvMatrix } from "../../textures/uvMatrix.ts";
-import { ValueTable } from "../parameters.ts";
-import type { EnvironmentMaps } from "../textures/surroundings.ts";
+import type { EnvironmentMaps } from "../textures/environmentMaps.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
-import type { ShaderTextureType } from "./painting.ts";
+import { ValueTable } from "../valueTable.ts";
+import type { ShaderTextureType } from "./customShader.ts";
 import { bumpUp } from "./readCommon.ts";
+import { ShaderVariant } from "./shaderVariant.ts";
 import { type Slot, slots } from "./slots.ts";
 import { makePixel } from "./slotTextures.ts";
-import { SurfaceState } from "./surfaceForm.ts";
-import { transformedUse } from "./surfacePictures.ts";
 import type { SurfaceRow } from "./surfaceRowNames.ts";
 import { surfaceRows } from "./surfaceRows.ts";
-import { ShaderVariant } from "./surfaceShape.ts";
+import { SurfaceState } from "./surfaceState.ts";
+import { transformedUse } from "./surfaceTextures.ts";
 
 /** What the scene adds to all of its surfaces. */
 export interface SceneLook {

@@ -1,6 +1,6 @@
 import type { ShaderBudget } from "../shaderBudget.ts";
-import type { SurfaceState } from "./surfaceForm.ts";
 import { SurfaceMaterial } from "./surfaceMaterial.ts";
+import type { SurfaceState } from "./surfaceState.ts";
 
 /** One drawn surface for each form, however many materials have it. */
 export class Surfaces {

@@ -1,8 +1,8 @@
 // The blocks that node materials are made of. To add one, add its line: editors of graphs show the inputs and outputs that
 // stand here, with what each of them takes and gives. Files keep the names.
 
-import type { Value as PaintValue } from "../../draw/shaderWords.ts";
-import type { ShaderContext } from "../../draw/surface/brush.ts";
+import type { ShaderContext } from "../../draw/surface/shaderContext.ts";
+import type { Value as PaintValue } from "../../draw/tsl.ts";
 import type { BlockPlugs } from "../../graphs/graphBlock.ts";
 
 const sizes = ["number", "vector2", "vector3", "vector4", "any"] as const;

@@ -1,6 +1,6 @@
 // Small scenes for `blocks.page.test.ts`: each draws a graph of blocks and tells the colour of some pixels.
 
-import { comparePictures, openTestStage, type TestStage } from "../../draw/testStage.page.ts";
+import { comparePictures, openTestStage, type TestStage } from "../../draw/testEngine.page.ts";
 import {
 	type BlockValue,
 	Color3,

@@ -1,4 +1,4 @@
-import type { CustomShader } from "../../draw/surface/painting.ts";
+import type { CustomShader } from "../../draw/surface/customShader.ts";
 import { type GraphRisk, readBlocks } from "../../graphs/graphBlock.ts";
 import { Color3 } from "../../maths/color.ts";
 import { Observable } from "../../misc/observable.ts";
@@ -6,9 +6,9 @@ import type { PlainRecord } from "../../misc/plainRecord.ts";
 import { RegisterClass } from "../../misc/registries.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { BaseTexture } from "../../textures/index.ts";
+import { CustomMaterial } from "../customMaterial.ts";
 import { ImageProcessingConfiguration } from "../imageProcessingConfiguration.ts";
-import { CustomMaterial } from "../paintedMaterial.ts";
-import { type CompiledGraph, compileGraph } from "./graphPainting.ts";
+import { type CompiledGraph, compileGraph } from "./compileGraph.ts";
 import { NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes } from "./nodeMaterialBlock.ts";
 
 const notBuilt: CustomShader = { values: {}, textures: {}, color: ({ tsl }) => tsl.vec4(1, 1, 1, 1) };

@@ -2,7 +2,7 @@ import { Matrix } from "../../maths/matrix.ts";
 import { Quaternion } from "../../maths/quaternion.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import { trianglesOf } from "../../picking/meshTriangles.ts";
-import type { TriangleBvh } from "../../picking/triangleTree.ts";
+import type { TriangleBvh } from "../../picking/triangleBvh.ts";
 import type { AbstractMesh } from "../abstractMesh.ts";
 import { Mesh } from "../mesh.ts";
 import { VertexData } from "../vertexData.ts";

@@ -2,7 +2,7 @@
 // 4 × 4 matrix (ten numbers). An edge is cheap to collapse when the end that stays lies near the planes of both ends.
 // Vertices never move to new places, so that texture coordinates, colours and bones stay right.
 
-import type { TimeSlicer } from "../../misc/pauses.ts";
+import type { TimeSlicer } from "../../misc/timeSlicer.ts";
 
 const numbersPerQuadric = 10;
 /** The borders of an open surface hold this many times as strong as the surface. */

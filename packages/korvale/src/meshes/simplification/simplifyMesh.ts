@@ -1,4 +1,4 @@
-import { TimeSlicer } from "../../misc/pauses.ts";
+import { TimeSlicer } from "../../misc/timeSlicer.ts";
 import { Geometry } from "../geometry.ts";
 import { Mesh } from "../mesh.ts";
 import { computeNormals } from "../normals.ts";

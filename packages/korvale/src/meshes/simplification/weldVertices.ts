@@ -1,4 +1,4 @@
-import type { TimeSlicer } from "../../misc/pauses.ts";
+import type { TimeSlicer } from "../../misc/timeSlicer.ts";
 
 /** The same triangles, with the first of all vertices at one place in the stead of the others. Flat ones go. */
 export async function weldVertices(positions: ArrayLike<number>, indices: ArrayLike<number>, pauses: TimeSlicer): Promise<Uint32Array> {

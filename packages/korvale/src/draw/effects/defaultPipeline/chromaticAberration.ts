@@ -1,8 +1,8 @@
 import { Vector4 } from "three/webgpu";
 import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
-import { tsl, type Value } from "../../shaderWords.ts";
-import type { EffectComposer } from "../effectView.ts";
-import { passUv } from "../pass.ts";
+import { tsl, type Value } from "../../tsl.ts";
+import type { EffectComposer } from "../effectComposer.ts";
+import { passUv } from "../fullScreenPass.ts";
 
 /** Bends red and blue light by different amounts, as simple lenses do. */
 export class ChromaticAberration {

@@ -18,7 +18,7 @@ import {
 	Texture,
 	Vector3,
 } from "../../../index.ts";
-import { openTestStage, type TestStage } from "../../testStage.page.ts";
+import { openTestStage, type TestStage } from "../../testEngine.page.ts";
 
 const [width, height] = [128, 96];
 

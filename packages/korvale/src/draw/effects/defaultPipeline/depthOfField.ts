@@ -1,9 +1,9 @@
 import { Vector4 } from "three/webgpu";
 import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
-import { tsl, type Value } from "../../shaderWords.ts";
+import { tsl, type Value } from "../../tsl.ts";
 import { distanceAt } from "../depth.ts";
-import type { EffectComposer } from "../effectView.ts";
-import { FullScreenPass, inputTexture, passUv } from "../pass.ts";
+import type { EffectComposer } from "../effectComposer.ts";
+import { FullScreenPass, inputTexture, passUv } from "../fullScreenPass.ts";
 
 const { vec2, vec4, mix, max } = tsl;
 

@@ -1,8 +1,8 @@
 import { Vector4 } from "three/webgpu";
 import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
-import { tsl } from "../../shaderWords.ts";
-import type { EffectComposer } from "../effectView.ts";
-import { FullScreenPass, inputTexture, passUv } from "../pass.ts";
+import { tsl } from "../../tsl.ts";
+import type { EffectComposer } from "../effectComposer.ts";
+import { FullScreenPass, inputTexture, passUv } from "../fullScreenPass.ts";
 import { paintResult, type Result } from "./result.ts";
 
 /** Clearer edges and grains, as on film. Takes a picture of shades. */

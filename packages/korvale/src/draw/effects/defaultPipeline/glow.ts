@@ -1,11 +1,11 @@
 import type { RenderTarget } from "three/webgpu";
 import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
-import { tsl, type Value } from "../../shaderWords.ts";
 import { brightness } from "../../surface/surfaceColor.ts";
+import { tsl, type Value } from "../../tsl.ts";
 import { Blur } from "../blur.ts";
-import { srgbToLinear } from "../drawnLight.ts";
-import type { EffectComposer } from "../effectView.ts";
-import { FullScreenPass, inputTexture, passUv } from "../pass.ts";
+import type { EffectComposer } from "../effectComposer.ts";
+import { FullScreenPass, inputTexture, passUv } from "../fullScreenPass.ts";
+import { srgbToLinear } from "../srgbToLinear.ts";
 
 /** Kernels count pixels of a picture of this height, so that a screenshot glows as the view does. */
 const heightOfKernels = 512;

@@ -3,14 +3,14 @@ import { type ColorCurves, type DefaultRenderingPipeline, ImageProcessing } from
 import type { BaseTexture } from "../../../textures/index.ts";
 import type { InternalTexture } from "../../../textures/internalTexture.ts";
 import { SeenValues } from "../../seenValues.ts";
-import { tsl, type Value } from "../../shaderWords.ts";
 import { linearToSrgb } from "../../surface/finishColor.ts";
 import { ditherNoise, mapTones, withContrast } from "../../surface/imageProcessing.ts";
 import { brightness } from "../../surface/surfaceColor.ts";
 import { colorToLinear } from "../../surface/surfaceReader.ts";
-import { linearIfDrawn } from "../drawnLight.ts";
-import type { EffectComposer } from "../effectView.ts";
-import { FullScreenPass, inputTexture, passUv } from "../pass.ts";
+import { tsl, type Value } from "../../tsl.ts";
+import type { EffectComposer } from "../effectComposer.ts";
+import { FullScreenPass, inputTexture, passUv } from "../fullScreenPass.ts";
+import { linearIfDrawn } from "../srgbToLinear.ts";
 import { ChromaticAberration } from "./chromaticAberration.ts";
 import { Glow } from "./glow.ts";
 import { makeGradingTable, noTable } from "./gradingTable.ts";

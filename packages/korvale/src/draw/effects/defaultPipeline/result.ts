@@ -1,5 +1,5 @@
-import type { EffectComposer } from "../effectView.ts";
-import type { FullScreenPass } from "../pass.ts";
+import type { EffectComposer } from "../effectComposer.ts";
+import type { FullScreenPass } from "../fullScreenPass.ts";
 
 /** What a stage gives: light for other effects, or shades, as the eye sees them, for the next stage or for the screen. */
 export type Result = "light" | "shades" | "screen";

@@ -1,0 +1,71 @@
+import { type Engine, LoadFile, type PlainRecord, ResolveAddress, type Scene, type Texture } from "korvale";
+import { getScaledName, getScaledSizes } from "../scaled-images.ts";
+
+/** Place of each quality's size among the scaled ones. */
+const levels = { medium: 0, low: 1 } as const;
+
+/** Of materials only: sprites and particles are cut out of their sheets by pixels. */
+function findTextures(value: unknown): PlainRecord[] {
+	if (typeof value !== "object" || value === null) {
+		return [];
+	}
+	const record = value as PlainRecord;
+	const isPicture = record.customType === "KORVALE.Texture" && /^assets\/.*\.(png|jpe?g|webp|bmp)$/i.test(record.name);
+	return isPicture ? [record] : Object.values(record).flatMap(findTextures);
+}
+
+/**
+ * What optimized exports put beside the pictures, for players with a small device or a slow line: scaled copies, and the same
+ * compressed for the graphics card. Any of them may be missing; then the picture itself is shown.
+ */
+export class ScaledTextures {
+	/** Name of a copy → name of its picture. */
+	private readonly originals = new Map<string, string>();
+	private readonly waiting = new Map<Texture, string>();
+
+	constructor(private readonly rootUrl: string) {}
+
+	/** Lets the materials of a scene's record name the copies. */
+	async choose(record: PlainRecord, quality: keyof typeof levels, engine: Engine): Promise<void> {
+		const textures = findTextures(record.materials).filter(({ metadata }) => metadata?.baseSize);
+		const copies = textures.map(({ name, metadata }) => getScaledName(name, getScaledSizes(metadata.baseSize)[levels[quality]]!));
+		const ending = await this.findCompression(copies[0], engine);
+		for (const [index, texture] of textures.entries()) {
+			const copy = ending ? copies[index]!.replace(/\.[^.]+$/, ending) : copies[index]!;
+			this.originals.set(copy, texture.name);
+			texture.name = copy;
+		}
+	}
+
+	/** All compressed copies were made together, so one of them tells. Servers may answer with a page where no file is. */
+	private async findCompression(copy: string | undefined, engine: Engine): Promise<string | null> {
+		const [ending] = engine.getCaps().textureFormats;
+		if (!copy || !ending) {
+			return null;
+		}
+		const file = await LoadFile(ResolveAddress(copy.replace(/\.[^.]+$/, ending), this.rootUrl)).catch(() => null);
+		return file && new TextDecoder().decode(new Uint8Array(file).subarray(0, 4)).endsWith("KTX") ? ending : null;
+	}
+
+	/** The textures were made. For scripts they have the names of their pictures. */
+	claim(scene: Scene): void {
+		for (const texture of scene.textures) {
+			const original = this.originals.get(texture.name);
+			if (original) {
+				texture.name = original;
+				texture.url = original;
+				this.waiting.set(texture as Texture, original); // the records were those of plain textures
+			}
+		}
+	}
+
+	/** Loads the pictures whose copies could not be loaded. Answers whether there were any. */
+	mend(): boolean {
+		const failed = [...this.waiting].filter(([texture]) => texture.loadingError);
+		for (const [texture, original] of failed) {
+			this.waiting.delete(texture);
+			texture.reload(ResolveAddress(original, this.rootUrl), { keepUrl: true });
+		}
+		return failed.length > 0;
+	}
+}

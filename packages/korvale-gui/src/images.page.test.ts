@@ -1,0 +1,38 @@
+import { expect } from "vitest";
+import { describePictures } from "../../../tests/support/picture-page.ts";
+
+type Pictures = typeof import("./images.page.ts");
+
+describePictures<Pictures>("packages/korvale-gui/src/images.page.ts", ({ call, picture }) => {
+	picture("every value of a control shows in the next picture", async () => {
+		const wrong: string[] = [];
+		for (const name of await call("caseNames")) {
+			const { changed, still } = await call("tryCase", name);
+			if (changed < 0.3 || still > 0.01) {
+				wrong.push(`${name}: ${changed.toFixed(2)} after the change, ${still.toFixed(2)} without one`);
+			}
+		}
+		expect(wrong).toEqual([]);
+	});
+
+	picture("a layer covers the scene, or lies behind it", async () => {
+		const [red, green] = [
+			[255, 0, 0],
+			[0, 255, 0],
+		];
+		const { over, behind, hidden } = await call("tryLayer");
+		expect(over).toEqual([red, red]);
+		expect(behind).toEqual([green, red]);
+		expect(hidden[0]).toEqual(green);
+		expect(hidden[1]).not.toEqual(red);
+	});
+
+	picture("a file gives the same interface again, and its buttons tell their clicks", async () => {
+		const { difference, clicked, refused, controls, left } = await call("tryFile");
+		expect(difference).toBeLessThan(0.01);
+		expect(clicked).toEqual(["button"]);
+		expect(refused).toContain('there is no control "Nothing"');
+		expect(controls).toBe(6);
+		expect(left).toBe(0);
+	});
+});

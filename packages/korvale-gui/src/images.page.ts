@@ -1,0 +1,154 @@
+// Interfaces for `pictures.page.test.ts`: each case shows one, changes one value, and shows it again.
+
+import { FreeCamera, Layer, MeshBuilder, RawTexture, Scene, StandardMaterial, Vector3 } from "korvale";
+import { comparePictures, openTestStage, type TestStage } from "../../korvale/src/draw/testEngine.page.ts";
+import { AdvancedDynamicTexture, Button, Column, type Container, type Control, Image, Row, Text } from "./index.ts";
+
+const [width, height] = [160, 96];
+/** Left half red, right half blue. */
+const picture = await (async () => {
+	const brush = new OffscreenCanvas(40, 20).getContext("2d")!;
+	brush.fillStyle = "red";
+	brush.fillRect(0, 0, 20, 20);
+	brush.fillStyle = "blue";
+	brush.fillRect(20, 0, 20, 20);
+	const bytes = new Uint8Array(await (await brush.canvas.convertToBlob()).arrayBuffer());
+	return `data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`;
+})();
+
+let stage: TestStage;
+const read = (scene: Scene) => stage.read(scene);
+
+export async function open(webgpu: boolean): Promise<boolean> {
+	const opened = await openTestStage(webgpu, width, height);
+	stage = opened ?? stage;
+	return opened !== null;
+}
+
+function makeScene(): Scene {
+	const scene = new Scene(stage.engine);
+	new FreeCamera("camera", new Vector3(0, 0, -5), scene);
+	const material = new StandardMaterial("green", scene);
+	material.diffuseColor.set(0, 0, 0);
+	material.emissiveColor.set(0, 1, 0);
+	material.disableLighting = true;
+	MeshBuilder.CreateBox("box", { size: 1 }, scene).material = material;
+	return scene;
+}
+
+const text = () => new Text("text", "Play the game");
+const filled = <T extends Container>(container: T): T => {
+	container.background = "#ff8800";
+	container.add(text()).fontSize = 12;
+	container.add(new Button("button")).add(new Text("", "!")).fontSize = 12;
+	return container;
+};
+
+const cases: Record<string, [make: () => Control, change: (control: never) => void]> = {
+	isVisible: [text, (control: Text) => (control.isVisible = false)],
+	alpha: [text, (control: Text) => (control.alpha = 0.3)],
+	left: [text, (control: Text) => (control.left = 20)],
+	top: [text, (control: Text) => (control.top = 20)],
+	horizontalAlignment: [text, (control: Text) => (control.horizontalAlignment = "left")],
+	verticalAlignment: [text, (control: Text) => (control.verticalAlignment = "bottom")],
+	text: [text, (control: Text) => (control.text = "Stop")],
+	color: [text, (control: Text) => (control.color = "red")],
+	fontSize: [text, (control: Text) => (control.fontSize = 26)],
+	fontFamily: [text, (control: Text) => (control.fontFamily = "monospace")],
+	fontWeight: [text, (control: Text) => (control.fontWeight = "bold")],
+	textAlignment: [() => Object.assign(text(), { width: "100%" }), (control: Text) => (control.textAlignment = "right")],
+	width: [() => filled(new Column()), (control: Column) => (control.width = "90%")],
+	height: [() => filled(new Column()), (control: Column) => (control.height = 90)],
+	background: [() => filled(new Row()), (control: Row) => (control.background = "blue")],
+	borderColor: [() => filled(new Row()), (control: Row) => (control.borderColor = "white")],
+	borderWidth: [() => Object.assign(filled(new Row()), { borderColor: "white" }), (control: Row) => (control.borderWidth = 5)],
+	cornerRadius: [() => filled(new Row()), (control: Row) => (control.cornerRadius = 20)],
+	padding: [() => filled(new Row()), (control: Row) => (control.padding = 12)],
+	gap: [() => filled(new Row()), (control: Row) => (control.gap = 20)],
+	source: [() => new Image("image"), (control: Image) => (control.source = picture)],
+	stretch: [
+		() => Object.assign(new Image("image", picture), { width: "100%", height: "100%" }),
+		(control: Image) => (control.stretch = "fill"),
+	],
+};
+
+export const caseNames = () => Object.keys(cases);
+
+/** Waits for the pictures that an interface has asked for. */
+async function settle(scene: Scene): Promise<void> {
+	const controls = scene.textures.flatMap((texture) => (texture instanceof AdvancedDynamicTexture ? [...texture.root.walk()] : []));
+	while (controls.some((control) => control instanceof Image && control.source && control.version === 0)) {
+		await new Promise((resolve) => setTimeout(resolve, 10));
+	}
+}
+
+export async function tryCase(name: string): Promise<{ changed: number; still: number }> {
+	const [make, change] = cases[name]!;
+	const scene = makeScene();
+	const gui = AdvancedDynamicTexture.CreateFullscreenUI("gui", true, scene);
+	const control = gui.root.add(make());
+	await settle(scene);
+	const before = await read(scene);
+	const still = comparePictures(before, await read(scene));
+	change(control as never);
+	await settle(scene);
+	const changed = comparePictures(before, await read(scene));
+	scene.dispose();
+	return { changed, still };
+}
+
+const colorAt = (pixels: Uint8ClampedArray, x: number, y: number) => [...pixels.slice((y * width + x) * 4, (y * width + x) * 4 + 3)];
+
+/** What stands in the middle and in the corner: under a layer, without it, and before a background. */
+export async function tryLayer() {
+	const scene = makeScene();
+	const layer = new Layer("layer", scene);
+	layer.texture = new RawTexture(new Uint8Array([255, 0, 0, 255]), 1, 1, scene);
+	const look = async () => {
+		const pixels = await read(scene);
+		return [colorAt(pixels, 80, 48), colorAt(pixels, 2, 2)];
+	};
+	const over = await look();
+	layer.isBackground = true;
+	const behind = await look();
+	layer.isEnabled = false;
+	const hidden = await look();
+	scene.dispose();
+	return { over, behind, hidden };
+}
+
+/** A record becomes the same picture again, in a view of another size too; a button in it tells its click. */
+export async function tryFile() {
+	const scene = makeScene();
+	const gui = AdvancedDynamicTexture.CreateFullscreenUI("gui", true, scene);
+	const column = gui.root.add(filled(new Column("column")));
+	column.add(new Image("image", "map.png")).urlRewriter = () => picture;
+	await settle(scene);
+	const before = await read(scene);
+	const content = JSON.parse(JSON.stringify(gui.serializeContent()));
+	gui.parseContent(content, (url) => (url === "map.png" ? picture : url));
+	await settle(scene);
+	const difference = comparePictures(before, await read(scene));
+
+	const clicked: string[] = [];
+	for (const control of gui.root.walk()) {
+		if (control instanceof Button) {
+			control.onClickObservable.add(() => clicked.push(control.name));
+			const { left, top } = (control as unknown as { _box: { left: number; top: number } })._box;
+			scene.pointerX = left + 5;
+			scene.pointerY = top + 5;
+		}
+	}
+	scene.onPointerTapObservable.notify({ event: new PointerEvent("pointerup"), pickInfo: null });
+	scene.pointerX = 1;
+	scene.onPointerTapObservable.notify({ event: new PointerEvent("pointerup"), pickInfo: null });
+	let refused = "";
+	try {
+		gui.parseContent({ root: { className: "Nothing" } });
+	} catch (error) {
+		refused = String(error);
+	}
+	const controls = [...gui.root.walk()].length;
+	gui.dispose();
+	return { difference, clicked, refused, controls, left: scene.layers.length + scene.textures.length };
+}

@@ -1,0 +1,156 @@
+import { DepthTexture, FloatType, HalfFloatType, RenderTarget, type Texture, type WebGPURenderer } from "three/webgpu";
+import type { RenderView } from "../frame/renderView.ts";
+import { GBuffer } from "../gbuffer/gbuffer.ts";
+import type { FullScreenPass } from "./fullScreenPass.ts";
+import { makeTarget, type RenderTargetPool } from "./renderTargetPool.ts";
+
+const longestRest = 60;
+/** As many as every graphics card offers. */
+const maxSamples = 4;
+
+function makeSceneTarget(width: number, height: number, samples = 0): RenderTarget {
+	const target = new RenderTarget(width, height, { type: HalfFloatType, samples });
+	target.depthTexture = new DepthTexture(width, height, FloatType);
+	return target;
+}
+
+/** One camera's picture of one size, on its way through the effects. It keeps what effects gather from picture to picture. */
+export class EffectComposer {
+	/** Pictures since the last change of anything to be seen. */
+	still = 0;
+	/** Stands for all that was to be seen last. */
+	digest = 0;
+	/** The number of the last picture. */
+	lastDrawn = 0;
+	/** The last effect is drawing, and may end with `show`. */
+	mayShow = false;
+	isShown = false;
+	/** What the scene was drawn into: shades as screens show them, without an upper bound, and depth. */
+	target: RenderTarget;
+	private current: RenderTarget | null = null;
+	private readonly kept = new Map<string, { target: RenderTarget; rest: number }>();
+
+	constructor(
+		private readonly renderer: WebGPURenderer,
+		private readonly targets: RenderTargetPool,
+		public view: RenderView,
+		/** Of the part of the picture that the camera fills. */
+		readonly width: number,
+		readonly height: number,
+	) {
+		this.target = makeSceneTarget(width, height);
+	}
+
+	/**
+	 * Whether effects want to know more of the scene than colour and depth. Otherwise it may be drawn with several points in
+	 * each pixel, which smooths edges.
+	 */
+	requireGBuffer(isWanted: boolean, points: number): void {
+		const samples = isWanted || !(points > 1) ? 0 : Math.min(maxSamples, Math.floor(points));
+		if (isWanted !== this.target instanceof GBuffer || samples !== this.target.samples) {
+			this.disposeTarget();
+			const { width, height } = this;
+			this.target = isWanted ? new GBuffer(width, height) : makeSceneTarget(width, height, samples);
+		}
+	}
+
+	/** For effects that want them. */
+	get gbuffer(): GBuffer {
+		return this.target as GBuffer; // see `wantFacts`
+	}
+
+	/** The picture is as the scene was drawn: its colours are shades. */
+	get isDrawn(): boolean {
+		return this.current === null;
+	}
+
+	/** The picture so far: amounts of light. */
+	get color(): Texture {
+		return (this.current ?? this.target).texture;
+	}
+
+	get depth(): Texture {
+		return this.target.depthTexture!; // made with it
+	}
+
+	/** Draws a pass that gives the next colour. It may read the present one. */
+	paint(pass: FullScreenPass): void {
+		this.showColor(this.render(pass, this.lend()));
+	}
+
+	/** Draws the last pass of the last effect: it paints shades, and where the picture is wanted. */
+	show(pass: FullScreenPass): void {
+		pass.render(this.renderer);
+		this.isShown = true;
+	}
+
+	/** Takes a lent target, or one that is kept, as the new colour. */
+	showColor(target: RenderTarget): void {
+		if (this.current) {
+			this.targets.giveBack(this.current);
+		}
+		this.current = target;
+	}
+
+	render(pass: FullScreenPass, target: RenderTarget): RenderTarget {
+		pass.renderInto(target, this.renderer);
+		return target;
+	}
+
+	/** A target to draw into, until the picture is done or it is given back. `scale` 0.5 has half the width and height. */
+	lend(scale = 1): RenderTarget {
+		return this.targets.lend(Math.max(1, Math.round(this.width * scale)), Math.max(1, Math.round(this.height * scale)));
+	}
+
+	giveBack(target: RenderTarget): void {
+		this.targets.giveBack(target);
+	}
+
+	/** A target that keeps its picture for this view. `isNew` the first time: nothing is in it yet. */
+	keep(name: string, scale = 1): { target: RenderTarget; isNew: boolean } {
+		const entry = this.kept.get(name);
+		const known = entry?.target;
+		const [width, height] = [Math.max(1, Math.round(this.width * scale)), Math.max(1, Math.round(this.height * scale))];
+		if (entry && known?.width === width && known.height === height) {
+			entry.rest = 0;
+			return { target: known, isNew: false };
+		}
+		known?.dispose();
+		const target = makeTarget(width, height);
+		this.kept.set(name, { target, rest: 0 });
+		return { target, isNew: true };
+	}
+
+	/** Gives up what nobody has asked for in so many pictures: its effect is off. */
+	private forget(longest: number): void {
+		for (const [name, entry] of this.kept) {
+			if (++entry.rest > longest) {
+				entry.target.dispose();
+				this.kept.delete(name);
+			}
+		}
+	}
+
+	end(): void {
+		this.forget(longestRest);
+		this.current = null;
+		this.mayShow = this.isShown = false;
+	}
+
+	/** Whatever moves from now on has moved since the picture that was drawn last. */
+	remember(): void {
+		if (this.target instanceof GBuffer) {
+			this.target.memory.end();
+		}
+	}
+
+	private disposeTarget(): void {
+		this.target.depthTexture?.dispose();
+		this.target.dispose();
+	}
+
+	dispose(): void {
+		this.disposeTarget();
+		this.forget(0);
+	}
+}

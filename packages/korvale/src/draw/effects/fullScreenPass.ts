@@ -1,0 +1,68 @@
+import {
+	CustomBlending,
+	DepthTexture,
+	Texture as DrawnTexture,
+	NodeMaterial,
+	OneFactor,
+	OneMinusSrcAlphaFactor,
+	QuadMesh,
+	type RenderTarget,
+	type Texture,
+	type WebGPURenderer,
+} from "three/webgpu";
+import { isWholeCanvas, RepeatedQuad } from "../threeInternals/repeatedQuad.ts";
+import { targetInput } from "../threeInternals/textureInput.ts";
+import { asNode, tsl, type Value } from "../tsl.ts";
+
+/** Where a pass is painting: 0, 0 is the picture's top left corner, 1, 1 its bottom right one. */
+export const passUv = tsl.uv();
+
+const colorPlaceholder = new DrawnTexture();
+const depthPlaceholder = new DepthTexture(1, 1);
+
+/** The texture of a target that a pass reads. Set its `value` before each draw; read it elsewhere with `sample`. */
+export const inputTexture = (isDepth = false): Value & { value: Texture } =>
+	targetInput(isDepth ? depthPlaceholder : colorPlaceholder, passUv) as Value & { value: Texture };
+
+/** Paints a whole picture from others. Built once, drawn as often as one likes. */
+export class FullScreenPass {
+	private readonly material = new NodeMaterial();
+	private readonly quad = new QuadMesh(this.material);
+	private readonly repeated = new RepeatedQuad(this.quad);
+	private readonly repeatedOnCanvas = new RepeatedQuad(this.quad);
+
+	/** `paint` gives four numbers for the present `place`. */
+	constructor(name: string, paint: () => Value) {
+		this.material.name = name;
+		this.material.fragmentNode = asNode(tsl.Fn(paint)());
+		this.material.depthTest = this.material.depthWrite = false;
+	}
+
+	/** Lets the picture below show where this one is see-through. Its colours are already multiplied by their alpha. */
+	overlay(): this {
+		const { material } = this;
+		material.transparent = true;
+		material.blending = CustomBlending;
+		material.blendSrc = material.blendSrcAlpha = OneFactor;
+		material.blendDst = material.blendDstAlpha = OneMinusSrcAlphaFactor;
+		return this;
+	}
+
+	/** Into the renderer's present target. */
+	render(renderer: WebGPURenderer): void {
+		if (isWholeCanvas(renderer)) {
+			this.repeatedOnCanvas.render(renderer, null);
+		} else {
+			this.quad.render(renderer);
+		}
+	}
+
+	/** Into a target of its own, with which it may be drawn often. */
+	renderInto(target: RenderTarget, renderer: WebGPURenderer): void {
+		this.repeated.render(renderer, target);
+	}
+
+	dispose(): void {
+		this.material.dispose();
+	}
+}

@@ -1,0 +1,61 @@
+import type { Light } from "../../../lights/index.ts";
+import type { VolumetricLightSettings } from "../../../postProcesses/volumetricLighting.ts";
+import { strengthOf } from "../../lights/readLights.ts";
+import { tsl } from "../../tsl.ts";
+import { Rows, ValueTable } from "../../valueTable.ts";
+
+/** What a light is in the air, beside its row in the table of lights. */
+export const volumetricLightRows = new Rows(
+	[
+		/** Colour; 1 / range. */
+		"color",
+		/** Anisotropy, what keeps it from the air, how much of it, 1 for measured lights. */
+		"scattering",
+	],
+	() => tsl.int(0),
+);
+
+export const occlusions = { none: 0, shadowMap: 1, screen: 2 } as const;
+
+/** All lights of a scene as they shine in its air, in the order of the table of lights. */
+export class VolumetricLights {
+	private readonly table = new ValueTable(volumetricLightRows);
+	private size = 0;
+
+	/** `reach`: how far those shine that have no end. */
+	write(lights: Iterable<Light>, inAir: readonly (VolumetricLightSettings | null)[], reach: number): void {
+		let entry = 0;
+		for (const light of lights) {
+			if (entry === this.size) {
+				this.table.take();
+				this.size++;
+			}
+			this.writeLight(entry, light, inAir[entry] ?? null, reach);
+			entry++;
+		}
+	}
+
+	private writeLight(entry: number, light: Light, inAir: VolumetricLightSettings | null, reach: number): void {
+		const range = Math.min(light.worldRange, reach) * (inAir?.range ?? 0);
+		const isSun = light.getClassName() === "DirectionalLight";
+		if (!inAir || light.getClassName() === "HemisphericLight" || !(isSun || range > 0)) {
+			this.table.write(entry, "color", 0, 0, 0, 0);
+			return;
+		}
+		const strength = strengthOf(light) * inAir.strength;
+		const { r, g, b } = light.diffuse;
+		const [red = 0, green = 0, blue = 0] = inAir.color ?? [r, g, b];
+		this.table.write(entry, "color", red * strength, green * strength, blue * strength, 1 / range);
+		const anisotropy = Math.max(-0.95, Math.min(0.95, inAir.anisotropy));
+		const isMeasured = light.unitsPerMeter === null ? 0 : 1;
+		this.table.write(entry, "scattering", anisotropy, occlusions[inAir.occlusion], inAir.shadowDarkness, isMeasured);
+	}
+
+	show(): void {
+		this.table.show();
+	}
+
+	dispose(): void {
+		this.table.dispose();
+	}
+}

@@ -1,0 +1,198 @@
+import type { Camera } from "../../cameras/index.ts";
+import { DirtyRect } from "./dirtyRect.ts";
+import type { SceneRenderer } from "./sceneRenderer.ts";
+import { ViewSnapshot } from "./viewSnapshot.ts";
+
+/** One scene as one camera sees it, drawn over those before it. */
+interface Layer {
+	sceneRenderer: SceneRenderer;
+	camera: Camera;
+	/** What it looked like when it was last looked at. */
+	numbers: ViewSnapshot;
+}
+
+/** How a layer comes onto the canvas. */
+export interface LayerRenderer {
+	/** The page would wait for each picture. */
+	readonly isSlow: boolean;
+	/** Something has happened a moment ago, so that changes are likely. */
+	readonly isAwake: boolean;
+	/** The last picture lacks nothing whose shaders or textures are still to come. */
+	readonly hasAll: boolean;
+	/** It still has the whole picture that this view has drawn last, so that a part of it can be drawn anew. */
+	readonly keepsLastFrame: boolean;
+	/** Brings the scene up to date; tells whether it looks different from what the numbers say. */
+	look(sceneRenderer: SceneRenderer, camera: Camera, snapshot: ViewSnapshot): boolean;
+	draw(sceneRenderer: SceneRenderer, dirtyRect?: DirtyRect): void;
+}
+
+/** After so many frames without a picture, scenes aren't looked at in every frame: a busy page has few in the time for which it is awake. */
+const framesUntilDoze = 60;
+/** Looking then takes this part of the time: a small scene is looked at often, a large one less so. */
+const shareOfLooks = 0.01;
+/** But never less often than after so many milliseconds: what a script changes must show at once to the eye. */
+const maxDoze = 130;
+
+/**
+ * What one canvas shows: mostly a scene with its gizmos and other helpers over it. While all of them look as before,
+ * none is drawn; a change of one brings all, since they lie in one picture.
+ */
+export class CanvasView {
+	private readonly layerRenderer: LayerRenderer;
+	private readonly layers: Layer[] = [];
+	/** Layers of the present frame so far. */
+	private count = 0;
+	private isDrawing = false;
+	/** The picture on the canvas is lost, or was never finished. */
+	private isSpoilt = true;
+	/** It was lost in the middle of this frame: somebody took a picture of another size. */
+	private isInterrupted = false;
+	/** Frames in a row that needed no picture. */
+	private rest = 0;
+	/** This frame isn't looked at. */
+	isDozing = false;
+	/** When the present frame began, and the last one that was looked at. */
+	private start = 0;
+	private lastLook = 0;
+	/** Milliseconds that one took in which nothing had changed. */
+	private lookTime = 0;
+	/** There will be a picture with the next frame. */
+	isPutOff = false;
+	/** Something looks different, so that this frame has a picture. */
+	private isDue = false;
+	/** Another picture is under way: this frame has none, whatever happens. */
+	private isWaiting = false;
+
+	constructor(layerRenderer: LayerRenderer) {
+		this.layerRenderer = layerRenderer;
+	}
+
+	begin(isWaiting = false): void {
+		this.isWaiting = isWaiting;
+		this.count = 0;
+		this.isDrawing = this.isInterrupted = false;
+		if (!isWaiting) {
+			this.isDue ||= this.isPutOff;
+			this.isPutOff = false;
+		}
+		this.start = performance.now();
+		const pause = Math.min(this.lookTime / shareOfLooks, maxDoze);
+		this.isDozing = this.rest > framesUntilDoze && this.start - this.lastLook < pause && !this.layerRenderer.isAwake;
+	}
+
+	/** Whatever is to be seen must be drawn again, and at once. */
+	spoil(): void {
+		this.isSpoilt = true;
+		this.isWaiting = false;
+	}
+
+	/** Pictures have another size from now on. */
+	interrupt(): void {
+		if (this.count > 0) {
+			this.spoil();
+			this.isInterrupted = true;
+		}
+	}
+
+	add(sceneRenderer: SceneRenderer, camera: Camera): void {
+		const index = this.count++;
+		let layer = this.layers[index];
+		if (layer?.sceneRenderer !== sceneRenderer || layer.camera !== camera) {
+			layer = { sceneRenderer, camera, numbers: new ViewSnapshot() };
+			this.layers[index] = layer;
+		}
+		if ((this.isDozing || this.isWaiting) && !this.isDrawing) {
+			return;
+		}
+		const { layerRenderer } = this;
+		const isDifferent = layerRenderer.look(sceneRenderer, camera, layer.numbers);
+		if (this.isDrawing) {
+			this.draw(layer);
+		} else if (this.isSpoilt) {
+			this.drawAll();
+		} else if (isDifferent && layerRenderer.isSlow && this.rest > 0) {
+			// The page first shows its own answer to a click or key, without waiting for the picture.
+			this.isPutOff = true;
+		} else if (isDifferent || this.isDue) {
+			this.isDue = true;
+			// Else the layers to come may have changed elsewhere.
+			if (layer.numbers.patch.isWhole || !layerRenderer.keepsLastFrame) {
+				this.drawAll();
+			}
+		}
+	}
+
+	private draw({ sceneRenderer, numbers }: Layer, dirtyRect?: DirtyRect): void {
+		this.layerRenderer.draw(sceneRenderer, dirtyRect);
+		numbers.patch.clear();
+	}
+
+	/** Draws at once what would have stayed as it was. */
+	drawAll(): void {
+		if (!this.isDrawing) {
+			this.redraw();
+		}
+	}
+
+	private redraw(): void {
+		this.isDrawing = true;
+		for (const layer of this.layers.slice(0, this.count)) {
+			const { sceneRenderer, camera, numbers } = layer;
+			// The same scene may have been looked at through another camera since, or in another size.
+			if (sceneRenderer.view?.camera !== camera || this.isInterrupted || this.isDozing || this.isWaiting) {
+				this.layerRenderer.look(sceneRenderer, camera, numbers);
+			}
+			this.draw(layer);
+		}
+	}
+
+	/** Draws only where something has changed, if that is a small part of the picture. */
+	private drawDirtyRect(): void {
+		const dirtyRect = new DirtyRect();
+		for (const { numbers } of this.layers) {
+			dirtyRect.include(numbers.patch);
+		}
+		const reaches = this.layers.map(({ sceneRenderer, camera }) => (sceneRenderer.view?.camera === camera ? sceneRenderer.reach : null));
+		if (dirtyRect.isWhole || reaches.includes(null) || !this.layerRenderer.keepsLastFrame) {
+			this.drawAll();
+			return;
+		}
+		this.isDrawing = true;
+		const { width, height } = this.layers[0]!.sceneRenderer.view!; // seen above
+		dirtyRect.widen(Math.max(...(reaches as number[])), width, height); // see above
+		for (const layer of this.layers) {
+			this.draw(layer, dirtyRect);
+		}
+	}
+
+	/** Tells whether there is a new picture. */
+	end(): boolean {
+		// A frame in which nobody rendered anything leaves the last picture.
+		if (this.count === 0) {
+			return false;
+		}
+		const isIncomplete = this.layers.length > this.count;
+		this.layers.length = this.count;
+		if (this.isWaiting && !this.isDrawing) {
+			this.isSpoilt ||= isIncomplete;
+			this.isPutOff ||= isIncomplete;
+			this.rest = 0;
+			return false;
+		}
+		if (this.isInterrupted) {
+			this.redraw();
+		} else if (isIncomplete || this.isSpoilt) {
+			this.drawAll();
+		} else if (this.isDue) {
+			this.drawDirtyRect();
+		}
+		if (this.isDrawing) {
+			this.isSpoilt = this.isPutOff = this.isDue = false;
+		} else if (!this.isDozing) {
+			this.lastLook = this.start;
+			this.lookTime = performance.now() - this.start;
+		}
+		this.rest = this.isDrawing || this.isPutOff ? 0 : this.rest + 1;
+		return this.isDrawing;
+	}
+}

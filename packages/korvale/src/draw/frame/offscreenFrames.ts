@@ -1,0 +1,160 @@
+import { RenderTarget, type WebGPURenderer } from "three/webgpu";
+import { FullScreenPass, inputTexture } from "../effects/fullScreenPass.ts";
+
+/** Milliseconds for which the page may wait for a picture. */
+const waitTimeout = 40;
+/** After so many quick ones in a row the page waits for pictures again: they come a frame or two earlier then. */
+const enoughQuickOnes = 3;
+
+/** How long pictures take. */
+class Pace {
+	isSlow = false;
+	private quickOnes = 0;
+
+	judge(start: number): void {
+		const isQuick = performance.now() - start < waitTimeout;
+		this.quickOnes = isQuick ? this.quickOnes + 1 : 0;
+		this.isSlow = this.isSlow ? this.quickOnes < enoughQuickOnes : !isQuick;
+	}
+}
+
+/** The page goes on meanwhile. */
+interface PendingFrame {
+	readonly target: RenderTarget;
+	readonly start: number;
+	/** Brings it to its canvas. Null until it is done. */
+	show: (() => void) | null;
+}
+
+/**
+ * Where the processor draws, a page that draws on a canvas stands still until the picture is finished: for half a second in
+ * a large scene. So pictures come about out of sight, and go to their canvas when they are done. Until then no other one is
+ * begun: the page would wait for that one too.
+ */
+export class OffscreenFrames {
+	private readonly renderer: WebGPURenderer;
+	/** For the renderer's own canvas, and for all others. */
+	private readonly own: RenderTarget;
+	private readonly other: RenderTarget;
+	private target: RenderTarget;
+	private pending: PendingFrame | null = null;
+	/** In this frame one has gone to its canvas. */
+	private hasShown = false;
+	/** Of whole pictures, and of those that are drawn anew in a part only. */
+	private readonly paces = { whole: new Pace(), part: new Pace() };
+	/** Of the last picture. */
+	private pace = this.paces.whole;
+	/** When the page began to wait for a picture. */
+	private waitsSince: number | null = null;
+	private readonly input = inputTexture();
+	private readonly copy = new FullScreenPass("copy", () => this.input);
+
+	constructor(renderer: WebGPURenderer) {
+		this.renderer = renderer;
+		const { samples } = renderer;
+		this.own = this.target = new RenderTarget(1, 1, { samples });
+		this.other = new RenderTarget(1, 1, { samples });
+	}
+
+	/** Tells whether a picture has come to its canvas. */
+	beginFrame(): boolean {
+		if (this.waitsSince !== null) {
+			// The page only goes on when the picture is there.
+			this.pace.judge(this.waitsSince);
+			this.waitsSince = null;
+		}
+		const { pending } = this;
+		this.hasShown = pending?.show != null;
+		if (pending?.show) {
+			pending.show();
+			this.pending = null;
+			this.pace.judge(pending.start);
+		}
+		return this.hasShown;
+	}
+
+	/** Who wants to draw has to wait for another frame. */
+	get areBusy(): boolean {
+		return this.pending !== null || this.hasShown;
+	}
+
+	/** The page must not wait for pictures like the last one. */
+	get areSlow(): boolean {
+		return this.pace.isSlow;
+	}
+
+	/** The renderer's own canvas still has this size. */
+	hasSize(width: number, height: number): boolean {
+		return this.own.width === width && this.own.height === height;
+	}
+
+	/** Where the next picture is to be drawn. */
+	open(isForOther: boolean, width: number, height: number, isPart = false): RenderTarget {
+		this.pace = isPart ? this.paces.part : this.paces.whole;
+		this.target = isForOther ? this.other : this.own;
+		this.target.setSize(width, height);
+		return this.target;
+	}
+
+	/** Lets what has been drawn come to its canvas when it is done. None: to the renderer's own. */
+	bringLater(canvas: CanvasRenderingContext2D | null, onShown: () => void): void {
+		const { target } = this;
+		const underWay: PendingFrame = { target, start: performance.now(), show: null };
+		this.pending = underWay;
+		const { width, height } = target;
+		// One pixel is enough to learn when it is done.
+		const size = canvas ? ([width, height] as const) : ([1, 1] as const);
+		this.renderer.readRenderTargetPixelsAsync(target, 0, 0, ...size).then(
+			(pixels) => {
+				underWay.show = () => {
+					if (canvas) {
+						put(pixels as Uint8Array<ArrayBuffer>, width, height, canvas);
+					} else {
+						this.paint(target);
+					}
+					onShown();
+				};
+			},
+			() => {
+				underWay.show = () => {}; // the graphics card was reset
+			},
+		);
+	}
+
+	/** Puts what has been drawn on the renderer's canvas. The page waits for it. */
+	show(): void {
+		if (this.pending?.target === this.target) {
+			this.pending = null; // it is out of date
+		}
+		this.paint(this.target);
+		this.waitsSince = performance.now();
+	}
+
+	private paint(target: RenderTarget): void {
+		const { renderer } = this;
+		const { autoClear } = renderer;
+		this.input.value = target.texture;
+		renderer.setViewport(0, 0, target.width, target.height);
+		renderer.setScissorTest(false);
+		renderer.autoClear = false;
+		this.copy.render(renderer);
+		renderer.autoClear = autoClear;
+	}
+
+	dispose(): void {
+		this.own.dispose();
+		this.other.dispose();
+		this.copy.dispose();
+	}
+}
+
+function put(pixels: Uint8Array<ArrayBuffer>, width: number, height: number, canvas: CanvasRenderingContext2D): void {
+	const paper = new OffscreenCanvas(width, height);
+	paper.getContext("2d")!.putImageData(new ImageData(new Uint8ClampedArray(pixels.buffer), width, height), 0, 0);
+	const { width: fullWidth, height: fullHeight } = canvas.canvas;
+	// Its rows begin at the bottom.
+	canvas.setTransform(1, 0, 0, -1, 0, fullHeight);
+	canvas.globalCompositeOperation = "copy";
+	canvas.drawImage(paper, 0, 0, fullWidth, fullHeight);
+	canvas.resetTransform();
+}

@@ -1,0 +1,109 @@
+// What a picture is made of. A scene holds things of several kinds that can be drawn (`drawnKinds.ts`), and its picture
+// comes about in steps (`pictureSteps.ts`). To add one more of either, write a folder with a class like those listed
+// there, and add its line.
+
+import type { Camera as DrawnCamera, Scene as DrawnScene, Object3D, RenderTarget, WebGPURenderer } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
+import type { Scene } from "../../scene/index.ts";
+import type { GpuCapabilities } from "../gpuCapabilities.ts";
+import type { SceneLights } from "../lights/sceneLights.ts";
+import type { MeshCopies } from "../scene/meshCopies.ts";
+import type { SeenValues } from "../seenValues.ts";
+import type { ShaderBudget } from "../shaderBudget.ts";
+import type { SceneLook } from "../surface/surfaceReader.ts";
+import type { EnvironmentMaps } from "../textures/environmentMaps.ts";
+import type { TextureCopies } from "../textures/textureCopies.ts";
+import type { MovedTransform } from "../threeInternals/movedTransform.ts";
+import type { ViewSnapshot } from "./viewSnapshot.ts";
+
+/** What all scenes that one engine draws have in common. */
+export interface SharedResources {
+	readonly renderer: WebGPURenderer;
+	readonly capabilities: GpuCapabilities;
+	readonly textures: TextureCopies;
+	readonly environmentMaps: EnvironmentMaps;
+	readonly budget: ShaderBudget;
+	readonly movedTransform: MovedTransform;
+}
+
+/** What belongs to one scene, whoever looks at it. */
+export interface SceneContext {
+	readonly shared: SharedResources;
+	readonly scene: Scene;
+	readonly look: SceneLook;
+	readonly lights: SceneLights;
+	readonly meshes: MeshCopies;
+	/** Stays the same while nothing changes but meshes, materials, and where things are. */
+	readonly state: number;
+}
+
+/** One camera's view of a scene, while it is being drawn. */
+export interface RenderView {
+	readonly context: SceneContext;
+	readonly scene: Scene;
+	readonly camera: Camera;
+	readonly drawnCamera: DrawnCamera;
+	/** Of the whole picture, in pixels; the camera's viewport may be a part of it. */
+	readonly width: number;
+	readonly height: number;
+	/** The scene's things, as the library draws them. */
+	readonly drawn: DrawnScene;
+}
+
+/** Whoever has a part in pictures. */
+interface Part {
+	/**
+	 * Tells whether there is nothing to do, and lets all values be seen that decide about that: while they stay the same, this
+	 * part isn't asked again. The scene's and the camera's own values and the list of materials are seen already. Without this
+	 * function it is asked for each picture.
+	 */
+	isIdle?(view: RenderView, seen: SeenValues): boolean;
+	dispose(): void;
+}
+
+/** A kind of thing that can be drawn. */
+export interface Renderable extends Part {
+	/** Holds all of this kind that there is in the scene. */
+	readonly drawn: Object3D;
+	/**
+	 * Compares what the scene has with what was drawn last, and takes over what differs. A picture is only drawn when
+	 * something differs: see `changes.ts` for what must be noted.
+	 */
+	update(view: RenderView): void;
+	/** Lets the shaders read this scene's tables: they are the same for all scenes. */
+	show?(): void;
+}
+
+/** A part of the work on a picture. */
+export interface RenderStep extends Part {
+	/** It only works on what the others have drawn: because of it, they needn't be asked again. */
+	readonly comesAfter?: true;
+	/** Comes before the scene's things are brought up to date, for what they must know. */
+	prepare?(view: RenderView): void;
+	/**
+	 * Comes once all things are up to date, and adds each number that decides how this step draws. While these and all
+	 * others stay the same, no picture is drawn. A step that goes on moving tells so with `numbers.differ()`.
+	 */
+	describe(view: RenderView, snapshot: ViewSnapshot): void;
+	/** Asked when there will be a picture. */
+	isNeeded(view: RenderView): boolean;
+	/** More pictures of the same make this one better. */
+	isAccumulating?(view: RenderView): boolean;
+	/** For steps that show how things have moved since the last picture: while it is kept, since the last one before. */
+	holdVelocity?(isKept: boolean): void;
+	/** Draws into the renderer's present target, and leaves the renderer as it was. */
+	draw(view: RenderView): void;
+	/**
+	 * Comes after each picture. Whatever this step has drawn for the shaders to read must not stay where those of all engines
+	 * read: the library empties it as soon as another engine builds a shader there.
+	 */
+	hide?(): void;
+	/** Only for steps that can draw a part of the picture alone: how many pixels beyond a thing they draw because of it. */
+	reach?(view: RenderView): number;
+	/**
+	 * For steps that change what has been drawn so far: where the steps before this one draw to. Asked before they do. It has
+	 * the size of the part of the picture that the camera fills, depth, and whatever colours this step wants. Several views
+	 * may take turns, so what is kept from picture to picture is kept for each of them.
+	 */
+	source?(view: RenderView): RenderTarget;
+}

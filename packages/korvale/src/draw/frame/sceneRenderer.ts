@@ -1,0 +1,326 @@
+import { Scene as DrawnScene, type RenderTarget } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
+import type { Scene } from "../../scene/index.ts";
+import { CameraCopy } from "../cameraCopy.ts";
+import { countChanges } from "../changes.ts";
+import { SceneLights } from "../lights/sceneLights.ts";
+import { MeshCopies } from "../scene/meshCopies.ts";
+import type { WorldSphere } from "../scene/viewFrustum.ts";
+import { SeenValues } from "../seenValues.ts";
+import { ShaderVariant } from "../surface/shaderVariant.ts";
+import type { SceneLook } from "../surface/surfaceReader.ts";
+import type { DirtyRect } from "./dirtyRect.ts";
+import { renderables } from "./renderables.ts";
+import { renderSteps } from "./renderSteps.ts";
+import type { Renderable, RenderStep, RenderView, SceneContext, SharedResources } from "./renderView.ts";
+import { SceneStep } from "./sceneStep.ts";
+import { SceneUniforms } from "./sceneUniforms.ts";
+import type { ViewSnapshot } from "./viewSnapshot.ts";
+
+/** What the graphics card holds of one scene, and the steps by which pictures of it are made. */
+export class SceneRenderer implements SceneContext {
+	readonly shared: SharedResources;
+	readonly scene: Scene;
+	readonly look: SceneLook = {
+		texturesEnabled: true,
+		environment: null,
+		environmentStrength: 1,
+		hasFog: false,
+		isClipped: false,
+		isWireframe: false,
+		hasEvenDepth: false,
+		hasLightMasks: false,
+		lightFlags: new ShaderVariant(),
+		shadowFlags: new ShaderVariant(),
+	};
+	readonly lights = new SceneLights();
+	readonly meshes: MeshCopies;
+	/** As it was looked at last. */
+	view: RenderView | null = null;
+	/** When a running frame has looked at it last. */
+	lastFrame = Number.NEGATIVE_INFINITY;
+	/** That its last whole picture took. */
+	drawCalls = 0;
+	private readonly camera: CameraCopy;
+	private readonly uniforms = new SceneUniforms();
+	private readonly drawn = new DrawnScene();
+	private readonly kinds: Renderable[];
+	private readonly steps: RenderStep[];
+	private readonly sceneStep: SceneStep;
+	/** Those that the present picture takes, and where they draw to. */
+	private readonly needed: RenderStep[] = [];
+	private readonly targets: (RenderTarget | null)[] = [];
+	/** Noted while this scene was brought up to date. */
+	private changes = 0;
+	state = 0;
+	/** Before the last steps there are only meshes, and nothing else changes them: as long as all that was seen stays the same. */
+	private isKnown = false;
+	private readonly seen = new SeenValues();
+	/** Steps at the end that have something to do. */
+	private readonly lastSteps: RenderStep[] = [];
+	/** The place from which the camera has looked last. */
+	private cameraVersion = -1;
+	/** The last update that has changed something. Without places, more has changed than where a few meshes stand. */
+	private lastChange: { from: number; to: number; spheres: readonly WorldSphere[] | null } = { from: 0, to: 0, spheres: null };
+
+	constructor(shared: SharedResources, scene: Scene) {
+		this.shared = shared;
+		this.scene = scene;
+		this.camera = new CameraCopy(shared.renderer);
+		this.drawn.matrixWorldAutoUpdate = false;
+		this.meshes = new MeshCopies(this);
+		this.kinds = renderables.map((make) => make(this));
+		this.drawn.add(...this.kinds.map(({ drawn }) => drawn));
+		this.steps = renderSteps.map((make) => make(this));
+		this.sceneStep = this.steps.find((step) => step instanceof SceneStep)!;
+	}
+
+	/** There is nothing to draw but meshes. */
+	get isPlain(): boolean {
+		return this.isKnown && this.lastSteps.length === 0;
+	}
+
+	/** Takes in some of the meshes that have come, in a moment too short to hold up the page. True when all are there. */
+	takeInSome(camera: Camera, aspect: number, width: number, height: number): boolean {
+		return this.meshes.takeInSome(this.begin(camera, aspect, width, height));
+	}
+
+	/** Brings everything up to date for a picture that this camera takes. */
+	update(camera: Camera, aspect: number, width: number, height: number): RenderView {
+		const before = countChanges();
+		const { view: former, state } = this;
+		const isSameView = former !== null && former.camera === camera && former.width === width && former.height === height;
+		let view = former;
+		if (view !== null && isSameView && this.isKnown && this.seen.areSame()) {
+			const hasMoved = camera.worldVersion !== this.cameraVersion;
+			if (hasMoved) {
+				this.camera.update(camera, aspect, width, height);
+				this.state++;
+			}
+			for (const step of this.lastSteps) {
+				step.prepare?.(view);
+			}
+			// Surroundings change in themselves, as all textures do.
+			this.meshes.update(view, this.look.environment === null, !hasMoved);
+		} else {
+			view = this.begin(camera, aspect, width, height);
+			for (const kind of this.kinds) {
+				kind.update(view);
+			}
+			this.isKnown = this.seeAll(view);
+			this.state++;
+		}
+		this.cameraVersion = camera.worldVersion;
+		const changes = countChanges() - before;
+		if (changes > 0) {
+			const { changedBounds } = this.meshes;
+			const haveMeshesMoved = this.state === state && changedBounds.changes === changes;
+			this.lastChange = { from: this.changes, to: this.changes + changes, spheres: haveMeshesMoved ? changedBounds.spheres : null };
+			this.changes += changes;
+		}
+		this.view = view;
+		return view;
+	}
+
+	/** Lets all be seen that has decided about this picture, but for the meshes. False when some parts must always be asked. */
+	private seeAll(view: RenderView): boolean {
+		const { scene, seen, kinds, steps, meshes, sceneStep } = this;
+		seen.forget();
+		for (const owner of [scene, scene.clearColor, view.camera, view.camera.viewport]) {
+			seen.seeWhole(owner);
+		}
+		seen.seeList(scene, "materials");
+		this.lastSteps.length = 0;
+		if (!kinds.every((kind) => kind === meshes || kind.isIdle?.(view, seen))) {
+			return false;
+		}
+		for (const step of steps) {
+			if (step === sceneStep || step.isIdle?.(view, seen)) {
+				continue;
+			}
+			if (!step.comesAfter) {
+				return false;
+			}
+			this.lastSteps.push(step);
+		}
+		return this.lights.isIdle(scene, seen) && this.uniforms.isIdle(scene, seen);
+	}
+
+	/** What all kinds look at. */
+	private begin(camera: Camera, aspect: number, width: number, height: number): RenderView {
+		const { scene, drawn } = this;
+		const drawnCamera = this.camera.update(camera, aspect, width, height);
+		const picture = { context: this, scene, camera, drawnCamera, width, height, drawn };
+		this.lights.update(scene, this.look, drawnCamera);
+		this.uniforms.update(scene, this.look);
+		for (const step of this.steps) {
+			step.prepare?.(picture);
+		}
+		return picture;
+	}
+
+	/**
+	 * Tells whether a picture taken now looks different from the one that the numbers describe. To be asked for each picture:
+	 * some steps find out here what they have to do.
+	 */
+	isNew(snapshot: ViewSnapshot): boolean {
+		const view = this.view!; // everybody looks first
+		const { drawnCamera, width, height } = view;
+		const { viewport } = view.camera;
+		const known = snapshot.at(0);
+		snapshot.begin();
+		snapshot.add(this.changes);
+		snapshot.add(this.meshes.revision);
+		const hasChanged = snapshot.split();
+		snapshot.add(width);
+		snapshot.add(height);
+		snapshot.addMatrix(drawnCamera.projectionMatrix);
+		snapshot.addMatrix(drawnCamera.matrixWorld);
+		snapshot.addAll([viewport.x, viewport.y, viewport.width, viewport.height]);
+		this.lights.describe(snapshot);
+		snapshot.addObject(this.drawn);
+		for (const step of this.steps) {
+			step.describe(view, snapshot);
+		}
+		const isOther = snapshot.end();
+		if (isOther) {
+			snapshot.patch.fill();
+		} else if (hasChanged) {
+			this.findDirtyRect(view, known, snapshot.patch);
+		}
+		return isOther || hasChanged;
+	}
+
+	/** How many pixels beyond a thing that moves the picture changes. Null: no part of it can be drawn alone. */
+	get reach(): number | null {
+		const { view, meshes } = this;
+		if (!this.isKnown || view === null || meshes.coming.length > 0) {
+			return null;
+		}
+		const needed = this.lastSteps.filter((step) => step.isNeeded(view));
+		return needed.every((step) => step.reach) ? Math.max(0, ...needed.map((step) => step.reach!(view))) : null;
+	}
+
+	/** Which part of the picture has changed since the scene had this number of changes. */
+	private findDirtyRect(view: RenderView, known: number | undefined, dirtyRect: DirtyRect): void {
+		const { from, to, spheres } = this.lastChange;
+		if (!spheres || from !== known || to !== this.changes) {
+			dirtyRect.fill();
+			return;
+		}
+		for (const sphere of spheres) {
+			dirtyRect.includeSphere(sphere, view.drawnCamera, view.camera.viewport);
+		}
+	}
+
+	/** The last picture gets better when it is drawn again. */
+	get isAccumulating(): boolean {
+		const { view } = this;
+		return view !== null && this.steps.some((step) => step.isAccumulating?.(view));
+	}
+
+	/** While it is kept, all pictures show the movement that has led to one moment. */
+	holdVelocity(isKept: boolean): void {
+		for (const step of this.steps) {
+			step.holdVelocity?.(isKept);
+		}
+	}
+
+	/** `frame` tells the renderer which part of its present target the camera fills. With a patch, only that is drawn anew. */
+	draw(frame: (camera: Camera) => void, dirtyRect?: DirtyRect): void {
+		const view = this.view!; // everybody looks first
+		const { renderer } = this.shared;
+		const target = renderer.getRenderTarget();
+		const before = renderer.info.render.drawCalls;
+		this.show();
+		try {
+			this.drawView(view, target, frame, dirtyRect);
+		} finally {
+			this.hide();
+		}
+		if (!dirtyRect) {
+			this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
+		}
+	}
+
+	private drawView(view: RenderView, target: RenderTarget | null, frame: (camera: Camera) => void, dirtyRect?: DirtyRect): void {
+		if (dirtyRect) {
+			const looking = dirtyRect.look(view.drawnCamera, view.camera.viewport);
+			if (looking) {
+				frame(view.camera);
+				this.meshes.withPart(looking, () => this.sceneStep.drawPart(view));
+				for (const step of this.lastSteps) {
+					if (step.isNeeded(view)) {
+						step.draw(view);
+					}
+				}
+			}
+		} else if (this.isPlain) {
+			this.sceneStep.draw(view, frame);
+		} else {
+			this.drawSteps(view, target, frame);
+		}
+	}
+
+	private drawSteps(view: RenderView, target: RenderTarget | null, frame: (camera: Camera) => void): void {
+		const { renderer } = this.shared;
+		const steps = this.needed;
+		steps.length = 0;
+		for (const step of this.steps) {
+			if (step.isNeeded(view)) {
+				steps.push(step);
+			}
+		}
+		// Each step draws to where the next one reads that changes the whole picture.
+		const { targets } = this;
+		let next = target;
+		for (let index = steps.length - 1; index >= 0; index--) {
+			targets[index] = next;
+			next = steps[index]!.source?.(view) ?? next;
+		}
+		for (let index = 0; index < steps.length; index++) {
+			const step = steps[index]!;
+			renderer.setRenderTarget(targets[index]!);
+			if (targets[index] === target) {
+				frame(view.camera);
+			}
+			step.draw(view);
+		}
+		renderer.setRenderTarget(target);
+	}
+
+	/** Does what comes before the scene itself is drawn, so that its shaders can be built as it will need them. */
+	drawAhead(view: RenderView): void {
+		this.show();
+		try {
+			for (const step of this.steps.slice(0, this.steps.indexOf(this.sceneStep))) {
+				if (step.isNeeded(view)) {
+					step.draw(view);
+				}
+			}
+		} finally {
+			this.hide();
+		}
+	}
+
+	/** Lets the shaders read the values of this scene. */
+	private show(): void {
+		this.uniforms.show();
+		this.lights.show();
+		for (const kind of this.kinds) {
+			kind.show?.();
+		}
+	}
+
+	private hide(): void {
+		for (const step of this.steps) {
+			step.hide?.();
+		}
+	}
+
+	dispose(): void {
+		for (const part of [...this.steps, ...this.kinds, this.uniforms, this.lights]) {
+			part.dispose();
+		}
+	}
+}

@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import { openTestPage } from "../../../../../tests/support/test-page.ts";
+
+test("new things appear as they are, and whatever gets the same kind of surface meanwhile stays to be seen", async () => {
+	const page = await openTestPage<typeof import("./shaderCompilation.page.ts")>(
+		"packages/korvale/src/draw/frame/shaderCompilation.page.ts",
+	);
+	for (const [withEffect, isSlow] of [
+		[false, false],
+		[true, false],
+		[false, true],
+	] as const) {
+		const colors = await page.call("bringPicture", withEffect, isSlow);
+		expect(colors).toEqual({ former: ["255,0,0", "0,0,255"], come: ["0,0,0", "0,255,0"] });
+	}
+	await page.close();
+});
+
+test("a scene that was waited for is whole in its first frame", async () => {
+	const page = await openTestPage<typeof import("./shaderCompilation.page.ts")>(
+		"packages/korvale/src/draw/frame/shaderCompilation.page.ts",
+	);
+	for (const [withEffect, isRunning] of [
+		[false, false],
+		[true, false],
+		[false, true],
+	] as const) {
+		expect([withEffect, isRunning, await page.call("waitForScene", withEffect, isRunning)]).toEqual([
+			withEffect,
+			isRunning,
+			"1".repeat(12),
+		]);
+	}
+	await page.close();
+});

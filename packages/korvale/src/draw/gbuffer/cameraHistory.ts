@@ -1,0 +1,77 @@
+import { type DataTexture, type Camera as DrawnCamera, Matrix4, type Texture } from "three/webgpu";
+import { poses } from "../surface/deformation.ts";
+import { previousTransformRows, transformRows } from "../valueTable.ts";
+import { PreviousTable } from "./previousTable.ts";
+import { setPreviousView } from "./velocity.ts";
+
+/**
+ * How everything stood in the last picture that one camera took. Cameras may take turns, and rest: what has moved, has
+ * moved since that picture.
+ */
+export class CameraHistory {
+	/** From the drawn world to the camera's picture. */
+	readonly previousView = new Matrix4();
+	readonly presentView = new Matrix4();
+	private hasPreviousFrame = false;
+	/** A picture was begun since the last one that counts. */
+	private isBegun = false;
+	/** By the tables that the present picture reads. */
+	private tables = new Map<Texture, PreviousTable>();
+	private used = new Map<Texture, PreviousTable>();
+
+	/** Several pictures of one moment may follow one another before `end`. */
+	begin({ projectionMatrixInverse, matrixWorldInverse }: DrawnCamera): void {
+		// The projection itself may be shifted by parts of a pixel, to smooth edges; its inverse isn't.
+		this.presentView.copy(projectionMatrixInverse).invert().multiply(matrixWorldInverse);
+		if (!this.hasPreviousFrame) {
+			this.previousView.copy(this.presentView);
+		}
+		this.isBegun = true;
+		setPreviousView(this.previousView);
+	}
+
+	/** Lets the shaders read the former state of the tables that they read at present. */
+	show(): void {
+		previousTransformRows.show(this.previous(transformRows.shown));
+		poses.former.bones.value = this.previous(poses.present.bones.value as Texture);
+		poses.former.influences.value = this.previous(poses.present.influences.value as Texture);
+	}
+
+	private previous(table: Texture): DataTexture {
+		let former = this.used.get(table);
+		if (!former) {
+			former = this.tables.get(table) ?? new PreviousTable();
+			this.used.set(table, former);
+		}
+		return former.get(table) as DataTexture; // tables are of no other kind
+	}
+
+	/** To be called when the picture is drawn. */
+	end(): void {
+		if (!this.isBegun) {
+			return;
+		}
+		this.isBegun = false;
+		this.hasPreviousFrame = true;
+		this.previousView.copy(this.presentView);
+		for (const [table, former] of this.tables) {
+			if (!this.used.has(table)) {
+				former.dispose();
+			}
+		}
+		for (const [table, former] of this.used) {
+			former.keep(table as DataTexture);
+		}
+		[this.tables, this.used] = [this.used, this.tables];
+		this.used.clear();
+	}
+
+	/** What comes next has nothing to do with the last picture. */
+	forget(): void {
+		this.hasPreviousFrame = false;
+		for (const former of this.tables.values()) {
+			former.dispose();
+		}
+		this.tables.clear();
+	}
+}

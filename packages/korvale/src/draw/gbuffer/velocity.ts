@@ -1,0 +1,58 @@
+// How far each thing has moved by itself since the camera's last picture. The library can't know: it draws lists of meshes
+// whose places stand in tables. So each vertex is also put to where it was, with the tables of that time.
+
+import { Matrix4 } from "three/webgpu";
+import { previousPosition } from "../surface/deformation.ts";
+import { applyTransform, readTransform } from "../surface/instanceTransform.ts";
+import type { ShaderVariant } from "../surface/shaderVariant.ts";
+import { tsl, type Value } from "../tsl.ts";
+import { previousTransformRows, transformRows } from "../valueTable.ts";
+
+const { vec2, vec3, vec4 } = tsl;
+
+let previousView = new Matrix4();
+
+const viewOfPasses = new Matrix4();
+
+/** From the drawn world to the last picture, for full-screen passes. */
+export const previousViewProjection = tsl.uniform(viewOfPasses, "mat4");
+
+/** The same for surfaces. */
+const previousObjectProjection = tsl
+	.uniform(previousView, "mat4")
+	.setGroup(tsl.renderGroup)
+	.onRenderUpdate(() => previousView);
+
+export function setPreviousView(view: Matrix4): void {
+	previousView = view;
+	viewOfPasses.copy(view);
+}
+
+/** Where the vertex is and where it was, as the camera would have seen both from its former place. */
+const seenNow = tsl.varyingProperty("vec3", "gbufferNow");
+const seenThen = tsl.varyingProperty("vec3", "gbufferThen");
+
+/** Comes when the vertex stands at its place. */
+export function writeVelocity(variant: ShaderVariant): void {
+	const now = vec3(tsl.positionLocal).toVar();
+	const then = vec3(now).toVar();
+	// An entry that another mesh had at that time tells nothing.
+	tsl.If(previousTransformRows.row("bones").y.equal(transformRows.row("bones").y), () => {
+		then.assign(applyTransform(previousPosition(variant), readTransform(previousTransformRows)));
+	});
+	for (const [seen, position] of [
+		[seenNow, now],
+		[seenThen, then],
+	] as const) {
+		const clip = previousObjectProjection.mul(tsl.modelWorldMatrix.mul(vec4(position, 1))).toVar();
+		seen.assign(vec3(clip.xy, clip.w));
+	}
+}
+
+/** In widths and heights of the picture, to the right and down. */
+export function objectVelocity(): Value {
+	// What was behind the camera has no place in the picture.
+	const isSeen = seenNow.z.greaterThan(1e-5).and(seenThen.z.greaterThan(1e-5));
+	const way = seenNow.xy.div(seenNow.z).sub(seenThen.xy.div(seenThen.z)).mul(vec2(0.5, -0.5));
+	return isSeen.select(way.clamp(-2, 2), vec2(0, 0));
+}

@@ -1,0 +1,229 @@
+import { DepthTexture, FloatType, Matrix4, RedFormat, RenderTarget, UnsignedByteType, Vector3 } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
+import type { CameraEffect, IblShadowsRenderPipeline } from "../../postProcesses/index.ts";
+import type { InternalTexture } from "../../textures/internalTexture.ts";
+import { drawToTarget } from "../drawToTarget.ts";
+import type { RenderStep, RenderView, SceneContext } from "../frame/renderView.ts";
+import type { ViewSnapshot } from "../frame/viewSnapshot.ts";
+import { MeshList } from "../scene/meshList.ts";
+import { overrideRows } from "../scene/overrideMaterial.ts";
+import { OverrideMeshes } from "../scene/overrideMeshes.ts";
+import type { SeenValues } from "../seenValues.ts";
+import { canCast, includeMesh, makeCaster } from "../shadows/casters.ts";
+import { Extent, ShadowCamera } from "../shadows/shadowCamera.ts";
+import { ValueTable } from "../valueTable.ts";
+import { findBrightDirections, measureBrightness } from "./brightDirections.ts";
+import { directionRows, setIblShadows } from "./iblShadowShader.ts";
+
+const maxDirections = 96;
+
+const nothing = { count: 0, side: 1, size: 1, opacity: 0 };
+
+const limit = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value || 0));
+
+const viewProjection = new Matrix4();
+const way = new Vector3();
+
+/**
+ * Shadows in the light of the scene's environment. It is followed from the directions that give most of it, each with a
+ * small shadow map; together they make one soft shadow.
+ */
+export class IblShadows implements RenderStep {
+	private readonly casters = new MeshList();
+	private readonly overrides = new OverrideMeshes(makeCaster);
+	private readonly thinning = new ValueTable(overrideRows);
+	private readonly table = new ValueTable(directionRows);
+	private readonly extent = new Extent();
+	private readonly view = new ShadowCamera();
+	private entries = 0;
+	private atlas: RenderTarget | null = null;
+	/** Of the camera that looks. */
+	private effect: IblShadowsRenderPipeline | null = null;
+	/** Some camera of the scene has the effect. */
+	private isUsed = false;
+	private brightness: { internalTexture: InternalTexture; version: number; values: Float64Array } | null = null;
+	/** All that the maps were drawn for. */
+	private drawnFor = "";
+	private wanted = "";
+
+	constructor(private readonly context: SceneContext) {
+		this.thinning.take();
+	}
+
+	prepare({ scene, camera }: RenderView): void {
+		const { look } = this.context;
+		const canShow = scene.postProcessesEnabled && look.environment?.internalTexture?.data?.kind === "panorama";
+		this.effect = canShow ? findEffect(camera) : null;
+		// Surfaces look for shadows as soon as one camera shows any: views that take turns must not need shaders in turn.
+		this.isUsed = canShow && scene.cameras.some((other) => findEffect(other) !== null);
+		if (this.isUsed) {
+			look.shadowFlags.set("iblShadows", true);
+		}
+		if (this.effect) {
+			this.casters.set([...this.effect.shadowCasters].filter(canCast));
+		}
+	}
+
+	describe(_view: RenderView, snapshot: ViewSnapshot): void {
+		const { effect, context } = this;
+		if (!effect) {
+			return;
+		}
+		const environment = context.look.environment!; // asked in `prepare`
+		const { rotationY = 0, invertZ = false } = environment as { rotationY?: number; invertZ?: boolean };
+		const { resolutionExp, sampleDirections, shadowRemanence } = effect;
+		const internalTexture = environment.internalTexture!;
+		this.wanted = [
+			...[context.meshes.revision, this.casters.version, resolutionExp, sampleDirections, shadowRemanence],
+			...[environment.uniqueId, internalTexture.version, rotationY, invertZ],
+		].join();
+		if (this.wanted !== this.drawnFor) {
+			snapshot.differ();
+		}
+		snapshot.add(effect.shadowOpacity);
+	}
+
+	isIdle({ scene, camera }: RenderView, seen: SeenValues): boolean {
+		seen.seeList(scene, "cameras");
+		// Other scenes may lend their camera.
+		const cameras = [camera, ...scene.cameras];
+		for (const one of cameras) {
+			seen.seeList(one, "postProcesses");
+		}
+		return this.atlas === null && !cameras.some(({ postProcesses }) => postProcesses.some(isOfThisKind));
+	}
+
+	isNeeded(): boolean {
+		if (!this.isUsed) {
+			this.free();
+		}
+		return this.isUsed;
+	}
+
+	draw(): void {
+		const { effect } = this;
+		if (!effect) {
+			this.table.show();
+			setIblShadows(this.atlas?.depthTexture ?? null, nothing);
+			return;
+		}
+		const size = 2 ** Math.round(limit(effect.resolutionExp, 3, 9));
+		const directions = Math.round(limit((effect.sampleDirections * 6) / Math.max(0.01, 1 - effect.shadowRemanence), 1, maxDirections));
+		const side = Math.ceil(Math.sqrt(directions));
+		if (this.atlas?.width !== size * side) {
+			this.free();
+			this.atlas = makeAtlas(size * side);
+		}
+		if (this.wanted !== this.drawnFor) {
+			this.drawnFor = this.wanted;
+			this.drawMaps(directions, side, size);
+		}
+		this.table.show();
+		const opacity = this.extent.isEmpty ? 0 : limit(effect.shadowOpacity, 0, 1);
+		setIblShadows(this.atlas.depthTexture!, { count: directions, side, size, opacity });
+	}
+
+	hide(): void {
+		setIblShadows(null, nothing);
+	}
+
+	private drawMaps(directions: number, side: number, size: number): void {
+		const { meshes, shared } = this.context;
+		const { renderer } = shared;
+		this.extent.clear();
+		for (const mesh of this.casters) {
+			if ((meshes.known.get(mesh)?.parts.length ?? 0) > 0) {
+				includeMesh(this.extent, mesh);
+			}
+		}
+		if (this.extent.isEmpty) {
+			return;
+		}
+		this.overrides.gather(meshes.groups, this.casters, () => true);
+		this.thinning.write(0, "thinning", 1, 0, 0, 0);
+		this.thinning.show();
+		const atlas = this.atlas!; // made in `draw`
+		const ways = this.findDirections(directions);
+		const drawAll = () => {
+			atlas.scissorTest = false;
+			atlas.viewport.set(0, 0, atlas.width, atlas.height);
+			renderer.clear();
+			atlas.scissorTest = true;
+			for (let index = 0; index < directions; index++) {
+				way.fromArray(ways, index * 3);
+				this.view.fitExtent(this.extent, way.clone().negate(), size, 0);
+				atlas.viewport.set((index % side) * size, Math.floor(index / side) * size, size, size);
+				atlas.scissor.copy(atlas.viewport);
+				renderer.render(this.overrides.drawn, this.view.camera);
+				this.describeMap(index, spreadOf(ways, index));
+			}
+		};
+		drawToTarget(renderer, atlas, drawAll, { keeps: true });
+	}
+
+	private findDirections(count: number): Float32Array {
+		const environment = this.context.look.environment!; // asked in `prepare`
+		const internalTexture = environment.internalTexture!;
+		const { rotationY = 0, invertZ = false } = environment as { rotationY?: number; invertZ?: boolean };
+		const known = this.brightness;
+		if (known?.internalTexture !== internalTexture || known.version !== internalTexture.version) {
+			const values = measureBrightness(internalTexture.data as Parameters<typeof measureBrightness>[0]); // asked in `prepare`
+			this.brightness = { internalTexture, version: internalTexture.version, values };
+		}
+		return findBrightDirections(this.brightness!.values, count, rotationY, invertZ);
+	}
+
+	/** Tells the surfaces how to find their place on a map. */
+	private describeMap(index: number, spread: number): void {
+		while (this.entries <= index) {
+			this.table.take();
+			this.entries++;
+		}
+		const { camera } = this.view;
+		this.table.write(index, "direction", way.x, way.y, way.z, spread);
+		const e = viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse).elements;
+		this.table.write(index, "across", e[0] / 2, e[4] / 2, e[8] / 2, (e[12] + 1) / 2);
+		this.table.write(index, "down", -e[1] / 2, -e[5] / 2, -e[9] / 2, (1 - e[13]) / 2);
+		const v = camera.matrixWorldInverse.elements;
+		const { far } = camera;
+		this.table.write(index, "depth", -v[2] / far, -v[6] / far, -v[10] / far, -v[14] / far);
+	}
+
+	private free(): void {
+		this.atlas?.depthTexture?.dispose();
+		this.atlas?.dispose();
+		this.atlas = null;
+		this.drawnFor = "";
+	}
+
+	dispose(): void {
+		this.free();
+		this.overrides.dispose();
+		this.thinning.dispose();
+		this.table.dispose();
+	}
+}
+
+const isOfThisKind = (effect: CameraEffect) => effect.getClassName() === "IblShadowsRenderPipeline";
+
+function findEffect(camera: Camera): IblShadowsRenderPipeline | null {
+	const effect = camera.postProcesses.find(isOfThisKind);
+	const pipeline = (effect ?? null) as IblShadowsRenderPipeline | null; // told by its class name
+	return pipeline?.hasReceivers && pipeline.shadowCasters.size > 0 ? pipeline : null;
+}
+
+/** More than half the way to the directions around this one: together they leave no gap, and their edges melt into each other. */
+function spreadOf(ways: Float32Array, index: number): number {
+	way.fromArray(ways, index * 3);
+	const distances: number[] = [];
+	for (let other = 0; other < ways.length; other += 3) {
+		distances.push(Math.hypot(ways[other]! - way.x, ways[other + 1]! - way.y, ways[other + 2]! - way.z));
+	}
+	return (distances.sort((a, b) => a - b)[4] ?? 0) * 0.7;
+}
+
+function makeAtlas(side: number): RenderTarget {
+	const atlas = new RenderTarget(side, side, { format: RedFormat, type: UnsignedByteType, generateMipmaps: false });
+	atlas.depthTexture = new DepthTexture(side, side, FloatType);
+	return atlas;
+}

@@ -1,0 +1,170 @@
+// Draws the cases of this folder. A new case joins the table of what it is about.
+
+import { MeshBuilder, PBRMaterial, PointLight, Scene, SetPropertyByPath, Vector3 } from "../../index.ts";
+import { openTestStage, resetGraphicsCard, type TestStage } from "../testEngine.page.ts";
+import { pictureSize, type Region } from "./case.page.ts";
+import { lights } from "./lights.page.ts";
+import { materials, physicalMaterials } from "./materials.page.ts";
+import { meshes } from "./meshes.page.ts";
+import { scenes } from "./scenes.page.ts";
+import { shadows } from "./shadows.page.ts";
+import { ball, look, red, shine } from "./things.page.ts";
+
+const { width, height } = pictureSize;
+
+const tables = { physicalMaterials, materials, lights, shadows, meshes, scenes };
+
+export type Subject = keyof typeof tables;
+
+export const caseNames = (subject: Subject): string[] => tables[subject].map(({ name }) => name);
+
+const findCase = (name: string) => Object.values(tables).flatMap((cases) => cases.filter((row) => row.name === name))[0]!; // one of `caseNames`
+
+let stage: TestStage;
+
+export async function open(webgpu: boolean): Promise<boolean> {
+	const opened = await openTestStage(webgpu, width, height);
+	stage = opened ?? stage;
+	return opened !== null;
+}
+
+function grab(canvas: HTMLCanvasElement | OffscreenCanvas): Uint8ClampedArray<ArrayBuffer> {
+	const context = new OffscreenCanvas(width, height).getContext("2d")!;
+	context.drawImage(canvas, 0, 0);
+	return context.getImageData(0, 0, width, height).data;
+}
+
+/** The graphics card forgets everything, as when its driver is updated; gives the middle pixel before and after. */
+export async function resetCard(): Promise<number[][]> {
+	const scene = new Scene(stage.engine);
+	ball(scene).material = Object.assign(new PBRMaterial("plain", scene), { unlit: true, albedoColor: red });
+	const middle = async () => [...(await stage.read(scene)).slice(((height / 2) * width + width / 2) * 4, -1).slice(0, 3)];
+	const before = await middle();
+	await resetGraphicsCard(stage.engine);
+	let after = await middle();
+	for (let tries = 0; tries < 200 && after.join() !== before.join(); tries++) {
+		await new Promise((resolve) => setTimeout(resolve, 20));
+		after = await middle();
+	}
+	scene.dispose();
+	return [before, after];
+}
+
+/** A lamp comes into a scene of several kinds of surfaces while frames run; gives how many pictures in a row differ. */
+export async function addLampWhileRunning(): Promise<{ steps: number; isComplete: boolean }> {
+	const { pictures, whole } = await changeBalls((scene) => void new PointLight("lamp", new Vector3(0, 2, -3), scene));
+	const steps = pictures.filter((picture, index) => index > 0 && differ(picture, pictures[index - 1]!) > 0.01).length;
+	return { steps, isComplete: differ(pictures.at(-1)!, whole) === 0 && differ(pictures[0]!, whole) > 1 };
+}
+
+/** How far pictures are from the last one when thin fog goes: the first of them, and the worst of all. */
+export async function clearFogWhileRunning(): Promise<{ first: number; worst: number }> {
+	const { pictures, whole } = await changeBalls(
+		(scene) => void (scene.fogMode = Scene.FOGMODE_NONE),
+		(scene) => void Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogEnd: 100 }),
+	);
+	const distances = pictures.map((picture) => differ(picture, whole));
+	return { first: distances[0]!, worst: Math.max(...distances) };
+}
+
+/** Balls that need a shader each, in frame after frame; something changes after the second. */
+async function changeBalls(change: (scene: Scene) => void, begin?: (scene: Scene) => void) {
+	const { engine, read } = stage;
+	const scene = new Scene(engine);
+	begin?.(scene);
+	look(scene, new Vector3(0, 0, -6));
+	shine(scene);
+	for (const [index, part] of (["sheen", "clearCoat", "iridescence", "anisotropy"] as const).entries()) {
+		const material = new PBRMaterial(part, scene);
+		material[part].isEnabled = true;
+		const shown = MeshBuilder.CreateSphere(part, { diameter: 1, segments: 8 }, scene);
+		shown.position.x = index * 1.2 - 1.8;
+		shown.material = material;
+	}
+	await read(scene);
+	const pictures: Uint8ClampedArray[] = [];
+	for (let frame = 0; frame < 12; frame++) {
+		if (frame === 2) {
+			change(scene);
+		}
+		engine.beginFrame();
+		pictures.push(await read(scene));
+		engine.endFrame();
+	}
+	const whole = await read(scene);
+	scene.dispose();
+	return { pictures, whole };
+}
+
+/** Mean difference of the two pictures, of 255, and of two pictures of the same. */
+export async function tryCase(name: string): Promise<{ changed: number; still: number; least: number; most: number }> {
+	const { build, path, to, change, region, most = 255, least = most < 255 ? 0 : 0.5 } = findCase(name);
+	const scene = new Scene(stage.engine);
+	try {
+		const target = await build(scene);
+		const before = await stage.read(scene);
+		const again = await stage.read(scene);
+		change ? change(target as never, scene) : SetPropertyByPath(target, path!, to);
+		const after = await stage.read(scene);
+		return { changed: differ(before, after, region), still: differ(before, again, region), least, most };
+	} finally {
+		scene.dispose();
+	}
+}
+
+/** Frames without a new picture after which nothing more will come. */
+const quietFrames = 3;
+
+/**
+ * Changes the value while frames run, which draw only what has changed. Gives how much the last picture differs from one
+ * that is drawn anew; infinite when the pictures never end.
+ */
+export async function changeWhileRunning(name: string): Promise<number> {
+	const { build, path, to, change } = findCase(name);
+	const { engine } = stage;
+	const scene = new Scene(engine);
+	const renderer = engine.renderer!;
+	let shown = new Uint8ClampedArray();
+	let [pictures, quiet] = [renderer.frameCount, 0];
+	const observer = engine.onEndFrameObservable.add(() => {
+		quiet++;
+		if (renderer.frameCount !== pictures) {
+			[pictures, quiet] = [renderer.frameCount, 0];
+			shown = grab(engine.getRenderingCanvas()!);
+		} else if (renderer.isBehind) {
+			quiet = 0;
+		}
+	});
+	const rest = async () => {
+		quiet = 0;
+		for (let frame = 0; frame < 300 && quiet < quietFrames; frame++) {
+			await new Promise((resolve) => requestAnimationFrame(resolve));
+		}
+		return quiet >= quietFrames;
+	};
+	try {
+		const target = await build(scene);
+		engine.runRenderLoop(() => scene.render());
+		const hasRested = await rest();
+		change ? change(target as never, scene) : SetPropertyByPath(target, path!, to);
+		const restsAgain = await rest();
+		engine.stopRenderLoop();
+		// Nothing of the former pictures may help with the one to compare with.
+		renderer.forgetScene(scene);
+		return hasRested && restsAgain ? differ(shown, await stage.read(scene)) : Number.POSITIVE_INFINITY;
+	} finally {
+		engine.stopRenderLoop();
+		engine.onEndFrameObservable.remove(observer);
+		scene.dispose();
+	}
+}
+
+function differ(a: Uint8ClampedArray, b: Uint8ClampedArray, [left, top, right, bottom]: Region = [0, 0, width, height]): number {
+	let sum = 0;
+	for (let y = top; y < bottom; y++) {
+		for (let at = (y * width + left) * 4; at < (y * width + right) * 4; at++) {
+			sum += Math.abs(a[at]! - b[at]!);
+		}
+	}
+	return sum / ((right - left) * (bottom - top) * 3);
+}

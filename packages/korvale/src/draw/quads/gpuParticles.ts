@@ -1,0 +1,231 @@
+import { type ComputeNode, StorageBufferAttribute, type Texture } from "three/webgpu";
+import { type ParticleStep, shortestLife } from "../../particles/gpuParticleSystem.ts";
+import type { GPUParticleSystem, ParticleEmitter } from "../../particles/index.ts";
+import type { SlotRing } from "../../particles/slotRing.ts";
+import { noteChange } from "../changes.ts";
+import type { SharedResources } from "../frame/renderView.ts";
+import { type ComputedList, detailsOf } from "../threeInternals/internals.ts";
+import { textureInput } from "../threeInternals/textureInput.ts";
+import { asNode, tsl, type Value } from "../tsl.ts";
+import { emitParticle, emitterRows, writeEmitter } from "./gpuEmitters.ts";
+import { findMiddle, getLookRows, readLook, writeLook } from "./particleLook.ts";
+import { QuadPasses } from "./quadPasses.ts";
+import type { Quad, QuadLook } from "./quadShader.ts";
+import { VectorUniforms } from "./vectorUniforms.ts";
+import { readQuadCorner, VertexIdQuads } from "./vertexIdQuads.ts";
+
+const { int, float, vec4, mix, storage } = tsl;
+
+const stepRows = [
+	/** Slots that get new particles: two stretches. */
+	"spawned",
+	/** Seconds; what the random textures begin with; their sizes. */
+	"time",
+	"gravity",
+	/** Lowest and highest, of two values each. */
+	"lifeAndPower",
+	"sizeAndSpin",
+	/** Rows of the emitter's matrix. */
+	"x",
+	"y",
+	"z",
+	"center",
+	...emitterRows,
+] as const;
+
+/** Three lists of four numbers: place and age; speed and life; size, spin, and luck with the colour and the first cell. */
+interface Lists {
+	attributes: StorageBufferAttribute[];
+	slots: SlotRing;
+	position: Value;
+	speed: Value;
+	look: Value;
+}
+
+function makeLists(slots: SlotRing): Lists {
+	// Programs run in groups, the last of which may reach beyond the capacity.
+	const count = Math.ceil(slots.capacity / 64) * 64;
+	const zeros = new Float32Array(count * 4);
+	const attributes = [0, 1, 2].map(() => new StorageBufferAttribute(zeros, 4));
+	// WebGL copies them into textures, where any corner of a square finds its particle.
+	const [position, speed, look] = attributes.map((attribute) => storage(attribute, "vec4", count).setPBO(true)) as [Value, Value, Value];
+	return { attributes, slots, position, speed, look };
+}
+
+/** Particles that live on the graphics card alone: a program there moves them, and their squares read its lists. */
+export class GpuParticles {
+	private readonly system: GPUParticleSystem;
+	private readonly shared: SharedResources;
+	private readonly quads = new VertexIdQuads();
+	private readonly steps = new VectorUniforms(stepRows);
+	private readonly look = new VectorUniforms(getLookRows(0));
+	private lists: Lists;
+	private passes: QuadPasses;
+	private program: { node: ComputeNode; emitter: string; random: [Value, Value] } | null = null;
+	readonly drawn;
+	readonly middle;
+
+	constructor(system: GPUParticleSystem, shared: SharedResources) {
+		this.system = system;
+		this.shared = shared;
+		this.lists = makeLists(system._slots);
+		this.passes = new QuadPasses(() => this.readQuad());
+		this.drawn = this.passes.drawn;
+		this.middle = this.passes.middle;
+	}
+
+	/** `isShown` false: its texture is on the way, or its mesh is switched off. They fly as far as time goes on, but none is seen. */
+	show(isShown: boolean, looks: readonly QuadLook[]): void {
+		const { system } = this;
+		if (this.lists.slots !== system._slots) {
+			this.forgetLists();
+			this.lists = makeLists(system._slots);
+		}
+		for (const step of system._takeSteps()) {
+			this.run(step);
+		}
+		writeLook(system, (row, ...numbers) => this.look.write(row, ...numbers));
+		const { used } = system._slots;
+		this.quads.count = used;
+		findMiddle([system], this.passes.middle);
+		this.passes.show(this.quads.geometry, isShown && used > 0, looks);
+	}
+
+	private run({ seconds, spawned }: ParticleStep): void {
+		const { system, steps, shared } = this;
+		const { used } = system._slots;
+		if (used === 0) {
+			return;
+		}
+		const random = [system._randomTexture, system._randomTexture2].map((texture) => shared.textures.get(texture, false));
+		if (!random[0] || !random[1]) {
+			return;
+		}
+		const { particleEmitterType: emitter, gravity } = system;
+		const { m } = system._getEmitterMatrix();
+		const program = this.getProgram(emitter, random as [Texture, Texture]);
+		steps.write("spawned", ...spawned);
+		const [width, width2] = [system._randomTexture, system._randomTexture2].map((texture) => texture.getSize().width) as [number, number];
+		steps.write("time", seconds, Math.floor(Math.random() * 65536), width, width2);
+		steps.write("gravity", gravity.x, gravity.y, gravity.z);
+		steps.write("lifeAndPower", system.minLifeTime, system.maxLifeTime, system.minEmitPower, system.maxEmitPower);
+		steps.write("sizeAndSpin", system.minSize, system.maxSize, system.minAngularSpeed, system.maxAngularSpeed);
+		for (const [index, name] of (["x", "y", "z", "center"] as const).entries()) {
+			steps.write(name, m[index * 4]!, m[index * 4 + 1]!, m[index * 4 + 2]!);
+		}
+		writeEmitter(emitter, steps);
+		void shared.renderer.compute(program, used);
+		noteChange();
+	}
+
+	/** One for each shape in which particles are born. */
+	private getProgram(emitter: ParticleEmitter, random: [Texture, Texture]): ComputeNode {
+		const name = emitter.getClassName();
+		if (this.program?.emitter !== name) {
+			this.program?.node.dispose();
+			const nodes = random.map((texture) => textureInput(texture)) as [Value, Value];
+			this.program = { node: this.makeProgram(emitter, nodes), emitter: name, random: nodes };
+		}
+		[this.program.random[0].value, this.program.random[1].value] = random;
+		return this.program.node;
+	}
+
+	private makeProgram(emitter: ParticleEmitter, random: [Value, Value]): ComputeNode {
+		const read = (name: (typeof stepRows)[number]) => this.steps.row(name);
+		const step = tsl.Fn((_inputs, builder) => {
+			// On WebGL programs run as if they drew a point for each element.
+			const slot = detailsOf(builder).isAvailable("storageBuffer") ? tsl.instanceIndex : tsl.vertexIndex;
+			const [position, speed, look] = [this.lists.position, this.lists.speed, this.lists.look].map((list) => list.element(slot)) as [
+				Value,
+				Value,
+				Value,
+			];
+			const spawned = read("spawned");
+			const number = float(slot).toVar();
+			const isBorn = number
+				.greaterThanEqual(spawned.x)
+				.and(number.lessThan(spawned.y))
+				.or(number.greaterThanEqual(spawned.z).and(number.lessThan(spawned.w)));
+			const time = read("time");
+			tsl
+				.If(isBorn, () => {
+					const [where, velocity, life, kind] = [0, 1, 2, 3].map((draw) => readRandom(random, time, int(slot), draw)) as [
+						Value,
+						Value,
+						Value,
+						Value,
+					];
+					const [from, direction] = emitParticle(emitter, read, where, velocity);
+					const { lifeAndPower, sizeAndSpin } = { lifeAndPower: read("lifeAndPower"), sizeAndSpin: read("sizeAndSpin") };
+					const power = mix(lifeAndPower.z, lifeAndPower.w, life.y);
+					const carried = (vector: Value) => read("x").xyz.mul(vector.x).add(read("y").xyz.mul(vector.y)).add(read("z").xyz.mul(vector.z));
+					position.assign(vec4(carried(from.toVar()).add(read("center").xyz), 0));
+					speed.assign(vec4(carried(direction.toVar()).mul(power), mix(lifeAndPower.x, lifeAndPower.y, life.x).max(shortestLife)));
+					look.assign(vec4(mix(sizeAndSpin.x, sizeAndSpin.y, life.z), mix(sizeAndSpin.z, sizeAndSpin.w, life.w), kind.x, kind.y));
+				})
+				.Else(() => {
+					const faster = speed.xyz.add(read("gravity").xyz.mul(time.x)).toVar();
+					position.assign(vec4(position.xyz.add(faster.mul(time.x)), position.w.add(time.x)));
+					speed.assign(vec4(faster, speed.w));
+				});
+			return undefined;
+		});
+		return asNode<ComputeNode>(step().computeKernel());
+	}
+
+	private readQuad(): Quad {
+		const { quad, corner } = readQuadCorner();
+		const { lists } = this;
+		const [position, speed, look] = [lists.position, lists.speed, lists.look].map((list) => list.element(quad).toVar()) as [
+			Value,
+			Value,
+			Value,
+		];
+		const moment = position.w.div(speed.w.max(shortestLife)).toVar();
+		// The dead are squares without a size.
+		const size = tsl.select(position.w.lessThan(speed.w), look.x, 0).toVar();
+		return readLook((row) => this.look.row(row), 0, {
+			corner,
+			position: position.xyz,
+			rotation: look.y.mul(position.w),
+			width: size,
+			height: size,
+			moment,
+			random: look.z,
+			cellRandom: look.w,
+		});
+	}
+
+	private forgetLists(): void {
+		this.program?.node.dispose();
+		this.program = null;
+		this.passes.dispose();
+		for (const attribute of this.lists.attributes) {
+			attribute.dispose();
+			// See `makeLists`.
+			(attribute as ComputedList).pbo?.dispose();
+		}
+	}
+
+	dispose(): void {
+		this.forgetLists();
+		this.quads.dispose();
+	}
+}
+
+/**
+ * Four random numbers of a new particle. Neighbours take other texels each time, and those further on another choice of
+ * them: so even small textures give many different particles.
+ */
+function readRandom(random: [Value, Value], time: Value, slot: Value, draw: number): Value {
+	const texture = random[draw % 2]!;
+	const width = int(draw % 2 === 0 ? time.z : time.w).toVar();
+	const round = slot.div(width).toVar();
+	const at = slot
+		.sub(round.mul(width))
+		.mul(int([1, 37, 113, 211][draw]!))
+		.add(round.mul(int([17, 5, 59, 131][draw]!)))
+		.add(int(time.y).mul(int([1, 3, 7, 13][draw]!)))
+		.toVar();
+	return texture.load(tsl.ivec2(at.sub(at.div(width).mul(width)), int(0))).toVar();
+}

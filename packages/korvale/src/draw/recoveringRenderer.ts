@@ -1,0 +1,145 @@
+import type { Camera } from "../cameras/index.ts";
+import type { Renderer } from "../engine/renderer.ts";
+import type { Material } from "../materials/index.ts";
+import type { AbstractMesh } from "../meshes/index.ts";
+import type { Scene } from "../scene/index.ts";
+import type { ThreeRenderer } from "./threeRenderer.ts";
+
+/**
+ * A graphics card can lose all that it holds: a driver is updated, a laptop wakes up. The live objects are whole, so
+ * everything is sent again as soon as the card answers; until then the last picture stays.
+ */
+export class RecoveringRenderer implements Renderer {
+	private readonly open: (onLost: () => void) => Promise<ThreeRenderer>;
+	private current: ThreeRenderer | null = null;
+	contextLosses = 0;
+	private size = { width: 1, height: 1 };
+	private isTimed = false;
+	private isDisposed = false;
+
+	constructor(open: (onLost: () => void) => Promise<ThreeRenderer>) {
+		this.open = open;
+	}
+
+	async start(): Promise<void> {
+		const opened = await this.open(() => this.restart());
+		if (this.isDisposed) {
+			opened.dispose();
+			return;
+		}
+		this.current = opened;
+		opened.setSize(this.size.width, this.size.height);
+		opened.measureGpuTime = this.isTimed;
+	}
+
+	private restart(): void {
+		const lost = this.current;
+		if (!lost) {
+			return;
+		}
+		this.current = null;
+		this.contextLosses++;
+		console.warn("The graphics card was reset. The scenes are sent to it again.");
+		lost.dispose(false);
+		this.start().catch((error) => console.error("The graphics card doesn't come back; nothing is drawn any more.", error));
+	}
+
+	/** The library's renderer, for tests that read what it draws. */
+	get renderer() {
+		return this.current?.renderer;
+	}
+
+	get capabilities(): Renderer["capabilities"] {
+		return this.current?.capabilities ?? { maxTextureSize: 4096, textureFormats: [] };
+	}
+
+	get drawCalls(): number {
+		return this.current?.drawCalls ?? 0;
+	}
+
+	get frameCount(): number {
+		return this.current?.frameCount ?? 0;
+	}
+
+	get isWhole(): boolean {
+		return this.current?.isWhole ?? false;
+	}
+
+	get isBehind(): boolean {
+		return this.current?.isBehind ?? true;
+	}
+
+	get isDozing(): boolean {
+		return this.current?.isDozing ?? false;
+	}
+
+	get gpuFrameTime(): number | null {
+		return this.current?.gpuFrameTime ?? null;
+	}
+
+	get measureGpuTime(): boolean {
+		return this.isTimed;
+	}
+
+	set measureGpuTime(value: boolean) {
+		this.isTimed = value;
+		if (this.current) {
+			this.current.measureGpuTime = value;
+		}
+	}
+
+	setSize(width: number, height: number): void {
+		this.size = { width, height };
+		this.current?.setSize(width, height);
+	}
+
+	render(scene: Scene, camera: Camera): void {
+		this.current?.render(scene, camera);
+	}
+
+	async compile(material: Material, mesh: AbstractMesh): Promise<void> {
+		await this.current?.compile(material, mesh);
+	}
+
+	async prepare(scene: Scene): Promise<void> {
+		await this.current?.prepare(scene);
+	}
+
+	isAccumulating(scene: Scene): boolean {
+		return this.current?.isAccumulating(scene) ?? false;
+	}
+
+	holdVelocity(scene: Scene, isKept: boolean): void {
+		this.current?.holdVelocity(scene, isKept);
+	}
+
+	async unpack(bytes: ArrayBuffer): Promise<void> {
+		await this.current?.unpack(bytes);
+	}
+
+	beginView(canvas: HTMLCanvasElement | OffscreenCanvas): void {
+		this.current?.beginView(canvas);
+	}
+
+	finishView(): void {
+		this.current?.finishView();
+	}
+
+	endView(): void {
+		this.current?.endView();
+	}
+
+	forgetScene(scene: Scene): void {
+		this.current?.forgetScene(scene);
+	}
+
+	wipeCaches(): void {
+		this.current?.wipeCaches();
+	}
+
+	dispose(): void {
+		this.isDisposed = true;
+		this.current?.dispose();
+		this.current = null;
+	}
+}

@@ -1,0 +1,84 @@
+import { DoubleSide, type Node, type NodeBuilder, NodeMaterial } from "three/webgpu";
+import { deform } from "../surface/deformation.ts";
+import { transformInstance } from "../surface/instanceTransform.ts";
+import type { SurfaceFlag } from "../surface/shaderVariant.ts";
+import type { Slot } from "../surface/slots.ts";
+import { surfaceColor } from "../surface/surfaceColor.ts";
+import type { GroupData, SurfaceMaterial } from "../surface/surfaceMaterial.ts";
+import { SurfaceTextures } from "../surface/surfaceTextures.ts";
+import { asNode, tsl } from "../tsl.ts";
+import { Rows } from "../valueTable.ts";
+
+/** What counts for everything that is drawn in one go. */
+export const overrideRows = new Rows(
+	[
+		/** 1 when see-through surfaces are thinned out. */
+		"thinning",
+	],
+	() => tsl.int(0),
+);
+
+const shapeFlags: readonly SurfaceFlag[] = ["skinned", "manyBones", "morphed"];
+
+/** What decides besides where a surface has holes. Light doesn't: when lights come, these shaders stay. */
+const holeFlags: readonly SurfaceFlag[] = [
+	"alphaTest",
+	"blended",
+	"baseAlpha",
+	"opacityFromColor",
+	"vertexColors",
+	"lines",
+	"flat",
+	"parallax",
+	"parallaxOcclusion",
+];
+const holeSlots: readonly Slot[] = ["base", "opacity", "detail", "bump"];
+
+/** Draws where the members of a group are, in white, whatever they look like. Cut-out parts stay out. */
+export class OverrideMaterial extends NodeMaterial {
+	private readonly _surface: SurfaceMaterial;
+	private readonly _key: string;
+
+	constructor(surface: SurfaceMaterial) {
+		super();
+		this._surface = surface;
+		this.side = DoubleSide;
+		this.lights = false;
+		const { variant } = surface;
+		// Most surfaces need the same shader here.
+		const form = shapeFlags.map((flag) => variant.has(flag));
+		const holes = this.hasHoles ? [...holeFlags.map((flag) => variant.has(flag)), ...holeSlots.map((slot) => variant.useOf(slot))] : [];
+		this._key = [...form, ...holes].join();
+		// Its values come with each object, which the library only expects of materials that hold a node.
+		this.maskNode = asNode(tsl.bool(true));
+	}
+
+	private get hasHoles(): boolean {
+		return this._surface.variant.has("alphaTest") || this._surface.variant.has("blended");
+	}
+
+	override customProgramCacheKey(): string {
+		return this._key;
+	}
+
+	override setupPosition(builder: NodeBuilder): Node {
+		tsl.OnObjectUpdate(({ object, material }) => {
+			(material as OverrideMaterial)._surface.show((object as { userData: GroupData }).userData); // draws no other kind
+		});
+		deform(this._surface.variant, builder);
+		transformInstance(builder);
+		return asNode(tsl.positionLocal);
+	}
+
+	override setupDiffuseColor(builder: NodeBuilder): void {
+		if (this.hasHoles) {
+			const color = surfaceColor(this._surface.variant, new SurfaceTextures(this._surface.variant, builder)).toVar();
+			// Fewer points of a see-through surface stop the light; smoothing turns them into a thinner shadow.
+			const pattern = tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract();
+			const isThin = overrideRows.row("thinning").x.greaterThan(0.5);
+			isThin.and(color.a.lessThan(pattern)).discard();
+			color.a.lessThan(0.02).discard();
+		}
+		tsl.diffuseColor.assign(tsl.vec4(1, 1, 1, 1));
+	}
+}

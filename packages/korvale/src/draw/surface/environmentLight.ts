@@ -1,0 +1,79 @@
+// What the surroundings give to a surface: reflections, and soft light from all sides.
+
+import { CubeTexture, type Texture } from "three/webgpu";
+import { tsl, type Value } from "../tsl.ts";
+import { slotTexture } from "./slotTextures.ts";
+import type { SurfaceTextures } from "./surfaceTextures.ts";
+
+const { vec2, vec3 } = tsl;
+
+const placeholder = new CubeTexture();
+// The library turns cubes that it has drawn itself the other way round, and these all are.
+placeholder.isRenderTargetTexture = true;
+const cube = tsl.uniformCubeTexture(placeholder);
+
+export function setEnvironment(texture: Texture | null): void {
+	cube.value = texture ?? placeholder;
+}
+
+function turned(textures: SurfaceTextures, direction: Value): Value {
+	const turn = textures.row("environmentRotation");
+	return vec3(
+		direction.x.mul(turn.x).add(direction.z.mul(turn.y)),
+		direction.y,
+		direction.z.mul(turn.x).sub(direction.x.mul(turn.y)).mul(turn.z),
+	);
+}
+
+/** `direction` in the world; `blur` from 0 to 1, as roughness. */
+export function sampleEnvironment(textures: SurfaceTextures, direction: Value, blur: Value): Value {
+	const roughness = blur.clamp();
+	const level = textures.row("environmentRotation").w.mul(roughness).mul(roughness.negate().add(2));
+	return cube.sample(turned(textures, direction)).level(level).rgb.mul(textures.row("reflection").rgb).mul(textures.row("reflection").w);
+}
+
+function panoramaCoordinates(textures: SurfaceTextures, direction: Value): Value {
+	const { x, y, z } = turned(textures, direction);
+	return vec2(
+		tsl
+			.atan(z, x)
+			.div(2 * Math.PI)
+			.add(0.5),
+		y.clamp(-1, 1).acos().div(-Math.PI).add(1),
+	);
+}
+
+/** Sharp surroundings as they lie behind the surface, for skies. */
+export function sampleSkybox(textures: SurfaceTextures, blur: Value): Value {
+	const direction = tsl.positionWorld.sub(tsl.cameraPosition).normalize().toVar();
+	const sharp = slotTexture("reflection").sample(panoramaCoordinates(textures, direction)).level(0).rgb;
+	const strength = textures.row("reflection");
+	const weight = blur.div(0.12).clamp();
+	return tsl.mix(sharp.mul(strength.rgb).mul(strength.w), sampleEnvironment(textures, direction, blur), weight);
+}
+
+/** Texture coordinates of a flat picture that is reflected, by the texture's `coordinatesMode`. */
+export function reflectionCoordinates(mode: number, textures: SurfaceTextures): Value {
+	const view = tsl.positionViewDirection.negate();
+	const mirrored = tsl.reflect(view, tsl.normalView).toVar();
+	const inWorld = mirrored.transformDirection(tsl.cameraWorldMatrix);
+	const uvTransform = (uv: Value) => {
+		const at = vec3(uv, 1);
+		return vec2(tsl.dot(textures.row("reflectionU").xyz, at), tsl.dot(textures.row("reflectionV").xyz, at));
+	};
+	switch (mode) {
+		case 1: {
+			// As seen in a polished ball.
+			const size = tsl.vec3(mirrored.xy, mirrored.z.add(1)).length().mul(2);
+			return uvTransform(mirrored.xy.div(tsl.max(size, 1e-4)).add(0.5));
+		}
+		case 2:
+			return uvTransform(inWorld.xy.mul(0.5).add(0.5));
+		case 4:
+			return uvTransform(vec2(tsl.screenUV.x, tsl.screenUV.y.oneMinus()));
+		case 0:
+			return textures.coordinates("reflection");
+		default:
+			return panoramaCoordinates(textures, inWorld);
+	}
+}

@@ -1,0 +1,266 @@
+import type { NodeBuilder } from "three/webgpu";
+import { detailsOf } from "../threeInternals/internals.ts";
+import { sampleTransmission } from "../transmission/transmissionShader.ts";
+import { asNode, tsl, type Value } from "../tsl.ts";
+import type { CustomShader } from "./customShader.ts";
+import { sampleEnvironment } from "./environmentLight.ts";
+import { applyFog } from "./finishColor.ts";
+import { readTransform } from "./instanceTransform.ts";
+import { layoutOf, nameOfColumn, type ShaderLayout, sizes } from "./shaderLayout.ts";
+import type { ShaderVariant } from "./shaderVariant.ts";
+import type { Slot } from "./slots.ts";
+import { slotTexture } from "./slotTextures.ts";
+import { surfaceRows } from "./surfaceRows.ts";
+import { SurfaceTextures } from "./surfaceTextures.ts";
+import { smoothNormal, tangentFrame } from "./tangentFrame.ts";
+
+/** Words for places and directions as the library keeps them: mirrored along z. The brush has those of our world. */
+type MirroredWord = Exclude<Extract<keyof typeof tsl, `${"position" | "normal" | "tangent" | "camera" | "model"}${string}`>, "normalize">;
+
+/** The library's world is ours, mirrored along z. Gives a place or direction of the one in the other. */
+export const flipZ = (value: Value): Value => tsl.vec3(value).mul(tsl.vec3(1, 1, -1));
+
+/** A direction of the view's space. */
+const toWorld = (direction: Value): Value => flipZ(direction.transformDirection(tsl.cameraWorldMatrix));
+
+/** A matrix that makes things so many times as deep. */
+const stretched = (z: number): Value => {
+	const { mat4, vec4 } = tsl;
+	return mat4(vec4(1, 0, 0, 0), vec4(0, 1, 0, 0), vec4(0, 0, z, 0), vec4(0, 0, 0, 1));
+};
+
+/** How pictures of bumps say that there are none. */
+const noSlope = 128 / 255;
+
+/**
+ * What a painting works with. Its operations can be taken out of it: `paint: ({ value, uv }) => ...`. Places and directions
+ * are those of the scene, as scripts know them.
+ */
+export class ShaderContext {
+	/** The words of the shader language. */
+	readonly tsl = tsl as Omit<typeof tsl, MirroredWord>;
+	private readonly plan: ShaderLayout;
+	private readonly builder: NodeBuilder;
+	private readonly variant: ShaderVariant;
+	/** It works on the corners of triangles, before there are any pixels. */
+	private readonly isVertexStage: boolean;
+
+	constructor(customShader: CustomShader, builder: NodeBuilder, variant: ShaderVariant, isAtCorner = false) {
+		this.plan = layoutOf(customShader);
+		this.builder = builder;
+		this.variant = variant;
+		this.isVertexStage = isAtCorner;
+	}
+
+	/** Not every graphics card takes plain numbers for short vectors. */
+	readonly isNumber = (value: Value): boolean => asNode(value).getNodeType(this.builder) === "float";
+
+	private attribute(name: string, type: "vec2" | "vec3" | "vec4", missing: Value): Value {
+		return this.builder.geometry.hasAttribute(name) ? tsl.attribute(name, type) : missing;
+	}
+
+	/** Texture coordinates of the mesh. */
+	get uv(): Value {
+		return this.attribute("uv", "vec2", tsl.vec2(0, 0));
+	}
+
+	/** The second ones. */
+	get uv2(): Value {
+		return this.attribute("uv1", "vec2", tsl.vec2(0, 0));
+	}
+
+	/** Colour of the mesh's corners. */
+	get vertexColor(): Value {
+		return this.attribute("color", "vec4", tsl.vec4(1, 1, 1, 1));
+	}
+
+	/** Place on the mesh, before bones and the mesh's own place move it. */
+	get localPosition(): Value {
+		return tsl.attribute("position", "vec3");
+	}
+
+	get localNormal(): Value {
+		return this.attribute("normal", "vec3", tsl.vec3(0, 1, 0));
+	}
+
+	/** Where it is in the world. */
+	get position(): Value {
+		return flipZ(this.isVertexStage ? tsl.positionLocal : tsl.positionWorld);
+	}
+
+	/** The direction of the surface in the world, without what `bend` does. */
+	get normal(): Value {
+		if (this.isVertexStage) {
+			return this.builder.geometry.hasAttribute("normal") ? flipZ(tsl.normalLocal) : tsl.vec3(0, 1, 0);
+		}
+		return toWorld(smoothNormal(this.variant.has("flat")));
+	}
+
+	/** The direction in the world in which pictures run from left to right. */
+	get tangent(): Value {
+		if (this.isVertexStage) {
+			return this.transformDirection(this.attribute("tangent", "vec4", tsl.vec4(1, 0, 0, 1)).xyz);
+		}
+		return toWorld(this.tangentFrame().along);
+	}
+
+	get cameraPosition(): Value {
+		return flipZ(tsl.cameraPosition);
+	}
+
+	/** From the surface to the camera, in the world. */
+	get viewDirection(): Value {
+		return this.cameraPosition.sub(this.position).normalize();
+	}
+
+	/** Carries places from the mesh's own space into the world; bones and shapes come before. */
+	get world(): Value {
+		const { x, y, z } = readTransform();
+		const column = (part: "x" | "y" | "z" | "w") => tsl.vec4(x[part], y[part], z[part].negate(), part === "w" ? 1 : 0);
+		return tsl.mat4(column("x"), column("y"), column("z"), column("w"));
+	}
+
+	/** From the world into the camera's space, where z says how far away something is. */
+	get view(): Value {
+		return stretched(-1).mul(tsl.cameraViewMatrix).mul(stretched(-1));
+	}
+
+	/** From the camera's space onto the screen. */
+	get projection(): Value {
+		return tsl.cameraProjectionMatrix.mul(stretched(-1));
+	}
+
+	/** Turns a direction of the mesh's own space as the mesh is turned; it keeps its length. */
+	readonly transformDirection = (direction: Value): Value => {
+		const turned = this.world.mul(tsl.vec4(direction, 0)).xyz.toVar();
+		return turned.mul(tsl.vec3(direction).length().div(turned.length().max(1e-6)));
+	};
+
+	/** A value that the painting lists. */
+	readonly value = (name: string): Value => {
+		const slot = this.plan.values.get(name);
+		if (!slot && this.plan.values.has(nameOfColumn(name, 0))) {
+			const [x, y, z, w] = [0, 1, 2, 3].map((column) => this.value(nameOfColumn(name, column)));
+			return tsl.mat4(x!, y!, z!, w!);
+		}
+		if (!slot) {
+			throw new Error(`The painting reads "${name}", but doesn't list it.`);
+		}
+		const row = surfaceRows.row(slot.row);
+		const part = ["x", "y", "z", "w"].slice(slot.at, slot.at + sizes[slot.kind]).join("");
+		return (row as unknown as Record<string, Value>)[part]!; // each selection of parts is a value
+	};
+
+	/** A picture at these coordinates, which are scaled, turned and moved as the texture says. White where there is none. */
+	readonly sampleTexture = (name: string, at = this.uv): Value => {
+		const slot = this.slot(name);
+		const uv = tsl.vec3(at, 1);
+		const along = surfaceRows.row(`${slot}U`);
+		const across = surfaceRows.row(`${slot}V`);
+		const color = slotTexture(slot).sample(tsl.vec2(tsl.dot(along.xyz, uv), tsl.dot(across.xyz, uv)));
+		if (this.plan.bumps.has(name)) {
+			// Only the slope is stronger or weaker, and `across` knows which way is up.
+			const slope = color.xy.sub(noSlope).mul(tsl.vec2(along.w, along.w.mul(across.w)));
+			return tsl.vec4(slope.add(noSlope), color.zw);
+		}
+		return tsl.vec4(color.rgb.mul(along.w), color.a);
+	};
+
+	/**
+	 * What the material's mirror shows at this place: an amount of light, and whether anything stands there. `shift` moves it,
+	 * as a share of the view.
+	 */
+	readonly sampleMirror = (shift: Value): Value => {
+		const clip = tsl.cameraProjectionMatrix.mul(tsl.vec4(tsl.positionView, 1)).toVar();
+		const uv = clip.xy.div(clip.w).mul(0.5).add(0.5).add(shift).clamp(0.001, 0.999).toVar();
+		const isFlipped = detailsOf(this.builder).isFlipY();
+		const seen = this.sampleTexture("mirror", tsl.vec2(uv.x.oneMinus(), isFlipped ? uv.y : uv.y.oneMinus())).toVar();
+		return tsl.vec4(seen.rgb.max(0).pow(tsl.vec3(2.2)), seen.a.mul(this.hasTexture("mirror")));
+	};
+
+	/** 1 with a picture, 0 without one. */
+	readonly hasTexture = (name: string): Value => surfaceRows.row(`${this.slot(name)}V`).w.abs();
+
+	/** A picture as it is. */
+	readonly texture = (name: string, index = 0): Value => slotTexture(this.slot(this.plan.slots.has(name) ? name : `${name}[${index}]`));
+
+	/** How many pictures a list of them has. */
+	readonly count = (list: string): number => [...this.plan.slots.keys()].filter((name) => name.startsWith(`${list}[`)).length;
+
+	/** A value of a shader material, with the type that the shader wants. */
+	readonly uniform = (name: string, type: string): Value => {
+		if (type === "mat4") {
+			return this.plan.values.has(nameOfColumn(name, 0)) ? this.value(name) : stretched(1);
+		}
+		const size = type === "float" ? 1 : Number(type.at(-1));
+		if (!this.plan.values.has(name)) {
+			return [tsl.float(0), tsl.vec2(0, 0), tsl.vec3(0, 0, 0), tsl.vec4(0, 0, 0, 0)][size - 1]!;
+		}
+		const value = this.value(name);
+		return size === 1 ? value.x : size === 2 ? value.xy : size === 3 ? value.xyz : value;
+	};
+
+	/** Soft irregular values from 0 to 1, one for each place in space. */
+	noise(at: Value): Value {
+		const { vec3, mix, dot } = tsl;
+		const cell = at.floor().toVar();
+		const inside = at.fract().toVar();
+		const share = inside
+			.mul(inside)
+			.mul(vec3(3).sub(inside.mul(2)))
+			.toVar();
+		const corner = (x: number, y: number, z: number) =>
+			dot(cell.add(vec3(x, y, z)), vec3(12.9, 78.2, 37.7))
+				.sin()
+				.mul(43758.55)
+				.fract();
+		const edge = (y: number, z: number) => mix(corner(0, y, z), corner(1, y, z), share.x);
+		const side = (z: number) => mix(edge(0, z), edge(1, z), share.y);
+		return mix(side(0), side(1), share.z).toVar();
+	}
+
+	/** The direction of the surface in the world with the bumps of a normal map. */
+	applyNormalMap(color: Value, strength: Value): Value {
+		const way = tsl.vec3(color).mul(2).sub(1).toVar();
+		return this.tiltNormal(way.xy.mul(strength).toVar(), tsl.max(way.z, 0.001));
+	}
+
+	/** The direction of the surface in the world, tilted to the right and up as pictures lie on it. */
+	tiltNormal(slope: Value, height = tsl.float(1)): Value {
+		if (this.isVertexStage) {
+			return this.normal;
+		}
+		const { along, across, up } = this.tangentFrame();
+		return toWorld(along.mul(slope.x).add(across.mul(slope.y), up.mul(height)));
+	}
+
+	private tangentFrame(): ReturnType<typeof tangentFrame> {
+		return tangentFrame(this.uv, smoothNormal(this.variant.has("flat")));
+	}
+
+	/** What the scene's surroundings show in a direction; `blur` from 0 to 1, as roughness. Black without any. */
+	sampleEnvironment(direction: Value, blur: Value): Value {
+		return this.variant.has("environment")
+			? sampleEnvironment(new SurfaceTextures(this.variant, this.builder), flipZ(direction), blur)
+			: tsl.vec3(0, 0, 0);
+	}
+
+	/** What stands behind the surface, seen in a direction of the world: an amount of light, and whether it hides the surroundings. */
+	sampleTransmission(direction: Value, blur: Value): Value {
+		const seen = sampleTransmission(flipZ(direction).transformDirection(tsl.cameraViewMatrix), blur, this.builder);
+		return this.variant.has("environment") ? seen : tsl.vec4(seen.rgb, 1);
+	}
+
+	/** An amount of light with the scene's fog over it. */
+	fog(light: Value): Value {
+		return this.variant.has("fog") ? applyFog(light, this.variant) : light;
+	}
+
+	private slot(name: string): Slot {
+		const slot = this.plan.slots.get(name);
+		if (!slot) {
+			throw new Error(`The painting reads the picture "${name}", but doesn't list it.`);
+		}
+		return slot;
+	}
+}

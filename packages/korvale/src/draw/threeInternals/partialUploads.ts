@@ -1,0 +1,90 @@
+// Tables of numbers change a little with each picture. The library would send all of a table, and how it is to be read,
+// for every one of them.
+
+import type { DataTexture, Texture, WebGPURenderer } from "three/webgpu";
+import { internalsOf, type KnownTexture, type WebGLSide } from "./internals.ts";
+
+/** Numbers from one place to another. */
+interface Part {
+	from: number;
+	to: number;
+}
+
+/** What each texture got last, and the version that it became by that. */
+const newest = new WeakMap<Texture, Part & { version: number }>();
+
+/** What has changed since this version, when it is known to be a part. */
+export function findNewPart(texture: Texture, version: number): Part | null {
+	const part = newest.get(texture);
+	return part && part.version === texture.version && part.version === version + 1 ? part : null;
+}
+
+/** Has the numbers between these places sent with the next picture that reads the texture. */
+export function sendPart(texture: DataTexture, from: number, to: number): void {
+	const [waiting] = texture.updateRanges;
+	if (waiting) {
+		// One part that holds both: it may be long until somebody reads the texture.
+		const end = Math.max(waiting.start + waiting.count, to);
+		waiting.start = Math.min(waiting.start, from);
+		waiting.count = end - waiting.start;
+	} else {
+		texture.addUpdateRange(from, to - from);
+	}
+	texture.needsUpdate = true;
+	newest.set(texture, { from, to, version: texture.version });
+}
+
+/** What a graphics card has in full: a part alone would leave the rest of a new texture empty. */
+const whole = new WeakMap<Texture, WebGLTexture>();
+
+/** Tells whether a part of the texture is all that waits to be sent. */
+export function needsPart(texture: Texture, { textureGPU }: KnownTexture): boolean {
+	return texture.updateRanges.length > 0 && textureGPU !== undefined && whole.get(texture) === textureGPU;
+}
+
+/** The texture must be the one that the card reads and writes at present. */
+export function sendWaitingPart({ gl, state }: WebGLSide, texture: Texture, { glTextureType, glFormat, glType }: KnownTexture): void {
+	const part = texture.updateRanges[0]!; // see `needsPart`
+	const { data, width } = texture.image as { data: Float32Array; width: number }; // only tables are sent in parts
+	const line = width * 4;
+	const top = Math.floor(part.start / line);
+	const height = Math.floor((part.start + part.count - 1) / line) - top + 1;
+	// Several lines are sent from edge to edge.
+	const left = height === 1 ? part.start / 4 - top * width : 0;
+	const across = height === 1 ? part.count / 4 : width;
+	state.pixelStorei(gl!.UNPACK_FLIP_Y_WEBGL, false);
+	state.pixelStorei(gl!.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false);
+	gl!.texSubImage2D(glTextureType, 0, left, top, across, height, glFormat, glType, data, top * line + left * 4);
+}
+
+/** Teaches the renderer to send parts of textures. Where it uses WebGPU, it goes on sending all. */
+export function patchPartialUploads(renderer: WebGPURenderer): void {
+	const side = internalsOf(renderer).backend;
+	const { gl, textureUtils, state } = side;
+	if (!gl) {
+		return;
+	}
+	const last = gl.TEXTURE0 + gl.getParameter(gl.MAX_COMBINED_TEXTURE_IMAGE_UNITS);
+	const sendAll = textureUtils.updateTexture;
+	textureUtils.updateTexture = (texture, options) => {
+		const known = side.get(texture);
+		const textureGPU = known.textureGPU!; // the library makes it first
+		if (!needsPart(texture, known)) {
+			sendAll.call(textureUtils, texture, options);
+			whole.set(texture, textureGPU);
+			return;
+		}
+		// Mostly it is still where the last picture read it. Bound elsewhere, it would push out another one.
+		const bound = state.currentBoundTextures;
+		let unit = gl.TEXTURE0;
+		while (unit < last && bound[unit]?.texture !== textureGPU) {
+			unit++;
+		}
+		if (unit === last) {
+			state.bindTexture(known.glTextureType, textureGPU);
+		} else {
+			state.activeTexture(unit);
+		}
+		sendWaitingPart(side, texture, known);
+	};
+}

@@ -1,0 +1,114 @@
+// A camera with all effects has dozens of full-screen passes. The library draws each once, and then it is repeated.
+
+import { type Material, type QuadMesh, type RenderTarget, Vector2, Vector4, type WebGPURenderer } from "three/webgpu";
+import { framebufferOf, rememberFramebuffer } from "./framebuffers.ts";
+import { internalsOf, type RendererInternals, type WebGLSide } from "./internals.ts";
+import { findOwnBindings, type ProgramBindings } from "./programBindings.ts";
+import { RepeatedDraw } from "./repeatedDraw.ts";
+
+const size = new Vector2();
+const filled = new Vector4();
+
+/** The canvas, when the renderer draws on it, and the camera fills all of it. */
+export function isWholeCanvas(renderer: WebGPURenderer): boolean {
+	renderer.getSize(size);
+	renderer.getViewport(filled);
+	const { x, y, z: width, w: height } = filled;
+	return renderer.getRenderTarget() === null && x === 0 && y === 0 && width === size.x && height === size.y;
+}
+
+/** The number of the last draw that covered all that was there. */
+const lastCovers = new WeakMap<WebGLSide, number>();
+
+export class RepeatedQuad {
+	private drawn: RepeatedDraw | null = null;
+	private bindings: ProgramBindings | null = null;
+	/** Something is worked out before each draw. */
+	private hasPreparation = false;
+	/** Nothing of what was there before shows through. */
+	private isOpaque = false;
+	/** Where it was drawn last, and how much the graphics card had given up by then. */
+	private target: RenderTarget | null = null;
+	private framebuffer: WebGLFramebuffer | null | undefined = undefined;
+	private lost = -1;
+
+	/** The quad's material must stay as it is. */
+	constructor(private readonly quad: QuadMesh) {}
+
+	/** Without a target: on the canvas, all of it. Its shaders are others, so each quad is repeated for one of both. */
+	render(renderer: WebGPURenderer, target: RenderTarget | null): void {
+		const inside = internalsOf(renderer);
+		const former = renderer.getRenderTarget();
+		renderer.setRenderTarget(target);
+		try {
+			if (!this.repeat(inside, target)) {
+				this.renderAnew(renderer, inside.backend, target);
+			}
+		} finally {
+			renderer.setRenderTarget(former);
+		}
+	}
+
+	private renderAnew(renderer: WebGPURenderer, side: WebGLSide, target: RenderTarget | null): void {
+		const { gl, draw } = side;
+		if (gl) {
+			side.draw = (prepared, info) => {
+				draw.call(side, prepared, info);
+				const { updateBeforeNodes, updateAfterNodes } = prepared.getNodeBuilderState();
+				const canRepeat = updateAfterNodes.length === 0;
+				this.hasPreparation = updateBeforeNodes.length > 0;
+				this.bindings = canRepeat ? findOwnBindings(side, prepared) : null;
+				this.drawn = canRepeat ? new RepeatedDraw(prepared, side, this.bindings) : null;
+				if (target) {
+					rememberFramebuffer(side, target);
+				}
+			};
+		}
+		try {
+			this.quad.render(renderer);
+		} finally {
+			side.draw = draw;
+		}
+		this.isOpaque = !(this.quad.material as Material).transparent; // a quad has one
+	}
+
+	/** False when the library must draw: something is new. */
+	private repeat(inside: RendererInternals, target: RenderTarget | null): boolean {
+		const { drawn } = this;
+		if (!drawn) {
+			return false;
+		}
+		if (this.target !== target || this.lost !== drawn.disposals.count) {
+			this.target = target;
+			this.lost = drawn.disposals.count;
+			this.framebuffer = target ? framebufferOf(target) : null;
+		}
+		const { framebuffer, isOpaque } = this;
+		if (framebuffer === undefined) {
+			this.lost = -1; // the library will draw there
+			return false;
+		}
+		const { backend: side, info, _nodes: nodes } = inside;
+		const { state } = side;
+		const gl = side.gl!; // it was drawn with WebGL
+		const isLikeLast = isOpaque && lastCovers.get(side) === info.calls;
+		// Some numbers are worked out for each draw, such as the size of the target.
+		nodes.nodeFrame.renderId = ++info.calls;
+		if (this.hasPreparation) {
+			nodes.updateBefore(drawn.prepared);
+		}
+		this.bindings?.use(true);
+		drawn.bind(inside, false, isLikeLast);
+		state.bindFramebuffer(gl.FRAMEBUFFER, framebuffer);
+		state.viewport(0, 0, target?.width ?? gl.drawingBufferWidth, target?.height ?? gl.drawingBufferHeight);
+		if (!isLikeLast) {
+			state.setScissorTest(false);
+		}
+		if (isOpaque) {
+			lastCovers.set(side, info.calls);
+		}
+		gl.drawArrays(gl.TRIANGLES, 0, 3);
+		info.render.drawCalls++;
+		return true;
+	}
+}

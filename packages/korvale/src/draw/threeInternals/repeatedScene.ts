@@ -1,0 +1,259 @@
+import type { Camera as DrawnCamera, Object3D, RenderTarget } from "three/webgpu";
+import type { RenderView } from "../frame/renderView.ts";
+import { SeenValues } from "../seenValues.ts";
+import { framebufferOf, rememberFramebuffer } from "./framebuffers.ts";
+import { internalsOf, type RenderContext, type RendererInternals, type WebGLSide } from "./internals.ts";
+import type { MovedTransform } from "./movedTransform.ts";
+import type { MultiDrawMesh } from "./multiDrawMesh.ts";
+import { RepeatedDraw } from "./repeatedDraw.ts";
+
+const farthest = Float32Array.of(1);
+
+/**
+ * Draws the things of a scene. From one picture to the next they are mostly the same, and only numbers have changed: then
+ * all draws of the last picture are repeated. Whatever else is new, the library finds out how to draw it.
+ */
+export class RepeatedScene {
+	/** Of the last picture, in their order. */
+	private draws: RepeatedDraw[] = [];
+	/** The last picture, when it can be repeated. */
+	private pass: RenderContext | null = null;
+	private target: RenderTarget | null = null;
+	/** Of each of its textures. */
+	private clearColors: Float32Array[] = [];
+	private camera: DrawnCamera | null = null;
+	private width = 0;
+	private height = 0;
+	/** Of the scene, and of the renderer: it has drawn nothing else since. */
+	private state = -1;
+	private calls = -1;
+	/** Of the scene's meshes. */
+	private arrangement = -1;
+	/** All else that has decided how the library set about the last picture. */
+	private readonly seen = new SeenValues();
+
+	/** Draws the last picture with the present numbers. False when more than numbers has changed. */
+	repeat({ context, drawnCamera, width, height }: RenderView): boolean {
+		const { pass } = this;
+		if (!pass || this.camera !== drawnCamera || this.width !== width || this.height !== height) {
+			return false;
+		}
+		const { renderer } = context.shared;
+		const target = renderer.getRenderTarget();
+		const inside = internalsOf(renderer);
+		// A target that was drawn on in another size has new textures since.
+		if (this.target !== target || (target && !framebufferOf(target))) {
+			return false;
+		}
+		const { arrangement } = context.meshes;
+		const isSameState = this.state === context.state && this.calls >= 0;
+		const isArranged = isSameState && this.arrangement === arrangement;
+		const isSteady = isSameState && this.calls === inside.info.calls;
+		if (!isArranged && !this.canRepeat()) {
+			return false;
+		}
+		this.state = context.state;
+		this.arrangement = arrangement;
+		const { movedTransform } = context.shared;
+		const canTell = isArranged && isSteady && this.draws.length === 1;
+		if (!canTell) {
+			movedTransform.forget();
+		}
+		this.run(pass, inside, isSteady, canTell ? movedTransform : null);
+		// Shaders that are built beside the frames come with numbers of their own.
+		this.calls = context.shared.budget.isPreparing ? -1 : inside.info.calls;
+		return true;
+	}
+
+	private canRepeat(): boolean {
+		return this.seen.areSame() && this.isInOrder();
+	}
+
+	/** Lets the library draw, and takes down how it does it. */
+	draw(view: RenderView): void {
+		const { renderer } = view.context.shared;
+		const { drawn, drawnCamera, width, height } = view;
+		this.target = renderer.getRenderTarget();
+		this.camera = drawnCamera;
+		this.width = width;
+		this.height = height;
+		this.calls = -1;
+		this.pass = this.record(internalsOf(renderer), () => renderer.render(drawn, drawnCamera));
+		this.clearColors = this.pass ? findClearColors(this.pass) : [];
+		// Something may still wait for its shader.
+		if (this.pass && !this.see(view)) {
+			this.pass = null;
+		}
+	}
+
+	/** Lets the library draw. Gives the picture if it can be repeated. */
+	private record({ backend: side }: RendererInternals, render: () => void): RenderContext | null {
+		this.draws = [];
+		if (!side.gl) {
+			render();
+			return null;
+		}
+		const { beginRender, draw } = side;
+		const passes: RenderContext[] = [];
+		let isSimple = true;
+		side.beginRender = (pass) => {
+			passes.push(copyPass(pass));
+			beginRender.call(side, pass);
+			if (this.target) {
+				rememberFramebuffer(side, this.target);
+			}
+		};
+		side.draw = (prepared, info) => {
+			draw.call(side, prepared, info);
+			isSimple &&= RepeatedDraw.canRepeat(prepared) && "list" in prepared.object.userData;
+			if (isSimple) {
+				this.draws.push(new RepeatedDraw(prepared, side));
+			}
+		};
+		try {
+			render();
+		} finally {
+			side.beginRender = beginRender;
+			side.draw = draw;
+		}
+		const [pass] = passes;
+		return isSimple && passes.length === 1 ? pass! : null;
+	}
+
+	/** Tells whether all that is to be seen has been drawn. */
+	private see({ context, scene, camera, drawn }: RenderView): boolean {
+		const { seen } = this;
+		seen.forget();
+		seen.see(context.shared.renderer, "autoClear", "autoClearColor");
+		seen.see(scene, "clearColor");
+		seen.seeWhole(scene.clearColor);
+		seen.see(camera, "viewport");
+		seen.seeWhole(camera.viewport);
+		return this.seeObject(drawn, new Set(this.draws.map(({ prepared }) => prepared.object)));
+	}
+
+	private seeObject(object: Object3D, known: ReadonlySet<Object3D>): boolean {
+		const { seen } = this;
+		seen.see(object, "visible", "renderOrder");
+		if (!object.visible) {
+			return true;
+		}
+		if ("material" in object) {
+			const { material, geometry } = object as MultiDrawMesh;
+			seen.see(object, "material", "geometry");
+			seen.see(material, "version");
+			seen.see(geometry, "index");
+			seen.seeWhole(geometry.attributes);
+			for (const buffer of [geometry.index, ...Object.values(geometry.attributes)]) {
+				if (buffer) {
+					seen.see(buffer, "version");
+				}
+			}
+		}
+		seen.seeList(object, "children");
+		return (!("material" in object) || known.has(object)) && object.children.every((child) => this.seeObject(child, known));
+	}
+
+	/** What is see-through comes last, the farthest first. */
+	private isInOrder(): boolean {
+		const { draws } = this;
+		for (let index = draws.length - 1; index > 0 && draws[index - 1]!.prepared.material.transparent; index--) {
+			const far = draws[index - 1]!.prepared.object as MultiDrawMesh; // nothing else is repeated
+			const near = draws[index]!.prepared.object as MultiDrawMesh;
+			const difference = far.userData.depth! - near.userData.depth!; // those that are see-through have one
+			if (difference < 0 || (difference === 0 && far.id > near.id)) {
+				return false;
+			}
+		}
+		return true;
+	}
+
+	private run(pass: RenderContext, inside: RendererInternals, isSteady: boolean, movedTransform: MovedTransform | null): void {
+		const { backend: side, info, _nodes: nodes } = inside;
+		const { nodeFrame } = nodes;
+		const former = nodeFrame.renderId;
+		nodeFrame.renderId = ++info.calls;
+		info.render.calls++;
+		info.render.frameCalls++;
+		if (side.trackTimestamp) {
+			side.updateTimeStampUID(pass);
+		}
+		const { draws } = this;
+		const { target } = this;
+		const isFinished = side._currentContext === null && !side.trackTimestamp && (!target || isFinishedAsItIs(target));
+		if (isFinished && target && !pass.viewport && !pass.scissor) {
+			clearTarget(side, pass, target, this.clearColors);
+		} else if (isFinished && !target && movedTransform) {
+			clearAgain(side, pass);
+		} else {
+			side.beginRender(pass);
+		}
+		if (movedTransform) {
+			draws[0]!.runAgain(inside, movedTransform);
+		} else {
+			for (let index = 0; index < draws.length; index++) {
+				draws[index]!.run(inside, isSteady);
+			}
+		}
+		if (isFinished) {
+			// The next picture on a canvas mostly begins where this one ends, with the same vertices.
+			side._currentContext = null;
+		} else {
+			side.finishRender(pass);
+		}
+		nodeFrame.renderId = former;
+	}
+}
+
+/** Begins a picture on the canvas when nothing else was drawn since the last one: most is still set as it must be. */
+function clearAgain({ gl, state }: WebGLSide, { clearColor, clearDepth }: RenderContext): void {
+	const { FRAMEBUFFER, COLOR_BUFFER_BIT, DEPTH_BUFFER_BIT } = gl!; // nothing is repeated without it
+	state.bindFramebuffer(FRAMEBUFFER, null);
+	state.setColorMask(true);
+	state.setDepthMask(true);
+	const parts = (clearColor ? COLOR_BUFFER_BIT : 0) | (clearDepth ? DEPTH_BUFFER_BIT : 0);
+	if (parts !== 0) {
+		gl!.clear(parts);
+	}
+}
+
+/** Otherwise it needs smaller copies, or the mean of several points. */
+const isFinishedAsItIs = ({ samples, textures }: RenderTarget) => samples === 0 && !textures.some(({ generateMipmaps }) => generateMipmaps);
+
+/** With what the library empties each texture of a target. */
+function findClearColors({ textures, mrt, clearColorValue }: RenderContext): Float32Array[] {
+	return (textures ?? []).map(({ name }, index) => {
+		const { r, g, b, a } = mrt?.getClearColor(name) ?? (index === 0 ? clearColorValue : { r: 0, g: 0, b: 0, a: 1 });
+		return Float32Array.of(r, g, b, a);
+	});
+}
+
+/** Begins a picture that fills a target. The library would work out anew where that is, and how it is emptied. */
+function clearTarget(side: WebGLSide, pass: RenderContext, target: RenderTarget, colors: Float32Array[]): void {
+	const { gl, state } = side;
+	const { FRAMEBUFFER, COLOR, DEPTH } = gl!; // nothing is repeated without it
+	state.bindFramebuffer(FRAMEBUFFER, framebufferOf(target)!); // see `repeat`
+	state.viewport(0, 0, target.width, target.height);
+	state.setScissorTest(false);
+	side._currentContext = pass;
+	if (pass.clearColor) {
+		state.setColorMask(true);
+		for (let index = 0; index < colors.length; index++) {
+			gl!.clearBufferfv(COLOR, index, colors[index]!);
+		}
+	}
+	if (pass.clearDepth) {
+		state.setDepthMask(true);
+		gl!.clearBufferfv(DEPTH, 0, farthest);
+	}
+}
+
+/** The library has one for each target, which it fills anew for the next scene that is drawn there. */
+function copyPass(pass: RenderContext): RenderContext {
+	// With its methods: where edges are smoothed, the library calls one of them.
+	return Object.assign(Object.create(Object.getPrototypeOf(pass)), pass, {
+		viewportValue: pass.viewportValue.clone(),
+		scissorValue: pass.scissorValue.clone(),
+		clearColorValue: { ...pass.clearColorValue },
+	});
+}

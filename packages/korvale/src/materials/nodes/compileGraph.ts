@@ -1,0 +1,250 @@
+import type { CustomShader, ShaderTextureType, ShaderUniformType } from "../../draw/surface/customShader.ts";
+import type { ShaderContext } from "../../draw/surface/shaderContext.ts";
+import { layoutOf, NoRoomError } from "../../draw/surface/shaderLayout.ts";
+import type { Value } from "../../draw/tsl.ts";
+import { GraphError, GraphRisk, refuseCycles } from "../../graphs/graphBlock.ts";
+import { blockKinds, ownKinds, type PlugType, sources } from "./blockKinds.ts";
+import { type NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes as types } from "./nodeMaterialBlock.ts";
+
+const valueKinds: Record<number, ShaderUniformType> = {
+	[types.Float]: "number",
+	[types.Int]: "number",
+	[types.Vector2]: "vector2",
+	[types.Vector3]: "vector3",
+	[types.Vector4]: "vector4",
+	[types.Color3]: "color",
+	[types.Color4]: "color4",
+	[types.Matrix]: "matrix",
+};
+
+/** With lights after physics, colours are amounts of light, as those of PBR materials are. */
+const physicalKinds: typeof valueKinds = { ...valueKinds, [types.Color3]: "vector3", [types.Color4]: "vector4" };
+
+/** Equal graphs have one painting, so that their materials share a compiled shader. */
+const customShaders = new Map<string, CustomShader>();
+
+const lights = ["LightBlock", "PBRLightBlock"];
+
+/** A copy of what decides about the shader: the blocks themselves may change, and belong to one material. */
+interface Part {
+	kind: string;
+	type: number;
+	source: string | null;
+	option: string;
+	inputs: Record<string, [block: number, output: string]>;
+}
+
+/** What all graphics cards have left for a surface that a lamp shines on. */
+const mostPictures = 13;
+/** What WebGPU has left for one with the shadow of a lamp and a sky. Each further shadow takes some more. */
+const surePictures = 9;
+
+/** Those from which something reaches an output. Others lie about unconnected, and cost nothing. */
+function findPainted(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
+	const found = new Set<NodeMaterialBlock>();
+	const visit = (block: NodeMaterialBlock | undefined) => {
+		if (block && !found.has(block)) {
+			found.add(block);
+			for (const { block: from } of block.connections.values()) {
+				visit(from);
+			}
+		}
+	};
+	for (const kind of ["FragmentOutputBlock", "VertexOutputBlock"]) {
+		visit(blocks.find((block) => block.getClassName() === kind));
+	}
+	return blocks.filter((block) => found.has(block));
+}
+
+export interface CompiledGraph {
+	customShader: CustomShader;
+	/** What the painting asks for by their places here. */
+	blocks: readonly NodeMaterialBlock[];
+	/** Null: every graphics card draws it in every scene. */
+	risk: GraphRisk | null;
+}
+
+/** The painting of a graph; fails where none is possible. */
+export function compileGraph(all: readonly NodeMaterialBlock[]): CompiledGraph {
+	refuseCycles(all);
+	const blocks = findPainted(all);
+	const pictures = blocks.filter(({ isTexture }) => isTexture);
+	if (pictures.length > mostPictures) {
+		throw new GraphError(`it shows ${pictures.length} pictures, and graphics cards take ${mostPictures}`, pictures[mostPictures]);
+	}
+	const parts = blocks.map((block): Part => {
+		const inputs: Part["inputs"] = {};
+		for (const [input, { block: from, output }] of block.connections) {
+			inputs[input] = [blocks.indexOf(from), output];
+		}
+		return { kind: block.getClassName(), type: block.type, source: block.source, option: block.option, inputs };
+	});
+	const key = JSON.stringify(parts);
+	let customShader = customShaders.get(key);
+	if (!customShader) {
+		customShader = makePainting(parts);
+		customShaders.set(key, customShader);
+	}
+	try {
+		// Found out now, so that it is told where the graph is built, and not on the console of some later picture.
+		layoutOf(customShader);
+	} catch (error) {
+		throw error instanceof NoRoomError ? new GraphError(error.message, blocks[Number(error.property)]) : error;
+	}
+	const isSure = pictures.length <= surePictures || !customShader.layers;
+	const reason = `it shows ${pictures.length} pictures, and WebGPU takes ${surePictures} on a surface with shadows and a sky`;
+	return { customShader, blocks, risk: isSure ? null : new GraphRisk(reason, pictures[surePictures]) };
+}
+
+/** The blocks that have a part in what comes out at these ones. */
+function findUsed(parts: readonly Part[], ends: readonly Part[]): Set<Part> {
+	const used = new Set<Part>();
+	const visit = (part: Part) => {
+		if (!used.has(part)) {
+			used.add(part);
+			for (const [from] of Object.values(part.inputs)) {
+				visit(parts[from]!);
+			}
+		}
+	};
+	for (const end of ends) {
+		visit(end);
+	}
+	return used;
+}
+
+function makePainting(parts: readonly Part[]): CustomShader {
+	const values: Record<string, ShaderUniformType> = {};
+	const textures: Record<string, ShaderTextureType> = {};
+	const kinds = parts.some(({ kind }) => kind === "PBRLightBlock") ? physicalKinds : valueKinds;
+	for (const [index, { kind, type, source }] of parts.entries()) {
+		if (kind === "TextureBlock" || kind === "ImageSourceBlock") {
+			textures[index] = feeds(parts, index, "NormalMapBlock") ? "normalMap" : "color";
+		} else if (kind === "InputBlock" && source === "time") {
+			values["time"] = "number";
+		} else if (kind === "InputBlock" && source === null) {
+			values[index] = kinds[type] ?? "number";
+		}
+	}
+	const output = parts.find(({ kind }) => kind === "FragmentOutputBlock");
+	const corner = parts.find(({ kind }) => kind === "VertexOutputBlock");
+	if (!output) {
+		throw new GraphError("it has no block that gives the colour of a pixel");
+	}
+	// Blocks that lie about unconnected change nothing.
+	const used = [...findUsed(parts, [output])];
+	const uses = (...kinds: string[]) => used.some(({ kind }) => kinds.includes(kind));
+	const lit = used.filter(({ kind }) => lights.includes(kind));
+	const alpha = (reader: GraphReader, { tsl }: ShaderContext) =>
+		reader.input(output, "a") ?? reader.input(output, "rgba")?.a ?? tsl.float(1);
+	const color = (reader: GraphReader, { tsl }: ShaderContext) =>
+		tsl.vec3(reader.input(output, "rgba")?.rgb ?? reader.input(output, "rgb") ?? tsl.vec3(0, 0, 0));
+	const customShader: CustomShader = {
+		values,
+		textures,
+		appliesFog: uses("FogBlock"),
+		usesEnvironment: uses("ReflectionBlock", "RefractionBlock"),
+		usesTransmission: uses("RefractionBlock"),
+		color(context) {
+			const reader = new GraphReader(parts, context);
+			return context.tsl.vec4(lit.length > 0 ? context.tsl.vec3(1, 1, 1) : color(reader, context), alpha(reader, context));
+		},
+		...(lit.length > 0 && lightUp(parts, lit, color)),
+		...(corner?.inputs["position"] && {
+			position: (context: ShaderContext) => new GraphReader(parts, context).input(corner, "position")!,
+		}),
+	};
+	return customShader;
+}
+
+/** What comes back from a matt white surface tells what would come from any matt colour: blocks that look the same way share one. */
+const layerOf = (part: Part): unknown => (part.kind === "LightBlock" ? String(part.inputs["normal"]) : part);
+
+function lightUp(
+	parts: readonly Part[],
+	lit: readonly Part[],
+	color: (reader: GraphReader, context: ShaderContext) => Value,
+): Pick<CustomShader, "isPhysical" | "layers" | "output"> {
+	const layers = new Map(lit.map((part) => [layerOf(part), part]));
+	return {
+		isPhysical: lit.some(({ kind }) => kind === "PBRLightBlock"),
+		layers(context) {
+			const { float, vec3 } = context.tsl;
+			const reader = new GraphReader(parts, context);
+			return [...layers.values()].map((part) => {
+				const isMatt = part.kind === "LightBlock";
+				const read = (name: string, missing: Value) => ((isMatt ? undefined : reader.input(part, name)) ?? missing).toVar();
+				return {
+					color: read("color", vec3(1, 1, 1)),
+					normal: (reader.input(part, "normal") ?? context.normal).normalize().toVar(),
+					metallic: read("metallic", float(0)),
+					roughness: read("roughness", float(1)),
+					gloss: float(isMatt ? 0 : 1),
+				};
+			});
+		},
+		output(_light, context, lights) {
+			const keys = [...layers.keys()];
+			return color(new GraphReader(parts, context, (part) => lights[keys.indexOf(layerOf(part))]!), context);
+		},
+	};
+}
+
+const feeds = (parts: readonly Part[], index: number, kind: string) =>
+	parts.some((part) => part.kind === kind && Object.values(part.inputs).some(([from]) => from === index));
+
+function resize(value: Value, size: PlugType, { tsl: { float, vec2, vec3, vec4 } }: ShaderContext): Value {
+	const make = { number: float, vector2: vec2, vector3: vec3, vector4: vec4, any: null, matrix: null }[size];
+	return make ? make(value) : value;
+}
+
+/** Works out the values of a graph, each block once. */
+class GraphReader {
+	private readonly known = new Map<number, Record<string, Value>>();
+
+	constructor(
+		private readonly parts: readonly Part[],
+		private readonly context: ShaderContext,
+		/** What comes back from the layer of a block of lights. White, before any lamp shines. */
+		private readonly lightOf: (part: Part) => Value = () => context.tsl.vec3(1, 1, 1),
+	) {}
+
+	/** With the size that the block wants. */
+	input({ kind, inputs }: Part, name: string): Value | undefined {
+		const from = inputs[name];
+		const value = from && this.outputs(from[0])[from[1]];
+		const size = (blockKinds[kind] ?? ownKinds[kind]!).types[name]![0]!; // every input has a type
+		return value && resize(value, size, this.context);
+	}
+
+	private outputs(index: number): Record<string, Value> {
+		let outputs = this.known.get(index);
+		if (!outputs) {
+			outputs = this.make(index);
+			this.known.set(index, outputs);
+		}
+		return outputs;
+	}
+
+	private make(index: number): Record<string, Value> {
+		const part = this.parts[index]!;
+		const { context } = this;
+		const { kind, source, option } = part;
+		if (kind === "InputBlock") {
+			return { output: source === null ? context.value(String(index)) : (sources[source] ?? sources["uv"]!).read(context) };
+		}
+		if (kind === "TextureBlock" || kind === "ImageSourceBlock") {
+			const at = this.input(part, "uv");
+			const color = context.sampleTexture(String(index), at).toVar();
+			return { rgba: color, rgb: color.rgb, r: color.r, g: color.g, b: color.b, a: color.a };
+		}
+		if (lights.includes(kind)) {
+			const light = this.lightOf(part);
+			const color = kind === "LightBlock" && this.input(part, "color");
+			return { output: color ? light.mul(color) : light };
+		}
+		const known = blockKinds[kind]!; // blocks of other kinds can't be made
+		const inputs = Object.fromEntries(known.inputs.map((name) => [name, this.input(part, name)]));
+		return known.make({ context, inputs, option });
+	}
+}
