@@ -14,9 +14,10 @@ export const sprite: ObjectKind<Sprite> = {
 		clone.metadata = record.metadata ?? null;
 		return clone;
 	},
-	getFocus({ position, width, height }, camera) {
-		const half = new Vector3(width / 2, height / 2, 0);
-		const box = { minimum: position.subtract(half), maximum: position.add(half) };
-		return { target: position.clone(), position: getCameraFocusPositionFor(position, camera, box) };
+	getFocus(sprite, camera) {
+		const target = sprite.getAbsolutePosition();
+		const half = new Vector3(sprite.width, sprite.height, 0).scale(sprite.manager.scale / 2);
+		const box = { minimum: target.subtract(half), maximum: target.add(half) };
+		return { target, position: getCameraFocusPositionFor(target, camera, box) };
 	},
 };

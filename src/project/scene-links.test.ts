@@ -202,6 +202,22 @@ test("the game has every copy as well, each with its own parts", async () => {
 	expect(listMoved(game).size).toBe(listMoved(scene).size);
 });
 
+test("linked sprites stand where their link puts them, in the game too", async () => {
+	const { editor, scene } = await openBesideLinked();
+	const link = (await createSceneLink(editor, linkedPath()))!;
+	const describe = ({ spriteManagers }: Scene) =>
+		spriteManagers.flatMap(({ sprites, scale }) => sprites.map((sprite) => [sprite.getAbsolutePosition(), sprite.width * scale].join(" ")));
+	const before = scene.spriteManagers[0]!.sprites.map(({ position, width }) => ({ position: position.clone(), width }));
+	link.position.x = 500;
+	link.rotation.y = 1;
+	link.scaling.set(2, 2, 2);
+	const placed = before.map(({ position, width }) => [Vector3.TransformPoint(position, link.getWorldMatrix()), 2 * width].join(" "));
+	expect(placed.length).toBeGreaterThan(0);
+	expect(describe(scene)).toEqual(placed);
+	await exportGame(editor);
+	expect(describe(await openGame())).toEqual(placed);
+});
+
 test("what is kept out of a game is kept out of links too, with all below it, but not its copies elsewhere", async () => {
 	const { editor, scene, own } = await openBesideLinked();
 	const addBox = (name: string) => giveNewIds(MeshBuilder.CreateBox(name, {}, scene));

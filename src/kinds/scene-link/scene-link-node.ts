@@ -39,6 +39,9 @@ export class SceneLinkNode extends TransformNode {
 			for (const node of nodes.filter((node) => !node.isDisposed())) {
 				node.parent ??= this;
 			}
+			for (const manager of content.spriteManagers) {
+				manager.parent = this;
+			}
 			for (const group of content.animationGroups) {
 				// Groups have no parent by which scripts could tell where they come from.
 				Tools.AddTags(group, "from-scene-link");

@@ -133,6 +133,10 @@ test("sounds, sprites, tiles, effects and reflections come back from an exported
 	sound.soundRelativePath = "assets/wind.wav";
 	birds.buildFromImageAbsolutePath("assets/birds.png");
 	const crow = new Sprite("crow", birds.spriteManager!);
+	crow.position.y = 7;
+	// As a link has the sprites of its scene.
+	birds.spriteManager!.parent = house;
+	house.position.x = 300;
 	crow.metadata = { scripts: [{ key: "fly.ts", enabled: true, values: { from: { type: "entity", value: birds.id } } }] };
 	meadow.tiles = [createTile("grass")];
 	const [pond, tree] = ["pond", "tree"].map((name) => MeshBuilder.CreateBox(name, {}, scene)) as [Mesh, Mesh];
@@ -151,7 +155,11 @@ test("sounds, sprites, tiles, effects and reflections come back from an exported
 		expect(find("wind")).toMatchObject({ soundRelativePath: "assets/wind.wav" });
 		const { id, spriteManager } = find("birds") as SpriteManagerNode;
 		expect(other.scene.spriteManagers).toEqual([spriteManager]);
-		expect(spriteManager!.sprites[0]).toMatchObject({ name: "crow", metadata: { scripts: [{ values: { from: { value: id } } }] } });
+		expect(spriteManager!.sprites[0]).toMatchObject({
+			name: "crow",
+			position: { x: 300, y: 7 },
+			metadata: { scripts: [{ values: { from: { value: id } } }] },
+		});
 		expect(spriteManager!.sprites[0]!.uniqueId).not.toBe(crow.uniqueId);
 		expect([(find("house") as Node).getClassName(), (find("door") as Node).parent]).toEqual(["TransformNode", find("house")]);
 		expect((find("pond") as Mesh).material).toMatchObject({ mirroredMeshes: [(find("tree") as Mesh).id] });

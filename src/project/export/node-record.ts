@@ -10,6 +10,7 @@ import {
 	Quaternion,
 	type Scene,
 	SceneSerializer,
+	type SpriteManager,
 	type TransformNode,
 	toBase64,
 	Vector3,
@@ -18,6 +19,7 @@ import { writeBody } from "../../kinds/mesh/body-records.ts";
 import { isMultiMaterial } from "../../tools/guards/material.ts";
 import { isAbstractMesh, isAnyTransformNode, isInstancedMesh, isLight, isMesh } from "../../tools/guards/nodes.ts";
 import { isSceneLinkNode } from "../../tools/guards/scene.ts";
+import { isSpriteManagerNode } from "../../tools/guards/sprites.ts";
 import { getAllLights } from "../../tools/light/cluster.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { isEquipment, isMadeAnew } from "./left-out.ts";
@@ -135,10 +137,25 @@ function createCompletion(): (object: object, record: PlainRecord) => void {
 			record.type = "TransformNode";
 			delete record._relativePath;
 		}
+		if (isSpriteManagerNode(object) && object.spriteManager?.parent) {
+			record.spriteManager = placeInWorld(object.spriteManager);
+		}
 		if (object instanceof GaussianSplattingPartProxyMesh) {
 			addSplats(object, record, written);
 		}
 	};
+}
+
+/** Whoever opens the file has no link that moves them. */
+function placeInWorld(manager: SpriteManager): PlainRecord {
+	const { parentId: _, ...record } = manager.serialize();
+	const sprites = manager.sprites.map((sprite) => ({
+		...sprite.serialize(),
+		position: sprite.getAbsolutePosition().asArray(),
+		width: sprite.width * manager.scale,
+		height: sprite.height * manager.scale,
+	}));
+	return { ...record, sprites };
 }
 
 /** A single file holds the splats of captures too, once for all that show them. */

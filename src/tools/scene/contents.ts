@@ -1,4 +1,4 @@
-import type { ListName, Node, ObjectOf, Scene, TransformNode } from "korvale";
+import { type ListName, type Node, type ObjectOf, type Scene, Sprite, type TransformNode } from "korvale";
 import type { OwnKind } from "../guards/own-kinds.ts";
 
 // The engine keeps everything that is drawn in the lists of one scene: what belongs to the edited scene, and what its links
@@ -28,7 +28,7 @@ export function inheritOwner(successor: object, predecessor: object): void {
 }
 
 /** The link that an object came with; null for what belongs to the edited scene, its links among them. */
-export const getOwner = (object: object): SceneLink | null => owners.get(object) ?? null;
+export const getOwner = (object: object): SceneLink | null => owners.get(object instanceof Sprite ? object.manager : object) ?? null;
 
 /** Whether an object of any kind belongs to a linked scene. The links of the edited scene itself don't. */
 export const isLinked = (object: object): boolean => getOwner(object) !== null;

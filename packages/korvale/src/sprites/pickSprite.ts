@@ -27,11 +27,13 @@ export function pickSprite(
 	const direction = Vector3.TransformDirection(info.ray.direction, view);
 	let nearest = info.ray.length;
 	for (const manager of scene.spriteManagers) {
+		const toView = manager.parent ? manager.parent.getWorldMatrix().multiply(view) : view;
+		const { scale } = manager;
 		for (const sprite of manager.isPickable ? manager.sprites.slice(0, manager.capacity) : []) {
 			if (predicate ? !predicate(sprite) : !sprite.isVisible) {
 				continue;
 			}
-			Vector3.TransformPoint(sprite.position, view, center);
+			Vector3.TransformPoint(sprite.position, toView, center);
 			const distance = (center.z - origin.z) / direction.z;
 			if (!(distance >= 0 && distance < nearest)) {
 				continue;
@@ -40,8 +42,8 @@ export function pickSprite(
 			const up = origin.y + direction.y * distance - center.y;
 			const [sine, cosine] = [Math.sin(sprite.angle), Math.cos(sprite.angle)];
 			const isInside =
-				Math.abs(across * cosine + up * sine) <= Math.abs(sprite.width) / 2 &&
-				Math.abs(up * cosine - across * sine) <= Math.abs(sprite.height) / 2;
+				Math.abs(across * cosine + up * sine) <= (Math.abs(sprite.width) * scale) / 2 &&
+				Math.abs(up * cosine - across * sine) <= (Math.abs(sprite.height) * scale) / 2;
 			if (isInside) {
 				nearest = distance;
 				info.hit = true;

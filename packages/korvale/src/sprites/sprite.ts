@@ -64,6 +64,12 @@ export class Sprite {
 		return this.manager.getScene();
 	}
 
+	/** In the world. */
+	getAbsolutePosition(): Vector3 {
+		const { parent } = this.manager;
+		return parent ? Vector3.TransformPoint(this.position, parent.getWorldMatrix()) : this.position.clone();
+	}
+
 	get size(): number {
 		return this.width;
 	}

@@ -3,7 +3,7 @@ import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass } from "../misc/registries.ts";
 import { Tools } from "../misc/tools.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
-import type { Scene } from "../scene/index.ts";
+import type { Node, Scene } from "../scene/index.ts";
 import { BaseTexture } from "../textures/baseTexture.ts";
 import { Texture } from "../textures/texture.ts";
 import { resolveAddress } from "../textures/textureParsing.ts";
@@ -60,7 +60,7 @@ export class SpriteManager {
 	useLogarithmicDepth = false;
 	isPickable = true;
 
-	[links]: { scene: Scene; atlas: SpriteAtlas | null; names: string[] | null };
+	[links]: { scene: Scene; parent: Node | null; atlas: SpriteAtlas | null; names: string[] | null };
 
 	constructor(
 		name: string,
@@ -74,7 +74,7 @@ export class SpriteManager {
 		this.capacity = capacity;
 		this.cellWidth = cell.width;
 		this.cellHeight = cell.height;
-		this[links] = { scene, atlas: null, names: null };
+		this[links] = { scene, parent: null, atlas: null, names: null };
 		this.atlas = atlas ?? null;
 		if (url) {
 			this.texture = new Texture(url, scene, { invertY: false });
@@ -89,6 +89,20 @@ export class SpriteManager {
 
 	getScene(): Scene {
 		return this[links].scene;
+	}
+
+	/** The sprites stand where it takes them, and grow with it. Without one they stand in the world. */
+	get parent(): Node | null {
+		return this[links].parent;
+	}
+
+	set parent(parent: Node | null) {
+		this[links].parent = parent;
+	}
+
+	/** How much larger the parent makes the sprites. */
+	get scale(): number {
+		return this.parent ? Math.cbrt(Math.abs(this.parent.getWorldMatrix().determinant())) : 1;
 	}
 
 	get atlas(): SpriteAtlas | null {
@@ -126,6 +140,9 @@ export class SpriteManager {
 		if (this.metadata) {
 			record.metadata = CopyRecord(this.metadata);
 		}
+		if (this.parent) {
+			record.parentId = this.parent.id;
+		}
 		record.sprites = this.sprites.map((sprite) => sprite.serialize());
 		return record;
 	}
@@ -141,6 +158,7 @@ export class SpriteManager {
 		for (const field of plainFields) {
 			manager[field] = (record[field] ?? manager[field]) as never; // of the type that the same key was written with
 		}
+		manager.parent = record.parentId ? scene.getNodeById(record.parentId) : null;
 		manager.metadata = record.metadata ? CopyRecord(record.metadata) : null;
 		for (const sprite of record.sprites ?? []) {
 			Sprite.Parse(sprite, manager);

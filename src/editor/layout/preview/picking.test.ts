@@ -1,4 +1,4 @@
-import { MeshBuilder, type Node, NullEngine, PickingInfo, Scene } from "korvale";
+import { MeshBuilder, type Node, NullEngine, PickingInfo, Scene, Sprite, SpriteManager } from "korvale";
 import { expect, test, vi } from "vitest";
 import { SceneLinkNode } from "../../../kinds/scene-link/scene-link-node.ts";
 import { giveToLink } from "../../../tools/scene/contents.ts";
@@ -20,4 +20,10 @@ test("a click on what a link shows selects the link in the edited scene, one on 
 	giveToLink([tree], garden);
 	const click = (pickedMesh: typeof roof) => getPickedObject(Object.assign(new PickingInfo(), { hit: true, pickedMesh }));
 	expect([roof, tree, flag].map(click)).toEqual([house, house, flag]);
+
+	const createSprite = () => new Sprite("bird", new SpriteManager("birds", null, 1, { width: 1, height: 1 }, scene));
+	const [crow, gull] = [createSprite(), createSprite()];
+	giveToLink([crow.manager], garden);
+	const clickSprite = (pickedSprite: Sprite) => getPickedObject(Object.assign(new PickingInfo(), { hit: true, pickedSprite }));
+	expect([crow, gull].map(clickSprite)).toEqual([house, gull]);
 });

@@ -56,7 +56,7 @@ export class ViewportPicker {
  */
 export function getPickedObject(info: PickingInfo): Node | Sprite | null {
 	if (info.pickedSprite) {
-		return info.pickedSprite;
+		return getOwnFor(info.pickedSprite);
 	}
 	const mesh = (info.pickedMesh as Mesh | null)?._masterMesh ?? info.pickedMesh;
 	const { parent } = mesh ?? {};

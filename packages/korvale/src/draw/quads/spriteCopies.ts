@@ -1,4 +1,5 @@
 import { Group } from "three/webgpu";
+import { Vector3 } from "../../maths/vector3.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { Sprite, SpriteManager } from "../../sprites/index.ts";
 import type { Renderable, RenderView, SceneContext } from "../frame/renderView.ts";
@@ -119,26 +120,30 @@ class ShownCell {
 /** Returns how many there are to be seen. */
 function writeSprites(manager: SpriteManager, wanted: number, cloud: InstancedQuads): number {
 	const cell = new ShownCell(manager);
-	const { sprites } = manager;
+	const { sprites, scale } = manager;
+	const parentWorld = manager.parent?.getWorldMatrix() ?? null;
 	let count = 0;
 	for (let index = 0; index < wanted; index++) {
 		const sprite = sprites[index]!;
 		if (sprite.isVisible && cell.find(sprite)) {
-			readSprite(sprite, cell, cloud.next);
+			const position = parentWorld ? Vector3.TransformPoint(sprite.position, parentWorld, worldPosition) : sprite.position;
+			readSprite(sprite, position, scale, cell, cloud.next);
 			cloud.write(count++);
 		}
 	}
 	return count;
 }
 
-function readSprite(sprite: Sprite, { left, top, across, down }: ShownCell, next: Float32Array): void {
-	const { position, color, overrideColor, invertU, invertV } = sprite;
+const worldPosition = new Vector3();
+
+function readSprite(sprite: Sprite, position: Vector3, scale: number, { left, top, across, down }: ShownCell, next: Float32Array): void {
+	const { color, overrideColor, invertU, invertV } = sprite;
 	next[0] = position.x;
 	next[1] = position.y;
 	next[2] = position.z;
 	next[3] = sprite.angle;
-	next[4] = sprite.width;
-	next[5] = sprite.height;
+	next[4] = sprite.width * scale;
+	next[5] = sprite.height * scale;
 	next[8] = invertU ? left + across : left;
 	next[9] = invertV ? top + down : top;
 	next[10] = invertU ? -across : across;

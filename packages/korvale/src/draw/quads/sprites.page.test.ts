@@ -33,6 +33,10 @@ describePictures<Sprites>("packages/korvale/src/draw/quads/sprites.page.ts", ({ 
 	});
 
 	picture("what stands in front hides what is behind, for the eye and for a click", async () => {
-		expect(await call("tryDepth")).toEqual({ seen: [white, false, green, true], beside: false });
+		expect(await call("tryDepth")).toEqual({
+			seen: [white, false, green, true],
+			beside: false,
+			moved: [false, false, true, true, false, false],
+		});
 	});
 });

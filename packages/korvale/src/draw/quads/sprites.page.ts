@@ -110,6 +110,16 @@ const preparations: Record<string, Change> = {
 
 const changes: Record<string, Change> = {
 	position: ({ sprite }) => (sprite.position.x = 40),
+	parent: ({ scene, manager }) => {
+		const parent = new TransformNode("house", scene);
+		parent.position.x = 40;
+		manager.parent = parent;
+	},
+	"parent's size": ({ scene, manager }) => {
+		const parent = new TransformNode("house", scene);
+		parent.scaling.set(0.3, 0.3, 0.3);
+		manager.parent = parent;
+	},
 	width: ({ sprite }) => (sprite.width = 30),
 	height: ({ sprite }) => (sprite.height = 30),
 	angle: ({ sprite }) => (sprite.angle = 0.7),
@@ -175,6 +185,13 @@ export async function tryDepth() {
 		seen.push(colorAt(pixels, 32, 32), found.hit && found.distance < mesh.distance);
 	}
 	const beside = scene.pickSprite(5, 5).hit;
+	const parent = new TransformNode("house", scene);
+	parent.rotation.z = Math.PI / 2;
+	parent.scaling.set(0.5, 0.5, 0.5);
+	sprite.manager.parent = parent;
+	sprite.position.x = 160;
+	const pixels = await stage.read(scene);
+	const moved = [32, 12, 20].flatMap((y) => [colorAt(pixels, 32, y).join() === "0,255,0", scene.pickSprite(32, y).hit]);
 	scene.dispose();
-	return { seen, beside };
+	return { seen, beside, moved };
 }
