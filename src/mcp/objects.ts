@@ -1,7 +1,7 @@
 import type { Material, Node, PlainRecord, Scene } from "korvale";
 import { isDisposed } from "../tools/disposed.ts";
 import { isAbstractMesh, isEditorCamera } from "../tools/guards/nodes.ts";
-import { isLinked } from "../tools/scene/contents.ts";
+import { findOwn, isLinked } from "../tools/scene/contents.ts";
 import { isUndoRedoEnabled } from "../tools/undoredo.ts";
 
 /** The node that the arguments mean: by its id, else by its name. */
@@ -47,7 +47,7 @@ export function resolveMaterial(scene: Scene, materialId?: unknown, materialName
 		materialId,
 		materialName,
 		(id) => scene.getMaterialById(id),
-		(name) => scene.getMaterialByName(name),
+		(name) => findOwn(scene, "materials", "name", name) ?? scene.getMaterialByName(name),
 	);
 }
 

@@ -9,6 +9,7 @@ import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { digestText } from "../tools/digest.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { isLinked } from "../tools/scene/contents.ts";
+import { readAtRest } from "../tools/scene/tried-animations.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { replaceOthers } from "./replace-others.ts";
 import { getSceneFiles, type SceneFiles } from "./scene-files.ts";
@@ -36,8 +37,13 @@ export async function listMaterialFiles(projectPath: string): Promise<string[]> 
 	return [...found.filter(isAsset), ...found.filter((name) => !isAsset(name))];
 }
 
+/** A look from elsewhere, for a material that has its names already. What water mirrors differs from scene to scene, too. */
+export function withOwnNames({ mirroredMeshes: _, ...look }: PlainRecord, { id, uniqueId, mirroredMeshes }: PlainRecord): PlainRecord {
+	return { ...look, id, uniqueId, ...(mirroredMeshes && { mirroredMeshes }) };
+}
+
 /** The same for a record that is written in another form. */
-const digestRecord = (record: PlainRecord): number => digestText(JSON.stringify(record));
+export const digestRecord = (record: PlainRecord): number => digestText(JSON.stringify(record));
 
 /** Of several with one number only the first counts. */
 async function* readMaterialFiles(
@@ -81,6 +87,16 @@ export async function findStoredMaterials(projectPath: string, warn: (message: s
 	return found;
 }
 
+/** The absolute path of the file that holds the material with this number. */
+export async function findMaterialFile(projectPath: string, uniqueId: number): Promise<string | null> {
+	for await (const { path, record } of readMaterialFiles(projectPath, () => {})) {
+		if (record.uniqueId === uniqueId) {
+			return path;
+		}
+	}
+	return null;
+}
+
 /** With all that its file said and this version doesn't know. */
 export function toMaterialText(material: Material, indent: string | number = "\t"): string {
 	const record = material.serialize();
@@ -104,6 +120,10 @@ export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, Plai
 /** Whether this is what the window has last read or written in a material's file. The scene may have gone on since. */
 export const isKnownMaterial = (scene: Scene, record: PlainRecord): boolean =>
 	getSceneFiles(scene).materialContents.get(record.uniqueId) === digestRecord(record);
+
+/** Whether a material says what it said when its file was last read or written here. */
+export const isUntouched = (material: Material): boolean =>
+	getSceneFiles(material.getScene()).materials.get(material.uniqueId) === digestText(readAtRest(() => toMaterialText(material)));
 
 function rememberContent(known: SceneFiles, uniqueId: number, record: PlainRecord): void {
 	const digest = digestRecord(record);

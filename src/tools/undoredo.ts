@@ -43,7 +43,7 @@ export interface AppliedEdit {
 	/** Nothing that belongs to the scene has changed. */
 	isAside?: boolean | undefined;
 	/** The entry of the history that was made, undone or redone. */
-	step?: object;
+	step?: UndoRedoConfiguration;
 }
 
 /**

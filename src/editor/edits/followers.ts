@@ -1,6 +1,8 @@
+import { followMaterials } from "../../project/reload/material-copies.ts";
 import { completeLinks } from "../../project/reload/scene-links.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
+import { drawMenusOnce } from "../../tools/scene/menus.ts";
 import { onEditedObservable, onRedoObservable, onUndoObservable } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { keepSelectionTogether } from "./select-object.ts";
@@ -9,6 +11,8 @@ import { keepSelectionTogether } from "./select-object.ts";
 export interface Edits {
 	/** Each was made in the place where it shows, such as a field of the inspector. */
 	readonly areShown: boolean;
+	/** What they changed, brought or took away; null when somebody hasn't said it. */
+	readonly objects: ReadonlySet<object> | null;
 }
 
 type Follower = (editor: EditorWindow, edits: Edits) => unknown;
@@ -21,6 +25,9 @@ const followers: Record<string, Follower> = {
 	shadows: ({ layout: { preview } }) => preview.scene && limitShadowsByRange(preview.scene),
 	surroundingsShadows: ({ layout: { preview } }) => preview.scene && updateIblShadowsRenderPipeline(preview.scene),
 	links: (editor) => editor.layout.preview.scene && void completeLinks(editor),
+	// Links have copies of what the scene itself wears and shows.
+	linkedMaterials: ({ layout: { preview } }, { objects }) => preview.scene && void followMaterials(preview.scene, objects),
+	linkedMenus: ({ layout: { preview } }) => preview.scene && drawMenusOnce(preview.scene),
 	tree: ({ layout }) => void layout.graph.refresh(),
 	selection: (editor, { areShown }) => !areShown && keepSelectionTogether(editor),
 	// Drawn anew, it would take the keys from the field that is being left for the next one.
@@ -33,11 +40,13 @@ const followers: Record<string, Follower> = {
 /** Lets the followers hear of the edits, once a frame. */
 export function followEdits(editor: EditorWindow): void {
 	let areShown = true;
+	let objects: Set<object> | null = new Set();
 	let isWaiting = false;
 
 	const tell = () => {
-		const edits = { areShown };
+		const edits = { areShown, objects };
 		areShown = true;
+		objects = new Set();
 		isWaiting = false;
 		for (const follow of Object.values(followers)) {
 			follow(editor, edits);
@@ -49,9 +58,10 @@ export function followEdits(editor: EditorWindow): void {
 			requestAnimationFrame(tell);
 		}
 	};
-	onEditedObservable.add(({ isShown, isAside }) => {
+	onEditedObservable.add(({ isShown, isAside, step }) => {
 		if (!isAside) {
 			areShown &&= isShown;
+			objects = objects && step?.objects ? new Set([...objects, ...step.objects]) : null;
 			wait();
 		}
 	});
@@ -59,6 +69,8 @@ export function followEdits(editor: EditorWindow): void {
 	for (const observable of [onUndoObservable, onRedoObservable]) {
 		observable.add(() => {
 			areShown = false;
+			// After a step of the history its objects are known.
+			objects = isWaiting ? objects : null;
 			wait();
 		});
 	}

@@ -1,6 +1,7 @@
 import type { AbstractMesh, Material } from "korvale";
 import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { isMaterialUsed } from "../../tools/material/in-use.ts";
+import { findOwn } from "../../tools/scene/contents.ts";
 
 /** How many steps of the history can give each material to something. What came with the scene is held by that, too. */
 const holders = new WeakMap<Material, number>();
@@ -29,8 +30,7 @@ export function holdMaterial(material: Material): () => void {
 
 /** When the file of a material has changed, the scene has another one in its place, with the same number. */
 export function findCurrent(material: Material | null): Material | null {
-	const isCurrent = ({ uniqueId }: Material) => uniqueId === material?.uniqueId;
-	return (material?.isDisposed && material.getScene().materials.find(isCurrent)) || material;
+	return (material?.isDisposed && findOwn(material.getScene(), "materials", "uniqueId", material.uniqueId)) || material;
 }
 
 /** A step of an edit: a mesh that is gone takes nothing. Its levels of detail wear the same, as they do when the scene is opened. */

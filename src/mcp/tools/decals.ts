@@ -16,6 +16,7 @@ import {
 import type { decalsTools } from "../descriptions/decals.ts";
 import type { HandlersOf } from "../handler.ts";
 import { checkIsThere, resolveMaterial, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { withOwnMaterial } from "../own-copy.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
 import { toVector3 } from "../properties.ts";
 import { showChanged } from "../show.ts";
@@ -35,7 +36,7 @@ function resolveTarget(scene: Scene, id: unknown, name: unknown): AbstractMesh {
 
 async function resolveDecalMaterial(scene: Scene, { materialAssetPath, materialId, materialName }: PlainRecord): Promise<Material> {
 	if (!materialAssetPath) {
-		return resolveMaterial(scene, materialId, materialName);
+		return withOwnMaterial(scene, resolveMaterial(scene, materialId, materialName), (material) => material);
 	}
 	getProjectFolder("No project is open.");
 	const path = await resolveProjectPath(materialAssetPath);

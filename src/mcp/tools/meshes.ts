@@ -11,7 +11,17 @@ import { lookThrough } from "../../tools/mesh/passing-look.ts";
 import type { meshesTools, motionTypes, shapeTypes } from "../descriptions/meshes.ts";
 import type { HandlersOf } from "../handler.ts";
 import { countParts, hasForm, isModel, listForms, measureBelow } from "../models.ts";
-import { complete, findNamed, resolveMaterial, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import {
+	checkIsThere,
+	complete,
+	findNamed,
+	resolveMaterial,
+	resolveNode,
+	resolveOptionalParent,
+	resolveOwnNode,
+	toNodeSummary,
+} from "../objects.ts";
+import { withOwnMaterial } from "../own-copy.ts";
 import { placeNode } from "../places.ts";
 import { toVector3 } from "../properties.ts";
 import { changeAtRest, showChanged, showObject } from "../show.ts";
@@ -201,9 +211,12 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 
 	set_mesh_material(scene, { nodeId, nodeName, materialId }, { editor }) {
 		const mesh = requireForm(resolveOwnNode(scene, nodeId, nodeName));
-		wearMaterial(mesh, resolveMaterial(scene, materialId));
-		showChanged(editor, mesh);
-		return toNodeSummary(mesh);
+		return withOwnMaterial(scene, resolveMaterial(scene, materialId), (material) => {
+			checkIsThere(mesh);
+			wearMaterial(mesh, material);
+			showChanged(editor, mesh);
+			return toNodeSummary(mesh);
+		});
 	},
 
 	set_mesh_visibility(scene, { nodeId, nodeName, isVisible, isEnabled, visibility }, { editor }) {

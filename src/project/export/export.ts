@@ -7,6 +7,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endTrials, tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
 import { toJsonBlob } from "../json-blob.ts";
+import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
 import { writeCaptures } from "./captures.ts";
 import { getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
@@ -136,6 +137,7 @@ export async function exportSceneForGame(
 	}
 	await completeLinks(editor);
 	endTrials(scene);
+	await followMaterials(scene);
 	const target = getExportFolder(projectFolder);
 	const folder = paths.join(target, name);
 	await files.createFolder(folder);

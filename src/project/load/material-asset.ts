@@ -1,10 +1,26 @@
 import { files, paths } from "desktop-shell/page";
-import { Material, type PlainRecord, type Scene } from "korvale";
+import { AssetContainer, Material, type PlainRecord, type Scene } from "korvale";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { explainUnread } from "../../kinds/mesh/unread-material.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
+import { findOwn, getOwner, listShown } from "../../tools/scene/contents.ts";
+import { separateLinkedIdentities } from "../identities.ts";
 import { rememberMaterial } from "../material-files.ts";
+
+/** What links show gets other names, as if it had been read after the scene's own. */
+function giveWay(material: Material): void {
+	const scene = material.getScene();
+	const isNamesake = (other: Material) => other !== material && (other.id === material.id || other.uniqueId === material.uniqueId);
+	for (const copy of listShown(scene, "materials").filter(isNamesake)) {
+		const link = getOwner(copy);
+		if (link) {
+			const copies = new AssetContainer(scene);
+			copies.materials.push(copy);
+			separateLinkedIdentities(scene, link, copies);
+		}
+	}
+}
 
 /**
  * The material of a ".material" file. All that wear it share one, so it is read only when the scene doesn't have it yet.
@@ -26,7 +42,8 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 		return null;
 	}
 	const { uniqueId } = record;
-	const known = uniqueId && [...scene.materials, ...scene.multiMaterials].find((material) => material.uniqueId === uniqueId);
+	const find = (list: "materials" | "multiMaterials") => findOwn(scene, list, "uniqueId", uniqueId);
+	const known = uniqueId && (find("materials") ?? find("multiMaterials"));
 	if (known) {
 		return known;
 	}
@@ -37,6 +54,7 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 	material.uniqueId = uniqueId || material.uniqueId;
 	// As when the scene is opened anew: else it would be lit differently from then on.
 	raiseLightCount(material);
+	giveWay(material);
 	rememberMaterial(material, record);
 	return material;
 }

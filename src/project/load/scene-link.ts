@@ -1,5 +1,5 @@
 import { paths } from "desktop-shell/page";
-import { AssetContainer, listNames, type Material } from "korvale";
+import { AssetContainer, listNames, type Material, type PlainRecord } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
@@ -10,7 +10,10 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { getOwner, giveToLink } from "../../tools/scene/contents.ts";
+import { drawMenusOnce } from "../../tools/scene/menus.ts";
 import { separateLinkedIdentities } from "../identities.ts";
+import { followMaterialFiles } from "../reload/material.ts";
+import { followMaterials, noteMaterialFiles } from "../reload/material-copies.ts";
 import { checkScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
 import { dropLeftOut } from "./drop-left-out.ts";
@@ -112,6 +115,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 
 	const content = new AssetContainer(scene);
 	const reader = new SceneReader(editor, scene, projectFolder, scenePath, noProgress, content);
+	let news: PlainRecord[] = [];
 	try {
 		const { clusteredLight } = await takeTurn(scenePath, () => readObjects(editor, reader));
 		await refreshBounds(reader);
@@ -125,6 +129,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		giveToLink([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows], link);
 		// The settings name them by the ids that they are about to lose.
 		const clustered = content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id));
+		news = noteMaterialFiles(content, reader.materials);
 		link.show(null);
 		separateLinkedIdentities(scene, link, content);
 		link.show(content);
@@ -138,6 +143,9 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		content.dispose();
 		throw error;
 	}
+	drawMenusOnce(scene);
+	followMaterialFiles(editor, scene, news);
+	await followMaterials(scene, new Set());
 	if (reader.hasFailures) {
 		toast.warning(`Not everything in ${paths.basename(name)} could be loaded. See the console.`);
 	}

@@ -10,6 +10,7 @@ import { digestBytes } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { loadSavedAssetsCache } from "../assets-cache.ts";
+import { withOwnNames } from "../material-files.ts";
 import { readAssets } from "../read-assets.ts";
 import { getSceneFiles, SceneFiles } from "../scene-files.ts";
 import type { LoadSceneProgressComponent } from "./progress.ts";
@@ -123,7 +124,7 @@ export class SceneReader implements SceneLoading {
 
 	getNewest(material: PlainRecord): PlainRecord {
 		const newest = this.materials.get(material.uniqueId);
-		return newest ? { ...keepNumbers(newest, material), id: material.id, uniqueId: material.uniqueId } : material;
+		return newest ? withOwnNames(keepNumbers(newest, material), material) : material;
 	}
 
 	/**

@@ -1,64 +1,59 @@
-import { type BaseTexture, Material, NodeMaterial, type PlainRecord } from "korvale";
+import { NodeMaterial, type PlainRecord, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
-import { normalizeNodeMaterialUniqueIds } from "../../tools/block-ids.ts";
-import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
-import { isTextureUsed } from "../../tools/texture/in-use.ts";
-import { rememberMaterial } from "../material-files.ts";
-
-/** Gives a material the graph of its file. It stays the same object, so whoever wears it needn't know. */
-export function reloadNodeMaterial(material: NodeMaterial, data: PlainRecord): void {
-	const { id, uniqueId } = material;
-	const textures = material.getActiveTextures();
-	material.parseSerializedObject({ ...data, id, uniqueId }, getProjectAssetsRootUrl() ?? "");
-	material.build();
-	normalizeNodeMaterialUniqueIds(material, data);
-	rememberMaterial(material, data);
-	disposeUnused(textures);
-}
+import { findOwn } from "../../tools/scene/contents.ts";
+import { isKnownMaterial, isUntouched, rememberMaterial } from "../material-files.ts";
+import { dressFromFile, followMaterials, listCopies } from "./material-copies.ts";
+import { replaceGraph, replaceMaterial } from "./replace-material.ts";
 
 /** What the window for material graphs has saved. One that couldn't be drawn before may have been mended there. */
 export function followNodeMaterial(editor: EditorWindow, data: PlainRecord): void {
-	const material = editor.layout.preview.scene?.materials.find(({ uniqueId }) => uniqueId === data.uniqueId);
-	if (material instanceof NodeMaterial || material instanceof UnreadMaterial) {
+	const { scene } = editor.layout.preview;
+	const own = scene && findOwn(scene, "materials", "uniqueId", data.uniqueId);
+	const materials = scene ? [own, ...listCopies(scene, data.uniqueId)] : [];
+	if (materials.some((material) => material instanceof NodeMaterial || material instanceof UnreadMaterial)) {
 		reloadMaterial(editor, data);
 	}
 }
 
-function disposeUnused(textures: readonly BaseTexture[]): void {
-	for (const texture of textures.filter((texture) => !isTextureUsed(texture))) {
-		texture.dispose();
-	}
-}
-
-/** Puts the material that a file describes in the place of the one that the scene has of it. */
-export function reloadMaterial({ layout: { preview, inspector } }: EditorWindow, data: PlainRecord): number {
+/** Shows what the file of a material says, also on what links show. Answers how many materials of the scene do. */
+export function reloadMaterial(editor: EditorWindow, data: PlainRecord): number {
+	const { preview, inspector } = editor.layout;
 	const { scene } = preview;
-	const old = scene?.materials.find(({ uniqueId }) => uniqueId === data.uniqueId);
-	if (old instanceof NodeMaterial && data.customType === "KORVALE.NodeMaterial") {
-		reloadNodeMaterial(old, data);
-		return 1;
+	const old = scene && findOwn(scene, "materials", "uniqueId", data.uniqueId);
+	if (!scene || !old) {
+		return scene ? dressFromFile(scene, data) : 0;
 	}
-	const material = scene && old && Material.Parse(data, scene, getProjectAssetsRootUrl() ?? "");
+	const isGraph = old instanceof NodeMaterial && data.customType === "KORVALE.NodeMaterial";
+	if (isGraph) {
+		replaceGraph(old, data);
+	}
+	const material = isGraph ? old : replaceMaterial(old, data);
 	if (!material) {
 		return 0;
 	}
-	const { id, uniqueId } = old;
-	for (const mesh of scene.meshes.filter((mesh) => mesh.material === old)) {
-		mesh.material = material;
-	}
-	for (const { subMaterials } of scene.multiMaterials) {
-		for (const [index, part] of subMaterials.entries()) {
-			subMaterials[index] = part === old ? material : part;
-		}
-	}
-	const textures = old.getActiveTextures();
-	old.dispose();
-	Object.assign(material, { id, uniqueId });
 	rememberMaterial(material, data);
-	disposeUnused(textures);
 	if (inspector.state.editedObject === old) {
 		inspector.setEditedObject(material);
 	}
-	return 1;
+	void followMaterials(scene, new Set([material]));
+	return 1 + listCopies(scene, data.uniqueId).length;
+}
+
+/**
+ * A link was read, and has shown that these files have changed. What else comes from them follows, but for those of the scene's own
+ * materials that were changed here.
+ */
+export function followMaterialFiles(editor: EditorWindow, scene: Scene, news: readonly PlainRecord[]): void {
+	for (const record of news) {
+		const own = findOwn(scene, "materials", "uniqueId", record.uniqueId);
+		if (own && (!isUntouched(own) || isKnownMaterial(scene, record))) {
+			continue;
+		}
+		try {
+			reloadMaterial(editor, record);
+		} catch {
+			// A graph that can't be drawn: the reading of the link has told of it, and the others keep their look.
+		}
+	}
 }

@@ -13,6 +13,7 @@ import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles, rememberMaterialFiles } from "../material-files.ts";
 import { noticeOutsideChanges } from "../outside-changes.ts";
+import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../scene-folder.ts";
@@ -38,6 +39,7 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 			return false;
 		}
 		await completeLinks(editor);
+		await followMaterials(scene);
 		isComplete = await takeTurn(scenePath, () => writeSceneFolder(editor, scene, projectPath, scenePath, progress));
 		await writeSceneView(projectPath, scenePath, serializeEditorCamera(editor) ?? null).catch((error) =>
 			console.warn("The scene will open with the view that it had before.", error),
