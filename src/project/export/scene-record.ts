@@ -3,10 +3,11 @@ import { serializePhysicsAggregate } from "korvale-editor-tools";
 import type { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getKind } from "../../kinds/index.ts";
-import { isAdvancedDynamicTexture, isHDRCubeTexture } from "../../tools/guards/texture.ts";
+import { isHDRCubeTexture } from "../../tools/guards/texture.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { getGameCamera } from "../../tools/scene/game-camera.ts";
+import { listMenus } from "../../tools/scene/menus.ts";
 import { writeBaseSizes } from "../../tools/texture/base-size.ts";
 import type { ExportedGeometries } from "./geometries.ts";
 import { findLeftOut } from "./left-out.ts";
@@ -59,12 +60,10 @@ export async function createSceneRecord(
 		});
 	}
 	record.metadata = { ...record.metadata, ...describeScene(editor, scene, isLeftOut) };
-	record.guis = scene.textures
-		.filter((texture) => isAdvancedDynamicTexture(texture) && !isLeftOut(texture))
-		.map((texture) => {
-			const gui = texture as AdvancedDynamicTexture; // by its class name
-			return { name: gui.name, uniqueId: gui.uniqueId, content: gui.serializeContent() };
-		});
+	record.guis = listMenus(scene, (menu) => !isLeftOut(menu)).map((menu) => {
+		const gui = menu as AdvancedDynamicTexture; // by its class name
+		return { name: gui.name, uniqueId: gui.uniqueId, content: gui.serializeContent() };
+	});
 	writeBaseSizes(record, await measurePictures(scene, projectFolder));
 	return record;
 }

@@ -4,6 +4,7 @@ import type { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { createGui } from "../../kinds/gui-files.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
+import { findOwn } from "../../tools/scene/contents.ts";
 import { showAlert } from "../../ui/show-dialog.tsx";
 
 /** Lays the GUI of a file over the open scene, once. */
@@ -13,7 +14,7 @@ export async function applyImportedGuiFile(editor: EditorWindow, absolutePath: s
 	if (!scene) {
 		return null;
 	}
-	if (scene.textures.some(({ uniqueId }) => uniqueId === layout.uniqueId)) {
+	if (findOwn(scene, "textures", "uniqueId", layout.uniqueId)) {
 		showAlert("Gui already exists", "A Gui already exists in the scene for this file.");
 		return null;
 	}

@@ -3,13 +3,16 @@ import { resolveGuiImage } from "korvale-editor-tools";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 
-/** The layout of a GUI that has changed, by its number. */
+/** The layout of a GUI that has changed, by its number. Each link that shows it has a copy. */
 export function reloadGuiTexture({ layout: { preview } }: EditorWindow, data: PlainRecord): number {
-	const gui = preview.scene?.textures.find(({ uniqueId }) => uniqueId === data.uniqueId);
-	if (!(gui instanceof AdvancedDynamicTexture)) {
-		return 0;
+	let count = 0;
+	for (const gui of preview.scene ? listShown(preview.scene, "textures") : []) {
+		if (gui instanceof AdvancedDynamicTexture && gui.uniqueId === data.uniqueId) {
+			gui.parseContent(data.content, resolveGuiImage(getProjectAssetsRootUrl() ?? ""));
+			count++;
+		}
 	}
-	gui.parseContent(data.content, resolveGuiImage(getProjectAssetsRootUrl() ?? ""));
-	return 1;
+	return count;
 }
