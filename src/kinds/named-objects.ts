@@ -7,11 +7,15 @@ interface Carrier {
 	mirroredMeshes?: string[] | undefined;
 }
 
+interface Names {
+	get(former: unknown): string | undefined;
+}
+
 /**
  * Scripts name the objects that they work with by id, decals the mesh that they lie on, and water what it mirrors. Those that came
  * along in a copy, an import or a link are meant there, not their sources: `names` has the former names with those of today.
  */
-export function followObjects(carriers: Iterable<Carrier>, names: ReadonlyMap<unknown, string>): void {
+export function followObjects(carriers: Iterable<Carrier>, names: Names): void {
 	for (const carrier of carriers) {
 		const { metadata, mirroredMeshes } = carrier;
 		const scripts: unknown[] = Array.isArray(metadata?.scripts) ? metadata.scripts : [];
@@ -20,8 +24,8 @@ export function followObjects(carriers: Iterable<Carrier>, names: ReadonlyMap<un
 			value.value = names.get(value.value) ?? value.value;
 		}
 		const decal: unknown = metadata?.decal;
-		if (isRecord(decal) && names.has(decal.meshId)) {
-			decal.meshId = names.get(decal.meshId);
+		if (isRecord(decal) && decal.meshId) {
+			decal.meshId = names.get(decal.meshId) ?? decal.meshId;
 		}
 		if (mirroredMeshes) {
 			carrier.mirroredMeshes = mirroredMeshes.map((id) => names.get(id) ?? id);

@@ -2,10 +2,9 @@ import { type ListName, type ObjectLists, type PlainRecord, type Scene, Tools } 
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { followObjects } from "../kinds/named-objects.ts";
 import type { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
-import { digestText } from "../tools/digest.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
 import { isLinked } from "../tools/scene/contents.ts";
-import { getObjectPath, replaceId } from "../tools/scene/object-path.ts";
+import { getLinkShift, getObjectPath, numberRange, replaceId } from "../tools/scene/object-path.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 
 interface Identified {
@@ -67,9 +66,6 @@ function listIdentified(lists: ObjectLists): Identified[] {
 	return [...identifiedLists.flatMap((name) => lists[name] as unknown as Identified[]), ...bones, ...shapes]; // all of these have both
 }
 
-/** Sums of two such numbers are exact. */
-const numberRange = 2 ** 52;
-
 /** What the objects behind one link are called here, by what they are called in their own files. */
 interface GivenIdentities {
 	ids: Map<string, string>;
@@ -101,8 +97,7 @@ export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, cont
 		...[...links.values()].flatMap(({ numbers }) => [...numbers.values()]),
 	]);
 	links.set(path, known);
-	const shift = digestText(link.id) % numberRange;
-	const ending = `-${shift.toString(36)}`;
+	const { shift, ending } = getLinkShift(link);
 	const renamed = new Map<unknown, string>();
 	for (const object of own) {
 		const { id, uniqueId } = object;

@@ -90,10 +90,19 @@ const customShader: CustomShader = {
 /** Off the enumerable fields: it is no texture of the user's. */
 const reflection = Symbol("reflection");
 
+interface Mirrored {
+	/** As the file has it. */
+	name: string;
+	/** Null while the scene has none of that name. */
+	mesh: AbstractMesh | null;
+	/** What the mesh was called when it was found. */
+	called?: string;
+}
+
 interface Reflection {
 	texture: RenderTargetTexture | null;
-	/** Ids of meshes that aren't there, or not yet. */
-	missing: string[];
+	/** In the order of the file. */
+	mirrored: Mirrored[];
 	/** State of the scene in which they were looked for. */
 	searched: number;
 }
@@ -122,6 +131,12 @@ export class WaterMaterial extends CustomMaterial {
 		mirroredMeshes: "value",
 	} as const;
 
+	/** How files name what water mirrors. Replaceable, for scenes that show others within them. */
+	static readonly meshNames = {
+		get: (mesh: AbstractMesh): string => mesh.id,
+		find: (water: WaterMaterial, name: string): AbstractMesh | null => water.getScene().getMeshById(name),
+	};
+
 	/** Of the ripples. */
 	bumpTexture: BaseTexture | null = null;
 	bumpHeight = 0.4;
@@ -145,7 +160,7 @@ export class WaterMaterial extends CustomMaterial {
 	bumpAffectsReflection = false;
 	disableLighting = false;
 
-	[reflection]: Reflection = { texture: null, missing: [], searched: -1 };
+	[reflection]: Reflection = { texture: null, mirrored: [], searched: -1 };
 
 	override getClassName(): string {
 		return "WaterMaterial";
@@ -153,18 +168,25 @@ export class WaterMaterial extends CustomMaterial {
 
 	/** Its list holds the meshes that the water mirrors. Without any it isn't there. */
 	get reflectionTexture(): RenderTargetTexture | null {
-		const { missing, searched } = this[reflection];
-		const scene = this.getScene();
-		if (missing.length > 0 && searched !== scene._treeChanges.end) {
+		const { mirrored, searched } = this[reflection];
+		const { end } = this.getScene()._treeChanges;
+		if (searched !== end) {
+			this[reflection].searched = end;
 			// Materials are read before the meshes.
-			this[reflection].searched = scene._treeChanges.end;
-			const found = missing.map((id) => scene.getMeshById(id)).filter((mesh) => mesh !== null);
-			this[reflection].missing = missing.filter((id) => !found.some((mesh) => mesh.id === id));
-			for (const mesh of found) {
-				this.addToRenderList(mesh);
+			for (const one of mirrored.filter(({ mesh }) => !mesh)) {
+				const mesh = WaterMaterial.meshNames.find(this, one.name);
+				if (mesh && !this._getList().includes(mesh)) {
+					Object.assign(one, { mesh, called: WaterMaterial.meshNames.get(mesh) });
+					this._getList().push(mesh);
+				}
 			}
 		}
 		return this[reflection].texture;
+	}
+
+	private _getList(): AbstractMesh[] {
+		this[reflection].texture ??= new RenderTargetTexture(`${this.name} reflection`, 512, this.getScene(), false);
+		return this[reflection].texture.renderList!; // nobody takes it away
 	}
 
 	override get mirror(): RenderTargetTexture | null {
@@ -172,10 +194,11 @@ export class WaterMaterial extends CustomMaterial {
 	}
 
 	addToRenderList(mesh: AbstractMesh): void {
-		this[reflection].texture ??= new RenderTargetTexture(`${this.name} reflection`, 512, this.getScene(), false);
-		const list = this[reflection].texture.renderList!; // nobody takes it away
+		const list = this._getList();
 		if (!list.includes(mesh)) {
 			list.push(mesh);
+			const name = WaterMaterial.meshNames.get(mesh);
+			this[reflection].mirrored.push({ name, mesh, called: name });
 		}
 	}
 
@@ -184,17 +207,28 @@ export class WaterMaterial extends CustomMaterial {
 		const index = list?.indexOf(mesh) ?? -1;
 		if (index >= 0) {
 			list!.splice(index, 1);
+			this[reflection].mirrored = this[reflection].mirrored.filter((one) => one.mesh !== mesh);
 		}
 	}
 
-	/** Ids, for files. */
+	/** For files. */
 	get mirroredMeshes(): string[] | undefined {
-		const ids = [...(this.reflectionTexture?.renderList ?? []).map(({ id }) => id), ...this[reflection].missing];
-		return ids.length > 0 ? ids : undefined;
+		const list = this.reflectionTexture?.renderList ?? [];
+		const { mirrored } = this[reflection];
+		const known = new Set(mirrored.map(({ mesh }) => mesh));
+		const names = mirrored
+			.filter(({ mesh }) => !mesh || list.includes(mesh))
+			.map(({ name, mesh, called }) => {
+				const now = mesh && WaterMaterial.meshNames.get(mesh);
+				return now && now !== called ? now : name;
+			});
+		// Games also write into the list itself.
+		const all = [...names, ...list.filter((mesh) => !known.has(mesh)).map(WaterMaterial.meshNames.get)];
+		return all.length > 0 ? all : undefined;
 	}
 
-	set mirroredMeshes(ids: string[] | undefined) {
-		this[reflection] = { texture: null, missing: [...(ids ?? [])], searched: -1 };
+	set mirroredMeshes(names: string[] | undefined) {
+		this[reflection] = { texture: null, mirrored: (names ?? []).map((name) => ({ name, mesh: null })), searched: -1 };
 	}
 
 	override get customShader(): CustomShader {

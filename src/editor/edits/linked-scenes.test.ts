@@ -1,15 +1,28 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { MeshBuilder, type Scene } from "korvale";
+import { FreeCamera, MeshBuilder, type PlainRecord, type Scene, Vector3 } from "korvale";
+import { WaterMaterial } from "korvale-materials";
 import { beforeEach, expect, test, vi } from "vitest";
-import { project, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import {
+	compare,
+	openScene,
+	project,
+	readFolder,
+	scenePath,
+	startWithSceneFolder,
+	trouble,
+	writeFolder,
+} from "../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
-import type { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
+import { listLinks, type SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
+import { ExportedGeometries } from "../../project/export/geometries.ts";
+import { createSceneRecord } from "../../project/export/scene-record.ts";
 import { createSceneLink } from "../../project/load/scene-link.ts";
 import { completeLinks, reloadSceneLinks } from "../../project/reload/scene-links.ts";
 import { saveScene } from "../../project/save/scene.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { lightScattering } from "../../tools/rendering/light-scattering.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
 import { removeObjects } from "./remove.ts";
@@ -98,4 +111,59 @@ test("a removed link comes back at once, and then shows what was saved meanwhile
 	await completeLinks(editor);
 	expect(scene.meshes.map(({ position }) => position.y)).toEqual([8]);
 	expect(trouble(lines)).toEqual([]);
+});
+
+test("light rays, water and scripts go on meaning the second of two linked doors, after reopening, a save of its scene and in the game", async () => {
+	const house = await openHouse();
+	const { editor, scene, lines } = createSelectingEditor();
+	const links = [await createSceneLink(editor, house.path), await createSceneLink(editor, house.path)];
+	const [, door] = links.map((link) => findDoor(link!));
+	const [pond, tree] = ["pond", "tree"].map((name) => giveNewIds(MeshBuilder.CreateGround(name, {}, scene)));
+	const water = giveNewIds(new WaterMaterial("water", scene));
+	pond!.material = water;
+	for (const mesh of [door!, tree!]) {
+		water.addToRenderList(mesh);
+	}
+	const entity = { type: "entity", value: getObjectPath(door!) };
+	pond!.metadata = { scripts: [{ key: "open.ts", enabled: true, values: { door: entity } }] };
+	const rays = lightScattering.slotOf(giveNewIds(new FreeCamera("view", Vector3.Zero(), scene)));
+	rays.effect = rays.make();
+	rays.effect.mesh = door!;
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	const saved = await readFolder();
+
+	const again = await openScene();
+	const expectDoor = async () => {
+		const { meshes, cameras } = again.scene;
+		const door = findDoor(listLinks(again.scene).find(({ id }) => id === links[1]!.id)!);
+		const water = meshes.find(({ name }) => name === "pond")!.material as WaterMaterial;
+		expect(water.reflectionTexture!.renderList!.map(({ name }) => name).sort()).toEqual(["door", "tree"]);
+		expect(water.reflectionTexture!.renderList).toContain(door);
+		expect(lightScattering.slotOf(cameras.find(({ name }) => name === "view")!).effect!.mesh).toBe(door);
+		expect(await again.save()).toBe(true);
+		expect(compare(saved, await readFolder())).toEqual([]);
+
+		const record = await createSceneRecord(again.editor, again.scene, {
+			projectFolder: project(),
+			geometries: new ExportedGeometries("", "", false),
+		});
+		const find = (list: PlainRecord[], name: string) => list.find((one) => one.name === name)!;
+		expect(find(record.materials, "water").mirroredMeshes).toContain(door.id);
+		expect(find(record.meshes, "pond").metadata.scripts[0].values.door.value).toBe(door.id);
+		expect(record.metadata.rendering.map((entry: PlainRecord) => entry.vlsPostProcess?.meshId)).toContain(door.id);
+	};
+	await expectDoor();
+	expect(await house.save()).toBe(true);
+	await reloadSceneLinks(again.editor, house.path);
+	await expectDoor();
+
+	// Older files know them by the ids that they had in the window.
+	const path = getObjectPath(door!);
+	const older = Object.fromEntries(Object.entries(saved).map(([name, text]) => [name, text.replaceAll(path, door!.id)]));
+	expect(compare(saved, older)).toHaveLength(2);
+	await writeFolder(older);
+	const reopened = await openScene();
+	expect(await reopened.save()).toBe(true);
+	expect(compare(older, await readFolder())).toEqual([]);
+	expect(trouble([...lines, ...again.lines, ...reopened.lines])).toEqual([]);
 });

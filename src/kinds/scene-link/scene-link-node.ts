@@ -1,5 +1,8 @@
 import { type AssetContainer, type Node, RegisterNodeType, type Scene, Tools, TransformNode } from "korvale";
+import { WaterMaterial } from "korvale-materials";
 import { isSceneLinkNode } from "../../tools/guards/scene.ts";
+import { getOwner, listShown } from "../../tools/scene/contents.ts";
+import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 
 const shown = Symbol("shown");
 
@@ -62,6 +65,13 @@ export class SceneLinkNode extends TransformNode {
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}
 }
+
+// Water can mirror what a link shows.
+const { find } = WaterMaterial.meshNames;
+Object.assign(WaterMaterial.meshNames, {
+	get: getObjectPath,
+	find: (water, name) => find(water, name) ?? findByPath(listShown(water.getScene(), "meshes"), name, getOwner(water)),
+} satisfies typeof WaterMaterial.meshNames);
 
 RegisterNodeType("SceneLinkNode", (name, scene) => new SceneLinkNode(name, scene));
 

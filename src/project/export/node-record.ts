@@ -23,6 +23,7 @@ import { isSpriteManagerNode } from "../../tools/guards/sprites.ts";
 import { getAllLights } from "../../tools/light/cluster.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { isEquipment, isMadeAnew } from "./left-out.ts";
+import { createIdWriter } from "./plain-ids.ts";
 import { withInstances } from "./with-instances.ts";
 
 // Parts of the open scene in the engine's own format. What says who goes along reads the live objects, and changes none.
@@ -31,7 +32,7 @@ import { withInstances } from "./with-instances.ts";
 export async function createWholeRecord(scene: Scene): Promise<PlainRecord> {
 	const record = await SceneSerializer.SerializeAsync(scene, {
 		filter: (object) => !isEquipment(object) && !isMadeAnew(object) && isNodeVisibleInGraph(object),
-		complete: createCompletion(),
+		complete: createCompletion(scene),
 	});
 	record.spriteManagers = []; // their nodes hold them
 	addClusteredLights(record, scene, () => true);
@@ -47,7 +48,7 @@ export async function createNodeRecord(node: Node): Promise<PlainRecord> {
 	const copies = meshes.filter((mesh): mesh is InstancedMesh => isInstancedMesh(mesh) && !nodes.has(mesh.sourceMesh));
 	const { wanted, animated } = collectUsed(scene, nodes, [...meshes, ...copies.map(({ sourceMesh }) => sourceMesh)]);
 
-	const complete = createCompletion();
+	const complete = createCompletion(scene);
 	const record = await SceneSerializer.SerializeAsync(scene, {
 		filter: (object) => wanted.has(object),
 		complete(object, own) {
@@ -128,9 +129,11 @@ function standAlone(node: Node, record: PlainRecord): void {
 	}
 }
 
-function createCompletion(): (object: object, record: PlainRecord) => void {
+function createCompletion(scene: Scene): (object: object, record: PlainRecord) => void {
 	const written = new Set<unknown>();
+	const writeIds = createIdWriter(scene);
 	return (object, record) => {
+		writeIds(object, record);
 		completeMesh(object, record);
 		if (isSceneLinkNode(object)) {
 			// What it shows goes along, and would come a second time.

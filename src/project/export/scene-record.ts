@@ -12,6 +12,7 @@ import { writeBaseSizes } from "../../tools/texture/base-size.ts";
 import type { ExportedGeometries } from "./geometries.ts";
 import { findLeftOut } from "./left-out.ts";
 import { measurePictures } from "./measure-pictures.ts";
+import { createIdWriter } from "./plain-ids.ts";
 import { withInstances } from "./with-instances.ts";
 
 /**
@@ -24,10 +25,12 @@ export async function createSceneRecord(
 	{ projectFolder, geometries }: { projectFolder: string; geometries: ExportedGeometries },
 ): Promise<PlainRecord> {
 	const { isLeftOut, isUnseen } = findLeftOut(scene);
+	const writeIds = createIdWriter(scene);
 	const record = await SceneSerializer.SerializeAsync(scene, {
 		filter: (object) => !isLeftOut(object),
 		withGeometries: false,
 		complete(object, own) {
+			writeIds(object, own);
 			if (object instanceof Node) {
 				completeNode(object, own);
 			}
@@ -42,6 +45,7 @@ export async function createSceneRecord(
 	const container = editor.layout.preview.clusteredLightContainer;
 	for (const light of container?.lights.filter((light) => !isLeftOut(light)) ?? []) {
 		const own = light.serialize();
+		writeIds(light, own);
 		completeNode(light, own);
 		record.lights.push(own);
 	}
@@ -59,6 +63,7 @@ export async function createSceneRecord(
 			environmentTextureRotationY: environmentTexture.rotationY,
 		});
 	}
+	writeIds(scene, record);
 	record.metadata = { ...record.metadata, ...describeScene(editor, scene, isLeftOut) };
 	record.guis = listMenus(scene, (menu) => !isLeftOut(menu)).map((menu) => {
 		const gui = menu as AdvancedDynamicTexture; // by its class name

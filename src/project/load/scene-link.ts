@@ -11,6 +11,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { getOwner, giveToLink } from "../../tools/scene/contents.ts";
 import { drawMenusOnce } from "../../tools/scene/menus.ts";
+import { renewHeldMeshes } from "../../tools/scene/renew-meshes.ts";
 import { separateLinkedIdentities } from "../identities.ts";
 import { followMaterialFiles } from "../reload/material.ts";
 import { followMaterials, noteMaterialFiles } from "../reload/material-copies.ts";
@@ -139,6 +140,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		}
 		limitShadowsByRange(scene);
 		updateIblShadowsRenderPipeline(scene);
+		renewHeldMeshes(scene);
 	} catch (error) {
 		content.dispose();
 		throw error;

@@ -1,5 +1,5 @@
 import { paths } from "desktop-shell/page";
-import { type Scene, SceneLoader } from "korvale";
+import { type PlainRecord, type Scene, SceneLoader } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
@@ -81,11 +81,20 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 export async function fillScene(editor: EditorWindow, reader: SceneReader): Promise<void> {
 	const { projectPath, scenePath, scene } = reader;
 	await checkScenePath(projectPath, scenePath);
-	await takeTurn(scenePath, () => readSceneFolder(editor, scene, reader));
+	const settings = await takeTurn(scenePath, () => readSceneFolder(editor, scene, reader));
 	await showLinkedScenes(editor, reader, [getRelativeScenePath(projectPath, scenePath)]);
+	// Effects can refer to what links show.
+	applyCameraEffects(scene, settings, (error) => reader.fail("configuration", "config.json", error));
+	// A new scene has settings from its first save on.
+	const { newScene, ...stored } = settings;
+	const { editorCamera } = stored;
+	reader.files.settings = {
+		stored: newScene ? { ...(editorCamera && { editorCamera }) } : stored,
+		said: serializeSceneSettings(editor, scene),
+	};
 }
 
-async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: SceneReader): Promise<void> {
+async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: SceneReader): Promise<PlainRecord> {
 	const view = await readSceneView(reader.projectPath, reader.scenePath);
 	const settings = await readObjects(editor, reader, (settings, report) => {
 		// The scene's effects know the camera by the id in its files.
@@ -95,15 +104,8 @@ async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: Scene
 	sortNodes(editor, scene);
 	fillClusteredLights(editor, scene, settings.clusteredLight);
 	separateIdentities(scene);
-	applyCameraEffects(scene, settings, (error) => reader.fail("configuration", "config.json", error));
 	await refreshBounds(reader);
 	rememberFiles(scene, reader);
 	rememberMaterials(scene, reader.materials);
-	// A new scene has settings from its first save on.
-	const { newScene, ...stored } = settings;
-	const { editorCamera } = stored;
-	reader.files.settings = {
-		stored: newScene ? { ...(editorCamera && { editorCamera }) } : stored,
-		said: serializeSceneSettings(editor, scene),
-	};
+	return settings;
 }

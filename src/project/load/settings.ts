@@ -1,12 +1,14 @@
 import { Animation, Camera, Color3, Color4, listenFrom, type PlainRecord, type Scene, Texture, Vector3 } from "korvale";
-import { normalizeVolumetricLightingConfiguration } from "korvale-editor-tools";
+import { lightScatteringKind, normalizeVolumetricLightingConfiguration } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { findWrongValues, isRecord, leaveOut } from "../../kinds/files/unread-values.ts";
 import { isEditorCamera } from "../../tools/guards/nodes.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { loadCameraEffects } from "../../tools/rendering/index.ts";
 import { loadVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
+import { findByPath } from "../../tools/scene/object-path.ts";
 import { getMovedPath } from "../assets-cache.ts";
 import { serializeEditorCamera, serializeSceneSettings } from "../save/settings.ts";
 import type { SceneReader } from "./scene-reader.ts";
@@ -88,7 +90,7 @@ export function applyCameraEffects(scene: Scene, settings: PlainRecord, fail: (e
 	for (const entry of Array.isArray(entries) ? entries.filter(isRecord) : []) {
 		const camera = scene.getCameraById(entry.cameraId);
 		if (camera) {
-			loadCameraEffects(camera, entry, fail);
+			loadCameraEffects(camera, nameMesh(scene, entry), fail);
 		}
 	}
 	const wrong = isRecord(air) ? findWrongValues(air, normalizeVolumetricLightingConfiguration({})) : air ? ["its whole record"] : [];
@@ -96,6 +98,14 @@ export function applyCameraEffects(scene: Scene, settings: PlainRecord, fail: (e
 		fail(new Error(`volumetric lighting: wrong values for ${wrong.join(", ")}`));
 	}
 	loadVolumetricLighting(scene, isRecord(air) ? air : null);
+}
+
+/** Rays can begin at a mesh that a link shows. */
+function nameMesh(scene: Scene, entry: PlainRecord): PlainRecord {
+	const { key } = lightScatteringKind;
+	const path = isRecord(entry[key]) && entry[key].meshId;
+	const mesh = typeof path === "string" && findByPath(listShown(scene, "meshes"), path);
+	return mesh ? { ...entry, [key]: { ...entry[key], meshId: mesh.id } } : entry;
 }
 
 /** The user goes on from where the scene was left, with the keys of today. */

@@ -1,4 +1,5 @@
-import type { PlainRecord, Scene } from "korvale";
+import type { Camera, PlainRecord, Scene } from "korvale";
+import { findEffect, lightScatteringKind } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { restoreMissingReferences } from "../../kinds/files/missing-references.ts";
 import { keepOrder, sortInto } from "../../kinds/files/unordered-lists.ts";
@@ -7,6 +8,7 @@ import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { isLinked } from "../../tools/scene/contents.ts";
 import { getGameCamera } from "../../tools/scene/game-camera.ts";
+import { getObjectPath } from "../../tools/scene/object-path.ts";
 import { cloneJSObject } from "../../tools/tools.ts";
 import type { SceneFiles } from "../scene-files.ts";
 
@@ -44,7 +46,7 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 		},
 		physics: physicsEngine ? { gravity: physicsEngine.gravity.asArray() } : {},
 		volumetricLightingRenderingPipelineConfiguration: serializeVolumetricLighting(scene),
-		rendering: scene.cameras.filter((camera) => !isLinked(camera)).map(serializeCameraEffects),
+		rendering: scene.cameras.filter((camera) => !isLinked(camera)).map(describeEffects),
 		// Compared later with what it will be then.
 		metadata: metadata ? cloneJSObject(metadata) : null,
 	};
@@ -61,6 +63,14 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 		restoreMissingReferences(container, settings.clusteredLight);
 	}
 	return settings;
+}
+
+/** Rays can begin at a mesh that a link shows. */
+function describeEffects(camera: Camera): PlainRecord {
+	const entry = serializeCameraEffects(camera);
+	const mesh = findEffect(lightScatteringKind, camera)?.mesh;
+	const { key } = lightScatteringKind;
+	return mesh ? { ...entry, [key]: { ...entry[key], meshId: getObjectPath(mesh) } } : entry;
 }
 
 /** Joins the scene's settings with what config.json holds beside them. */

@@ -1,3 +1,4 @@
+import { digestText } from "../digest.ts";
 import { getOwner } from "./contents.ts";
 
 // Ids are unique within one scene only, and here linked objects can have others from one opening to the next. What belongs to
@@ -19,10 +20,21 @@ export function replaceId(object: Identified, id: string): void {
 	object.id = id;
 }
 
+const getStoredId = (object: Identified): string => storedIds.get(object) ?? object.id;
+
+/** Sums of two such numbers are exact. */
+export const numberRange = 2 ** 52;
+
+/** By which twins behind different links differ. */
+export function getLinkShift({ id }: Identified): { shift: number; ending: string } {
+	const shift = digestText(id) % numberRange;
+	return { shift, ending: `-${shift.toString(36)}` };
+}
+
 /** How the files of the edited scene name an object. */
 export function getObjectPath(object: Identified): string {
 	const link = getOwner(object);
-	return link ? `${getObjectPath(link)}/${storedIds.get(object) ?? object.id}` : object.id;
+	return link ? `${getObjectPath(link)}/${getStoredId(object)}` : object.id;
 }
 
 /**
@@ -31,5 +43,10 @@ export function getObjectPath(object: Identified): string {
  */
 export function findByPath<T extends Identified>(objects: readonly T[], path: string, from: Identified | null = null): T | null {
 	const whole = from ? `${getObjectPath(from)}/${path}` : path;
-	return objects.find((object) => getObjectPath(object) === whole) ?? objects.find(({ id }) => id === path) ?? null;
+	const isTwin = (object: T) => {
+		const id = getStoredId(object);
+		const link = path !== id && path.startsWith(id) ? getOwner(object) : null;
+		return link !== null && path === id + getLinkShift(link).ending;
+	};
+	return objects.find((object) => getObjectPath(object) === whole) ?? objects.find(({ id }) => id === path) ?? objects.find(isTwin) ?? null;
 }

@@ -1,0 +1,20 @@
+import type { AbstractMesh, Scene } from "korvale";
+import { findEffect, lightScatteringKind } from "korvale-editor-tools";
+import { WaterMaterial } from "korvale-materials";
+import { listOwn, listShown } from "./contents.ts";
+import { findByPath, getObjectPath } from "./object-path.ts";
+
+/** Light rays and water hold meshes. When a link is read anew, they find the ones that have come in place of those that ended. */
+export function renewHeldMeshes(scene: Scene): void {
+	const renew = (mesh: AbstractMesh) => findByPath(listShown(scene, "meshes"), getObjectPath(mesh)) ?? mesh;
+	for (const camera of listOwn(scene, "cameras")) {
+		const rays = findEffect(lightScatteringKind, camera);
+		if (rays?.mesh?.isDisposed()) {
+			rays.mesh = renew(rays.mesh);
+		}
+	}
+	for (const water of listOwn(scene, "materials").filter((material) => material instanceof WaterMaterial)) {
+		const names = water.mirroredMeshes;
+		water.mirroredMeshes = names; // it looks for them
+	}
+}
