@@ -35,18 +35,18 @@ async function ask({ shell }: Application, folder: string): Promise<boolean> {
 
 /** Whether the window may write its downloads there. */
 export async function allowDownloads(application: Application, window: ShellWindow, folder: string, mayAsk: boolean): Promise<boolean> {
-	const { place, right } = await window.findPlace(folder);
+	const { path, right } = await window.resolvePath(folder);
 	if (right === "project") {
 		return true;
 	}
 	const allowed = await readAllowed(application);
-	const isKnown = allowed.includes(place);
-	if (!isKnown && !right && !(mayAsk && (await ask(application, place)))) {
+	const isKnown = allowed.includes(path);
+	if (!isKnown && !right && !(mayAsk && (await ask(application, path)))) {
 		return false;
 	}
 	if (!isKnown) {
-		await remember(application, [...allowed, place]);
+		await remember(application, [...allowed, path]);
 	}
-	await window.allowFolder(place);
+	await window.allowFolder(path);
 	return true;
 }

@@ -1,4 +1,4 @@
-import { type FileFacts, files, paths, system } from "desktop-shell/page";
+import { type FileInfo, files, paths, system } from "desktop-shell/page";
 import { Breath } from "../tools/breath.ts";
 import { digestBytes, digestText } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
@@ -25,9 +25,9 @@ export interface FileChange {
 	/** Of the new content; null when the file goes. */
 	digest: number | null;
 	/** How the new content lies on the disk. */
-	after: FileFacts | null;
+	after: FileInfo | null;
 	/** How the version before lay there; null when there was none. */
-	before: FileFacts | null;
+	before: FileInfo | null;
 	/** That version goes to the trash first, so that for a moment there is none. */
 	isTrashed?: boolean;
 }
@@ -65,10 +65,10 @@ export class FolderTransaction {
 	 * to the trash first, or stays. Answers how the new files lie on the disk, and what could not be changed.
 	 */
 	async commit(
-		present: ReadonlyMap<string, FileFacts>,
+		present: ReadonlyMap<string, FileInfo>,
 		removed: readonly string[],
 		foreign: ReadonlySet<string>,
-	): Promise<{ written: Map<string, FileFacts>; failures: TransactionFailures }> {
+	): Promise<{ written: Map<string, FileInfo>; failures: TransactionFailures }> {
 		if (this._staged.size + removed.length === 0) {
 			return { written: new Map(), failures: new Map() };
 		}
@@ -122,7 +122,7 @@ export class FolderTransaction {
 	}
 
 	private async _writeJournal(
-		present: ReadonlyMap<string, FileFacts>,
+		present: ReadonlyMap<string, FileInfo>,
 		removed: readonly string[],
 		foreign: ReadonlySet<string>,
 	): Promise<Journal> {

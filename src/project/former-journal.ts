@@ -1,4 +1,4 @@
-import { type FileFacts, files, paths } from "desktop-shell/page";
+import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { isRecord } from "../kinds/files/unread-values.ts";
 import { type Journal, journalName, stagingName } from "./folder-transaction.ts";
@@ -15,7 +15,7 @@ export const isFormerJournal = (journal: PlainRecord): journal is FormerJournal 
 	isRecord(journal.replaced) && Array.isArray(journal.removed);
 
 /** No file on the disk is like this one. */
-const unlikeAny: FileFacts = { size: -1, modified: -1 };
+const unlikeAny: FileInfo = { size: -1, modified: -1 };
 
 /**
  * Says it in the present form. The versions before are gone, so there is no way back: the save is finished, or, where anybody

@@ -1,4 +1,4 @@
-import { type FileFacts, files, paths, system } from "desktop-shell/page";
+import { type FileInfo, files, paths, system } from "desktop-shell/page";
 import { isRecord } from "../kinds/files/unread-values.ts";
 import { digestBytes } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
@@ -75,7 +75,7 @@ async function wasGitUsedSince(folder: string): Promise<boolean> {
 	return false;
 }
 
-const isSame = (a: FileFacts | null | undefined, b: FileFacts | null | undefined) => a?.size === b?.size && a?.modified === b?.modified;
+const isSame = (a: FileInfo | null | undefined, b: FileInfo | null | undefined) => a?.size === b?.size && a?.modified === b?.modified;
 
 async function findChanges(folder: string, journal: Journal): Promise<Found[]> {
 	const [present, staged] = await Promise.all([listSceneFiles(folder), files.listTree(paths.join(folder, stagingName))]);

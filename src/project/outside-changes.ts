@@ -1,4 +1,4 @@
-import type { FileFacts } from "desktop-shell/page";
+import type { FileInfo } from "desktop-shell/page";
 import { digestBytes } from "../tools/digest.ts";
 import { readFiles } from "./load/read-files.ts";
 import type { SceneFiles } from "./scene-files.ts";
@@ -6,7 +6,7 @@ import { isMergedDecalFile, listSceneFiles, standingFiles } from "./scene-folder
 
 /** What others have done to a scene folder since this window last looked, by the names of files. */
 export interface OutsideChanges {
-	present: ReadonlyMap<string, FileFacts>;
+	present: ReadonlyMap<string, FileInfo>;
 	changed: string[];
 	gone: string[];
 	added: string[];
@@ -45,7 +45,7 @@ export async function noticeOutsideChanges(scenePath: string, known: SceneFiles)
 }
 
 /** Whoever writes a file gives it another time. */
-export function compareFacts(seen: ReadonlyMap<string, FileFacts>, present: ReadonlyMap<string, FileFacts>) {
+export function compareFacts(seen: ReadonlyMap<string, FileInfo>, present: ReadonlyMap<string, FileInfo>) {
 	const rewritten: string[] = [];
 	const added: string[] = [];
 	for (const [name, { size, modified }] of present) {

@@ -1,4 +1,4 @@
-import type { FileFacts } from "desktop-shell/page";
+import type { FileInfo } from "desktop-shell/page";
 import type { PlainRecord, Scene } from "korvale";
 import type { SceneMemory, StoredData } from "../kinds/files/scene-file-kind.ts";
 
@@ -9,7 +9,7 @@ export class SceneFiles implements SceneMemory {
 	/** Files that were read into objects or written by a save. Others are somebody else's. */
 	readonly own = new Set<string>();
 	/** How all files of the folder lay on the disk when this window last looked; null before. */
-	seen: ReadonlyMap<string, FileFacts> | null = null;
+	seen: ReadonlyMap<string, FileInfo> | null = null;
 	/** Files whose version on the disk is by now another program's, with its digest; null when that program removed it. */
 	readonly theirs = new Map<string, number | null>();
 	/** Files that the load could not turn into objects, with all that may belong to them. Saves leave them alone. */

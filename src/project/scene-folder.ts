@@ -1,4 +1,4 @@
-import { type FileFacts, files, paths } from "desktop-shell/page";
+import { type FileInfo, files, paths } from "desktop-shell/page";
 import { kinds } from "../kinds/index.ts";
 
 // A scene is a folder: one file for each object, sorted by kind, so that an edit of one object changes one file.
@@ -45,7 +45,7 @@ export function isObjectPlace(name: string): boolean {
 }
 
 /** All files of a scene folder by their names in it, without hidden ones. What other links lead to is no part of the scene. */
-export const listSceneFiles = (scenePath: string): Promise<Map<string, FileFacts>> => files.listTree(scenePath, getSceneSubfolders());
+export const listSceneFiles = (scenePath: string): Promise<Map<string, FileInfo>> => files.listTree(scenePath, getSceneSubfolders());
 
 /** Written by others than the save of the scene, or later than the rest. */
 export const standingFiles: ReadonlySet<string> = new Set(["attributes.json", "preview.png"]);

@@ -1,7 +1,7 @@
 import { renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { createFiles, provideLocks, territory } from "../../packages/desktop-shell/src/node.ts";
+import { createFiles, provideLocks, fileAccess } from "../../packages/desktop-shell/src/node.ts";
 
 // Stands in for "desktop-shell/page" where code that works on files runs without a window:
 //
@@ -11,7 +11,7 @@ import { createFiles, provideLocks, territory } from "../../packages/desktop-she
 
 export { digests, images, paths } from "../../packages/desktop-shell/src/node.ts";
 
-await territory.choose(["/"]);
+await fileAccess.choose(["/"]);
 
 /** Operations under way, and how many of them will never end. */
 const running = new Set<Promise<unknown>>();

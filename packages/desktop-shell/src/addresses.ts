@@ -9,10 +9,10 @@ export const storagePath = "/~shell/storage";
 export const windowHeader = "x-shell-window";
 
 /** What the main process leaves in a window's page before its first script runs. The page's link takes it away. */
-export const birthmark = "__shellWindow";
+export const bootstrapGlobal = "__shellWindow";
 
 /** Functions of a window's page that wait for the end of its present turn. */
-export const waitingTurns = "__shellTurns";
+export const pendingMicrotasks = "__shellTurns";
 
 /** What a window's page wants to be run when a script of it was ended. */
 export const loopEnded = "__shellLoopEnded";
@@ -21,10 +21,10 @@ export const loopEnded = "__shellLoopEnded";
 export const largeFile = 2 * 1024 * 1024;
 
 /** What one frame of the link may hold. */
-export const largestFrame = 512 * 1024 * 1024;
+export const maxFrame = 512 * 1024 * 1024;
 
 /** "/home/u/50% #1.png" → an address that leads to exactly this file. Windows paths get a leading "/". */
-export function fileAddress(path: string): string {
+export function fileUrl(path: string): string {
 	const rooted = path.startsWith("/") ? path : `/${path}`;
 	return rooted.split("/").map(encodeURIComponent).join("/");
 }

@@ -3,7 +3,7 @@
 
 /** What a listener takes of a request's body. */
 export interface BodyOptions {
-	largestBody: number;
+	maxBody: number;
 	/** Larger ones are read, too, and dropped. */
 	readsToTheEnd: boolean;
 }
@@ -74,7 +74,7 @@ export interface RunResult {
 	stderr: string;
 }
 
-export interface ImageFacts {
+export interface ImageInfo {
 	format: string;
 	width: number;
 	height: number;
@@ -126,7 +126,7 @@ export interface ShellRequests {
 	"files.list"(folder: string, most?: number): string;
 	"files.listTree"(folder: string, linkedFolders: readonly string[]): FileTree;
 	/** As names relative to the folder, with "//" between them. */
-	"files.listFolders"(folder: string, closedEndings: readonly string[]): string;
+	"files.listFolders"(folder: string, closedExtensions: readonly string[]): string;
 	"files.createFolder"(path: string): void;
 	"files.copy"(from: string, to: string): void;
 	"files.move"(from: string, to: string): void;
@@ -200,7 +200,7 @@ export interface ShellRequests {
 	"servers.answer"(requestId: number, status: number, headers: Record<string, string>, body: string | Uint8Array): void;
 	"servers.close"(id: number): void;
 
-	"images.metadata"(input: string | Uint8Array): ImageFacts;
+	"images.metadata"(input: string | Uint8Array): ImageInfo;
 	"images.resize"(input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit): Uint8Array;
 	"images.raw"(input: string | Uint8Array, options: { width?: number; height?: number; channels?: 1 | 4 }): RawImage;
 	"images.png"(data: Uint8Array, width: number, height: number, channels: number): Uint8Array;
@@ -223,7 +223,7 @@ export interface ShellRequests {
 }
 
 /** Main process → page, one-way. */
-export interface ShellNews {
+export interface ShellNotifications {
 	"terminals.data": [id: string, text: string];
 	"terminals.more": [id: string];
 	"terminals.exit": [id: string, code: number];
@@ -252,7 +252,7 @@ export interface PageAccelerator {
 }
 
 /** What a page knows from its first script on. */
-export interface WindowBirth {
+export interface WindowBootstrap {
 	id: number;
 	kind: string;
 	secret: string;

@@ -5,7 +5,7 @@ import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { files as fileServices, toStat } from "./main/services/files.ts";
 import { createImages } from "./main/services/images.ts";
 import { readRegularFile } from "./main/services/regular-file.ts";
-import { Territory } from "./main/territory.ts";
+import { FileAccess } from "./main/territory.ts";
 import type { FileTree, GlobOptions } from "./messages.ts";
 import { readEntries, readFileTree } from "./page/file-tree.ts";
 
@@ -14,12 +14,12 @@ export * as paths from "./page/paths.ts";
 type ServiceName = keyof typeof fileServices;
 
 /** What the program may touch, as a window has it. Nothing is written until whoever started the program names a folder. */
-export const territory = new Territory((path, target) =>
+export const fileAccess = new FileAccess((path, target) =>
 	console.error(`${path} is a link that leads out of the project, to ${target}. It is left out.`),
 );
 
 /** Only open files would need to know their page. */
-const sender = { window: { territory } };
+const sender = { window: { fileAccess: fileAccess } };
 
 async function call<T>(name: ServiceName, ...args: unknown[]): Promise<T> {
 	return (fileServices[name] as (...args: unknown[]) => T)(sender, ...args);
@@ -31,7 +31,7 @@ type BeforeChange = (operation: string, path: string) => void | Promise<void>;
 const decoder = new TextDecoder();
 
 async function read(path: string): Promise<Uint8Array> {
-	await territory.mayRead(path);
+	await fileAccess.mayRead(path);
 	return (await readRegularFile(path)) as Buffer; // without a limit it is always the content
 }
 
@@ -59,8 +59,8 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 		list: async (folder: string, most?: number) => readEntries(await call<string>("files.list", folder, most)),
 		listTree: async (folder: string, linkedFolders: string[] = []) =>
 			readFileTree(await call<FileTree>("files.listTree", folder, linkedFolders)),
-		listFolders: async (folder: string, closedEndings: string[] = []) =>
-			(await call<string>("files.listFolders", folder, closedEndings)).split("//").filter(Boolean),
+		listFolders: async (folder: string, closedExtensions: string[] = []) =>
+			(await call<string>("files.listFolders", folder, closedExtensions)).split("//").filter(Boolean),
 		flush: (paths: string[]) => call<void>("files.flush", paths),
 		claim: (path: string, content: string) => change<boolean>("files.claim", path, content),
 		createFolder: (path: string) => change("files.createFolder", path),
@@ -80,7 +80,7 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 	};
 }
 
-export const images = createImages(territory);
+export const images = createImages(fileAccess);
 
 const digest = (algorithm: string) => async (input: Uint8Array | string) => createHash(algorithm).update(input).digest("hex");
 export const digests = { sha256: digest("sha256"), md5: digest("md5") };

@@ -1,4 +1,4 @@
-import { installFileAddresses } from "desktop-shell/page";
+import { installFileUrls } from "desktop-shell/page";
 import { ArcRotateCamera, Color4, Engine, LoadFile, type PlainRecord, Scene, toBase64, Vector3 } from "korvale";
 import "korvale-materials";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
@@ -10,7 +10,7 @@ import { convertHere } from "./convert-here.ts";
 
 // Draws one asset on a canvas of its own, answers, and is ended by whoever asked.
 
-installFileAddresses();
+installFileUrls();
 configureDecoders();
 /** Only pages can look into folders. */
 const list: ListFolder = (folder) =>

@@ -1,6 +1,6 @@
 import { dirname, join } from "node:path";
 import { parentPort } from "node:worker_threads";
-import { isProjectTrusted, placeToWrite, readText } from "desktop-shell/worker";
+import { isProjectTrusted, resolveToWrite, readText } from "desktop-shell/worker";
 import { reasonOf } from "../../tools/reason.ts";
 import type { CompileScriptReply, ScriptWorkerMessage, ShownProperties } from "../../tools/script-worker.ts";
 import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
@@ -13,7 +13,7 @@ async function compile(srcAbsolutePath: string, outputAbsolutePath: string) {
 	if (!isProjectTrusted) {
 		throw new Error("The project is not trusted, so its scripts don't run.");
 	}
-	const outfile = await placeToWrite(outputAbsolutePath);
+	const outfile = await resolveToWrite(outputAbsolutePath);
 	// Compiled scripts lie in a folder of the project's temporary folder.
 	const projectFolder = join(dirname(outputAbsolutePath), "../..");
 	await bundleScripts({ entryPoints: [srcAbsolutePath], outfile, projectFolder, forInspector: true });

@@ -1,7 +1,7 @@
 import { unlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { parentPort } from "node:worker_threads";
-import { images, placeToChange, placeToWrite, postLarge, readBytes, writeBytes } from "desktop-shell/worker";
+import { images, resolveToChange, resolveToWrite, postLarge, readBytes, writeBytes } from "desktop-shell/worker";
 import { forEachPooled } from "../../tools/pool.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import type { WebInput, WebQuestion, WebReply, WebTaskName, WebTasks } from "../../tools/web.ts";
@@ -22,14 +22,14 @@ const tasks: { [K in WebTaskName]: (input: WebInput<K>, run: Run) => Promise<Ret
 	getBytes: (request, { signal }) => getBytes(request, signal),
 	getJson: (request, { signal }) => getJson(request, signal),
 	async download(file, { signal, onLoaded }) {
-		const path = await placeToWrite(file.path);
+		const path = await resolveToWrite(file.path);
 		const size = await download({ ...file, path }, onLoaded, signal);
 		await checkContent(path, images.metadata);
 		return size;
 	},
 	countEntries,
 	async unpack(archive, { signal }) {
-		const path = await placeToWrite(archive);
+		const path = await resolveToWrite(archive);
 		const folder = dirname(path);
 		const names = await unzip(path, folder, signal);
 		await forEachPooled(names, filesAtOnce, (name) => checkContent(join(folder, name), images.metadata));
@@ -42,9 +42,9 @@ const tasks: { [K in WebTaskName]: (input: WebInput<K>, run: Run) => Promise<Ret
 	},
 	packNormalParallax: async ({ normal, displacement, to }) => writeBytes(to, await packNormalParallax(images, normal, displacement)),
 	packOrm: async ({ to, ...maps }) => writeBytes(to, await packOrm(images, maps)),
-	prepareMove: (staging) => prepareMove(staging, placeToChange),
-	move: (staging) => move(staging, placeToChange),
-	clear: (staging) => clear(staging, placeToChange),
+	prepareMove: (staging) => prepareMove(staging, resolveToChange),
+	move: (staging) => move(staging, resolveToChange),
+	clear: (staging) => clear(staging, resolveToChange),
 };
 
 const running = new Map<number, AbortController>();

@@ -1,4 +1,4 @@
-import { type FileFacts, files, paths } from "desktop-shell/page";
+import { type FileInfo, files, paths } from "desktop-shell/page";
 import { type GaussianSplattingMesh, GaussianSplattingPartProxyMesh, type PlainRecord, type Scene } from "korvale";
 import { nameOfId } from "./files.ts";
 
@@ -6,7 +6,7 @@ interface ExportedFolder {
 	folder: string;
 	/** Of the scene. */
 	name: string;
-	present: ReadonlyMap<string, FileFacts>;
+	present: ReadonlyMap<string, FileInfo>;
 }
 
 /**

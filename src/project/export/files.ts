@@ -1,4 +1,4 @@
-import { type FileFacts, files, paths } from "desktop-shell/page";
+import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { ExportFiles } from "korvale-editor-cli";
 import { isMissing } from "../scene-folder.ts";
 
@@ -6,7 +6,7 @@ import { isMissing } from "../scene-folder.ts";
 export const exportCachePath = (projectFolder: string): string => paths.join(projectFolder, "assets/.export-cache.json");
 
 /** None for a folder that is missing. */
-export async function listFiles(folder: string): Promise<Map<string, FileFacts>> {
+export async function listFiles(folder: string): Promise<Map<string, FileInfo>> {
 	try {
 		return await files.listTree(folder);
 	} catch (error) {

@@ -1,4 +1,4 @@
-import { type FileFacts, files, paths } from "desktop-shell/page";
+import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { Geometry, Mesh, PlainRecord } from "korvale";
 import { layOutGeometry } from "../../kinds/mesh/geometry-files.ts";
 import { Breath } from "../../tools/breath.ts";
@@ -72,7 +72,7 @@ export class ExportedGeometries {
 	}
 
 	/** Writes what has changed. A geometry whose file can't be written goes back into the records. */
-	async write(present: ReadonlyMap<string, FileFacts>, onFailure: (meshName: string, error: unknown) => void): Promise<void> {
+	async write(present: ReadonlyMap<string, FileInfo>, onFailure: (meshName: string, error: unknown) => void): Promise<void> {
 		if (this._isMerged && this._files.size > 0) {
 			await this._writeMerged();
 			return;
@@ -104,7 +104,7 @@ export class ExportedGeometries {
 	}
 
 	/** Files that hold already what this window would write into them for the first time. */
-	private async _recognize(present: ReadonlyMap<string, FileFacts>, breath: Breath): Promise<void> {
+	private async _recognize(present: ReadonlyMap<string, FileInfo>, breath: Breath): Promise<void> {
 		const strange = new Map<string, [Geometry, GeometryFile]>();
 		for (const entry of this._files) {
 			const [geometry, { name }] = entry;

@@ -1,5 +1,5 @@
 import { parseJson } from "desktop-shell/json";
-import { type FileFacts, files, paths } from "desktop-shell/page";
+import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import { createScriptIndex, findScripts, type ScriptAttachment, scriptIndexMark, selectScripts } from "korvale-editor-cli";
 import { getScriptedObjects } from "korvale-editor-tools";
@@ -66,7 +66,7 @@ function readLiveScripts(scene: Scene): ScriptAttachment[] {
 	});
 }
 
-interface ReadFile extends FileFacts {
+interface ReadFile extends FileInfo {
 	scripts: ScriptAttachment[];
 }
 

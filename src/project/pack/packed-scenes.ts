@@ -1,4 +1,4 @@
-import { application, type FileFacts, files, paths } from "desktop-shell/page";
+import { application, type FileInfo, files, paths } from "desktop-shell/page";
 import { type ExportCache, extractedTexturesFolder, type PackOptions } from "korvale-editor-cli";
 import { digestText } from "../../tools/digest.ts";
 import { getExportedName, getExportFolder } from "../export/exported-scene.ts";
@@ -83,7 +83,7 @@ async function describeScenes(projectFolder: string, scenes: string[]): Promise<
 	return new Map(states);
 }
 
-function groupFiles(listing: ReadonlyMap<string, FileFacts>, getGroup: (name: string) => string): Map<string, string[]> {
+function groupFiles(listing: ReadonlyMap<string, FileInfo>, getGroup: (name: string) => string): Map<string, string[]> {
 	const groups = new Map<string, string[]>();
 	for (const [name, { size, modified }] of listing) {
 		if (!standingFiles.has(paths.basename(name))) {

@@ -1,4 +1,4 @@
-import { type FileFacts, files, paths } from "desktop-shell/page";
+import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { AssetRecords, FileText, Need, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
 import { Breath } from "../../tools/breath.ts";
@@ -288,7 +288,7 @@ export class SceneWriter implements SceneSaving {
 	}
 
 	/** What could not be removed is still ours, and goes with the next save. */
-	private _remember(written: ReadonlyMap<string, FileFacts>, removed: string[], added: string[]) {
+	private _remember(written: ReadonlyMap<string, FileInfo>, removed: string[], added: string[]) {
 		const { files } = this;
 		for (const onStored of this._onStored.values()) {
 			onStored();

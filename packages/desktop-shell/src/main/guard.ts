@@ -124,7 +124,7 @@ for (const name of ["SIGINT", "SIGTERM", "SIGHUP"]) {
  * A small process that outlives this one by a second: it ends what the main process started, also when that was killed.
  * Ending means the whole family: a shell's development server does not stay behind.
  */
-export class Guard {
+export class ProcessReaper {
 	/** Starts with the first process to watch. */
 	private process: ChildProcess | undefined;
 

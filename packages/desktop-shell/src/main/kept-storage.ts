@@ -7,7 +7,7 @@ import { writeFile } from "./services/write-file.ts";
  * A copy of the windows' local storage. The browser drops its own when its files are damaged, belong to another user or
  * can't be written, and the project list and all settings with it; the next window then gets them back from here.
  */
-export class KeptStorage {
+export class StorageBackup {
 	private readonly file: string;
 	private readonly values: Map<string, string>;
 	private writing: Promise<void> | undefined;

@@ -1,15 +1,15 @@
 import { randomBytes } from "node:crypto";
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { fileAddress } from "../addresses.ts";
+import { fileUrl } from "../addresses.ts";
 import { Browser, canHaveSandbox, endLeftOverBrowser } from "./browser/browser.ts";
 import { DebuggingPort } from "./browser/debugging-port.ts";
 import type { DevtoolsEvent } from "./browser/devtools.ts";
 import { Events } from "./events.ts";
-import { Guard } from "./guard.ts";
+import { ProcessReaper } from "./guard.ts";
 import { PageServer, type Sender } from "./http/server.ts";
-import { isSameSecret, sessionCookie, Wall } from "./http/wall.ts";
-import { KeptStorage } from "./kept-storage.ts";
+import { isSameSecret, sessionCookie, RequestAuth } from "./http/wall.ts";
+import { StorageBackup } from "./kept-storage.ts";
 import type { Menu } from "./menu.ts";
 import { Accelerators } from "./menu-keys.ts";
 import type { MessageBoxOptions } from "./message-box.ts";
@@ -20,7 +20,7 @@ import { openUrl } from "./services/system.ts";
 import { becomeOnlyInstance } from "./single-instance.ts";
 import { slashes } from "./territory.ts";
 import type { Shell, ShellEvents, ShellOptions, ShellWindow, WindowOptions } from "./types.ts";
-import { writeBirthScript } from "./windows/birth.ts";
+import { writeBootstrapScript } from "./windows/birth.ts";
 import { type Target, Window } from "./windows/window.ts";
 
 type AnyHandler = (sender: unknown, ...args: unknown[]) => unknown;
@@ -39,8 +39,8 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	/** Of the pages' server. */
 	port = 0;
 	private readonly debugging = new DebuggingPort(() => this.browser.devtools);
-	readonly guard = new Guard();
-	readonly storage: KeptStorage;
+	readonly reaper = new ProcessReaper();
+	readonly storage: StorageBackup;
 
 	/** Of all windows; files are served to it only. */
 	readonly session = randomBytes(24).toString("hex");
@@ -68,29 +68,29 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		private readonly release: () => void,
 	) {
 		super();
-		this.storage = new KeptStorage(profileFolder);
+		this.storage = new StorageBackup(profileFolder);
 		this.headless = isHeadless(options);
 		this.host = `${options.name}.localhost`;
 		this.handlers = new Map(Object.entries(createHandlers(this)) as [string, AnyHandler][]);
 		this.server = new PageServer({
-			wall: new Wall(this.host, this.session),
+			auth: new RequestAuth(this.host, this.session),
 			applicationFolder: options.applicationFolder,
 			findWindow: (credentials) => {
 				const [id, secret = ""] = credentials.split(".");
 				const window = this.open.get(Number(id));
 				return window && isSameSecret(secret, window.secret) ? window : undefined;
 			},
-			awaitBirth: async (windowId) => {
+			awaitBootstrap: async (windowId) => {
 				const window = await this.findWindow(windowId);
 				await window?.ready;
-				return window?.address;
+				return window?.url;
 			},
 			readStorage: () => this.storage.toJson(),
 			// Where two windows run games, their user plays in the one with the keyboard.
 			findInSites: (target) => [this.lastFocused, ...this.windows()].flatMap((window) => window?.findInSite(target) ?? []),
 			checkFile: async (path) => {
-				for (const { territory } of this.open.values()) {
-					await territory.mayRead(path);
+				for (const { fileAccess } of this.open.values()) {
+					await fileAccess.mayRead(path);
 				}
 			},
 			answer: (sender, name, args) => this.answer(sender, name, args),
@@ -138,13 +138,13 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			port: this.port,
 			headless: this.headless,
 			sandbox,
-			firstAddress: this.birthAddress(1),
+			firstUrl: this.bootstrapUrl(1),
 			firstSize: this.options.firstWindow,
 			env: process.env,
 			onEvent: (event) => this.receive(event),
-			guard: this.guard,
+			reaper: this.reaper,
 		});
-		this.guard.watchPatiently(this.browser.process.pid ?? 0);
+		this.reaper.watchPatiently(this.browser.process.pid ?? 0);
 		void this.server.prepareLinks();
 		await Promise.all([
 			this.browser.devtools.send("Target.setAutoAttach", {
@@ -218,7 +218,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		});
 	}
 
-	private birthAddress(windowId: number): string {
+	private bootstrapUrl(windowId: number): string {
 		return `http://${this.host}/~shell/window/${windowId}`;
 	}
 
@@ -244,8 +244,8 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			id,
 			secret,
 			host: this.host,
-			address: `${fileAddress(options.page)}${options.query ? `?${options.query}` : ""}`,
-			birthScript: writeBirthScript(
+			url: `${fileUrl(options.page)}${options.query ? `?${options.query}` : ""}`,
+			bootstrapScript: writeBootstrapScript(
 				this.host,
 				this.options,
 				{ id, kind: options.kind, secret, isOnDisplay: !this.headless, hasKeptStorage: !this.storage.isEmpty },
@@ -274,7 +274,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			// The browser has brought it along.
 			this.firstWindowCreated(window);
 		} else {
-			this.browser.openWindow(this.birthAddress(id));
+			this.browser.openWindow(this.bootstrapUrl(id));
 		}
 		await window.ready;
 		return window;
@@ -308,7 +308,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	}
 
 	showMessageBox(options: MessageBoxOptions): Promise<number> {
-		return showMessageBox(options, this.guard, this.focusedWindow(), this.options.icon);
+		return showMessageBox(options, this.reaper, this.focusedWindow(), this.options.icon);
 	}
 
 	openUrl(url: string): void {
@@ -316,8 +316,8 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	}
 
 	watchProcess(id: number): () => void {
-		this.guard.watch(id);
-		return () => this.guard.forget(id);
+		this.reaper.watch(id);
+		return () => this.reaper.forget(id);
 	}
 
 	handle(name: string, handler: (sender: ShellWindow, ...args: never[]) => unknown): void {
@@ -348,7 +348,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			await this.storage.settle();
 			this.server.close();
 			this.debugging.end();
-			this.guard.end();
+			this.reaper.end();
 		})();
 		return this.quitting;
 	}

@@ -18,11 +18,11 @@ function addressOf(profileFolder: string): string {
 	return join(profileFolder, "instance");
 }
 
-const longestSocketName = 100;
+const maxSocketName = 100;
 
 /** Sockets have short names only. In a folder with a long one they are reached through a link that nobody can foresee. */
 async function withShortName<T>(address: string, use: (address: string) => Promise<T>): Promise<T> {
-	if (process.platform === "win32" || Buffer.byteLength(address) < longestSocketName) {
+	if (process.platform === "win32" || Buffer.byteLength(address) < maxSocketName) {
 		return use(address);
 	}
 	const folder = mkdtempSync(join(tmpdir(), "korvale-"));

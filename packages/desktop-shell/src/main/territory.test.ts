@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type * as PageSide from "../page/index.ts";
 import { openShell, type TestShell, type TestWindow } from "../testing/open-shell.ts";
-import { Territory } from "./territory.ts";
+import { FileAccess } from "./territory.ts";
 
 let shell: TestShell;
 let page: TestWindow;
@@ -243,11 +243,11 @@ test("a window goes on with its own project when the one that opened it takes an
 });
 
 test("beside a file that the user has chosen only what is in the making may lie", async () => {
-	const territory = new Territory();
-	await territory.choose([join(outside, "film.mp4")]);
+	const fileAccess = new FileAccess();
+	await fileAccess.choose([join(outside, "film.mp4")]);
 	const parts = join(outside, ".film.mp4.parts/1.webm");
-	expect(await territory.placeToWrite(parts)).toBe(parts);
+	expect(await fileAccess.resolveToWrite(parts)).toBe(parts);
 	for (const name of ["film.mp4.txt", ".film.mp3.parts", ".bashrc"]) {
-		await expect(territory.placeToWrite(join(outside, name))).rejects.toThrow("outside the project");
+		await expect(fileAccess.resolveToWrite(join(outside, name))).rejects.toThrow("outside the project");
 	}
 });

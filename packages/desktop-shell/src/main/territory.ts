@@ -40,22 +40,22 @@ export function isBelow(folder: string, path: string): boolean {
 }
 
 /** Where a write would end, and what allows it: the place lies in the project, or the user has chosen it. Null: nothing. */
-export interface Place {
-	place: string;
+export interface ResolvedPath {
+	path: string;
 	right: "project" | "choice" | null;
 }
 
 /** Hidden beside a file, with its name and a dot in front, lies what is still in the making. Until then the file stays whole. */
-const isInTheMaking = (path: string, place: string) => place.startsWith(join(dirname(path), `.${basename(path)}.`));
+const isInTheMaking = (path: string, resolvedPath: string) => resolvedPath.startsWith(join(dirname(path), `.${basename(path)}.`));
 
 /** What threads of the main process need to keep to the same borders. */
-export interface TerritoryFacts {
+export interface FileAccessState {
 	project: string;
 	isTrusted: boolean;
 	chosen: string[];
 }
 
-export class Territory {
+export class FileAccess {
 	/** As it was named. Links on the way to it are the user's own. */
 	project = "";
 	private realProject = "";
@@ -103,51 +103,51 @@ export class Territory {
 		}
 	}
 
-	facts(): TerritoryFacts {
+	state(): FileAccessState {
 		return { project: this.project, isTrusted: this.isTrusted, chosen: [...this.chosen] };
 	}
 
-	static from({ project, isTrusted, chosen }: TerritoryFacts): Territory {
-		const territory = new Territory();
-		void territory.setProject(project);
-		territory.isTrusted = isTrusted;
+	static from({ project, isTrusted, chosen }: FileAccessState): FileAccess {
+		const fileAccess = new FileAccess();
+		void fileAccess.setProject(project);
+		fileAccess.isTrusted = isTrusted;
 		for (const path of chosen) {
-			territory.chosen.add(path);
+			fileAccess.chosen.add(path);
 		}
-		return territory;
+		return fileAccess;
 	}
 
 	/** The real place of what a write to `path` changes. Fails when that is none of this window's business. */
-	async placeToWrite(path: string): Promise<string> {
-		const { place, right } = await this.findPlace(path);
+	async resolveToWrite(path: string): Promise<string> {
+		const { path: resolvedPath, right } = await this.resolvePath(path);
 		if (right) {
-			return place;
+			return resolvedPath;
 		}
-		throw refusal(path, place);
+		throw refusal(path, resolvedPath);
 	}
 
 	/** The same, with what allows to write there. */
-	async findPlace(path: string): Promise<Place> {
-		const place = await realPath(path);
-		const isOwn = this.realProject !== "" && this.isOfProject(place);
-		return { place, right: isOwn ? "project" : this.isChosen(place) ? "choice" : null };
+	async resolvePath(path: string): Promise<ResolvedPath> {
+		const resolvedPath = await realPath(path);
+		const isOwn = this.realProject !== "" && this.isOfProject(resolvedPath);
+		return { path: resolvedPath, right: isOwn ? "project" : this.isChosen(resolvedPath) ? "choice" : null };
 	}
 
 	/** The real place of an entry that is to be removed, renamed or replaced; where it is a link, the link itself. */
-	async placeToChange(path: string): Promise<string> {
-		const place = await realEntry(path);
-		if (this.holds(place)) {
-			return place;
+	async resolveToChange(path: string): Promise<string> {
+		const resolvedPath = await realEntry(path);
+		if (this.holds(resolvedPath)) {
+			return resolvedPath;
 		}
-		throw refusal(path, place);
+		throw refusal(path, resolvedPath);
 	}
 
-	private holds(place: string): boolean {
-		return (this.realProject !== "" && isBelow(this.realProject, place)) || this.isChosen(place);
+	private holds(path: string): boolean {
+		return (this.realProject !== "" && isBelow(this.realProject, path)) || this.isChosen(path);
 	}
 
-	private isChosen(place: string): boolean {
-		return [...this.chosen].some((path) => path === place || isBelow(path, place) || isInTheMaking(path, place));
+	private isChosen(resolvedPath: string): boolean {
+		return [...this.chosen].some((path) => path === resolvedPath || isBelow(path, resolvedPath) || isInTheMaking(path, resolvedPath));
 	}
 
 	/** On Windows a path can name another machine, which then learns who asks. */
@@ -160,12 +160,12 @@ export class Territory {
 	 * Where a program may start. Many heed what lies in their folder, so none of them starts in a project that isn't trusted;
 	 * whoever names no folder gets another one then.
 	 */
-	placeToRun(folder: string | undefined): string {
-		const place = folder ?? process.cwd();
+	resolveToRun(folder: string | undefined): string {
+		const path = folder ?? process.cwd();
 		// Whoever starts the program tells when there is no such folder.
-		const isOpen = this.project === "" || this.isTrusted || !existsSync(place) || !this.isOfProject(realpathSync(place));
+		const isOpen = this.project === "" || this.isTrusted || !existsSync(path) || !this.isOfProject(realpathSync(path));
 		if (isOpen) {
-			return place;
+			return path;
 		}
 		if (folder === undefined) {
 			return homedir();
@@ -173,12 +173,12 @@ export class Territory {
 		throw Object.assign(new Error(`No program starts in ${folder} until you trust the project.`), { code: "EACCES" });
 	}
 
-	private isOfProject(place: string): boolean {
-		return place === this.realProject || isBelow(this.realProject, place);
+	private isOfProject(path: string): boolean {
+		return path === this.realProject || isBelow(this.realProject, path);
 	}
 
 	/** Whoever looks through whole folders must not come into others by a link. */
-	isWayOut(path: string): boolean {
+	leadsOut(path: string): boolean {
 		if (this.isTrusted || this.realProject === "") {
 			return false;
 		}
@@ -186,10 +186,10 @@ export class Territory {
 			if (!lstatSync(path).isSymbolicLink()) {
 				return false;
 			}
-			const place = realpathSync(path);
-			const isOutside = !isBelow(this.realProject, place);
+			const resolvedPath = realpathSync(path);
+			const isOutside = !isBelow(this.realProject, resolvedPath);
 			if (isOutside) {
-				this.name(path, place);
+				this.name(path, resolvedPath);
 			}
 			return isOutside;
 		} catch {
@@ -197,10 +197,10 @@ export class Territory {
 		}
 	}
 
-	private name(path: string, place: string): void {
+	private name(path: string, resolvedPath: string): void {
 		if (!this.namedLinks.has(path)) {
 			this.namedLinks.add(path);
-			this.onLink(path, place, this.isTrusted);
+			this.onLink(path, resolvedPath, this.isTrusted);
 		}
 	}
 
@@ -216,13 +216,13 @@ export class Territory {
 		if (project === "" || !(isBelow(project, path) || isBelow(realProject, path))) {
 			return;
 		}
-		const place = await fs.realpath(path);
-		if (isBelow(realProject, place)) {
+		const resolvedPath = await fs.realpath(path);
+		if (isBelow(realProject, resolvedPath)) {
 			return;
 		}
-		this.name(path, place);
+		this.name(path, resolvedPath);
 		if (!this.isTrusted) {
-			const message = `${path} is a link that leads out of the project, to ${place}. It is read once you trust the project.`;
+			const message = `${path} is a link that leads out of the project, to ${resolvedPath}. It is read once you trust the project.`;
 			throw Object.assign(new Error(message), { code: "EACCES" });
 		}
 	}
@@ -233,7 +233,7 @@ export class Territory {
 	}
 }
 
-function refusal(path: string, place: string): Error {
-	const way = place === path ? "It" : `It leads to ${place}, which`;
-	return Object.assign(new Error(`${path} is not changed. ${way} lies outside the project.`), { code: "EACCES" });
+function refusal(path: string, resolvedPath: string): Error {
+	const relativePath = resolvedPath === path ? "It" : `It leads to ${resolvedPath}, which`;
+	return Object.assign(new Error(`${path} is not changed. ${relativePath} lies outside the project.`), { code: "EACCES" });
 }

@@ -1,7 +1,7 @@
 // What the application sees of the shell's main side. `createShell` (index.ts) makes it all.
 import type { Menu } from "./menu.ts";
 import type { MessageBoxOptions } from "./message-box.ts";
-import type { Place } from "./territory.ts";
+import type { ResolvedPath } from "./territory.ts";
 
 export interface ShellOptions {
 	/** Host name of the pages ("<name>.localhost"), and name of the profile folder. */
@@ -120,7 +120,7 @@ export interface ShellWindow {
 	/** The page may also write into this folder, as if its user had picked it in a dialog. */
 	allowFolder(folder: string): Promise<void>;
 	/** Where a write of the page to this path would end, through all links. */
-	findPlace(path: string): Promise<Place>;
+	resolvePath(path: string): Promise<ResolvedPath>;
 	/** Ends the terminals, watchers, processes and listeners that the page started. */
 	endPageResources(): void;
 	on<K extends keyof WindowEvents>(event: K, listener: (...args: WindowEvents[K]) => void): () => void;

@@ -4,38 +4,38 @@ import { encodeFrame, largeMessage } from "../wire.ts";
 import { createImages } from "./services/images.ts";
 import { readRegularFile, readRegularText } from "./services/regular-file.ts";
 import { writeFile } from "./services/write-file.ts";
-import { Territory } from "./territory.ts";
+import { FileAccess } from "./territory.ts";
 
-const territory = Territory.from(workerData.territory);
+const fileAccess = FileAccess.from(workerData.territory);
 
 /** Nothing of the project may run before. */
-export const isProjectTrusted = territory.isTrusted;
+export const isProjectTrusted = fileAccess.isTrusted;
 
 /** The real place of a file that somebody else is going to write. Fails when that is none of the window's business. */
-export const placeToWrite = (path: string): Promise<string> => territory.placeToWrite(path);
+export const resolveToWrite = (path: string): Promise<string> => fileAccess.resolveToWrite(path);
 
 /** The real place of an entry that is to be removed, renamed or replaced. */
-export const placeToChange = (path: string): Promise<string> => territory.placeToChange(path);
+export const resolveToChange = (path: string): Promise<string> => fileAccess.resolveToChange(path);
 
-export const images = createImages(territory);
+export const images = createImages(fileAccess);
 
 export async function readText(path: string): Promise<string> {
-	await territory.mayRead(path);
+	await fileAccess.mayRead(path);
 	return readRegularText(path);
 }
 
 export async function readBytes(path: string): Promise<Uint8Array> {
-	await territory.mayRead(path);
+	await fileAccess.mayRead(path);
 	return (await readRegularFile(path)) as Buffer; // without a limit it is read whole
 }
 
 export async function writeBytes(path: string, bytes: Uint8Array): Promise<void> {
-	await writeFile(await placeToWrite(path), bytes);
+	await writeFile(await resolveToWrite(path), bytes);
 }
 
 /** Whole or not at all. */
 export async function writeText(path: string, text: string): Promise<void> {
-	await writeFile(await placeToWrite(path), text);
+	await writeFile(await resolveToWrite(path), text);
 }
 
 /**

@@ -1,13 +1,13 @@
-import { birthmark } from "../addresses.ts";
-import type { WindowBirth } from "../messages.ts";
+import { bootstrapGlobal } from "../addresses.ts";
+import type { WindowBootstrap } from "../messages.ts";
 
 /** What the main process gave this window; nothing in workers, in tests and in a browser that the user opened himself. */
-export const birth: WindowBirth | undefined = (globalThis as { [birthmark]?: WindowBirth })[birthmark];
+export const bootstrap: WindowBootstrap | undefined = (globalThis as { [bootstrapGlobal]?: WindowBootstrap })[bootstrapGlobal];
 
 // Code that is loaded later shares these globals and has no business with the window's secret.
-delete (globalThis as { [birthmark]?: WindowBirth })[birthmark];
+delete (globalThis as { [bootstrapGlobal]?: WindowBootstrap })[bootstrapGlobal];
 
 const documentId = globalThis.crypto.randomUUID();
 
 /** Shown by every message of this page. */
-export const credentials = birth ? `${birth.id}.${birth.secret}/${documentId}` : "";
+export const credentials = bootstrap ? `${bootstrap.id}.${bootstrap.secret}/${documentId}` : "";

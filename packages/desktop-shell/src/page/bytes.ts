@@ -1,9 +1,9 @@
-import type { ImageFacts, ImageFit, RawImage } from "../messages.ts";
-import { largestInLink, request, requestAside } from "./link.ts";
+import type { ImageInfo, ImageFit, RawImage } from "../messages.ts";
+import { maxInLink, request, requestOverHttp } from "./link.ts";
 
 /** Pictures, worked on outside the page. An input is a path or the file's bytes. */
 export const images = {
-	metadata: (input: string | Uint8Array): Promise<ImageFacts> => request("images.metadata", input),
+	metadata: (input: string | Uint8Array): Promise<ImageInfo> => request("images.metadata", input),
 	/** To exactly this size; in the input's own format unless another one is named. */
 	resize: (input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit): Promise<Uint8Array> =>
 		request("images.resize", input, width, height, format, fit),
@@ -19,7 +19,7 @@ export const archives = {
 };
 
 const compute = (algorithm: "md5" | "sha256", input: Uint8Array | string): Promise<string> =>
-	(input.length > largestInLink ? requestAside : request)("digests.compute", algorithm, input);
+	(input.length > maxInLink ? requestOverHttp : request)("digests.compute", algorithm, input);
 
 /** As hexadecimal text. A text counts as its UTF-8 bytes. */
 export const digests = {

@@ -27,7 +27,7 @@ function startWorker(): Worker {
 export type Answer = Pick<Response, "ok" | "status" | "text" | "arrayBuffer">;
 
 /** `fetch` on a thread of its own, for long answers that come while the page is at work. */
-export async function fetchAside(path: string, init: RequestInit): Promise<Answer> {
+export async function fetchInWorker(path: string, init: RequestInit): Promise<Answer> {
 	worker ??= startWorker();
 	const id = ++lastId;
 	worker.postMessage([id, new URL(path, location.href).href, init]);

@@ -4,7 +4,7 @@
 const escapeName = (part: string) => part.replace(/[%#?\\]/g, encodeURIComponent);
 
 /** Only what the server can't read from the plain text is escaped; it looks for the literal file first. */
-export function toAddress<T>(value: T): T | string {
+export function toUrl<T>(value: T): T | string {
 	if (typeof value !== "string" || !/^(?:\/(?![/~])|[a-z]:[\\/])/i.test(value)) {
 		return value;
 	}
@@ -30,23 +30,23 @@ function translateSource(element: (abstract new () => HTMLElement & Source) | un
 		enumerable: true,
 		get,
 		set(value: unknown) {
-			set.call(this, toAddress(value));
+			set.call(this, toUrl(value));
 		},
 	});
 	const { setAttribute } = Element.prototype;
 	prototype.setAttribute = function (name: string, value: string) {
-		setAttribute.call(this, name, name === "src" ? String(toAddress(value)) : value);
+		setAttribute.call(this, name, name === "src" ? String(toUrl(value)) : value);
 	};
 }
 
 /** For pages and their own workers. */
-export function installFileAddresses(): void {
+export function installFileUrls(): void {
 	const { fetch, XMLHttpRequest } = globalThis;
-	globalThis.fetch = (input, init) => fetch(toAddress(input), init);
+	globalThis.fetch = (input, init) => fetch(toUrl(input), init);
 	const { open } = XMLHttpRequest.prototype;
 	XMLHttpRequest.prototype.open = function (this: XMLHttpRequest, method: string, url: string | URL, ...rest: unknown[]) {
 		// The method has two forms, told apart by the number of arguments.
-		return (open as (...args: unknown[]) => void).call(this, method, toAddress(url), ...rest);
+		return (open as (...args: unknown[]) => void).call(this, method, toUrl(url), ...rest);
 	} as typeof open;
 	if (typeof HTMLImageElement !== "undefined") {
 		translateSource(HTMLImageElement);

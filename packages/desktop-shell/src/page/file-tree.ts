@@ -1,7 +1,7 @@
 import type { FileTree, FolderEntry } from "../messages.ts";
 
 /** What changes with a file's content: enough to see that somebody has written it. */
-export interface FileFacts {
+export interface FileInfo {
 	size: number;
 	/** Milliseconds since 1970, with fraction. */
 	modified: number;
@@ -10,8 +10,8 @@ export interface FileFacts {
 export const readEntries = (text: string): FolderEntry[] =>
 	text === "" ? [] : text.split("/").map((entry) => ({ name: entry.slice(1), isFolder: entry[0] === "+" }));
 
-export function readFileTree({ names, facts }: FileTree): Map<string, FileFacts> {
-	const found = new Map<string, FileFacts>();
+export function readFileTree({ names, facts }: FileTree): Map<string, FileInfo> {
+	const found = new Map<string, FileInfo>();
 	for (const [index, name] of names === "" ? [] : names.split("//").entries()) {
 		found.set(name, { size: facts[index * 2]!, modified: facts[index * 2 + 1]! });
 	}

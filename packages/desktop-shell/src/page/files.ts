@@ -1,9 +1,9 @@
-import { fileAddress, largeFile, windowHeader, writePath } from "../addresses.ts";
+import { fileUrl, largeFile, windowHeader, writePath } from "../addresses.ts";
 import { parseJson } from "../json.ts";
 import type { FileStat, FolderEntry, GlobOptions, LargeFile } from "../messages.ts";
 import { credentials } from "./birth.ts";
-import { type FileFacts, readEntries, readFileTree } from "./file-tree.ts";
-import { largestInLink, request, requestAside, requestSync } from "./link.ts";
+import { type FileInfo, readEntries, readFileTree } from "./file-tree.ts";
+import { maxInLink, request, requestOverHttp, requestSync } from "./link.ts";
 import { fetch } from "./originals.ts";
 
 const decoder = new TextDecoder();
@@ -12,7 +12,7 @@ let lastWriter = 0;
 
 /** Streamed, each piece straight to its place: neither side holds a second copy. */
 async function readLarge(path: string): Promise<Uint8Array> {
-	const response = await fetch(fileAddress(path), { cache: "no-store" });
+	const response = await fetch(fileUrl(path), { cache: "no-store" });
 	if (!response.ok || !response.body) {
 		throw new Error(`${path} could not be read (${response.status}).`);
 	}
@@ -81,7 +81,7 @@ function readWanted(): void {
 }
 
 async function readMany(paths: string[]): Promise<(Uint8Array | Error)[]> {
-	const results = await requestAside("files.readMany", paths);
+	const results = await requestOverHttp("files.readMany", paths);
 	return Promise.all(results.map((result, index) => (isLarge(result) ? readLarge(paths[index]!).catch((error: Error) => error) : result)));
 }
 
@@ -93,7 +93,7 @@ interface WriteOptions {
 
 /** What is put together of many parts comes best as a blob, which copies none of them. */
 async function write(path: string, content: string | Uint8Array | Blob, { mode, flush }: WriteOptions = {}): Promise<void> {
-	if (!(content instanceof Blob) && content.length <= largestInLink) {
+	if (!(content instanceof Blob) && content.length <= maxInLink) {
 		return request("files.write", path, content, mode, flush);
 	}
 	const query = new URLSearchParams({ path, ...(mode === undefined ? {} : { mode: String(mode) }) });
@@ -149,14 +149,14 @@ export const files = {
 	 * All files below a folder by their names in it, with size and time; hidden ones are left out with all that they hold.
 	 * Links to folders are followed only directly in the folder, and only those named in `linkedFolders`.
 	 */
-	listTree: async (folder: string, linkedFolders: readonly string[] = []): Promise<Map<string, FileFacts>> =>
-		readFileTree(await requestAside("files.listTree", folder, linkedFolders)),
+	listTree: async (folder: string, linkedFolders: readonly string[] = []): Promise<Map<string, FileInfo>> =>
+		readFileTree(await requestOverHttp("files.listTree", folder, linkedFolders)),
 	/**
 	 * All folders below one by their names in it, each behind the folder that holds it. Hidden ones and those with a closed
 	 * ending (lower case) are left out with all that they hold.
 	 */
-	async listFolders(folder: string, closedEndings: readonly string[] = []): Promise<string[]> {
-		const names = await request("files.listFolders", folder, closedEndings);
+	async listFolders(folder: string, closedExtensions: readonly string[] = []): Promise<string[]> {
+		const names = await request("files.listFolders", folder, closedExtensions);
 		return names === "" ? [] : names.split("//");
 	},
 	/** With its parents. */

@@ -3,25 +3,25 @@
  * Paths are absolute with "/" separators. Everything awaited rejects with an error that names the file.
  * In a page outside the application, in tests and in workers the module loads too; only asking for something fails.
  */
-import { birth } from "./birth.ts";
-import { installFileAddresses } from "./file-addresses.ts";
-import { keepStorage } from "./kept-storage.ts";
+import { bootstrap } from "./birth.ts";
+import { installFileUrls } from "./file-addresses.ts";
+import { backUpStorage } from "./kept-storage.ts";
 import { installKeys } from "./keys.ts";
 import { guardClose, keepPage, reportWindowLife } from "./window-life.ts";
 
-if (birth) {
-	installFileAddresses();
+if (bootstrap) {
+	installFileUrls();
 	installKeys();
-	keepStorage();
+	backUpStorage();
 	reportWindowLife();
 	guardClose();
 	keepPage();
 }
 
-export type { DialogOptions, FileStat, FolderEntry, GlobOptions, ImageFacts, RunOptions, RunResult, WatchOptions } from "../messages.ts";
+export type { DialogOptions, FileStat, FolderEntry, GlobOptions, ImageInfo, RunOptions, RunResult, WatchOptions } from "../messages.ts";
 export { archives, digests, images } from "./bytes.ts";
-export { installFileAddresses } from "./file-addresses.ts";
-export type { FileFacts } from "./file-tree.ts";
+export { installFileUrls } from "./file-addresses.ts";
+export type { FileInfo } from "./file-tree.ts";
 export { files } from "./files.ts";
 export { nameOfKey } from "./keys.ts";
 export { modules } from "./modules/index.ts";

@@ -1,15 +1,15 @@
-import { birth } from "./birth.ts";
+import { bootstrap } from "./birth.ts";
 import { send } from "./link.ts";
 
 /** The main process keeps a copy of the local storage, which browsers can lose. */
-export function keepStorage(): void {
+export function backUpStorage(): void {
 	let store: Storage;
 	try {
 		store = localStorage;
 	} catch {
 		return; // there is none to keep
 	}
-	if (!birth?.hasKeptStorage && store.length > 0) {
+	if (!bootstrap?.hasKeptStorage && store.length > 0) {
 		send("storage.keep", Object.fromEntries(Object.entries(store)));
 	}
 	const { setItem, removeItem, clear } = Storage.prototype;

@@ -1,12 +1,12 @@
-import { largestFrame, linkPath, requestPath, windowHeader } from "../addresses.ts";
-import type { ShellNews, ShellRequests } from "../messages.ts";
+import { maxFrame, linkPath, requestPath, windowHeader } from "../addresses.ts";
+import type { ShellNotifications, ShellRequests } from "../messages.ts";
 import { decodeFrame, encodeFrame, type Message } from "../wire.ts";
-import { birth, credentials } from "./birth.ts";
-import { type Answer, fetchAside } from "./fetch-aside.ts";
+import { bootstrap, credentials } from "./birth.ts";
+import { type Answer, fetchInWorker } from "./fetch-aside.ts";
 import { fetch, logError, runNext, setTimeout, WebSocket, XMLHttpRequest } from "./originals.ts";
 
 /** Bytes: more would hold the page up on their way through the link. */
-export const largestInLink = 128 * 1024;
+export const maxInLink = 128 * 1024;
 
 interface Waiting {
 	resolve: (value: never) => void;
@@ -73,13 +73,13 @@ function flush(): void {
 	}
 	const messages = outgoing.splice(0);
 	const frame = encodeFrame(messages);
-	if (frame.length < largestFrame / 2) {
+	if (frame.length < maxFrame / 2) {
 		socket.send(frame);
 		return;
 	}
 	for (const message of messages) {
 		const alone = encodeFrame([message]);
-		if (alone.length < largestFrame / 2) {
+		if (alone.length < maxFrame / 2) {
 			socket.send(alone);
 		} else if (message[0] === "request") {
 			waiting.get(message[1])?.reject(new Error(`"${message[2]}": the message is too large.`));
@@ -140,7 +140,7 @@ function call(listeners: Iterable<Listener>, args: unknown[]): void {
 
 /** Any name, for the application's own messages; `request` knows the shell's. */
 export function requestAny(name: string, args: unknown[]): Promise<unknown> {
-	if (!birth) {
+	if (!bootstrap) {
 		return Promise.reject(outside());
 	}
 	return new Promise((resolve, reject) => {
@@ -151,14 +151,14 @@ export function requestAny(name: string, args: unknown[]): Promise<unknown> {
 }
 
 export function sendAny(name: string, args: unknown[]): void {
-	if (birth) {
+	if (bootstrap) {
 		post(["send", name, args]);
 	}
 }
 
 /** Holds the page until the answer is there, however long that takes. The main process serves the others meanwhile. */
 export function requestAnySync(name: string, args: unknown[], binary = false): unknown {
-	if (!birth) {
+	if (!bootstrap) {
 		throw outside();
 	}
 	flush();
@@ -185,24 +185,24 @@ export function requestAnySync(name: string, args: unknown[], binary = false): u
  * For answers of many megabytes. Developer tools get a copy of all that comes through the link, and so does the main process
  * while it keeps a page from the network: each copy would take longer than the answer. Bytes share one buffer.
  */
-export const requestAside = <K extends keyof ShellRequests>(name: K, ...args: Parameters<ShellRequests[K]>) => ask(fetch, name, args);
+export const requestOverHttp = <K extends keyof ShellRequests>(name: K, ...args: Parameters<ShellRequests[K]>) => ask(fetch, name, args);
 
 /** The same while the page is at work. */
 export const requestFromWorker = <K extends keyof ShellRequests>(name: K, ...args: Parameters<ShellRequests[K]>) =>
-	ask(fetchAside, name, args);
+	ask(fetchInWorker, name, args);
 
 async function ask<K extends keyof ShellRequests>(
 	by: (path: string, init: RequestInit) => Promise<Answer>,
 	name: K,
 	args: Parameters<ShellRequests[K]>,
 ): Promise<ReturnType<ShellRequests[K]>> {
-	if (!birth) {
+	if (!bootstrap) {
 		throw outside();
 	}
 	const headers = { [windowHeader]: credentials };
 	const frame = encodeFrame([name, args]);
 	// The browser takes a blob over piece by piece. Megabytes as they are would hold the page up.
-	const body = frame.length > largestInLink ? new Blob([frame]) : frame;
+	const body = frame.length > maxInLink ? new Blob([frame]) : frame;
 	const response = await by(requestPath, { method: "POST", headers, body });
 	if (!response.ok) {
 		throw new Error(`"${name}" was refused: ${(await response.text()) || response.status}`);
@@ -235,7 +235,7 @@ export const requestSync = <K extends keyof ShellRequests>(name: K, ...args: Par
 
 export const send = <K extends keyof ShellRequests>(name: K, ...args: Parameters<ShellRequests[K]>): void => sendAny(name, args);
 
-export const on = <K extends keyof ShellNews>(name: K, listener: (...args: ShellNews[K]) => void): (() => void) =>
+export const on = <K extends keyof ShellNotifications>(name: K, listener: (...args: ShellNotifications[K]) => void): (() => void) =>
 	onAny(name, listener as unknown as Listener);
 
 /** Whatever this page had open on the other side has ended. */
@@ -243,6 +243,6 @@ export function onConnectionLost(listener: () => void): void {
 	onLost.add(listener);
 }
 
-if (birth) {
+if (bootstrap) {
 	connect();
 }

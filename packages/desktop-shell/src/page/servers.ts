@@ -1,4 +1,4 @@
-import { largestInLink, on, request, requestAside, send } from "./link.ts";
+import { maxInLink, on, request, requestOverHttp, send } from "./link.ts";
 import { logError } from "./originals.ts";
 
 export interface ServerRequest {
@@ -26,10 +26,10 @@ const open = new Map<number, AbortController>();
 let lastId = 0;
 
 /** A body of unknown length may be a large one. */
-const isLarge = (length = Number.POSITIVE_INFINITY) => length > largestInLink;
+const isLarge = (length = Number.POSITIVE_INFINITY) => length > maxInLink;
 
 function readBody(requestId: number, { "content-length": length }: Record<string, string>): Promise<Uint8Array> {
-	const ask = isLarge(length === undefined ? length : Number(length)) ? requestAside : request;
+	const ask = isLarge(length === undefined ? length : Number(length)) ? requestOverHttp : request;
 	return ask("servers.body", requestId);
 }
 
@@ -37,7 +37,7 @@ async function answer(requestId: number, { status, headers = {}, body = "" }: Se
 	if (isLarge(body.length)) {
 		// Bytes need no second text around the first.
 		const bytes = typeof body === "string" ? new TextEncoder().encode(body) : body;
-		await requestAside("servers.answer", requestId, status, headers, bytes);
+		await requestOverHttp("servers.answer", requestId, status, headers, bytes);
 	} else {
 		send("servers.answer", requestId, status, headers, body);
 	}
@@ -64,19 +64,19 @@ on("servers.request", async (id, requestId, facts) => {
 interface ListenOptions {
 	/** 0, as when it is absent, takes a free one. */
 	port?: number;
-	largestBody?: number;
+	maxBody?: number;
 	/** Larger bodies are read, too, and dropped: for clients that don't listen before they have said everything. */
 	readsToTheEnd?: boolean;
 }
 
 export const servers = {
 	/** On 127.0.0.1 only. Rejects when the port is taken. */
-	async listen({ port = 0, largestBody = 32 * 1024 * 1024, readsToTheEnd = false }: ListenOptions, onRequest: RequestListener) {
+	async listen({ port = 0, maxBody = 32 * 1024 * 1024, readsToTheEnd = false }: ListenOptions, onRequest: RequestListener) {
 		const id = ++lastId;
 		listeners.set(id, onRequest);
 		try {
 			return {
-				port: await request("servers.listen", id, port, { largestBody, readsToTheEnd }),
+				port: await request("servers.listen", id, port, { maxBody: maxBody, readsToTheEnd }),
 				async close(): Promise<void> {
 					await request("servers.close", id);
 					listeners.delete(id);

@@ -1,6 +1,6 @@
-import { loopEnded, waitingTurns } from "../addresses.ts";
+import { loopEnded, pendingMicrotasks } from "../addresses.ts";
 import type { DialogOptions } from "../messages.ts";
-import { birth } from "./birth.ts";
+import { bootstrap } from "./birth.ts";
 import { onAny, request, requestAny, requestAnySync, requestSync, send, sendAny } from "./link.ts";
 
 /** The system's own dialogs. The page stands still until the user answers; cancelled, they answer "" or an empty list. */
@@ -47,18 +47,18 @@ export const secrets = {
 let processId = 0;
 
 export const application = {
-	version: birth?.version ?? "",
-	platform: birth?.platform ?? "linux",
-	arch: birth?.arch ?? "x64",
-	processors: birth?.processors ?? 1,
-	home: birth?.home ?? "",
-	temporary: birth?.temporary ?? "",
+	version: bootstrap?.version ?? "",
+	platform: bootstrap?.platform ?? "linux",
+	arch: bootstrap?.arch ?? "x64",
+	processors: bootstrap?.processors ?? 1,
+	home: bootstrap?.home ?? "",
+	temporary: bootstrap?.temporary ?? "",
 	/** Where the application lies. */
-	folder: birth?.folder ?? "",
-	isPackaged: birth?.isPackaged ?? false,
+	folder: bootstrap?.folder ?? "",
+	isPackaged: bootstrap?.isPackaged ?? false,
 	/** The windows are real ones, with the system's title bar and buttons. */
-	isOnDisplay: birth?.isOnDisplay ?? false,
-	env: birth?.env ?? {},
+	isOnDisplay: bootstrap?.isOnDisplay ?? false,
+	env: bootstrap?.env ?? {},
 	/** Of a process that lives exactly as long as this window. */
 	get processId(): number {
 		processId ||= requestSync("system.processId");
@@ -93,13 +93,13 @@ export const currentWindow = {
 	 * of it. When several ask, the least patient decides, and all hear of it.
 	 */
 	endLoops(onEnded: () => void, patience = 15): () => void {
-		const page = globalThis as { [waitingTurns]?: Set<() => void>; [loopEnded]?: () => void };
+		const page = globalThis as { [pendingMicrotasks]?: Set<() => void>; [loopEnded]?: () => void };
 		page[loopEnded] ??= () => {
 			for (const tell of [...loopGuards.keys()]) {
 				tell();
 			}
 			// They were lost with the script.
-			for (const turn of [...(page[waitingTurns] ?? [])]) {
+			for (const turn of [...(page[pendingMicrotasks] ?? [])]) {
 				void Promise.resolve().then(turn);
 			}
 		};

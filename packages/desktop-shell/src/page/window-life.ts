@@ -1,4 +1,4 @@
-import { birth } from "./birth.ts";
+import { bootstrap } from "./birth.ts";
 import { send } from "./link.ts";
 import { listen } from "./originals.ts";
 import { isTextInput } from "./text-input.ts";
@@ -50,7 +50,7 @@ export function guardClose(): void {
 		reloading = (event as Event & { navigationType?: string }).navigationType === "reload";
 	});
 	listen("beforeunload", (event) => {
-		if (birth?.isOnDisplay && !reloading) {
+		if (bootstrap?.isOnDisplay && !reloading) {
 			event.preventDefault();
 		}
 	});

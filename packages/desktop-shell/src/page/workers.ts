@@ -1,5 +1,5 @@
 import { decodeFrame } from "../wire.ts";
-import { on, request, requestAside, send } from "./link.ts";
+import { on, request, requestOverHttp, send } from "./link.ts";
 
 export interface ShellWorker {
 	postMessage(data: unknown, transfer?: Transferable[]): void;
@@ -11,14 +11,14 @@ export interface ShellWorker {
 const running = new Map<number, ShellWorker>();
 let lastId = 0;
 /** In bytes. The browser copies whatever arrives in one go, and the page stands still meanwhile. */
-const largestPiece = 1024 * 1024;
+const maxPiece = 1024 * 1024;
 
 on("workers.message", (id, data) => running.get(id)?.onmessage?.({ data }));
 on("workers.large", async (id, messageId, size) => {
 	try {
 		const frame = new Uint8Array(size);
-		for (let from = 0; from < size; from += largestPiece) {
-			frame.set(await requestAside("workers.take", id, messageId, from, from + largestPiece), from);
+		for (let from = 0; from < size; from += maxPiece) {
+			frame.set(await requestOverHttp("workers.take", id, messageId, from, from + maxPiece), from);
 		}
 		const [data] = decodeFrame(frame, true) as unknown[];
 		running.get(id)?.onmessage?.({ data });

@@ -14,7 +14,7 @@ interface HooksOptions {
 }
 
 /** Tools report their whole results; nobody reads more than this. */
-const largestBody = 64 * 1024;
+const maxBody = 64 * 1024;
 
 async function readInput(request: ServerRequest): Promise<HookInput> {
 	try {
@@ -39,7 +39,7 @@ export async function startHooksServer({ events, answer, onHook }: HooksOptions)
 		];
 		return rules.find(([applies]) => applies)?.[1] ?? 200;
 	};
-	const server = await servers.listen({ largestBody, readsToTheEnd: true }, async (request): Promise<ServerAnswer> => {
+	const server = await servers.listen({ maxBody, readsToTheEnd: true }, async (request): Promise<ServerAnswer> => {
 		const event = URL.parse(request.target, "http://127.0.0.1")?.pathname.slice(1) ?? "";
 		const status = getStatus(request, event);
 		const input = await readInput(request);

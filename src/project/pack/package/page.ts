@@ -2,7 +2,7 @@
 import { spawn } from "node:child_process";
 import { availableParallelism, homedir } from "node:os";
 import { dirname } from "node:path";
-import { createFiles, provideLocks, territory } from "desktop-shell/node";
+import { createFiles, provideLocks, fileAccess } from "desktop-shell/node";
 import { type BackgroundWorker, CancellationToken } from "korvale-editor-cli";
 import { version } from "../../../../package.json";
 import { type UploadRequest, uploadProject } from "../../../tools/workers/upload.ts";
@@ -28,7 +28,7 @@ export const messages = {
 	/** A project can come from a stranger here as well: nothing beside it is changed, and no link that leads out of it is read. */
 	async request(name: string, projectFile: string) {
 		if (name === "main:prepare-project") {
-			await territory.setProject(dirname(projectFile));
+			await fileAccess.setProject(dirname(projectFile));
 		}
 	},
 	on: () => () => {},
@@ -59,7 +59,7 @@ export const workers = {
 		const worker: BackgroundWorker = {
 			async postMessage(data) {
 				const request = data as UploadRequest;
-				await territory.setProject(request.projectFolder);
+				await fileAccess.setProject(request.projectFolder);
 				await uploadProject(request, files.read, (data) => worker.onmessage?.({ data }), token);
 			},
 			onmessage: null,

@@ -4,7 +4,7 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
-import type { Guard } from "../guard.ts";
+import type { ProcessReaper } from "../guard.ts";
 import { Devtools, type DevtoolsEvent } from "./devtools.ts";
 import { findBrowser } from "./find-browser.ts";
 
@@ -16,11 +16,11 @@ export interface BrowserOptions {
 	headless: boolean;
 	sandbox: boolean;
 	/** What the first window opens. Without windows there is none. */
-	firstAddress: string;
+	firstUrl: string;
 	firstSize: { width: number; height: number } | undefined;
 	env: NodeJS.ProcessEnv;
 	onEvent: (event: DevtoolsEvent) => void;
-	guard: Guard;
+	reaper: ProcessReaper;
 }
 
 interface Screen {
@@ -133,7 +133,7 @@ export class Browser {
 	private readonly program = findBrowser();
 
 	constructor(private readonly options: BrowserOptions) {
-		const { host, port, headless, firstAddress, firstSize, env, onEvent } = options;
+		const { host, port, headless, firstUrl, firstSize, env, onEvent } = options;
 		this.process = spawn(
 			this.program,
 			[
@@ -149,7 +149,7 @@ export class Browser {
 				...(env.KORVALE_CHROMIUM_FLAGS?.split(/\s+/).filter(Boolean) ?? []),
 				...(firstSize ? [`--window-size=${firstSize.width},${firstSize.height}`] : []),
 				// The first window comes up while the application is still getting ready for it.
-				headless ? "--no-startup-window" : `--app=${firstAddress}`,
+				headless ? "--no-startup-window" : `--app=${firstUrl}`,
 			],
 			{
 				stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
@@ -185,14 +185,14 @@ export class Browser {
 			void this.devtools.send("Target.createTarget", { url: address, newWindow: true }).catch(() => {});
 			return;
 		}
-		const { env, guard } = this.options;
+		const { env, reaper } = this.options;
 		const starter = spawn(this.program, [...this.profileFlags(), `--app=${address}`], { stdio: "ignore", env });
 		starter.on("error", (error) => console.error("A window could not be opened.", error));
 		const { pid } = starter;
 		if (pid) {
 			// A start that finds no running browser becomes one itself. It must not outlive this one.
-			guard.watch(pid);
-			starter.once("exit", () => guard.forget(pid));
+			reaper.watch(pid);
+			starter.once("exit", () => reaper.forget(pid));
 			void this.ended.then(() => starter.kill("SIGKILL"));
 		}
 	}

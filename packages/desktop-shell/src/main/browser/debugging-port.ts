@@ -5,7 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import type { WebSocket, WebSocketServer } from "ws";
-import { largestFrame } from "../../addresses.ts";
+import { maxFrame } from "../../addresses.ts";
 import { listenOnLoopback } from "../http/loopback.ts";
 import { refuseForeignPage } from "../http/wall.ts";
 import { isOwnConnection } from "../http/whose-connection.ts";
@@ -134,7 +134,7 @@ export class DebuggingPort {
 			return;
 		}
 		const { WebSocketServer } = await import("ws");
-		this.links ??= new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: largestFrame });
+		this.links ??= new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: maxFrame });
 		this.links.handleUpgrade(request, socket, head, (link) => {
 			new Guest(this.getDevtools(), link, targetId);
 		});

@@ -3,7 +3,7 @@ import { delimiter, join } from "node:path";
 
 const programs = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
 
-const usualPlaces: Partial<Record<NodeJS.Platform, string[]>> = {
+const knownPaths: Partial<Record<NodeJS.Platform, string[]>> = {
 	darwin: [
 		"/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
 		"/Applications/Chromium.app/Contents/MacOS/Chromium",
@@ -30,7 +30,7 @@ export function findBrowser(): string {
 	const candidates = [
 		process.env.KORVALE_CHROMIUM ?? "",
 		...folders.flatMap((folder) => programs.map((name) => join(folder, name))),
-		...(usualPlaces[process.platform] ?? []),
+		...(knownPaths[process.platform] ?? []),
 	];
 	const found = candidates.find((file) => file !== "" && canRun(file));
 	if (!found) {

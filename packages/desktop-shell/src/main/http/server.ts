@@ -2,14 +2,14 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket, WebSocketServer } from "ws";
-import { largestFrame, linkPath, requestPath, storagePath, windowHeader, writePath } from "../../addresses.ts";
+import { maxFrame, linkPath, requestPath, storagePath, windowHeader, writePath } from "../../addresses.ts";
 import { decodeFrame, encodeFrame, type Message } from "../../wire.ts";
 import { writeStream } from "../services/write-file.ts";
 import type { Page } from "../windows/page.ts";
 import type { Window } from "../windows/window.ts";
 import { readBody, TooLarge } from "./read-body.ts";
 import { serveFile } from "./serve-file.ts";
-import type { Wall } from "./wall.ts";
+import type { RequestAuth } from "./wall.ts";
 
 export interface Sender {
 	window: Window;
@@ -17,12 +17,12 @@ export interface Sender {
 }
 
 export interface PageServerOptions {
-	wall: Wall;
+	auth: RequestAuth;
 	applicationFolder: string;
 	/** The window that owns the secret, or nothing. */
 	findWindow: (credentials: string) => Window | undefined;
 	/** The address that a new window was opened with leads here; answers where its page lies. */
-	awaitBirth: (windowId: number) => Promise<string | undefined>;
+	awaitBootstrap: (windowId: number) => Promise<string | undefined>;
 	/** The kept copy of the local storage, as JSON. */
 	readStorage: () => string;
 	/** What an address may mean that leads to no file. */
@@ -33,9 +33,9 @@ export interface PageServerOptions {
 	answer: (sender: Sender, name: string, args: unknown[]) => unknown;
 }
 
-const largestBlockingRequest = 64 * 1024 * 1024;
+const maxBlockingRequest = 64 * 1024 * 1024;
 const timeToIntroduce = 10_000;
-const longestFarewell = 1000;
+const farewellTimeout = 1000;
 
 /** Serves all windows: files by their path, requests that block a page, and the link of each page. */
 export class PageServer {
@@ -57,7 +57,7 @@ export class PageServer {
 		// A blocked page may wait for a dialog as long as its user likes, and a large file is written at the disk's pace.
 		this.server.requestTimeout = 0;
 		this.server.on("upgrade", (request, socket, head) => {
-			const refusal = request.url === linkPath ? options.wall.refuse(request) : "Unknown address.";
+			const refusal = request.url === linkPath ? options.auth.refuse(request) : "Unknown address.";
 			// A page always names its origin; whoever leaves it out is none.
 			if (refusal || request.headers.origin === undefined) {
 				socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
@@ -71,7 +71,7 @@ export class PageServer {
 	/** Loads what connects pages. The browser starts first, and this is there before its first page asks. */
 	prepareLinks(): Promise<WebSocketServer> {
 		this.links ??= import("ws").then(
-			({ WebSocketServer }) => new WebSocketServer({ noServer: true, maxPayload: largestFrame, perMessageDeflate: false }),
+			({ WebSocketServer }) => new WebSocketServer({ noServer: true, maxPayload: maxFrame, perMessageDeflate: false }),
 		);
 		return this.links;
 	}
@@ -88,7 +88,7 @@ export class PageServer {
 	async hearOut(): Promise<void> {
 		const { clients } = await this.prepareLinks();
 		const closed = [...clients].map((link) => new Promise((resolve) => link.once("close", resolve)));
-		await Promise.race([Promise.all(closed), pause(longestFarewell, undefined, { ref: false })]);
+		await Promise.race([Promise.all(closed), pause(farewellTimeout, undefined, { ref: false })]);
 	}
 
 	close(): void {
@@ -103,8 +103,8 @@ export class PageServer {
 
 	private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
 		const target = request.url ?? "/";
-		const [, birth] = /^\/~shell\/window\/(\d+)$/.exec(target) ?? [];
-		const refusal = birth ? this.options.wall.refuseStranger(request) : this.options.wall.refuse(request);
+		const [, bootstrap] = /^\/~shell\/window\/(\d+)$/.exec(target) ?? [];
+		const refusal = bootstrap ? this.options.auth.refuseStranger(request) : this.options.auth.refuse(request);
 		if (refusal) {
 			response.writeHead(403, { connection: "close", "content-type": "text/plain" }).end(refusal);
 			return;
@@ -113,9 +113,9 @@ export class PageServer {
 			await this.serveRequest(target, request, response);
 			return;
 		}
-		const address = birth && (await this.options.awaitBirth(Number(birth)));
-		if (address) {
-			response.writeHead(302, { location: address, "cache-control": "no-store" }).end();
+		const url = bootstrap && (await this.options.awaitBootstrap(Number(bootstrap)));
+		if (url) {
+			response.writeHead(302, { location: url, "cache-control": "no-store" }).end();
 			return;
 		}
 		if (target === storagePath) {
@@ -141,12 +141,12 @@ export class PageServer {
 		if (target !== requestPath) {
 			const query = new URLSearchParams(target.slice(writePath.length));
 			const mode = query.get("mode");
-			const place = await window.territory.placeToWrite(query.get("path") ?? "");
-			await writeStream(place, request, mode ? Number(mode) : undefined);
+			const path = await window.fileAccess.resolveToWrite(query.get("path") ?? "");
+			await writeStream(path, request, mode ? Number(mode) : undefined);
 			response.writeHead(204).end();
 			return;
 		}
-		const [name, args] = decodeFrame(await readBody(request, largestBlockingRequest)) as [string, unknown[]];
+		const [name, args] = decodeFrame(await readBody(request, maxBlockingRequest)) as [string, unknown[]];
 		let outcome: Message;
 		page.waitingRequests++;
 		try {

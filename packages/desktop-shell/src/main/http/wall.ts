@@ -21,7 +21,7 @@ export function refuseForeignPage({ headers }: IncomingMessage, ownHost: string)
 	return site === undefined || site === "same-origin" || site === "none" ? undefined : "Foreign site.";
 }
 
-export class Wall {
+export class RequestAuth {
 	constructor(
 		private readonly host: string,
 		private readonly session: string,

@@ -6,8 +6,8 @@ import { requireRegularFile } from "./regular-file.ts";
 
 export const archives: HandlersOf<"archives"> = {
 	/** Entries that would leave the folder are refused by the library; links that lead out are not followed. */
-	"archives.extractTarGz": async ({ window: { territory } }, archive, folder, strip) => {
-		const cwd = await territory.placeToWrite(folder);
+	"archives.extractTarGz": async ({ window: { fileAccess } }, archive, folder, strip) => {
+		const cwd = await fileAccess.resolveToWrite(folder);
 		const { extract, list } = await import("tar");
 		const file = typeof archive === "string" ? await requireRegularFile(archive) : null;
 		const open = () => (file ? createReadStream(file) : Readable.from([Buffer.from(archive)]));

@@ -1,5 +1,5 @@
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
-import type { Guard } from "../guard.ts";
+import type { ProcessReaper } from "../guard.ts";
 import type { PageResource } from "../windows/page.ts";
 
 export interface ChildResult {
@@ -14,7 +14,7 @@ export class Child implements PageResource {
 	private readonly process: ChildProcess;
 
 	constructor(
-		private readonly guard: Guard,
+		private readonly reaper: ProcessReaper,
 		program: string,
 		args: string[],
 		options: SpawnOptions & { input?: string; timeout?: number; onOutput?: (text: string, stream: "stdout" | "stderr") => void } = {},
@@ -23,7 +23,7 @@ export class Child implements PageResource {
 		this.process = spawn(program, args, { ...rest, stdio: ["pipe", "pipe", "pipe"], windowsHide: true });
 		const { pid, stdin, stdout, stderr } = this.process;
 		if (pid) {
-			guard.watch(pid);
+			reaper.watch(pid);
 		}
 		const texts = { stdout: "", stderr: "" };
 		for (const [name, stream] of [
@@ -50,7 +50,7 @@ export class Child implements PageResource {
 			.finally(() => {
 				clearTimeout(late);
 				if (pid) {
-					guard.forget(pid);
+					reaper.forget(pid);
 				}
 			});
 	}
@@ -66,7 +66,7 @@ export class Child implements PageResource {
 
 	end(): void {
 		if (this.id && !this.hasEnded) {
-			this.guard.endFamily(this.id);
+			this.reaper.endFamily(this.id);
 		}
 	}
 }

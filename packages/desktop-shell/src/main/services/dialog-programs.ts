@@ -32,7 +32,7 @@ export interface DialogProgram {
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
 /** A folder needs its last separator, or the dialogs take its name for a file's. */
-const startPlace = (path: string) => (isFolder(path) && !path.endsWith("/") ? `${path}/` : path);
+const toStartFolder = (path: string) => (isFolder(path) && !path.endsWith("/") ? `${path}/` : path);
 
 const patterns = (extensions: string[]) => extensions.map((extension) => (extension === "*" ? "*" : `*.${extension}`));
 
@@ -43,7 +43,7 @@ const zenity: DialogProgram = {
 			args.push(`--title=${title}`);
 		}
 		if (defaultPath) {
-			args.push(`--filename=${startPlace(defaultPath)}`);
+			args.push(`--filename=${toStartFolder(defaultPath)}`);
 		}
 		args.push(
 			...{ openFile: [], openFiles: ["--multiple"], openFolder: ["--directory"], saveFile: ["--save", "--confirm-overwrite"] }[kind],
@@ -77,7 +77,7 @@ const kdialog: DialogProgram = {
 		if (kind === "openFiles") {
 			args.push("--multiple", "--separate-output");
 		}
-		args.push(verb, startPlace(defaultPath ?? "."));
+		args.push(verb, toStartFolder(defaultPath ?? "."));
 		if (kind !== "openFolder" && filters.length > 0) {
 			args.push(filters.map(({ name, extensions }) => `${name} (${patterns(extensions).join(" ")})`).join("\n"));
 		}

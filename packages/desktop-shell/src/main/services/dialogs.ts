@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import type { DialogOptions } from "../../messages.ts";
-import type { Guard } from "../guard.ts";
+import type { ProcessReaper } from "../guard.ts";
 import type { Sender } from "../http/server.ts";
 import type { MessageBoxOptions } from "../message-box.ts";
 import { slashes } from "../territory.ts";
@@ -11,8 +11,8 @@ import type { HandlersOf } from "./handlers.ts";
 import { keepAbove } from "./keep-above.ts";
 
 /** `window` waits for it. */
-function start(guard: Guard, { program, args, input, env }: Command, window: Window | undefined): Child {
-	const child = new Child(guard, program, args, { input, env: env ? { ...process.env, ...env } : process.env });
+function start(reaper: ProcessReaper, { program, args, input, env }: Command, window: Window | undefined): Child {
+	const child = new Child(reaper, program, args, { input, env: env ? { ...process.env, ...env } : process.env });
 	if (window) {
 		void keepAbove(child, window);
 	}
@@ -29,8 +29,8 @@ async function finish({ result }: Child): Promise<ChildResult> {
 }
 
 /** The page waits for it; a page that goes away takes its dialog along. Fails when no dialog can be shown. */
-async function askForFiles(guard: Guard, { page, window }: Sender, kind: FileDialogKind, options: DialogOptions): Promise<string[]> {
-	const child = start(guard, findDialogProgram().files(kind, options), window);
+async function askForFiles(reaper: ProcessReaper, { page, window }: Sender, kind: FileDialogKind, options: DialogOptions): Promise<string[]> {
+	const child = start(reaper, findDialogProgram().files(kind, options), window);
 	const id = crypto.randomUUID();
 	page.own(id, child);
 	const { code, stdout, stderr } = await finish(child).finally(() => page.release(Child, id));
@@ -40,7 +40,7 @@ async function askForFiles(guard: Guard, { page, window }: Sender, kind: FileDia
 	const paths = stdout.split(/\r?\n/).filter(Boolean);
 	// A chosen folder may come with a separator at its end.
 	const chosen = code === 0 ? paths.map((path) => slashes(path).replace(/(?<=[^:/])\/+$/, "")) : [];
-	await window.territory.choose(chosen);
+	await window.fileAccess.choose(chosen);
 	return chosen;
 }
 
@@ -52,31 +52,31 @@ function complete(path: string, { filters = [] }: DialogOptions): string {
 	return isComplete ? path : `${path}.${extensions[0]}`;
 }
 
-async function askForTarget(guard: Guard, sender: Sender, options: DialogOptions): Promise<string> {
-	const [typed = ""] = await askForFiles(guard, sender, "saveFile", options);
+async function askForTarget(reaper: ProcessReaper, sender: Sender, options: DialogOptions): Promise<string> {
+	const [typed = ""] = await askForFiles(reaper, sender, "saveFile", options);
 	const path = typed && complete(typed, options);
 	if (path !== typed && existsSync(path)) {
 		// The dialog itself asks before it lets a file be replaced, now that it knows which.
-		return askForTarget(guard, sender, { ...options, defaultPath: path });
+		return askForTarget(reaper, sender, { ...options, defaultPath: path });
 	}
-	await sender.window.territory.choose([path].filter(Boolean));
+	await sender.window.fileAccess.choose([path].filter(Boolean));
 	return path;
 }
 
-export function createDialogs(guard: Guard): HandlersOf<"dialogs"> {
+export function createDialogs(reaper: ProcessReaper): HandlersOf<"dialogs"> {
 	return {
-		"dialogs.openFile": async (sender, options) => (await askForFiles(guard, sender, "openFile", options))[0] ?? "",
-		"dialogs.openFiles": (sender, options) => askForFiles(guard, sender, "openFiles", options),
-		"dialogs.openFolder": async (sender, options) => (await askForFiles(guard, sender, "openFolder", options))[0] ?? "",
-		"dialogs.saveFile": (sender, options) => askForTarget(guard, sender, options),
+		"dialogs.openFile": async (sender, options) => (await askForFiles(reaper, sender, "openFile", options))[0] ?? "",
+		"dialogs.openFiles": (sender, options) => askForFiles(reaper, sender, "openFiles", options),
+		"dialogs.openFolder": async (sender, options) => (await askForFiles(reaper, sender, "openFolder", options))[0] ?? "",
+		"dialogs.saveFile": (sender, options) => askForTarget(reaper, sender, options),
 	};
 }
 
-export async function showMessageBox(options: MessageBoxOptions, guard: Guard, window?: Window, icon?: string): Promise<number> {
+export async function showMessageBox(options: MessageBoxOptions, reaper: ProcessReaper, window?: Window, icon?: string): Promise<number> {
 	const { buttons, cancelId = buttons.length - 1 } = options;
 	const ask = async (question: Question) => {
 		const program = findDialogProgram();
-		return program.pressed(await finish(start(guard, program.question(question), window)), buttons);
+		return program.pressed(await finish(start(reaper, program.question(question), window)), buttons);
 	};
 	try {
 		// Not every version knows how to show an icon; without it the question must still be asked.

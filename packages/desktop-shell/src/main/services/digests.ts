@@ -6,8 +6,8 @@ import { requireRegularFile } from "./regular-file.ts";
 
 export const digests: HandlersOf<"digests"> = {
 	"digests.compute": (_, algorithm, input) => createHash(algorithm).update(input).digest("hex"),
-	"digests.ofFile": async ({ window: { territory } }, algorithm, path) => {
-		await territory.mayRead(path);
+	"digests.ofFile": async ({ window: { fileAccess } }, algorithm, path) => {
+		await fileAccess.mayRead(path);
 		const hash = createHash(algorithm);
 		await pipeline(createReadStream(await requireRegularFile(path)), hash);
 		return hash.digest("hex");

@@ -15,7 +15,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
-import { createFiles, territory } from "../../node.ts";
+import { createFiles, fileAccess } from "../../node.ts";
 import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
 
 let shell: TestShell;
@@ -162,7 +162,7 @@ test.runIf(hasOtherDisk)("a folder arrives on another disk whole or not at all",
 	mkdirSync(from);
 	writeFileSync(join(from, "a"), "mine");
 	execFileSync("mkfifo", [join(from, "b")]); // can't be copied
-	await territory.choose([root, target]);
+	await fileAccess.choose([root, target]);
 	const { move } = createFiles();
 	await expect(move(from, join(target, "travels"))).rejects.toThrow();
 	expect(readdirSync(target)).toEqual([]);

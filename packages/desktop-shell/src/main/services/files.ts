@@ -3,7 +3,7 @@ import { constants, type Dirent, promises as fs, type Stats } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { largeFile } from "../../addresses.ts";
 import type { FileStat, LargeFile } from "../../messages.ts";
-import { isBelow, realPath, slashes, type Territory } from "../territory.ts";
+import { isBelow, realPath, slashes, type FileAccess } from "../territory.ts";
 import type { PageResource } from "../windows/page.ts";
 import { flush } from "./flush.ts";
 import { findByPattern } from "./glob.ts";
@@ -26,18 +26,18 @@ export const toStat = (stats: Stats): FileStat => ({
 	isReadOnly: (stats.mode & 0o222) === 0,
 });
 
-async function readFile(territory: Territory, path: string): Promise<Uint8Array | LargeFile> {
-	await territory.mayRead(path);
+async function readFile(fileAccess: FileAccess, path: string): Promise<Uint8Array | LargeFile> {
+	await fileAccess.mayRead(path);
 	return readRegularFile(path, largeFile);
 }
 
 type Content = Uint8Array | LargeFile | Error;
 
 /** Where a folder is known to be open, only a file that is a link needs another look. */
-async function readMany(territory: Territory, paths: string[]): Promise<Content[]> {
+async function readMany(fileAccess: FileAccess, paths: string[]): Promise<Content[]> {
 	const { O_NOFOLLOW } = constants;
 	const folders = [...new Set(paths.map((path) => dirname(path)))];
-	const areOpen = await Promise.all(folders.map((folder) => territory.isOpenFolder(folder).catch(() => false)));
+	const areOpen = await Promise.all(folders.map((folder) => fileAccess.isOpenFolder(folder).catch(() => false)));
 	const open = new Set(O_NOFOLLOW ? folders.filter((_, index) => areOpen[index]) : []);
 	const readNow = (path: string): Content | undefined => {
 		try {
@@ -46,10 +46,10 @@ async function readMany(territory: Territory, paths: string[]): Promise<Content[
 			return (error as NodeJS.ErrnoException).code === "ELOOP" ? undefined : (error as Error);
 		}
 	};
-	return takeQuickSteps(paths, filesAtOnce, readNow, (path): Promise<Content> => readFile(territory, path).catch((error: Error) => error));
+	return takeQuickSteps(paths, filesAtOnce, readNow, (path): Promise<Content> => readFile(fileAccess, path).catch((error: Error) => error));
 }
 
-async function removeTree(territory: Territory, path: string, root: string): Promise<void> {
+async function removeTree(fileAccess: FileAccess, path: string, root: string): Promise<void> {
 	if (!path || !root || !isAbsolute(path) || !isAbsolute(root)) {
 		throw new Error(`"${path}" is not removed: it needs an absolute path below a root.`);
 	}
@@ -57,19 +57,19 @@ async function removeTree(territory: Territory, path: string, root: string): Pro
 	if (!isBelow(await realPath(root), join(await realPath(dirname(path)), basename(path)))) {
 		throw new Error(`${path} is not removed: it does not lie inside ${root}.`);
 	}
-	await fs.rm(await territory.placeToChange(path), { recursive: true, force: true });
+	await fs.rm(await fileAccess.resolveToChange(path), { recursive: true, force: true });
 }
 
 /** Overwrites. A link is copied as a link; what is no file has nothing to copy. */
-async function copy(territory: Territory, from: string, to: string): Promise<void> {
+async function copy(fileAccess: FileAccess, from: string, to: string): Promise<void> {
 	if (!(await fs.stat(from)).isDirectory()) {
 		await requireRegularFile(from);
 	}
-	await territory.mayRead(from);
-	await ((await fs.lstat(from)).isFile() ? copyFile(from, await territory.placeToWrite(to)) : copyTree(territory, from, to));
+	await fileAccess.mayRead(from);
+	await ((await fs.lstat(from)).isFile() ? copyFile(from, await fileAccess.resolveToWrite(to)) : copyTree(fileAccess, from, to));
 }
 
-async function copyTree(territory: Territory, from: string, to: string): Promise<void> {
+async function copyTree(fileAccess: FileAccess, from: string, to: string): Promise<void> {
 	const closed = new Map<string, number>();
 	const leadingOut = new Map<string, string>();
 	await fs.cp(from, to, {
@@ -79,15 +79,15 @@ async function copyTree(territory: Territory, from: string, to: string): Promise
 		verbatimSymlinks: true,
 		filter: async (source, target) => {
 			// The target's folders and files may be links as well.
-			await territory.placeToWrite(target);
+			await fileAccess.resolveToWrite(target);
 			const stats = await fs.lstat(source);
 			if (stats.isDirectory() && !(stats.mode & constants.S_IWUSR)) {
 				closed.set(target, stats.mode | constants.S_IWUSR);
 			}
 			if (stats.isSymbolicLink()) {
-				const place = resolve(dirname(source), await fs.readlink(source));
-				if (place !== from && !isBelow(from, place)) {
-					leadingOut.set(target, place);
+				const path = resolve(dirname(source), await fs.readlink(source));
+				if (path !== from && !isBelow(from, path)) {
+					leadingOut.set(target, path);
 				}
 			}
 			return stats.isFile() || stats.isDirectory() || stats.isSymbolicLink();
@@ -96,9 +96,9 @@ async function copyTree(territory: Territory, from: string, to: string): Promise
 	// Those of a read-only disk, for one: in the copy the user can rename and remove what they hold.
 	await Promise.all([...closed].map(([folder, mode]) => fs.chmod(folder, mode)));
 	// "../wood.png" would be another file there, or none.
-	for (const [link, place] of leadingOut) {
+	for (const [link, path] of leadingOut) {
 		await fs.unlink(link);
-		await fs.symlink(place, link);
+		await fs.symlink(path, link);
 	}
 }
 
@@ -177,19 +177,19 @@ async function openToWrite(path: string): Promise<fs.FileHandle> {
 }
 
 export const files: HandlersOf<"files"> = {
-	"files.read": ({ window: { territory } }, path) => readFile(territory, path),
-	"files.readText": async ({ window: { territory } }, path) => {
-		await territory.mayRead(path);
+	"files.read": ({ window: { fileAccess } }, path) => readFile(fileAccess, path),
+	"files.readText": async ({ window: { fileAccess } }, path) => {
+		await fileAccess.mayRead(path);
 		return readRegularText(path);
 	},
-	"files.readMany": ({ window: { territory } }, paths) => readMany(territory, paths),
-	"files.write": async ({ window: { territory } }, path, content, mode, flush) =>
-		writeFile(await territory.placeToWrite(path), content, mode, flush),
-	"files.flush": async ({ window: { territory } }, paths) => {
-		await flush(await Promise.all(paths.map((path) => territory.placeToChange(path))));
+	"files.readMany": ({ window: { fileAccess } }, paths) => readMany(fileAccess, paths),
+	"files.write": async ({ window: { fileAccess } }, path, content, mode, flush) =>
+		writeFile(await fileAccess.resolveToWrite(path), content, mode, flush),
+	"files.flush": async ({ window: { fileAccess } }, paths) => {
+		await flush(await Promise.all(paths.map((path) => fileAccess.resolveToChange(path))));
 	},
-	"files.claim": async ({ window: { territory } }, path, content) =>
-		fs.writeFile(await territory.placeToWrite(path), content, { flag: "wx" }).then(
+	"files.claim": async ({ window: { fileAccess } }, path, content) =>
+		fs.writeFile(await fileAccess.resolveToWrite(path), content, { flag: "wx" }).then(
 			() => true,
 			(error: NodeJS.ErrnoException) => {
 				if (error.code === "EEXIST") {
@@ -198,15 +198,15 @@ export const files: HandlersOf<"files"> = {
 				throw error;
 			},
 		),
-	"files.exists": async ({ window: { territory } }, path) =>
-		!territory.isElsewhere(path) &&
+	"files.exists": async ({ window: { fileAccess } }, path) =>
+		!fileAccess.isElsewhere(path) &&
 		fs.access(path, constants.F_OK).then(
 			() => true,
 			() => false,
 		),
-	"files.stat": async ({ window: { territory } }, path) => (territory.isElsewhere(path) ? null : fs.stat(path).then(toStat, () => null)),
-	"files.list": async ({ window: { territory } }, folder, most) => {
-		await territory.mayRead(folder);
+	"files.stat": async ({ window: { fileAccess } }, path) => (fileAccess.isElsewhere(path) ? null : fs.stat(path).then(toStat, () => null)),
+	"files.list": async ({ window: { fileAccess } }, folder, most) => {
+		await fileAccess.mayRead(folder);
 		const entries = (await fs.readdir(folder, { withFileTypes: true })).slice(0, most);
 		const leadsToFolder = ({ name }: Dirent) =>
 			fs.stat(join(folder, name)).then(
@@ -218,41 +218,41 @@ export const files: HandlersOf<"files"> = {
 		const linkedFolders = new Set(links.filter((_, index) => answers[index]));
 		return entries.map((entry) => `${entry.isDirectory() || linkedFolders.has(entry) ? "+" : "-"}${entry.name}`).join("/");
 	},
-	"files.listTree": async ({ window: { territory } }, folder, linkedFolders) => {
-		await territory.mayRead(folder);
+	"files.listTree": async ({ window: { fileAccess } }, folder, linkedFolders) => {
+		await fileAccess.mayRead(folder);
 		return listTree(
 			folder,
-			linkedFolders.filter((name) => !territory.isWayOut(join(folder, name))),
+			linkedFolders.filter((name) => !fileAccess.leadsOut(join(folder, name))),
 			// Names the link.
-			(linkedFolder) => territory.isWayOut(linkedFolder),
+			(linkedFolder) => fileAccess.leadsOut(linkedFolder),
 		);
 	},
-	"files.listFolders": async ({ window: { territory } }, folder, closedEndings) => {
-		await territory.mayRead(folder);
-		return listFolders(folder, closedEndings);
+	"files.listFolders": async ({ window: { fileAccess } }, folder, closedExtensions) => {
+		await fileAccess.mayRead(folder);
+		return listFolders(folder, closedExtensions);
 	},
-	"files.createFolder": async ({ window: { territory } }, path) => {
-		const place = await territory.placeToWrite(path);
-		await fs.mkdir(place, { recursive: true }).catch((error) => {
+	"files.createFolder": async ({ window: { fileAccess } }, path) => {
+		const resolvedPath = await fileAccess.resolveToWrite(path);
+		await fs.mkdir(resolvedPath, { recursive: true }).catch((error) => {
 			// With parents, a disk that can only be read is reported as a missing folder.
-			return error.code === "ENOENT" ? fs.mkdir(place) : Promise.reject(error);
+			return error.code === "ENOENT" ? fs.mkdir(resolvedPath) : Promise.reject(error);
 		});
 	},
-	"files.copy": ({ window: { territory } }, from, to) => copy(territory, from, to),
-	"files.move": async ({ window: { territory } }, from, to) => move(await territory.placeToChange(from), await territory.placeToChange(to)),
-	"files.rename": async ({ window: { territory } }, from, to) =>
-		fs.rename(await territory.placeToChange(from), await territory.placeToChange(to)),
-	"files.link": async ({ window: { territory } }, from, to) => {
-		await territory.mayRead(from);
-		const place = await territory.placeToChange(to);
-		await fs.link(from, place).catch(async () => fs.copyFile(await requireRegularFile(from), place, constants.COPYFILE_EXCL));
+	"files.copy": ({ window: { fileAccess } }, from, to) => copy(fileAccess, from, to),
+	"files.move": async ({ window: { fileAccess } }, from, to) => move(await fileAccess.resolveToChange(from), await fileAccess.resolveToChange(to)),
+	"files.rename": async ({ window: { fileAccess } }, from, to) =>
+		fs.rename(await fileAccess.resolveToChange(from), await fileAccess.resolveToChange(to)),
+	"files.link": async ({ window: { fileAccess } }, from, to) => {
+		await fileAccess.mayRead(from);
+		const path = await fileAccess.resolveToChange(to);
+		await fs.link(from, path).catch(async () => fs.copyFile(await requireRegularFile(from), path, constants.COPYFILE_EXCL));
 	},
-	"files.remove": async ({ window: { territory } }, path) => fs.unlink(await territory.placeToChange(path)),
-	"files.removeTree": ({ window: { territory } }, path, root) => removeTree(territory, path, root),
+	"files.remove": async ({ window: { fileAccess } }, path) => fs.unlink(await fileAccess.resolveToChange(path)),
+	"files.removeTree": ({ window: { fileAccess } }, path, root) => removeTree(fileAccess, path, root),
 	"files.glob": (_, patterns, options) => findByPattern(patterns, options),
 	"files.realPath": async (_, path) => slashes(await realPath(path)),
-	"files.openWrite": async ({ page, window: { territory } }, id, path) => {
-		page.own(id, new FileWriter(await openToWrite(await territory.placeToWrite(path))));
+	"files.openWrite": async ({ page, window: { fileAccess } }, id, path) => {
+		page.own(id, new FileWriter(await openToWrite(await fileAccess.resolveToWrite(path))));
 	},
 	"files.writeChunk": ({ page }, id, chunk) => writerOf(page.find(FileWriter, id)).write(chunk),
 	"files.closeWrite": async ({ page }, id) => {

@@ -6,16 +6,16 @@ import { delimiter, isAbsolute, join } from "node:path";
  * scripts of the same name for other systems.
  */
 export function findProgram(name: string, env: NodeJS.ProcessEnv = process.env): string | undefined {
-	const endings = process.platform === "win32" ? [...(env.PATHEXT ?? ".COM;.EXE;.BAT;.CMD").split(";"), ""] : [""];
+	const extensions = process.platform === "win32" ? [...(env.PATHEXT ?? ".COM;.EXE;.BAT;.CMD").split(";"), ""] : [""];
 	const searchPath = env.PATH ?? env.Path ?? "";
-	const places = isAbsolute(name)
+	const candidates = isAbsolute(name)
 		? [name]
 		: searchPath
 				.split(delimiter)
 				.filter(Boolean)
 				.map((folder) => join(folder, name));
-	return places
-		.flatMap((place) => endings.map((ending) => place + ending))
+	return candidates
+		.flatMap((path) => extensions.map((extension) => path + extension))
 		.find((file) => {
 			try {
 				accessSync(file, constants.X_OK);

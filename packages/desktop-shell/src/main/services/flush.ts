@@ -4,11 +4,11 @@ import { dirname } from "node:path";
 import { promisify } from "node:util";
 
 /** With more, waiting for each of them would take minutes on a slow disk. */
-const mostAlone = 16;
+const maxAlone = 16;
 
 /** Waits until a power cut can no longer take what files hold, and which entries folders have. */
 export async function flush(paths: string[]): Promise<void> {
-	if (paths.length <= mostAlone || !(await flushDisks(paths))) {
+	if (paths.length <= maxAlone || !(await flushDisks(paths))) {
 		await Promise.all(paths.map(flushAlone));
 	}
 }

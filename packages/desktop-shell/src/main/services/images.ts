@@ -1,14 +1,14 @@
 import type { Sharp } from "sharp";
-import type { ImageFacts, ImageFit, RawImage } from "../../messages.ts";
+import type { ImageInfo, ImageFit, RawImage } from "../../messages.ts";
 import type { Sender } from "../http/server.ts";
-import type { Territory } from "../territory.ts";
+import type { FileAccess } from "../territory.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { requireRegularFile } from "./regular-file.ts";
 
 /** Loaded with the first picture: half of all starts never need it. */
-async function open(territory: Territory, input: string | Uint8Array): Promise<Sharp> {
+async function open(fileAccess: FileAccess, input: string | Uint8Array): Promise<Sharp> {
 	if (typeof input === "string") {
-		await territory.mayRead(input);
+		await fileAccess.mayRead(input);
 		await requireRegularFile(input);
 	}
 	const { default: sharp } = await import("sharp");
@@ -17,16 +17,16 @@ async function open(territory: Territory, input: string | Uint8Array): Promise<S
 }
 
 export const images: HandlersOf<"images"> = {
-	"images.metadata": async ({ window: { territory } }, input) => {
-		const { format = "", autoOrient, hasAlpha = false } = await (await open(territory, input)).metadata();
+	"images.metadata": async ({ window: { fileAccess } }, input) => {
+		const { format = "", autoOrient, hasAlpha = false } = await (await open(fileAccess, input)).metadata();
 		return { format, ...autoOrient, hasAlpha };
 	},
-	"images.resize": async ({ window: { territory } }, input, width, height, format, fit = "fill") => {
-		const image = (await open(territory, input)).resize(width, height, { fit });
+	"images.resize": async ({ window: { fileAccess } }, input, width, height, format, fit = "fill") => {
+		const image = (await open(fileAccess, input)).resize(width, height, { fit });
 		return (format ? image.toFormat(format as "png") : image).toBuffer();
 	},
-	"images.raw": async ({ window: { territory } }, input, { width, height, channels }) => {
-		let image = await open(territory, input);
+	"images.raw": async ({ window: { fileAccess } }, input, { width, height, channels }) => {
+		let image = await open(fileAccess, input);
 		if (width || height) {
 			image = image.resize(width, height, { fit: "fill" });
 		}
@@ -48,10 +48,10 @@ export const images: HandlersOf<"images"> = {
 };
 
 /** The same for threads and programs, which have no window. */
-export function createImages(territory: Territory) {
-	const sender = { window: { territory } } as Sender; // pictures ask for nothing else
+export function createImages(fileAccess: FileAccess) {
+	const sender = { window: { fileAccess } } as Sender; // pictures ask for nothing else
 	return {
-		metadata: async (input: string | Uint8Array): Promise<ImageFacts> => images["images.metadata"](sender, input),
+		metadata: async (input: string | Uint8Array): Promise<ImageInfo> => images["images.metadata"](sender, input),
 		resize: async (input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit): Promise<Uint8Array> =>
 			images["images.resize"](sender, input, width, height, format, fit),
 		raw: async (input: string | Uint8Array, options: { width?: number; height?: number; channels?: 1 | 4 } = {}): Promise<RawImage> =>

@@ -18,16 +18,16 @@ import { createWorkers } from "./workers.ts";
 
 /** Who answers which request. */
 export function createHandlers(shell: RunningShell): { [K in keyof ShellRequests]: Handler<K> } {
-	const { guard, options } = shell;
+	const { reaper, options } = shell;
 	return {
 		...files,
-		...createDialogs(guard),
+		...createDialogs(reaper),
 		...createSystem(shell),
-		...createSecrets(guard, options.name, shell.profileFolder),
+		...createSecrets(reaper, options.name, shell.profileFolder),
 		"storage.keep": (_, changes) => shell.storage.change(changes),
 		...createWindowActions(shell),
-		...createTerminals(guard),
-		...createProcesses(guard),
+		...createTerminals(reaper),
+		...createProcesses(reaper),
 		...watchers,
 		...servers,
 		...images,

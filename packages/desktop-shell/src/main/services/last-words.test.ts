@@ -1,6 +1,6 @@
 import { spawn } from "node-pty";
 import { expect, test } from "vitest";
-import { keepLastWords } from "./last-words.ts";
+import { drainTerminal } from "./last-words.ts";
 
 function waste(milliseconds: number) {
 	const end = performance.now() + milliseconds;
@@ -9,7 +9,7 @@ function waste(milliseconds: number) {
 
 test("a program's output is whole although it is read slowly", async () => {
 	const program = spawn("seq", ["-f", "ü%.0f", "1", "30000"], {});
-	keepLastWords(program);
+	drainTerminal(program);
 	let output = "";
 	program.onData((text) => {
 		output += text;
@@ -21,7 +21,7 @@ test("a program's output is whole although it is read slowly", async () => {
 
 test("what a program prints last is read although nobody was reading when it ended", async () => {
 	const program = spawn("sh", ["-c", "echo first; sleep 0.1; seq 1000; exit 3"], {});
-	keepLastWords(program);
+	drainTerminal(program);
 	let output = "";
 	program.onData((text) => {
 		output += text;

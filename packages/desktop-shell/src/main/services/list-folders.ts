@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 
 /** How long the main process may work for one window without looking at the others. */
-const longestSlice = 8;
+const maxSlice = 8;
 
 const compareNames = (a: [key: string, name: string], b: [key: string, name: string]) => (a[0] < b[0] ? -1 : a[0] > b[0] ? 1 : 0);
 
@@ -11,7 +11,7 @@ const compareNames = (a: [key: string, name: string], b: [key: string, name: str
  * All folders below one, each behind the folder that holds it and sorted without regard to case. Hidden ones are left out with
  * all that they hold, and so are those with certain endings. Links are not followed: they may lead back.
  */
-export async function listFolders(root: string, closedEndings: readonly string[]): Promise<string> {
+export async function listFolders(root: string, closedExtensions: readonly string[]): Promise<string> {
 	const found: string[] = [];
 	let sliceStart = performance.now();
 	let isQuick = true;
@@ -22,15 +22,15 @@ export async function listFolders(root: string, closedEndings: readonly string[]
 		}
 		const start = performance.now();
 		const entries = readdirSync(folder, { withFileTypes: true });
-		isQuick = performance.now() - start < longestSlice;
+		isQuick = performance.now() - start < maxSlice;
 		return entries;
 	};
 	const isListed = ({ name }: Dirent) => {
 		const lower = name.toLowerCase();
-		return !name.startsWith(".") && !closedEndings.some((ending) => lower.endsWith(ending));
+		return !name.startsWith(".") && !closedExtensions.some((extension) => lower.endsWith(extension));
 	};
 	const walk = async (folder: string): Promise<void> => {
-		if (performance.now() - sliceStart > longestSlice) {
+		if (performance.now() - sliceStart > maxSlice) {
 			await setImmediate();
 			sliceStart = performance.now();
 		}

@@ -1,6 +1,6 @@
 import { type Dirent, promises as fs, type Stats } from "node:fs";
 import type { PlainDirent, PlainStats } from "../../messages.ts";
-import type { Territory } from "../territory.ts";
+import type { FileAccess } from "../territory.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { readRegularText } from "./regular-file.ts";
 import { resolveModule } from "./resolve-module.ts";
@@ -38,13 +38,13 @@ const changed: Record<string, number[]> = {
 };
 
 /** Of the project itself only once the user trusts it; then its code may do what any program may. */
-async function requirePlaces(territory: Territory, operation: string, args: unknown[]): Promise<void> {
-	if (territory.isTrusted) {
+async function requireAccess(fileAccess: FileAccess, operation: string, args: unknown[]): Promise<void> {
+	if (fileAccess.isTrusted) {
 		return;
 	}
 	for (const index of changed[operation] ?? []) {
 		const path = String(args[index]);
-		await territory.placeToWrite(path);
+		await fileAccess.resolveToWrite(path);
 	}
 }
 
@@ -54,11 +54,11 @@ export const modules: HandlersOf<"modules"> = {
 		const path = resolveModule(request, from);
 		return path ? { path, source: await readRegularText(path) } : null;
 	},
-	"modules.fs": async ({ window: { territory } }, operation, args) => {
+	"modules.fs": async ({ window: { fileAccess } }, operation, args) => {
 		if (!operations.has(operation)) {
 			throw new Error(`fs.${operation} is not offered to pages.`);
 		}
-		await requirePlaces(territory, operation, args);
+		await requireAccess(fileAccess, operation, args);
 		const run = fs[operation as "readFile"] as (...args: unknown[]) => Promise<unknown>;
 		return toPlain(await run(...args));
 	},

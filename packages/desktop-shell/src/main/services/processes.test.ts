@@ -214,7 +214,7 @@ test("watchers tell of changes, not of what was there", async () => {
 
 test("a listener answers on the page's thread and refuses too much", async () => {
 	const port = await page.run(async ({ servers }) => {
-		const { port } = await servers.listen({ largestBody: 10 }, async (request) => {
+		const { port } = await servers.listen({ maxBody: 10 }, async (request) => {
 			if (request.method === "GET") {
 				return { status: 404 };
 			}

@@ -1,19 +1,19 @@
-import type { Guard } from "../guard.ts";
+import type { ProcessReaper } from "../guard.ts";
 import { Child } from "./child.ts";
 import { findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
 
-export function createProcesses(guard: Guard): HandlersOf<"processes"> {
+export function createProcesses(reaper: ProcessReaper): HandlersOf<"processes"> {
 	return {
-		"processes.run": async ({ page, window: { territory } }, id, program, args, options, reportOutput) => {
+		"processes.run": async ({ page, window: { fileAccess } }, id, program, args, options, reportOutput) => {
 			const { timeout, input } = options;
-			const cwd = territory.placeToRun(options.cwd);
+			const cwd = fileAccess.resolveToRun(options.cwd);
 			const env = options.env ?? process.env;
 			const found = findProgram(program, env);
 			if (!found && !program.includes("/")) {
 				throw Object.assign(new Error(`${program} was not found.`), { code: "ENOENT" });
 			}
-			const child = new Child(guard, found ?? program, args, {
+			const child = new Child(reaper, found ?? program, args, {
 				cwd,
 				env,
 				timeout,

@@ -1,6 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 
-const longestBatch = 4;
+const maxBatch = 4;
 
 /**
  * Thousands of small steps in the file system, such as looks at files. One after the other, right here, they take a fifth of
@@ -18,7 +18,7 @@ export async function takeQuickSteps<T, R>(
 		const batch = items.slice(results.length, results.length + atOnce);
 		const start = performance.now();
 		const answers = isQuick ? batch.map(now) : batch.map(() => undefined);
-		isQuick &&= performance.now() - start < longestBatch;
+		isQuick &&= performance.now() - start < maxBatch;
 		const isDone = (answers: (R | undefined)[]): answers is R[] => !answers.includes(undefined);
 		results.push(...(isDone(answers) ? answers : await Promise.all(answers.map((answer, index) => answer ?? later(batch[index]!)))));
 		await setImmediate();

@@ -10,11 +10,11 @@ interface Manifest {
 	exports?: unknown;
 }
 
-const endings = ["", ".js", ".json", ".node", ".cjs"];
+const extensions = ["", ".js", ".json", ".node", ".cjs"];
 
 const statOf = (path: string) => statSync(path, { throwIfNoEntry: false });
 
-const findFile = (path: string) => endings.map((ending) => path + ending).find((file) => statOf(file)?.isFile());
+const findFile = (path: string) => extensions.map((extension) => path + extension).find((file) => statOf(file)?.isFile());
 
 /** Read afresh each time: a package may have been updated since. */
 function readManifest(folder: string): Manifest | undefined {
@@ -58,9 +58,9 @@ export function resolveModule(request: string, from: string): string | null {
 	} else {
 		const [, name = "", inside = ""] = /^((?:@[^/]+\/)?[^/]+)\/?(.*)$/.exec(request) ?? [];
 		for (let folder = start; !found && name; folder = dirname(folder)) {
-			const place = join(folder, "node_modules", name);
-			if (statOf(place)?.isDirectory()) {
-				found = findInPackage(place, inside);
+			const path = join(folder, "node_modules", name);
+			if (statOf(path)?.isDirectory()) {
+				found = findInPackage(path, inside);
 			}
 			if (dirname(folder) === folder) {
 				break;

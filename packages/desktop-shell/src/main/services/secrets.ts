@@ -1,6 +1,6 @@
 import { promises as fs } from "node:fs";
 import { join } from "node:path";
-import type { Guard } from "../guard.ts";
+import type { ProcessReaper } from "../guard.ts";
 import { Child } from "./child.ts";
 import { windowsProgram } from "./dialog-programs.ts";
 import { findProgram } from "./find-program.ts";
@@ -20,9 +20,9 @@ type Run = (program: string, args: string[], input?: string) => Promise<string |
 
 /** Null when the program failed. */
 const createRun =
-	(guard: Guard): Run =>
+	(reaper: ProcessReaper): Run =>
 	async (program, args, input) => {
-		const { code, stdout } = await new Child(guard, program, args, { env: process.env, input, timeout: patience }).result;
+		const { code, stdout } = await new Child(reaper, program, args, { env: process.env, input, timeout: patience }).result;
 		return code === 0 ? stdout : null;
 	};
 
@@ -95,8 +95,8 @@ function findVault(run: Run, service: string, profileFolder: string): Vault | un
 }
 
 /** Without protected storage, secrets are kept in memory and end with the application. */
-export function createSecrets(guard: Guard, service: string, profileFolder: string): HandlersOf<"secrets"> {
-	const run = createRun(guard);
+export function createSecrets(reaper: ProcessReaper, service: string, profileFolder: string): HandlersOf<"secrets"> {
+	const run = createRun(reaper);
 	const known = new Map<string, string | null>();
 	const vault = () => findVault(run, service, profileFolder);
 	return {

@@ -70,8 +70,8 @@ export const servers: HandlersOf<"servers"> = {
 		if (!open) {
 			throw new Error("The client is gone.");
 		}
-		const { largestBody, readsToTheEnd } = open.body;
-		return (readsToTheEnd ? readBodyToTheEnd : readBody)(open.request, largestBody);
+		const { maxBody, readsToTheEnd } = open.body;
+		return (readsToTheEnd ? readBodyToTheEnd : readBody)(open.request, maxBody);
 	},
 	"servers.answer": ({ page }, requestId, status, headers, body) => {
 		const open = page.find(OpenRequest, requestId);

@@ -99,8 +99,8 @@ function startCompanion(window: Window): number {
 export function createSystem(shell: RunningShell): HandlersOf<"system"> {
 	const companions = new WeakMap<Window, number>();
 	return {
-		"system.trash": async ({ window: { territory } }, paths) => {
-			const results = await Promise.allSettled(paths.map(async (path) => trashItem(await territory.placeToChange(path), shell.guard)));
+		"system.trash": async ({ window: { fileAccess } }, paths) => {
+			const results = await Promise.allSettled(paths.map(async (path) => trashItem(await fileAccess.resolveToChange(path), shell.reaper)));
 			const failures = results.filter((result) => result.status === "rejected");
 			for (const { reason } of failures) {
 				console.error("Not everything went to the trash.", reason);

@@ -4,9 +4,9 @@ import type { TerminalProcess } from "./plain-terminal.ts";
 
 /** In milliseconds: half of a picture's time. */
 const pause = 8;
-const longestInLink = 32 * 1024;
+const maxInLink = 32 * 1024;
 const worthFetching = 2 * 1024 * 1024;
-const mostWaiting = 6 * 1024 * 1024;
+const maxWaiting = 6 * 1024 * 1024;
 
 /**
  * Brings what a program prints to its page: what is typed appears at once. Developer tools, and the guard of a project that isn't
@@ -58,7 +58,7 @@ export class TerminalOutput implements PageResource {
 			rest > 0 ? setTimeout(() => this.send(), rest) : setImmediate(() => this.send());
 		}
 		this.text += text;
-		if (this.text.length > mostWaiting) {
+		if (this.text.length > maxWaiting) {
 			this.program.pause();
 		}
 	}
@@ -68,7 +68,7 @@ export class TerminalOutput implements PageResource {
 			return;
 		}
 		this.lastSent = performance.now();
-		if (this.text.length > longestInLink || this.page.backlog > longestInLink) {
+		if (this.text.length > maxInLink || this.page.backlog > maxInLink) {
 			this.isFetched = true;
 			this.page.tell("terminals.more", this.id);
 		} else {

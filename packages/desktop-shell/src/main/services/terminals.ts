@@ -1,9 +1,9 @@
 import { statSync } from "node:fs";
-import type { Guard } from "../guard.ts";
+import type { ProcessReaper } from "../guard.ts";
 import type { PageResource } from "../windows/page.ts";
 import { findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
-import { keepLastWords } from "./last-words.ts";
+import { drainTerminal } from "./last-words.ts";
 import { startWithoutTerminal, type TerminalProcess } from "./plain-terminal.ts";
 import { TerminalOutput } from "./terminal-output.ts";
 
@@ -30,17 +30,17 @@ class Terminal implements PageResource {
 	private ended = false;
 
 	constructor(
-		private readonly guard: Guard,
+		private readonly reaper: ProcessReaper,
 		private readonly pty: TerminalProcess,
 	) {
 		if (pty.pid > 0) {
-			guard.watch(pty.pid);
+			reaper.watch(pty.pid);
 		}
 	}
 
 	hasEnded(): void {
 		this.ended = true;
-		this.guard.forget(this.pty.pid);
+		this.reaper.forget(this.pty.pid);
 	}
 
 	write(text: string): void {
@@ -58,7 +58,7 @@ class Terminal implements PageResource {
 		}
 		try {
 			process.kill(this.pty.pid, 0);
-			this.guard.endFamily(this.pty.pid);
+			this.reaper.endFamily(this.pty.pid);
 			if (process.platform === "win32") {
 				this.pty.kill();
 			}
@@ -89,18 +89,18 @@ async function loadTerminalPart() {
 function startProgram(spawn: Awaited<typeof terminalPart>, program: string, request: TerminalRequest & { cwd: string }): TerminalProcess {
 	const { file, args = [], interactive, cwd, env, ...settings } = request;
 	const programArguments = file ? listArguments(args) : shellArguments;
-	const place = {
+	const options = {
 		cwd,
 		// What is typed for the user must not fill his shell's history.
 		env: { ...(env ?? process.env), ...(file || interactive ? {} : { HISTFILE: "" }) },
 	};
 	if (!spawn) {
-		return startWithoutTerminal(program, [programArguments].flat(), place.cwd, place.env);
+		return startWithoutTerminal(program, [programArguments].flat(), options.cwd, options.env);
 	}
 	const look = { name: "xterm-color", cols: 80, rows: 30, encoding: "utf8", useConpty: false };
-	const pty = spawn(program, programArguments, { ...look, ...place, ...settings });
+	const pty = spawn(program, programArguments, { ...look, ...options, ...settings });
 	if (process.platform !== "win32") {
-		keepLastWords(pty);
+		drainTerminal(pty);
 	}
 	return pty;
 }
@@ -111,11 +111,11 @@ function typeCommand(pty: TerminalProcess, program: string, command: string): vo
 	setImmediate(() => pty.write(`${line}\n\rexit\n\r`));
 }
 
-export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
+export function createTerminals(reaper: ProcessReaper): HandlersOf<"terminals"> {
 	return {
-		"terminals.start": async ({ page, window: { territory } }, id, command, options, forcedShell) => {
+		"terminals.start": async ({ page, window: { fileAccess } }, id, command, options, forcedShell) => {
 			const request = options as TerminalRequest;
-			const cwd = territory.placeToRun(request.cwd);
+			const cwd = fileAccess.resolveToRun(request.cwd);
 			const { file, interactive = false } = request;
 			const program = file ? (findProgram(file, request.env ?? process.env) ?? file) : chooseShell(forcedShell);
 			if (!program) {
@@ -127,7 +127,7 @@ export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 				return false;
 			}
 			const pty = startProgram(spawn, program, { ...request, cwd });
-			const terminal = page.own(id, new Terminal(guard, pty));
+			const terminal = page.own(id, new Terminal(reaper, pty));
 			// Its first text comes after this answer: the acknowledgement is on its way before.
 			const output = page.own(id, new TerminalOutput(page, id, pty));
 			pty.onExit(({ exitCode }) => {

@@ -1,7 +1,7 @@
 import { promises as fs } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
-import type { Guard } from "../guard.ts";
+import type { ProcessReaper } from "../guard.ts";
 import { Child } from "./child.ts";
 import { windowsProgram } from "./dialog-programs.ts";
 
@@ -118,14 +118,14 @@ async function trashWith(child: Child, path: string): Promise<void> {
 }
 
 /** One file or folder into the system's trash. A name's backslashes are separators on Windows only. */
-export function trashItem(path: string, guard: Guard): Promise<void> {
+export function trashItem(path: string, reaper: ProcessReaper): Promise<void> {
 	if (process.platform === "darwin") {
-		return trashWith(new Child(guard, "/usr/bin/osascript", ["-e", appleScript, path]), path);
+		return trashWith(new Child(reaper, "/usr/bin/osascript", ["-e", appleScript, path]), path);
 	}
 	if (process.platform === "win32") {
 		const env = { ...process.env, SHELL_TRASH_PATH: path.replaceAll("/", "\\") };
 		const args = ["-NoProfile", "-Command", powerShellScript];
-		return trashWith(new Child(guard, windowsProgram("WindowsPowerShell/v1.0/powershell.exe"), args, { env }), path);
+		return trashWith(new Child(reaper, windowsProgram("WindowsPowerShell/v1.0/powershell.exe"), args, { env }), path);
 	}
 	return trashOnLinux(path);
 }

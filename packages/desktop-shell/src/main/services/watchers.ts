@@ -16,14 +16,14 @@ class Watcher implements PageResource {
 async function ignoreTest(
 	folder: string,
 	patterns: string[] = [],
-	isWayOut: (path: string) => boolean = () => false,
+	leadsOut: (path: string) => boolean = () => false,
 ): Promise<(path: string) => boolean> {
 	const { default: picomatch } = await import("picomatch");
 	const matches = patterns.map((pattern) => ({ isFull: isAbsolute(pattern), match: picomatch(pattern, { dot: true }) }));
 	return (path) => {
 		// Where the folder itself lies says nothing.
 		const inside = slashes(relative(folder, path));
-		return inside !== "" && (matches.some(({ isFull, match }) => match(isFull ? slashes(path) : inside)) || isWayOut(path));
+		return inside !== "" && (matches.some(({ isFull, match }) => match(isFull ? slashes(path) : inside)) || leadsOut(path));
 	};
 }
 
@@ -32,7 +32,7 @@ async function startWatcher(
 	{ recursive = false, events, ignore, settle, entriesOnly = false }: WatchOptions,
 	onEvent: (kind: WatchEventKind, path: string) => void,
 	onError: (error: Error) => void,
-	isWayOut?: (path: string) => boolean,
+	leadsOut?: (path: string) => boolean,
 ): Promise<{ watcher: Watcher; ready: Promise<void> }> {
 	if (entriesOnly) {
 		const watcher = watchEntries(path, (_, name) => onEvent("change", slashes(join(path, name ?? ""))));
@@ -43,7 +43,7 @@ async function startWatcher(
 	const watcher = watch(path, {
 		ignoreInitial: true,
 		depth: recursive ? undefined : 0,
-		ignored: await ignoreTest(path, ignore, isWayOut),
+		ignored: await ignoreTest(path, ignore, leadsOut),
 		awaitWriteFinish: settle ? { stabilityThreshold: settle, pollInterval: 50 } : false,
 		// A file that an editor saves by replacing it is the same file to its user.
 		atomic: true,
@@ -59,16 +59,16 @@ async function startWatcher(
 }
 
 export const watchers: HandlersOf<"watchers"> = {
-	"watchers.start": async ({ page, window: { territory } }, id, path, options) => {
+	"watchers.start": async ({ page, window: { fileAccess } }, id, path, options) => {
 		if (options.entriesOnly) {
-			await territory.mayRead(path);
+			await fileAccess.mayRead(path);
 		}
 		const { watcher, ready } = await startWatcher(
 			path,
 			options,
 			(kind, changed) => page.tell("watchers.event", id, kind, changed),
 			(error) => page.tell("watchers.error", id, error),
-			(path) => territory.isWayOut(path),
+			(path) => fileAccess.leadsOut(path),
 		);
 		page.own(id, watcher);
 		await ready;

@@ -37,7 +37,7 @@ function watchBuffers(worker: Worker, limit: number, onPassed: () => void): void
 export function createWorkers({ workers: scripts = {}, workerMemory = {} }: ShellOptions): HandlersOf<"workers"> {
 	let lastMessageId = 0;
 	return {
-		"workers.start": ({ page, window: { territory } }, id, name) => {
+		"workers.start": ({ page, window: { fileAccess } }, id, name) => {
 			const script = Object.hasOwn(scripts, name) ? scripts[name] : undefined;
 			if (!script) {
 				throw new Error(`There is no worker "${name}".`);
@@ -45,7 +45,7 @@ export function createWorkers({ workers: scripts = {}, workerMemory = {} }: Shel
 			const limit = workerMemory[name];
 			const worker = new Worker(script, {
 				env: process.env,
-				workerData: { territory: territory.facts() },
+				workerData: { fileAccess: fileAccess.state() },
 				resourceLimits: limit ? { maxOldGenerationSizeMb: limit } : {},
 			});
 			const thread = page.own(id, new Thread(worker));

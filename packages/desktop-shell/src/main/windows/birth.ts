@@ -1,20 +1,20 @@
 import { arch, availableParallelism, homedir, tmpdir } from "node:os";
-import { birthmark, storagePath, waitingTurns } from "../../addresses.ts";
-import type { WindowBirth } from "../../messages.ts";
+import { bootstrapGlobal, storagePath, pendingMicrotasks } from "../../addresses.ts";
+import type { WindowBootstrap } from "../../messages.ts";
 import { slashes } from "../territory.ts";
 import type { ShellOptions } from "../types.ts";
 
 /** Tells a page what it is and gives it the window's secret, before its own scripts run. Frames in it get nothing. */
-export function writeBirthScript(
+export function writeBootstrapScript(
 	host: string,
 	{ version, applicationFolder, isPackaged, env = process.env }: ShellOptions,
-	window: Pick<WindowBirth, "id" | "kind" | "secret" | "isOnDisplay" | "hasKeptStorage">,
+	window: Pick<WindowBootstrap, "id" | "kind" | "secret" | "isOnDisplay" | "hasKeptStorage">,
 	headless: boolean,
 ): string {
-	const birth: WindowBirth = {
+	const bootstrap: WindowBootstrap = {
 		...window,
 		version,
-		platform: process.platform as WindowBirth["platform"],
+		platform: process.platform as WindowBootstrap["platform"],
 		arch: arch(),
 		processors: availableParallelism(),
 		home: slashes(homedir()),
@@ -23,10 +23,10 @@ export function writeBirthScript(
 		isPackaged,
 		env,
 	};
-	const property = `{ configurable: true, value: ${JSON.stringify(birth)} }`;
+	const property = `{ configurable: true, value: ${JSON.stringify(bootstrap)} }`;
 	return `if (self === top && location.hostname === ${JSON.stringify(host)}) {
-	Object.defineProperty(self, ${JSON.stringify(birthmark)}, ${property});
-	${keepWaitingTurns}
+	Object.defineProperty(self, ${JSON.stringify(bootstrapGlobal)}, ${property});
+	${keepPendingMicrotasks}
 	${restoreStorage}
 	${headless ? refusePointerLock : ""}
 }`;
@@ -36,7 +36,7 @@ export function writeBirthScript(
  * A script without an end is ended with all that waits for the end of its turn. Libraries that wait so for their next drawing would
  * never draw again, so whatever was lost can be run after all.
  */
-const keepWaitingTurns = `const queue = queueMicrotask;
+const keepPendingMicrotasks = `const queue = queueMicrotask;
 	const waiting = new Set();
 	self.queueMicrotask = (run) => {
 		const turn = () => {
@@ -46,7 +46,7 @@ const keepWaitingTurns = `const queue = queueMicrotask;
 		waiting.add(turn);
 		queue(turn);
 	};
-	Object.defineProperty(self, ${JSON.stringify(waitingTurns)}, { value: waiting });`;
+	Object.defineProperty(self, ${JSON.stringify(pendingMicrotasks)}, { value: waiting });`;
 
 /** A storage without the mark is new: the browser has lost the one before. Its values come back before any script reads them. */
 const restoreStorage = `try {

@@ -1,5 +1,5 @@
 import type { WebSocket } from "ws";
-import type { ShellNews } from "../../messages.ts";
+import type { ShellNotifications } from "../../messages.ts";
 import { encodeFrame, type Message } from "../../wire.ts";
 
 /** A terminal, watcher, process or listener: it ends with the page that opened it. */
@@ -34,7 +34,7 @@ export class Page {
 	}
 
 	/** The shell's own messages to its page side. Dropped when the page is gone. */
-	tell<K extends keyof ShellNews>(name: K, ...args: ShellNews[K]): void {
+	tell<K extends keyof ShellNotifications>(name: K, ...args: ShellNotifications[K]): void {
 		this.post(["send", name, args]);
 	}
 

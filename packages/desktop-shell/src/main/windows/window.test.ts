@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import type { Browser } from "../browser/browser.ts";
-import { Window, type WindowBirthOptions } from "./window.ts";
+import { Window, type WindowBootstrapOptions } from "./window.ts";
 
 test("a page that is faster than the creation of its window is heard all the same", async () => {
 	const browser = { devtools: { send: async () => ({}) } } as unknown as Browser; // that has nothing to say
-	const options = { id: 1, kind: "editor", secret: "", host: "", address: "", birthScript: "" } as WindowBirthOptions;
+	const options = { id: 1, kind: "editor", secret: "", host: "", url: "", bootstrapScript: "" } as WindowBootstrapOptions;
 	const window = new Window(browser, options);
 	const created = window.ready.then(() => Promise.all([window.once("loaded"), window.once("ready")]));
 	void window.report("loaded");

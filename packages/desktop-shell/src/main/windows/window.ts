@@ -1,10 +1,10 @@
 import { setTimeout } from "node:timers/promises";
 import type { WebSocket } from "ws";
-import { fileAddress } from "../../addresses.ts";
+import { fileUrl } from "../../addresses.ts";
 import type { Browser } from "../browser/browser.ts";
 import type { DevtoolsEvent } from "../browser/devtools.ts";
 import { Events } from "../events.ts";
-import { type Place, Territory } from "../territory.ts";
+import { type ResolvedPath, FileAccess } from "../territory.ts";
 import type { ShellWindow, WindowEvents, WindowOptions } from "../types.ts";
 import { Frame } from "./frame.ts";
 import { Page } from "./page.ts";
@@ -14,14 +14,14 @@ export interface Target {
 	sessionId: string;
 }
 
-export interface WindowBirthOptions extends WindowOptions {
+export interface WindowBootstrapOptions extends WindowOptions {
 	id: number;
 	secret: string;
 	/** Of the pages' own server. */
 	host: string;
-	address: string;
+	url: string;
 	/** Runs in every document of the window before its own scripts. */
-	birthScript: string;
+	bootstrapScript: string;
 	/** Where a centred window goes. */
 	workArea: () => Promise<{ width: number; height: number }>;
 	onClosed: (window: Window) => void;
@@ -34,8 +34,8 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	readonly kind: string;
 	readonly secret: string;
 	/** Of the page, without host. */
-	readonly address: string;
-	private worksOn: Territory;
+	readonly url: string;
+	private worksOn: FileAccess;
 	private stopFollowing = () => {};
 	closed = false;
 
@@ -66,19 +66,19 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 
 	constructor(
 		private readonly browser: Browser,
-		private readonly options: WindowBirthOptions,
+		private readonly options: WindowBootstrapOptions,
 	) {
 		super();
 		this.frame = new Frame(browser.devtools);
 		this.id = options.id;
 		this.kind = options.kind;
 		this.secret = options.secret;
-		this.address = options.address;
+		this.url = options.url;
 		this.title = options.title;
 		// Only windows of this class are created.
 		const partner = options.projectOf as Window | undefined;
-		this.worksOn = partner?.territory ?? this.claimTerritory();
-		this.followTerritory();
+		this.worksOn = partner?.fileAccess ?? this.claimFileAccess();
+		this.followFileAccess();
 		this.on("closed", () => this.stopFollowing());
 		this.on("loaded", () => {
 			this.crashed = false;
@@ -101,8 +101,8 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		this.place().catch(() => {});
 		await Promise.all([
 			devtools.send("Page.enable", {}, sessionId),
-			devtools.send("Page.addScriptToEvaluateOnNewDocument", { source: this.options.birthScript }, sessionId),
-			this.territory.project && this.followTrust(),
+			devtools.send("Page.addScriptToEvaluateOnNewDocument", { source: this.options.bootstrapScript }, sessionId),
+			this.fileAccess.project && this.followTrust(),
 			devtools.send("Runtime.runIfWaitingForDebugger", {}, sessionId),
 		]);
 		this.born();
@@ -173,8 +173,8 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	/** What an address means to a game that runs in the page: it begins at the root, or in the folder where the page lies. */
 	findInSite(target: string): string[] {
 		const { site } = this.page;
-		const folder = this.address.replace(/[^/]*(\?.*)?$/, "");
-		return site ? [`${fileAddress(site)}/${target.startsWith(folder) ? target.slice(folder.length) : target.slice(1)}`] : [];
+		const folder = this.url.replace(/[^/]*(\?.*)?$/, "");
+		return site ? [`${fileUrl(site)}/${target.startsWith(folder) ? target.slice(folder.length) : target.slice(1)}`] : [];
 	}
 
 	connect(page: Page, link: WebSocket): void {
@@ -195,45 +195,45 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	}
 
 	/** What its page may change on the disk. */
-	get territory(): Territory {
+	get fileAccess(): FileAccess {
 		return this.worksOn;
 	}
 
-	private claimTerritory(): Territory {
-		return new Territory((...link) => this.emit("outside-link", ...link));
+	private claimFileAccess(): FileAccess {
+		return new FileAccess((...link) => this.emit("outside-link", ...link));
 	}
 
-	private followTerritory(): void {
+	private followFileAccess(): void {
 		this.stopFollowing();
-		this.stopFollowing = this.territory.follow(() => this.followTrust());
+		this.stopFollowing = this.fileAccess.follow(() => this.followTrust());
 	}
 
 	async setProject(folder: string): Promise<void> {
-		if (this.territory.project !== "" && this.territory.project !== folder) {
+		if (this.fileAccess.project !== "" && this.fileAccess.project !== folder) {
 			// Windows that were opened for the former project go on working on that one.
-			const { chosen } = this.territory.facts();
-			this.worksOn = this.claimTerritory();
-			await this.territory.choose(chosen);
-			this.followTerritory();
+			const { chosen } = this.fileAccess.state();
+			this.worksOn = this.claimFileAccess();
+			await this.fileAccess.choose(chosen);
+			this.followFileAccess();
 		}
-		await this.territory.setProject(folder);
+		await this.fileAccess.setProject(folder);
 	}
 
-	findPlace(path: string): Promise<Place> {
-		return this.territory.findPlace(path);
+	resolvePath(path: string): Promise<ResolvedPath> {
+		return this.fileAccess.resolvePath(path);
 	}
 
 	allowFolder(folder: string): Promise<void> {
-		return this.territory.choose([folder]);
+		return this.fileAccess.choose([folder]);
 	}
 
 	trustProject(): Promise<void> {
-		return this.territory.trust();
+		return this.fileAccess.trust();
 	}
 
 	/** Pictures, sounds and materials can name any address. Nobody out there hears of a project that the user doesn't trust. */
 	private async followTrust(): Promise<void> {
-		if (!this.territory.isTrusted) {
+		if (!this.fileAccess.isTrusted) {
 			// Whoever listens hears of every request; their contents are of no use here.
 			await this.command("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
 			const own = { urlPattern: `http://${this.options.host}/*`, block: false };

@@ -3,7 +3,7 @@ import { Buffer } from "buffer";
 import * as events from "events";
 import * as stream from "readable-stream";
 
-import { fileAddress } from "../../addresses.ts";
+import { fileUrl } from "../../addresses.ts";
 import { requestSync } from "../link.ts";
 import * as paths from "../paths.ts";
 import { application } from "../system.ts";
@@ -41,9 +41,9 @@ const os = {
 const url = {
 	URL,
 	URLSearchParams,
-	fileURLToPath: (address: string | URL) =>
-		decodeURIComponent(new URL(address).pathname).replace(application.platform === "win32" ? /^\// : /(?!)/, ""),
-	pathToFileURL: (path: string) => new URL(`file://${fileAddress(path)}`),
+	fileURLToPath: (url: string | URL) =>
+		decodeURIComponent(new URL(url).pathname).replace(application.platform === "win32" ? /^\// : /(?!)/, ""),
+	pathToFileURL: (path: string) => new URL(`file://${fileUrl(path)}`),
 };
 
 class Hash {

@@ -45,19 +45,19 @@ function load(path: string, source: string, globals?: Record<string, unknown>): 
 }
 
 /** Errors of the language's own parsers don't say which file they are about. */
-function parse<T>(path: string, read: () => T, findPlace = () => ""): T {
+function parse<T>(path: string, read: () => T, findCaller = () => ""): T {
 	try {
 		return read();
 	} catch (error) {
-		throw error instanceof SyntaxError ? new SyntaxError(`${path}${findPlace()}: ${error.message}`) : error;
+		throw error instanceof SyntaxError ? new SyntaxError(`${path}${findCaller()}: ${error.message}`) : error;
 	}
 }
 
 /** Line and column, which browsers tell only of scripts in the page. Code that has such an error doesn't run there either. */
 function findSyntaxError(code: string): string {
-	let place = "";
+	let callerPath = "";
 	const note = (event: ErrorEvent) => {
-		place = `:${event.lineno}:${event.colno}`;
+		callerPath = `:${event.lineno}:${event.colno}`;
 		event.preventDefault();
 		event.stopImmediatePropagation();
 	};
@@ -66,7 +66,7 @@ function findSyntaxError(code: string): string {
 	document.head.append(script);
 	script.remove();
 	window.removeEventListener("error", note, { capture: true });
-	return place;
+	return callerPath;
 }
 
 function run(module: Module, source: string, globals: Record<string, unknown> = {}): void {

@@ -104,7 +104,7 @@ test("a module that fails is not kept half loaded", async () => {
 test.each([
 	["slip.js", ":2:5"],
 	["slip.json", ""],
-])("the error for a slip of the pen in %s names the file and, for code, the place", async (name, place) => {
+])("the error for a slip of the pen in %s names the file and, for code, the place", async (name, resolvedPath) => {
 	const path = `${write({ [name]: "{\n  a b }" })}/${name}`;
-	await expect(page.run(({ modules }, path) => modules.require(path), path)).rejects.toThrow(`${path}${place}: `);
+	await expect(page.run(({ modules }, path) => modules.require(path), path)).rejects.toThrow(`${path}${resolvedPath}: `);
 });
