@@ -84,8 +84,6 @@ export async function answerRequest(request: ServerRequest, port: number, option
 
 /** On this computer only, and as long as the page lives. */
 export async function listenMCPServer(options: MCPListenerOptions, port: number) {
-	const server = await servers.listen({ port, maxBody: MCPMaxRequestBodySize }, (request) =>
-		answerRequest(request, server.port, options),
-	);
+	const server = await servers.listen({ port, maxBody: MCPMaxRequestBodySize }, (request) => answerRequest(request, server.port, options));
 	return server;
 }

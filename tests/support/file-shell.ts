@@ -1,7 +1,7 @@
 import { renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { createFiles, provideLocks, fileAccess } from "../../packages/desktop-shell/src/node.ts";
+import { createFiles, fileAccess, provideLocks } from "../../packages/desktop-shell/src/node.ts";
 
 // Stands in for "desktop-shell/page" where code that works on files runs without a window:
 //

@@ -2,10 +2,10 @@
 // are the very same.
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { FileAccess } from "./main/file-access.ts";
 import { files as fileServices, toStat } from "./main/services/files.ts";
 import { createImages } from "./main/services/images.ts";
 import { readRegularFile } from "./main/services/regular-file.ts";
-import { FileAccess } from "./main/territory.ts";
 import type { FileTree, GlobOptions } from "./messages.ts";
 import { readEntries, readFileTree } from "./page/file-tree.ts";
 

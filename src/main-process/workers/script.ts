@@ -1,6 +1,6 @@
 import { dirname, join } from "node:path";
 import { parentPort } from "node:worker_threads";
-import { isProjectTrusted, resolveToWrite, readText } from "desktop-shell/worker";
+import { isProjectTrusted, readText, resolveToWrite } from "desktop-shell/worker";
 import { reasonOf } from "../../tools/reason.ts";
 import type { CompileScriptReply, ScriptWorkerMessage, ShownProperties } from "../../tools/script-worker.ts";
 import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";

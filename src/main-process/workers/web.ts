@@ -1,7 +1,7 @@
 import { unlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { parentPort } from "node:worker_threads";
-import { images, resolveToChange, resolveToWrite, postLarge, readBytes, writeBytes } from "desktop-shell/worker";
+import { images, postLarge, readBytes, resolveToChange, resolveToWrite, writeBytes } from "desktop-shell/worker";
 import { forEachPooled } from "../../tools/pool.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import type { WebInput, WebQuestion, WebReply, WebTaskName, WebTasks } from "../../tools/web.ts";

@@ -6,21 +6,21 @@ import { Browser, canHaveSandbox, endLeftOverBrowser } from "./browser/browser.t
 import { DebuggingPort } from "./browser/debugging-port.ts";
 import type { DevtoolsEvent } from "./browser/devtools.ts";
 import { Events } from "./events.ts";
-import { ProcessReaper } from "./guard.ts";
+import { slashes } from "./file-access.ts";
+import { isSameSecret, RequestAuth, sessionCookie } from "./http/request-auth.ts";
 import { PageServer, type Sender } from "./http/server.ts";
-import { isSameSecret, sessionCookie, RequestAuth } from "./http/wall.ts";
-import { StorageBackup } from "./kept-storage.ts";
 import type { Menu } from "./menu.ts";
 import { Accelerators } from "./menu-keys.ts";
 import type { MessageBoxOptions } from "./message-box.ts";
+import { ProcessReaper } from "./process-reaper.ts";
 import { prepareProfileFolder } from "./profile.ts";
 import { showMessageBox } from "./services/dialogs.ts";
 import { createHandlers } from "./services/index.ts";
 import { openUrl } from "./services/system.ts";
 import { becomeOnlyInstance } from "./single-instance.ts";
-import { slashes } from "./territory.ts";
+import { StorageBackup } from "./storage-backup.ts";
 import type { Shell, ShellEvents, ShellOptions, ShellWindow, WindowOptions } from "./types.ts";
-import { writeBootstrapScript } from "./windows/birth.ts";
+import { writeBootstrapScript } from "./windows/bootstrap.ts";
 import { type Target, Window } from "./windows/window.ts";
 
 type AnyHandler = (sender: unknown, ...args: unknown[]) => unknown;

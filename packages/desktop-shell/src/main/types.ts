@@ -1,7 +1,8 @@
 // What the application sees of the shell's main side. `createShell` (index.ts) makes it all.
+
+import type { ResolvedPath } from "./file-access.ts";
 import type { Menu } from "./menu.ts";
 import type { MessageBoxOptions } from "./message-box.ts";
-import type { ResolvedPath } from "./territory.ts";
 
 export interface ShellOptions {
 	/** Host name of the pages ("<name>.localhost"), and name of the profile folder. */

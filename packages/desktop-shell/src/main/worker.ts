@@ -1,10 +1,10 @@
 // Files for the scripts that pages start as worker threads, within the borders of the window that started them.
 import { parentPort, workerData } from "node:worker_threads";
 import { encodeFrame, largeMessage } from "../wire.ts";
+import { FileAccess } from "./file-access.ts";
 import { createImages } from "./services/images.ts";
 import { readRegularFile, readRegularText } from "./services/regular-file.ts";
 import { writeFile } from "./services/write-file.ts";
-import { FileAccess } from "./territory.ts";
 
 const fileAccess = FileAccess.from(workerData.territory);
 

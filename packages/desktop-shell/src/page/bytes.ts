@@ -1,4 +1,4 @@
-import type { ImageInfo, ImageFit, RawImage } from "../messages.ts";
+import type { ImageFit, ImageInfo, RawImage } from "../messages.ts";
 import { maxInLink, request, requestOverHttp } from "./link.ts";
 
 /** Pictures, worked on outside the page. An input is a path or the file's bytes. */

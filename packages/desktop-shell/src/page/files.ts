@@ -1,10 +1,10 @@
 import { fileUrl, largeFile, windowHeader, writePath } from "../addresses.ts";
 import { parseJson } from "../json.ts";
 import type { FileStat, FolderEntry, GlobOptions, LargeFile } from "../messages.ts";
-import { credentials } from "./birth.ts";
+import { credentials } from "./bootstrap.ts";
 import { type FileInfo, readEntries, readFileTree } from "./file-tree.ts";
 import { maxInLink, request, requestOverHttp, requestSync } from "./link.ts";
-import { fetch } from "./originals.ts";
+import { fetch } from "./native-globals.ts";
 
 const decoder = new TextDecoder();
 

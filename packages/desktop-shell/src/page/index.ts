@@ -3,10 +3,10 @@
  * Paths are absolute with "/" separators. Everything awaited rejects with an error that names the file.
  * In a page outside the application, in tests and in workers the module loads too; only asking for something fails.
  */
-import { bootstrap } from "./birth.ts";
+import { bootstrap } from "./bootstrap.ts";
 import { installFileUrls } from "./file-addresses.ts";
-import { backUpStorage } from "./kept-storage.ts";
 import { installKeys } from "./keys.ts";
+import { backUpStorage } from "./storage-backup.ts";
 import { guardClose, keepPage, reportWindowLife } from "./window-life.ts";
 
 if (bootstrap) {

@@ -1,6 +1,6 @@
 import type { PageAccelerator } from "../messages.ts";
 import { on, send } from "./link.ts";
-import { listen, runNext } from "./originals.ts";
+import { listen, runNext } from "./native-globals.ts";
 import { isTextInput } from "./text-input.ts";
 
 /**

@@ -1,9 +1,9 @@
-import { maxFrame, linkPath, requestPath, windowHeader } from "../addresses.ts";
+import { linkPath, maxFrame, requestPath, windowHeader } from "../addresses.ts";
 import type { ShellNotifications, ShellRequests } from "../messages.ts";
 import { decodeFrame, encodeFrame, type Message } from "../wire.ts";
-import { bootstrap, credentials } from "./birth.ts";
-import { type Answer, fetchInWorker } from "./fetch-aside.ts";
-import { fetch, logError, runNext, setTimeout, WebSocket, XMLHttpRequest } from "./originals.ts";
+import { bootstrap, credentials } from "./bootstrap.ts";
+import { fetch, logError, runNext, setTimeout, WebSocket, XMLHttpRequest } from "./native-globals.ts";
+import { type Answer, fetchInWorker } from "./worker-fetch.ts";
 
 /** Bytes: more would hold the page up on their way through the link. */
 export const maxInLink = 128 * 1024;

@@ -1,5 +1,5 @@
 import { maxInLink, on, request, requestOverHttp, send } from "./link.ts";
-import { logError } from "./originals.ts";
+import { logError } from "./native-globals.ts";
 
 export interface ServerRequest {
 	method: string;

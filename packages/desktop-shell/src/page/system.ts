@@ -1,6 +1,6 @@
 import { loopEnded, pendingMicrotasks } from "../addresses.ts";
 import type { DialogOptions } from "../messages.ts";
-import { bootstrap } from "./birth.ts";
+import { bootstrap } from "./bootstrap.ts";
 import { onAny, request, requestAny, requestAnySync, requestSync, send, sendAny } from "./link.ts";
 
 /** The system's own dialogs. The page stands still until the user answers; cancelled, they answer "" or an empty list. */

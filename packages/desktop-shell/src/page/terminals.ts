@@ -1,5 +1,5 @@
 import { on, onConnectionLost, request, requestFromWorker, send } from "./link.ts";
-import { logError } from "./originals.ts";
+import { logError } from "./native-globals.ts";
 
 export interface Terminal {
 	onData: (text: string) => void;

@@ -1,6 +1,6 @@
-import { bootstrap } from "./birth.ts";
+import { bootstrap } from "./bootstrap.ts";
 import { send } from "./link.ts";
-import { listen } from "./originals.ts";
+import { listen } from "./native-globals.ts";
 import { isTextInput } from "./text-input.ts";
 
 /** Tells the main process what becomes of the window, as far as only the page sees it. */

@@ -2,7 +2,7 @@
 import { spawn } from "node:child_process";
 import { availableParallelism, homedir } from "node:os";
 import { dirname } from "node:path";
-import { createFiles, provideLocks, fileAccess } from "desktop-shell/node";
+import { createFiles, fileAccess, provideLocks } from "desktop-shell/node";
 import { type BackgroundWorker, CancellationToken } from "korvale-editor-cli";
 import { version } from "../../../../package.json";
 import { type UploadRequest, uploadProject } from "../../../tools/workers/upload.ts";

@@ -4,7 +4,7 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
-import type { ProcessReaper } from "../guard.ts";
+import type { ProcessReaper } from "../process-reaper.ts";
 import { Devtools, type DevtoolsEvent } from "./devtools.ts";
 import { findBrowser } from "./find-browser.ts";
 

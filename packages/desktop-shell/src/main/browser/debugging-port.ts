@@ -7,7 +7,7 @@ import type { Duplex } from "node:stream";
 import type { WebSocket, WebSocketServer } from "ws";
 import { maxFrame } from "../../addresses.ts";
 import { listenOnLoopback } from "../http/loopback.ts";
-import { refuseForeignPage } from "../http/wall.ts";
+import { refuseForeignPage } from "../http/request-auth.ts";
 import { isOwnConnection } from "../http/whose-connection.ts";
 import type { Devtools, DevtoolsCommand, DevtoolsEvent } from "./devtools.ts";
 

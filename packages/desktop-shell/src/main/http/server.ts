@@ -2,14 +2,14 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket, WebSocketServer } from "ws";
-import { maxFrame, linkPath, requestPath, storagePath, windowHeader, writePath } from "../../addresses.ts";
+import { linkPath, maxFrame, requestPath, storagePath, windowHeader, writePath } from "../../addresses.ts";
 import { decodeFrame, encodeFrame, type Message } from "../../wire.ts";
 import { writeStream } from "../services/write-file.ts";
 import type { Page } from "../windows/page.ts";
 import type { Window } from "../windows/window.ts";
 import { readBody, TooLarge } from "./read-body.ts";
+import type { RequestAuth } from "./request-auth.ts";
 import { serveFile } from "./serve-file.ts";
-import type { RequestAuth } from "./wall.ts";
 
 export interface Sender {
 	window: Window;

@@ -1,5 +1,5 @@
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
-import type { ProcessReaper } from "../guard.ts";
+import type { ProcessReaper } from "../process-reaper.ts";
 import type { PageResource } from "../windows/page.ts";
 
 export interface ChildResult {

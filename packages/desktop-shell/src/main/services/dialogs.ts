@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
 import type { DialogOptions } from "../../messages.ts";
-import type { ProcessReaper } from "../guard.ts";
+import { slashes } from "../file-access.ts";
 import type { Sender } from "../http/server.ts";
 import type { MessageBoxOptions } from "../message-box.ts";
-import { slashes } from "../territory.ts";
+import type { ProcessReaper } from "../process-reaper.ts";
 import type { Window } from "../windows/window.ts";
 import { Child, type ChildResult } from "./child.ts";
 import { type Command, type FileDialogKind, findDialogProgram, type Question } from "./dialog-programs.ts";
@@ -29,7 +29,12 @@ async function finish({ result }: Child): Promise<ChildResult> {
 }
 
 /** The page waits for it; a page that goes away takes its dialog along. Fails when no dialog can be shown. */
-async function askForFiles(reaper: ProcessReaper, { page, window }: Sender, kind: FileDialogKind, options: DialogOptions): Promise<string[]> {
+async function askForFiles(
+	reaper: ProcessReaper,
+	{ page, window }: Sender,
+	kind: FileDialogKind,
+	options: DialogOptions,
+): Promise<string[]> {
 	const child = start(reaper, findDialogProgram().files(kind, options), window);
 	const id = crypto.randomUUID();
 	page.own(id, child);

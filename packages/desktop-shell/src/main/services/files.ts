@@ -3,7 +3,7 @@ import { constants, type Dirent, promises as fs, type Stats } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { largeFile } from "../../addresses.ts";
 import type { FileStat, LargeFile } from "../../messages.ts";
-import { isBelow, realPath, slashes, type FileAccess } from "../territory.ts";
+import { type FileAccess, isBelow, realPath, slashes } from "../file-access.ts";
 import type { PageResource } from "../windows/page.ts";
 import { flush } from "./flush.ts";
 import { findByPattern } from "./glob.ts";
@@ -239,7 +239,8 @@ export const files: HandlersOf<"files"> = {
 		});
 	},
 	"files.copy": ({ window: { fileAccess } }, from, to) => copy(fileAccess, from, to),
-	"files.move": async ({ window: { fileAccess } }, from, to) => move(await fileAccess.resolveToChange(from), await fileAccess.resolveToChange(to)),
+	"files.move": async ({ window: { fileAccess } }, from, to) =>
+		move(await fileAccess.resolveToChange(from), await fileAccess.resolveToChange(to)),
 	"files.rename": async ({ window: { fileAccess } }, from, to) =>
 		fs.rename(await fileAccess.resolveToChange(from), await fileAccess.resolveToChange(to)),
 	"files.link": async ({ window: { fileAccess } }, from, to) => {

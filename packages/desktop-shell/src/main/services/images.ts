@@ -1,7 +1,7 @@
 import type { Sharp } from "sharp";
-import type { ImageInfo, ImageFit, RawImage } from "../../messages.ts";
+import type { ImageFit, ImageInfo, RawImage } from "../../messages.ts";
+import type { FileAccess } from "../file-access.ts";
 import type { Sender } from "../http/server.ts";
-import type { FileAccess } from "../territory.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { requireRegularFile } from "./regular-file.ts";
 

@@ -1,6 +1,6 @@
 import { type Dirent, promises as fs, type Stats } from "node:fs";
 import type { PlainDirent, PlainStats } from "../../messages.ts";
-import type { FileAccess } from "../territory.ts";
+import type { FileAccess } from "../file-access.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { readRegularText } from "./regular-file.ts";
 import { resolveModule } from "./resolve-module.ts";

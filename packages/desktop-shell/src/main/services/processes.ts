@@ -1,4 +1,4 @@
-import type { ProcessReaper } from "../guard.ts";
+import type { ProcessReaper } from "../process-reaper.ts";
 import { Child } from "./child.ts";
 import { findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";

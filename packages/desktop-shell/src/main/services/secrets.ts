@@ -1,6 +1,6 @@
 import { promises as fs } from "node:fs";
 import { join } from "node:path";
-import type { ProcessReaper } from "../guard.ts";
+import type { ProcessReaper } from "../process-reaper.ts";
 import { Child } from "./child.ts";
 import { windowsProgram } from "./dialog-programs.ts";
 import { findProgram } from "./find-program.ts";

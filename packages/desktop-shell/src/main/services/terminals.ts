@@ -1,9 +1,9 @@
 import { statSync } from "node:fs";
-import type { ProcessReaper } from "../guard.ts";
+import type { ProcessReaper } from "../process-reaper.ts";
 import type { PageResource } from "../windows/page.ts";
+import { drainTerminal } from "./drain-terminal.ts";
 import { findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
-import { drainTerminal } from "./last-words.ts";
 import { startWithoutTerminal, type TerminalProcess } from "./plain-terminal.ts";
 import { TerminalOutput } from "./terminal-output.ts";
 

@@ -1,7 +1,7 @@
 import { watch as watchEntries } from "node:fs";
 import { isAbsolute, join, relative } from "node:path";
 import type { WatchEventKind, WatchOptions } from "../../messages.ts";
-import { slashes } from "../territory.ts";
+import { slashes } from "../file-access.ts";
 import type { PageResource } from "../windows/page.ts";
 import type { HandlersOf } from "./handlers.ts";
 

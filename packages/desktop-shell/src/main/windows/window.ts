@@ -4,7 +4,7 @@ import { fileUrl } from "../../addresses.ts";
 import type { Browser } from "../browser/browser.ts";
 import type { DevtoolsEvent } from "../browser/devtools.ts";
 import { Events } from "../events.ts";
-import { type ResolvedPath, FileAccess } from "../territory.ts";
+import { FileAccess, type ResolvedPath } from "../file-access.ts";
 import type { ShellWindow, WindowEvents, WindowOptions } from "../types.ts";
 import { Frame } from "./frame.ts";
 import { Page } from "./page.ts";

@@ -1,7 +1,7 @@
 import { arch, availableParallelism, homedir, tmpdir } from "node:os";
-import { bootstrapGlobal, storagePath, pendingMicrotasks } from "../../addresses.ts";
+import { bootstrapGlobal, pendingMicrotasks, storagePath } from "../../addresses.ts";
 import type { WindowBootstrap } from "../../messages.ts";
-import { slashes } from "../territory.ts";
+import { slashes } from "../file-access.ts";
 import type { ShellOptions } from "../types.ts";
 
 /** Tells a page what it is and gives it the window's secret, before its own scripts run. Frames in it get nothing. */

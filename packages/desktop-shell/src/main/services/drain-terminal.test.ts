@@ -1,6 +1,6 @@
 import { spawn } from "node-pty";
 import { expect, test } from "vitest";
-import { drainTerminal } from "./last-words.ts";
+import { drainTerminal } from "./drain-terminal.ts";
 
 function waste(milliseconds: number) {
 	const end = performance.now() + milliseconds;

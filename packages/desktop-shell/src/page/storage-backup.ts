@@ -1,4 +1,4 @@
-import { bootstrap } from "./birth.ts";
+import { bootstrap } from "./bootstrap.ts";
 import { send } from "./link.ts";
 
 /** The main process keeps a copy of the local storage, which browsers can lose. */

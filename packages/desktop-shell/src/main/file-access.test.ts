@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type * as PageSide from "../page/index.ts";
 import { openShell, type TestShell, type TestWindow } from "../testing/open-shell.ts";
-import { FileAccess } from "./territory.ts";
+import { FileAccess } from "./file-access.ts";
 
 let shell: TestShell;
 let page: TestWindow;

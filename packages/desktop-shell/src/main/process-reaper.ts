@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 
 /**
- * What the guard runs. As text, so that it needs no file of its own beside a bundled application.
+ * What the reaper runs. As text, so that it needs no file of its own beside a bundled application.
  * Lines on its standard input: "+id" watch a process, "~id" one that ends by itself within three seconds,
  * "-id" it has ended, "!id" end it and all that it started.
  * When the input closes, the main process is gone, and all watched ones go too.
@@ -129,17 +129,17 @@ export class ProcessReaper {
 	private process: ChildProcess | undefined;
 
 	private start(): ChildProcess {
-		const guard = spawn(process.execPath, ["-e", script], {
+		const reaper = spawn(process.execPath, ["-e", script], {
 			stdio: ["pipe", "ignore", "ignore"],
 			// A Ctrl+C in the terminal that the application was started from is not for it.
 			detached: process.platform !== "win32",
 			windowsHide: true,
 		});
-		guard.unref();
-		guard.on("error", (error) => console.error("The guard of child processes could not start.", error));
-		guard.stdin?.on("error", () => {});
-		(guard.stdin as unknown as { unref?: () => void }).unref?.();
-		return guard;
+		reaper.unref();
+		reaper.on("error", (error) => console.error("The reaper of child processes could not start.", error));
+		reaper.stdin?.on("error", () => {});
+		(reaper.stdin as unknown as { unref?: () => void }).unref?.();
+		return reaper;
 	}
 
 	watch(id: number): void {
