@@ -13,13 +13,18 @@ const switches = new WeakMap<WebGL2RenderingContext, WEBGL_lose_context>();
  */
 const givenUp = new WeakMap<WebGL2RenderingContext, Promise<void>>();
 
+/** Who has asked last for the context of a canvas. An engine can end while it still opens, when the next one is already there. */
+const newest = new WeakMap<AnyCanvas, object>();
+
 export interface ContextOptions {
 	antialias: boolean;
 	powerPreference: WebGLPowerPreference;
 	failIfMajorPerformanceCaveat: boolean;
 }
 
-export async function openContext(canvas: AnyCanvas, options: ContextOptions): Promise<WebGL2RenderingContext> {
+/** `user` is whoever draws with it, and gives it up again. */
+export async function openContext(canvas: AnyCanvas, user: object, options: ContextOptions): Promise<WebGL2RenderingContext> {
+	newest.set(canvas, user);
 	const context = (canvas as HTMLCanvasElement).getContext("webgl2", { alpha: true, depth: true, ...options }); // both kinds have it
 	if (!context) {
 		throw new Error(
@@ -46,8 +51,11 @@ async function callBack(canvas: AnyCanvas, context: WebGL2RenderingContext): Pro
 	}
 }
 
-/** Frees all that the graphics card holds for the canvas. `openContext` makes it usable again. */
-export function closeContext(canvas: AnyCanvas, context: WebGL2RenderingContext): void {
+/** Frees all that the graphics card holds for the canvas, unless somebody else draws there by now. `openContext` makes it usable again. */
+export function closeContext(canvas: AnyCanvas, user: object, context: WebGL2RenderingContext): void {
+	if (newest.get(canvas) !== user) {
+		return;
+	}
 	const told = new Promise<void>((resolve) => {
 		const keep = (event: Event) => {
 			// Without this the loss would be for good.

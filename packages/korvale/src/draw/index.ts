@@ -26,7 +26,7 @@ async function open(engine: Engine, onLost: () => void): Promise<ThreeRenderer> 
 	const antialias = options.antialias ?? false;
 	const powerPreference = options.powerPreference ?? "default";
 	const failIfMajorPerformanceCaveat = options.failIfMajorPerformanceCaveat ?? false;
-	const context = engine.isWebGPU ? null : await openContext(canvas, { antialias, powerPreference, failIfMajorPerformanceCaveat });
+	const context = engine.isWebGPU ? null : await openContext(canvas, engine, { antialias, powerPreference, failIfMajorPerformanceCaveat });
 	const renderer = new WebGPURenderer({
 		canvas,
 		antialias,
@@ -38,7 +38,7 @@ async function open(engine: Engine, onLost: () => void): Promise<ThreeRenderer> 
 	renderer.onDeviceLost = onLost;
 	return new ThreeRenderer(engine, renderer, context, () => {
 		if (context) {
-			closeContext(canvas, context);
+			closeContext(canvas, engine, context);
 		}
 	});
 }

@@ -41,6 +41,13 @@ test("a canvas can be used by fifty engines in a row, without growth", async () 
 	expect((await measure()) - before).toBeLessThan(2_000_000);
 }, 180_000);
 
+test.each([[[0]], [[5]], [[0, 0]], [[20, 0, 5]]])(
+	"an engine draws after others that have ended while they opened, %j ms after their start",
+	async (delays) => {
+		expect(await pictures.call("replaceOpeningEngines", delays)).toEqual(red);
+	},
+);
+
 test("a viewer shows a model in the middle, and its shadow on the ground", async () => {
 	const { model, shadow, ground } = await pictures.call("showModel");
 	const sum = (pixel: number[]) => pixel[0]! + pixel[1]! + pixel[2]!;

@@ -206,6 +206,25 @@ export async function reuseCanvas(times: number) {
 	return middle;
 }
 
+/** Each engine ends while it still opens, as when a page is loaded anew by two saves in a row. The last one stays. */
+export async function replaceOpeningEngines(delays: readonly number[]) {
+	document.body.innerHTML = '<canvas style="width:64px;height:64px"></canvas>';
+	const canvas = document.querySelector("canvas")!;
+	const openings: Promise<void>[] = [];
+	for (const delay of delays) {
+		const ended = new Engine(canvas);
+		openings.push(ended.initialize());
+		await new Promise((resolve) => setTimeout(resolve, delay));
+		ended.dispose();
+	}
+	await openScene(canvas);
+	await Promise.allSettled(openings);
+	// The browser tells of a lost context a little later.
+	await new Promise((resolve) => setTimeout(resolve));
+	scene.render();
+	return readPixel(canvas, 0.5, 0.5);
+}
+
 /** What a model viewer shows before anybody has touched it. */
 export async function showModel() {
 	document.body.innerHTML = '<canvas style="width:400px;height:300px"></canvas>';
