@@ -86,6 +86,9 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 	expect(readdirSync(join(folder, "public/scene"))).toContain("example.korvale");
 	expect(readdirSync(folder).filter((name) => name.startsWith(".new"))).toEqual([]);
 
+	// As a script's field names its scene.
+	const main = join(folder, "src/main.ts");
+	writeFileSync(main, readFileSync(main, "utf8").replace("HTMLCanvasElement)", 'HTMLCanvasElement, "example.korvale")'));
 	await page.getByRole("article", { name: "my game" }).hover();
 	await dashboard.click("Run");
 	await expect.poll(() => existsSync(opened), { timeout: 120_000 }).toBe(true);

@@ -30,7 +30,9 @@ export function startGame(canvas: HTMLCanvasElement, sceneName = "example"): () 
 		const onProgress = (value: number) => {
 			progress.value = value;
 		};
-		await loadScene(folder, `${sceneName}.korvale`, scene, scriptsMap, { quality: "high", onProgress });
+		// A script's field for a scene holds the name of its file.
+		const file = sceneName.replace(/(\.korvale)?$/, ".korvale");
+		await loadScene(folder, file, scene, scriptsMap, { quality: "high", onProgress });
 		// The game begins when all of it can be seen.
 		await Promise.allSettled(scene.meshes.map((mesh) => (mesh.material ?? scene.defaultMaterial).forceCompilationAsync(mesh)));
 		if (scene.isDisposed) {
