@@ -152,8 +152,8 @@ test("a video that ends early leaves the former file, the folder and the picture
 	const isPlaying = await film.viewport.editor.evaluate(async ({ layout: { preview } }) => {
 		// As in a project that is trusted.
 		await new Promise<void>((resolve) => preview.setState({ playEnabled: true }, resolve));
-		void preview.play!.play();
-		return !preview.play!.isStopped;
+		await preview.play!.play();
+		return preview.play!.state.playing;
 	});
 	expect([isPlaying, await page.getByText("Rendering cinematic...").count()]).toEqual([false, 1]);
 	await page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();

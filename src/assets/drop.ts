@@ -2,13 +2,13 @@ import { paths, system } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { tellDropPlace } from "../editor/edits/tell-drop-place.ts";
 import type { Editor } from "../editor/main.tsx";
-import { isUndoRedoEnabled } from "../tools/undoredo.ts";
+import { isGameRunning } from "../tools/activity.ts";
 import { isAsset } from "./index.ts";
 import { type AssetKind, type AssetPlace, getAssetKind } from "./kind.ts";
 
 /** While a game runs, nothing can be dropped. */
 function isRefused(files: readonly string[]): boolean {
-	const isRefused = files.length > 0 && !isUndoRedoEnabled();
+	const isRefused = files.length > 0 && isGameRunning();
 	if (isRefused) {
 		system.beep();
 	}

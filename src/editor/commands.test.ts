@@ -1,10 +1,10 @@
 import type { Menu as NativeMenu, Shell, ShellWindow } from "desktop-shell/main";
 import { beforeEach, expect, test, vi } from "vitest";
 import { setupEditorMenu } from "../main-process/editor-menu.ts";
+import { setActivity } from "../tools/activity.ts";
 import { getMenuItems, menus } from "../tools/commands.ts";
 import { getAddGroups } from "./commands/add.ts";
 import { getCommandKeys, getCommands, handleCommandKeys, registerCommands, runCommand } from "./commands.ts";
-import { claimSceneForVideo } from "./drawn-video.ts";
 import { getMenus, getNativeMenuOptions } from "./layout/toolbar/menus.ts";
 import type { Editor } from "./main.tsx";
 
@@ -37,9 +37,9 @@ registerCommands({
 });
 
 test("while a video is drawn no command runs", () => {
-	const end = claimSceneForVideo();
+	setActivity("filming");
 	runCommand(editor, "fly-kite");
-	end();
+	setActivity("editing");
 	expect(flights).toEqual([]);
 	runCommand(editor, "fly-kite");
 	expect(flights).toEqual(["up"]);

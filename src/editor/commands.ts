@@ -1,10 +1,10 @@
 import type { LucideIcon } from "lucide-react";
+import { isFilming } from "../tools/activity.ts";
 import type { CommandItem } from "../tools/commands/command-item.ts";
 import { getMenuItems } from "../tools/commands.ts";
 import { isDomTextInputFocused } from "../tools/dom.ts";
 import { arePressed, describeKeys, type Keys } from "../tools/keys.ts";
 import { getAddCommands } from "./commands/add.ts";
-import { isVideoDrawn } from "./drawn-video.ts";
 import type { Editor } from "./main.tsx";
 import { areKeysResting } from "./resting-keys.ts";
 
@@ -67,7 +67,7 @@ export function getCommandKeys(id: string): string | undefined {
 /** Menus of the system reach here whatever lies over the window. */
 export function runCommand(editor: Editor, id: string): void {
 	const command = findCommand(id);
-	if (command && !isVideoDrawn() && (command.isEnabled?.(editor) ?? true)) {
+	if (command && !isFilming() && (command.isEnabled?.(editor) ?? true)) {
 		void command.run(editor);
 	}
 }

@@ -1,3 +1,4 @@
+import { isOfGame } from "../tools/activity.ts";
 import { isNode } from "../tools/guards/nodes.ts";
 import { isNodeEditable } from "../tools/node/metadata.ts";
 import { isLinked } from "../tools/scene/contents.ts";
@@ -8,11 +9,11 @@ import { HoverCard, HoverCardContent, HoverCardTrigger } from "../ui/hover-card.
 export const isUneditable = (object: unknown): boolean => isNode(object) && !isNodeEditable(object);
 
 /** What a panel that edits an object has to say about it first. */
-export function ObjectNotices({ object, isOfGame }: { object: unknown; isOfGame: boolean | undefined }) {
+export function ObjectNotices({ object }: { object: unknown }) {
 	return (
 		<>
 			{isUneditable(object) && <LockedBadge isLinked={isLinked(object as object)} />}
-			{isOfGame && (
+			{isOfGame(object) && (
 				<Badge variant="warning" className="w-full justify-center rounded-lg text-center">
 					Runtime object — changes are not saved and will be lost on stop.
 				</Badge>

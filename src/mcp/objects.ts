@@ -1,8 +1,8 @@
 import type { Material, Node, PlainRecord, Scene } from "korvale";
+import { isGameRunning } from "../tools/activity.ts";
 import { isDisposed } from "../tools/disposed.ts";
 import { isAbstractMesh, isEditorCamera } from "../tools/guards/nodes.ts";
 import { findOwn, isLinked } from "../tools/scene/contents.ts";
-import { isUndoRedoEnabled } from "../tools/undoredo.ts";
 
 /** The node that the arguments mean: by its id, else by its name. */
 export function resolveNode(scene: Scene, nodeId?: unknown, nodeName?: unknown): Node {
@@ -36,7 +36,7 @@ export function checkIsThere(object: Node | Material): void {
 
 /** What agents delete comes back as what the user deletes. While a game runs, nothing of the edited scene would. */
 export function checkCanDelete(): void {
-	if (!isUndoRedoEnabled()) {
+	if (isGameRunning()) {
 		throw new Error("While the scene plays nothing can be deleted, since the user could not take it back. Stop it first.");
 	}
 }

@@ -3,6 +3,7 @@ import { isPresent } from "../editor/edits/scene-places.ts";
 import { selectObject } from "../editor/edits/select-object.ts";
 import type { GraphObject } from "../editor/graph-object.ts";
 import type { Editor } from "../editor/main.tsx";
+import { isGameRunning } from "../tools/activity.ts";
 import { isDisposed } from "../tools/disposed.ts";
 import { isNode } from "../tools/guards/nodes.ts";
 import { wait } from "../tools/tools.ts";
@@ -39,7 +40,7 @@ function showNext(editor: Editor, object: object, show: () => void): void {
 	}
 	next = () => {
 		const isThere = isNode(object) ? isPresent(editor, object) : !isDisposed(object);
-		if (isThere && !editor.layout.preview.play?.canPlayScene) {
+		if (isThere && !isGameRunning()) {
 			show();
 		}
 	};

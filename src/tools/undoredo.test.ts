@@ -1,5 +1,6 @@
 import { system } from "desktop-shell/page";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { type Activity, setActivity } from "./activity.ts";
 import {
 	clearUndoRedo,
 	getEditState,
@@ -110,6 +111,16 @@ test("while switched off, edits take effect without being recorded and the histo
 	setUndoRedoEnabled(true);
 	redo();
 	expect(log.slice(2)).toEqual(["b redo", "b refresh"]);
+});
+
+test("edits are recorded while a game loads, and not while it runs", () => {
+	onTestFinished(() => setActivity("editing"));
+	const count = (activity: Activity) => {
+		setActivity(activity);
+		registerUndoRedo(entry([], activity));
+		return stack.length;
+	};
+	expect([count("loading"), count("running")]).toEqual([1, 1]);
 });
 
 test("the change of one property goes back and forth by its dotted path", () => {

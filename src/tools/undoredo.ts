@@ -1,5 +1,6 @@
 import { system } from "desktop-shell/page";
 import { Observable } from "korvale";
+import { isGameRunning } from "./activity.ts";
 import { isDisposed } from "./disposed.ts";
 import { setInspectorEffectivePropertyValue } from "./property.ts";
 
@@ -58,7 +59,7 @@ export const onRedoObservable = new Observable<void>();
 
 /** Place of the newest applied entry; what lies above it can be redone. */
 let cursor = -1;
-let enabled = true;
+let isRecording = true;
 
 /** Stands for the state before the oldest entry. */
 let beginning: object = {};
@@ -82,14 +83,13 @@ export function noteSavedState(state: EditState): void {
 
 export const hasUnsavedEdits = (): boolean => getEditState().some((part, index) => part !== saved[index]);
 
-/** While off (a game plays), edits take effect without being recorded, and undo and redo only beep. */
+/** For plug-ins. While off, edits take effect without being recorded, and undo and redo only beep, as while a game runs. */
 export function setUndoRedoEnabled(value: boolean): void {
-	enabled = value;
+	isRecording = value;
 }
 
-export function isUndoRedoEnabled(): boolean {
-	return enabled;
-}
+/** For plug-ins, and for edits that would be lost without their step. Who asks whether a game runs asks activity.ts. */
+export const isUndoRedoEnabled = (): boolean => isRecording && !isGameRunning();
 
 /** When it fails, the history stays as it is: nothing has happened that could be taken back or repeated. */
 function run(entry: UndoRedoConfiguration, step: "undo" | "redo"): void {
@@ -128,7 +128,7 @@ export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
 			throw error;
 		}
 	}
-	if (enabled) {
+	if (isUndoRedoEnabled()) {
 		record(configuration);
 	}
 	if (executeRedo) {
@@ -158,7 +158,7 @@ export function noteOtherEdit({ isShown = false } = {}): void {
 
 /** What undo or redo would act on now. */
 export const getNextStep = (way: "undo" | "redo"): UndoRedoConfiguration | undefined =>
-	enabled ? stack[way === "undo" ? cursor : cursor + 1] : undefined;
+	isUndoRedoEnabled() ? stack[way === "undo" ? cursor : cursor + 1] : undefined;
 
 export function undo(): void {
 	const entry = getNextStep("undo");

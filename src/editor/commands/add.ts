@@ -1,7 +1,7 @@
 import type { Node } from "korvale";
 import { kinds } from "../../kinds/index.ts";
 import type { AddCommand, ObjectKind } from "../../kinds/kind.ts";
-import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
+import { isGameRunning } from "../../tools/activity.ts";
 import type { Command } from "../commands.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { createObjects } from "../edits/create-objects.ts";
@@ -36,5 +36,8 @@ export const getAddCommands = (): Record<string, Command> =>
 	Object.fromEntries(
 		getAddGroups()
 			.flatMap(({ commands }) => commands)
-			.map((command) => [command.id, { text: command.text, isEnabled: isUndoRedoEnabled, run: (editor) => addObject(editor, command) }]),
+			.map((command) => [
+				command.id,
+				{ text: command.text, isEnabled: () => !isGameRunning(), run: (editor) => addObject(editor, command) },
+			]),
 	);

@@ -1,10 +1,10 @@
 import { MeshBuilder, NullEngine, Scene, TransformNode, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
-import { claimSceneForVideo } from "../../editor/drawn-video.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { installingHindrance } from "../../project/install/check-dependencies.ts";
 import { askForTrust } from "../../project/load/trust.ts";
+import { setActivity } from "../../tools/activity.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { playHandlers } from "./play.ts";
 
@@ -33,15 +33,14 @@ function createPlay() {
 		scene: null as Scene | null,
 		starts: 0,
 		start: () => {},
-		get isStopped() {
-			return this.scene === null;
-		},
 		async play() {
 			this.starts++;
+			setActivity("running");
 			this.scene = new Scene(new NullEngine());
 			this.start();
 		},
 		stop() {
+			setActivity("editing");
 			this.scene?.dispose();
 			this.scene = null;
 		},
@@ -51,6 +50,7 @@ function createPlay() {
 const call = (name: keyof typeof playHandlers, data: object = {}) => playHandlers[name](scene, data, { editor }) as Promise<never>;
 
 beforeEach(() => {
+	setActivity("editing");
 	const made = createSceneEditor({ lastOpenedScenePath: "/project/assets/a.scene" });
 	editor = made.editor as Editor;
 	scene = made.scene;
@@ -121,9 +121,9 @@ test("starts nothing without a project, its packages, a scene and the user's tru
 	Object.assign(state, { playHindrance: "The packages could not be installed." });
 	await expect(call("play_scene")).rejects.toThrow("The scene can't be played yet: The packages could not be installed.");
 	Object.assign(editor.layout.preview, { state: { playEnabled: true, playHindrance: "" } });
-	const endVideo = claimSceneForVideo();
+	setActivity("filming");
 	await expect(call("play_scene")).rejects.toThrow("The scene can't be played while a video of it is drawn.");
-	endVideo();
+	setActivity("editing");
 	vi.mocked(askForTrust).mockResolvedValueOnce(false).mockResolvedValueOnce(false);
 	await expect(call("play_scene")).rejects.toThrow("not trusted");
 	await expect(call("run_project")).rejects.toThrow("not trusted");

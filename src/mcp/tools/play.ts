@@ -1,9 +1,9 @@
 import { type AnimationGroup, type Camera, type Node, type PlainRecord, type Scene, Vector3 } from "korvale";
-import { isVideoDrawn, videoHindrance } from "../../editor/drawn-video.ts";
 import { pressForGame } from "../../editor/game-keys.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { installingHindrance } from "../../project/install/check-dependencies.ts";
 import { startProjectDevProcess } from "../../project/run-project.tsx";
+import { filmingHindrance, isFilming, isPlaying } from "../../tools/activity.ts";
 import { isAbstractMesh, isAnyTransformNode } from "../../tools/guards/nodes.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { getBase64SceneScreenshot, readNextPicture, resizePicture, type ScreenshotSize } from "../../tools/scene/screenshot.ts";
@@ -38,8 +38,6 @@ function getRequiredPlayScene(editor: Editor): Scene {
 	}
 	return scene;
 }
-
-const isPlaying = (editor: Editor): boolean => getPlayScene(editor) !== null || editor.layout.preview.play?.isStopped === false;
 
 const toList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
@@ -77,8 +75,8 @@ function checkPlayable({ state, layout }: Editor): void {
 		const reason = isInstalling ? "the dependencies of the project are still being installed. Try again in a moment." : playHindrance;
 		throw new Error(`The scene can't be played yet: ${reason}`);
 	}
-	if (isVideoDrawn()) {
-		throw new Error(videoHindrance);
+	if (isFilming()) {
+		throw new Error(filmingHindrance);
 	}
 	if (!state.lastOpenedScenePath) {
 		throw new Error("There is no scene to play: none is open.");
@@ -187,7 +185,7 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 		const { console, preview } = editor.layout;
 		const play = preview.play!; // what can be played has one
 		const since = console.nextEntryId;
-		if (isPlaying(editor)) {
+		if (isPlaying()) {
 			play.stop();
 			await wait(150);
 		}
@@ -213,7 +211,7 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 	},
 
 	stop_scene(_scene, _data, { editor }) {
-		const wasPlaying = isPlaying(editor);
+		const wasPlaying = isPlaying();
 		if (wasPlaying) {
 			editor.layout.preview.play!.stop();
 		}

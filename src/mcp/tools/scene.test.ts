@@ -1,7 +1,8 @@
 import { Mesh, type Node, type PlainRecord, Quaternion, TransformNode } from "korvale";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import type { Editor } from "../../editor/main.tsx";
+import { setActivity } from "../../tools/activity.ts";
 import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
 import { meshesHandlers } from "./meshes.ts";
 import { sceneHandlers } from "./scene.ts";
@@ -60,6 +61,7 @@ test("one angle of a model is set, and the others stay", () => {
 
 test("nothing of the edited scene is selected while a game runs, and that is told", () => {
 	new TransformNode("group", window.scene);
-	Object.assign(window.editor.layout.preview, { play: { canPlayScene: true } });
+	setActivity("running");
+	onTestFinished(() => setActivity("editing"));
 	expect(() => call("select_node", { nodeName: "group" })).toThrow("Stop it first.");
 });

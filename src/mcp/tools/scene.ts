@@ -4,6 +4,7 @@ import { isAround, runMove } from "../../editor/edits/move-nodes.ts";
 import { removeObjects } from "../../editor/edits/remove.ts";
 import { turnByAngles } from "../../editor/timeline/animated-value.ts";
 import { saveProject, waitForRunningSave } from "../../project/save/save.ts";
+import { isGameRunning } from "../../tools/activity.ts";
 import {
 	isAbstractMesh,
 	isAnyTransformNode,
@@ -201,7 +202,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	},
 
 	select_node(scene, { nodeId, nodeName }, { editor }) {
-		if (editor.layout.preview.play?.canPlayScene) {
+		if (isGameRunning()) {
 			throw new Error("While the scene plays, the editor shows the game, and nothing of the edited scene can be selected. Stop it first.");
 		}
 		showObject(editor, resolveNode(scene, nodeId, nodeName));

@@ -2,11 +2,11 @@ import { files, paths } from "desktop-shell/page";
 import type { Node, PlainRecord } from "korvale";
 import { Box, File, type LucideIcon, Plus, SquareTerminal } from "lucide-react";
 import { Component } from "react";
+import { isGameRunning } from "../../../tools/activity.ts";
 import { isMesh } from "../../../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../../../tools/node/metadata.ts";
 import { onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { isLinked } from "../../../tools/scene/contents.ts";
-import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
 import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../../../ui/command.tsx";
 import { addObject, getAddGroups } from "../../commands/add.ts";
 import { getCommands } from "../../commands.ts";
@@ -65,7 +65,7 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 				(command): Entry => ({
 					key: command.id,
 					text: command.text,
-					isDisabled: !isUndoRedoEnabled(),
+					isDisabled: isGameRunning(),
 					run: () => addObject(editor, command),
 				}),
 			);

@@ -1,11 +1,12 @@
 import { type Animation, type AnimationKey, Observable } from "korvale";
 import { Component, createRef } from "react";
+import { isGameRunning } from "../../../tools/activity.ts";
 import { isDomElementFocusable, isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
-import { isUndoRedoEnabled, onEditedObservable } from "../../../tools/undoredo.ts";
+import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../../ui/tooltip.tsx";
 import type { AnimationPanel } from "../../editor-window.ts";
 import type { AnimatedObject } from "../../edits/animation-tracks.ts";
@@ -230,12 +231,12 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 			);
 		}
 		const isLocked = isUneditable(animatable);
-		const canAdd = !isLocked && isUndoRedoEnabled();
+		const canAdd = !isLocked && !isGameRunning();
 		return (
 			<div className="flex h-full flex-col">
 				<EditorAnimationToolbar animationEditor={this} animatable={animatable} playing={playing} scale={scale} canAdd={canAdd} />
 				<div className="flex flex-col gap-1 px-2 empty:hidden">
-					<ObjectNotices object={animatable} isOfGame={animatable !== null && !isUndoRedoEnabled()} />
+					<ObjectNotices object={animatable} />
 				</div>
 				{/* Another object may be selected: what can't be animated leaves these tracks here. */}
 				<TimelineHeader

@@ -17,17 +17,10 @@ import { createSelectingEditor } from "../../../../tests/support/selecting-edito
 import { createBody } from "../../../kinds/mesh/body.ts";
 import { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { saveScene } from "../../../project/save/scene.ts";
+import { setActivity } from "../../../tools/activity.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { endTrials, readAtRest, tellSceneIsRead, tryAnimations } from "../../../tools/scene/tried-animations.ts";
-import {
-	clearUndoRedo,
-	onEditedObservable,
-	onUndoObservable,
-	redo,
-	registerSimpleUndoRedo,
-	setUndoRedoEnabled,
-	undo,
-} from "../../../tools/undoredo.ts";
+import { clearUndoRedo, onEditedObservable, onUndoObservable, redo, registerSimpleUndoRedo, undo } from "../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
 import { removeNodes } from "../../edits/remove.ts";
@@ -299,10 +292,10 @@ test("a removed target, another film, another scene and a game leave nothing of 
 	second.close();
 	expect(door.position.x).toBeCloseTo(110);
 
-	setUndoRedoEnabled(false);
+	setActivity("preparing");
 	session.play();
 	expect(session.view.playing).toBe(false);
-	setUndoRedoEnabled(true);
+	setActivity("editing");
 
 	onSceneClosingObservable.notify();
 	expect([door.position.x, session.scene, JSON.stringify(session.collect())]).toEqual([5, null, written]);

@@ -1,11 +1,12 @@
 import { Observable, type PlainRecord, type Scene } from "korvale";
 import { type AnyCinematicKey, type Cinematic, type CinematicTrack, getLastCinematicFrame } from "korvale-editor-tools";
+import { isPlaying } from "../../../tools/activity.ts";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
 import { listen } from "../../../tools/listen.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
 import { onAfterSceneIsRead, onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
-import { isUndoRedoEnabled, onEditedObservable, onRedoObservable, onUndoObservable } from "../../../tools/undoredo.ts";
+import { onEditedObservable, onRedoObservable, onUndoObservable } from "../../../tools/undoredo.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
 import type { Clock } from "../../timeline/clock.ts";
@@ -220,7 +221,7 @@ export class CinematicSession implements Clock {
 		if (this.view.playing || !scene || this.cinematic.tracks.length === 0) {
 			return;
 		}
-		if (!isUndoRedoEnabled()) {
+		if (isPlaying()) {
 			toast.warning("A cinematic doesn't play while a game runs.");
 			return;
 		}

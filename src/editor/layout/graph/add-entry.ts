@@ -1,8 +1,8 @@
 import type { Node } from "korvale";
 import { Box, Plus } from "lucide-react";
 import type { AddCommand } from "../../../kinds/kind.ts";
+import { isGameRunning } from "../../../tools/activity.ts";
 import { isClusteredLightContainer } from "../../../tools/guards/nodes.ts";
-import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
 import type { MenuEntry } from "../../../ui/menu-groups.tsx";
 import { addObject, getAddGroups } from "../../commands/add.ts";
 import type { EditorWindow } from "../../editor-window.ts";
@@ -18,5 +18,5 @@ export function getAddEntry(editor: EditorWindow, parent?: Node): MenuEntry {
 				const entries = commands.map(toEntry);
 				return menu ? [{ text: menu, icon: Box, groups: [entries] }] : entries;
 			});
-	return { text: "Add", icon: Plus, isDisabled: !isUndoRedoEnabled(), groups };
+	return { text: "Add", icon: Plus, isDisabled: isGameRunning(), groups };
 }

@@ -274,8 +274,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private _buildRows() {
 		const { preview } = this.props.editor.layout;
 		const scene = this.state.playScene ?? preview.scene;
-		// Between two scenes there is none, and nothing of the old one may be selected any more.
-		if (!scene) {
+		// Between two scenes, or two turns of a game, there is none, and nothing of the old one may be selected any more.
+		if (!scene || scene.isDisposed) {
 			this._rows = [];
 			return;
 		}

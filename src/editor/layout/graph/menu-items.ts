@@ -1,11 +1,11 @@
 import type { Node } from "korvale";
 import { getKind } from "../../../kinds/index.ts";
 import { exportNode, exportScene } from "../../../project/export/korvale-files.ts";
+import { isGameRunning } from "../../../tools/activity.ts";
 import { isLight, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { isClusteredLight } from "../../../tools/light/cluster.ts";
 import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
-import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
 import type { MenuEntry } from "../../../ui/menu-groups.tsx";
 import { getCommandKeys } from "../../commands.ts";
 import { showUpdateResourcesFromAsset } from "../../dialogs/update-resources/update-resources.tsx";
@@ -36,7 +36,7 @@ export function getMenuGroups(editor: Editor, object: GraphObject): MenuEntry[][
 	const canBeCopied = isThing && !kind?.getHolder;
 	const hasFlags = canBeCopied && !kind?.owner;
 	// In a running game nothing comes or goes.
-	const isFixed = !isUndoRedoEnabled();
+	const isFixed = isGameRunning();
 	const canHold = !isThing || (node && !kind?.isClosed && !(isLight(node) && isClusteredLight(node, editor)));
 
 	const groups: (MenuEntry | false)[][] = [

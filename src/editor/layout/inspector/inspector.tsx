@@ -79,7 +79,6 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 	override render() {
 		const { editedObject, search, tab } = this.state;
 		const isLocked = isUneditable(editedObject);
-		const isGameShown = this.props.editor.layout?.preview?.play?.canPlayScene;
 		this._drawings++;
 		return (
 			<div
@@ -96,7 +95,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 							<SprayCan className="size-4" /> Decal
 						</TabsTrigger>
 					</TabsList>
-					<ObjectNotices object={editedObject} isOfGame={isGameShown} />
+					<ObjectNotices object={editedObject} />
 					<SearchField
 						label="Search properties"
 						value={search}

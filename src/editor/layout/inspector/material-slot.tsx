@@ -1,7 +1,7 @@
 import type { AbstractMesh, Material } from "korvale";
 import { isAsset } from "../../../assets/index.ts";
 import { libraryMaterialCommands, materialCommands } from "../../../project/add/material.ts";
-import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
+import { isGameRunning } from "../../../tools/activity.ts";
 import { Button } from "../../../ui/button.tsx";
 import {
 	DropdownMenu,
@@ -72,7 +72,7 @@ function EmptySlot({ editor, mesh }: { editor: EditorWindow; mesh: AbstractMesh 
 				</div>
 				<DropdownMenu>
 					<DropdownMenuTrigger asChild>
-						<Button variant="secondary" className="w-full" disabled={!isUndoRedoEnabled()}>
+						<Button variant="secondary" className="w-full" disabled={isGameRunning()}>
 							Create Material
 						</Button>
 					</DropdownMenuTrigger>

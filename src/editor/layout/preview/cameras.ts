@@ -1,5 +1,6 @@
 import { type Camera, listenFrom, type PlainRecord, type Scene, type TargetCamera, Vector3 } from "korvale";
 import { getKind } from "../../../kinds/index.ts";
+import { isPlaying } from "../../../tools/activity.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import type { Focus } from "../../../tools/camera/focus.ts";
 import { isVector3 } from "../../../tools/guards/math.ts";
@@ -27,7 +28,7 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 		chooseGameCamera(scene, camera.id);
 	}
 	// While a game runs, pointer and keys are the game's.
-	if (!preview.play || preview.play.isStopped) {
+	if (!isPlaying()) {
 		listenFrom(scene.getEngine(), camera);
 		if (!isNodeLocked(camera)) {
 			camera.attachControl(true);

@@ -10,6 +10,7 @@ import {
 } from "korvale";
 import { Component, type ReactNode } from "react";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
+import { isFilming, isGameRunning, isPlaying } from "../../../tools/activity.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import type { LightCluster } from "../../../tools/light/cluster.ts";
 import { listen } from "../../../tools/listen.ts";
@@ -21,7 +22,6 @@ import { waitUntil } from "../../../tools/tools.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { hasGraphicsCard } from "../../../ui/graphics-card.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
-import { isVideoDrawn } from "../../drawn-video.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import type { EditorCamera } from "../../nodes/camera.ts";
@@ -213,7 +213,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	/** Asking for the gizmo that is already shown hides it. While a game runs, there is none, and its keys change nothing. */
 	setActiveGizmo(kind: GizmoType): void {
-		if (this.play && !this.play.isStopped) {
+		if (isPlaying()) {
 			return;
 		}
 		const activeGizmo = kind === this.state.activeGizmo ? "none" : kind;
@@ -268,7 +268,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 	override render() {
 		const { editor } = this.props;
 		const { fixedDimensions, rightClickedObject, informationMessage, playEnabled, playHindrance } = this.state;
-		const isPlaying = this.play !== undefined && !this.play.isStopped;
+		const isGameOn = isPlaying();
 		const isFixed = fixedDimensions !== "fit";
 		const contextMenu = {
 			editor,
@@ -289,7 +289,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 						hasGraphicsCard() && "backdrop-blur-sm",
 					)}
 				>
-					{editor.layout?.preview && !isPlaying && <EditorPreviewToolbar editor={editor} />}
+					{editor.layout?.preview && !isGameOn && <EditorPreviewToolbar editor={editor} />}
 					{editor.layout?.preview && (
 						<EditorPreviewPlayComponent editor={editor} enabled={playEnabled} hindrance={playHindrance} ref={this._mountPlay} />
 					)}
@@ -298,7 +298,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 					className="relative h-full overflow-hidden"
 					data-testid="preview"
 					onDragOver={(event) => event.preventDefault()}
-					onDrop={(event) => (isPlaying ? event.preventDefault() : handleDrop(editor, event))}
+					onDrop={(event) => (isGameOn ? event.preventDefault() : handleDrop(editor, event))}
 				>
 					<EditorGraphContextMenu {...contextMenu}>
 						<div
@@ -314,16 +314,16 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 					</EditorGraphContextMenu>
 
 					<EditorGraphContextMenu {...contextMenu}>
-						<EditorPreviewIcons editor={editor} hidden={isPlaying} ref={this._mountIcons} />
+						<EditorPreviewIcons editor={editor} hidden={isGameOn} ref={this._mountIcons} />
 					</EditorGraphContextMenu>
 
-					{!isPlaying && this.previewCamera && this.scene?.cameras.includes(this.previewCamera) && (
+					{!isGameOn && this.previewCamera && this.scene?.cameras.includes(this.previewCamera) && (
 						<EditorPreviewCamera key={this.previewCamera.id} editor={editor} camera={this.previewCamera} hidden={false} />
 					)}
 
 					<EditorPreviewAxisHelper
 						editor={editor}
-						hidden={isFixed || isPlaying}
+						hidden={isFixed || isGameOn}
 						ref={(axis) => {
 							this.axis = axis ?? undefined;
 						}}
@@ -428,12 +428,12 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	/** Runs once for each view of a frame: the viewport, and the camera preview while it is shown. */
 	private _renderFrame() {
-		if (this.play && !this.play.isStopped) {
-			this._renderGame(this.play);
+		if (isPlaying()) {
+			this._renderGame();
 			return;
 		}
 		// A save that ends meanwhile switches the drawing on again, and each picture would move the video's bodies and particles on.
-		if (!this._renderScene || isVideoDrawn() || !this.scene?.activeCamera) {
+		if (!this._renderScene || isFilming() || !this.scene?.activeCamera) {
 			return;
 		}
 		this.scene.render();
@@ -446,14 +446,14 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 	}
 
 	/** In the main view only. While the game is being prepared, nothing is drawn. */
-	private _renderGame(play: EditorPreviewPlayComponent) {
-		if (!play.canPlayScene || this.engine?.activeView?.camera) {
+	private _renderGame() {
+		if (!isGameRunning() || this.engine?.activeView?.camera) {
 			return;
 		}
 		try {
-			play.scene?.render();
+			this.play?.scene?.render();
 		} catch (error) {
-			play.failToDraw(error);
+			this.play?.failToDraw(error);
 		}
 	}
 

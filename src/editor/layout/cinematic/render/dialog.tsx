@@ -21,7 +21,7 @@ const getRows = (last: number): Row<Range, null>[] => [
 ];
 
 export function openRenderDialog(session: CinematicSession, type: RenderType): void {
-	if (isHinderedByGame(session)) {
+	if (isHinderedByGame()) {
 		return;
 	}
 	session.stop();

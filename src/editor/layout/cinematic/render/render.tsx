@@ -1,5 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { type Scene, Tools } from "korvale";
+import { isPlaying, setActivity } from "../../../../tools/activity.ts";
 import { saveSingleFileDialog } from "../../../../tools/dialog.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
 import { AlertDialogCancel } from "../../../../ui/alert-dialog.tsx";
@@ -10,7 +11,6 @@ import { openLayer } from "../../../../ui/show-dialog.tsx";
 import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
-import { claimSceneForVideo } from "../../../drawn-video.ts";
 import { protectWork } from "../../../unsaved-work.ts";
 import type { CinematicSession } from "../session.ts";
 import { drawFrames, untilAborted } from "./draw.ts";
@@ -28,12 +28,11 @@ const sizes: Record<RenderType, { width: number; height: number }> = {
 export const getVideoDimensions = (type: RenderType) => sizes[type];
 
 /** One would take the viewport from the other. Tells the user so. */
-export function isHinderedByGame({ editor }: CinematicSession): boolean {
-	const isPlaying = editor.layout.preview.play?.isStopped === false;
-	if (isPlaying) {
+export function isHinderedByGame(): boolean {
+	if (isPlaying()) {
 		toast.warning("A cinematic can't be rendered while a game runs. Stop it first.");
 	}
-	return isPlaying;
+	return isPlaying();
 }
 
 /** Asks where to, draws the frames while the window waits, and makes the MP4 of them while the user works on. */
@@ -48,7 +47,7 @@ export async function renderFilm(session: CinematicSession, range: { from: numbe
 		title: "Save cinematic video as...",
 		filters: [{ name: "Mpeg-4 Video", extensions: ["mp4"] }],
 	});
-	if (!destination || !scene || isHinderedByGame(session)) {
+	if (!destination || !scene || isHinderedByGame()) {
 		return;
 	}
 	const video = makeVideo(session, scene, { ffmpeg, destination, ...range, type });
@@ -94,7 +93,7 @@ async function draw(
 	folder: TemporaryFolder,
 	work: Work,
 ): Promise<readonly string[]> {
-	const endClaim = claimSceneForVideo();
+	setActivity("filming");
 	const overlay = showOverlay(work);
 	const size = getVideoDimensions(type);
 	const chunks = new VideoChunks(folder.path, size);
@@ -117,7 +116,7 @@ async function draw(
 		throw error;
 	} finally {
 		overlay.close();
-		endClaim();
+		setActivity("editing");
 	}
 }
 

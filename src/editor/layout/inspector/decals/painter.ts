@@ -1,9 +1,10 @@
 import { type AbstractMesh, type Material, type Mesh, PreparePicking, Vector3 } from "korvale";
+import { isGameRunning } from "../../../../tools/activity.ts";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../tools/guards/nodes.ts";
 import { createDecalMesh, defaultDecalSize, isDecal } from "../../../../tools/mesh/decal.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../../../tools/node/metadata.ts";
 import { isOverlay } from "../../../../tools/scene/overlay.ts";
-import { isUndoRedoEnabled, registerUndoRedo } from "../../../../tools/undoredo.ts";
+import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import { dressDecal, keepDecal } from "../../../edits/decal.ts";
 import { takeOutNodes } from "../../../edits/scene-places.ts";
 import type { Editor } from "../../../main.tsx";
@@ -118,7 +119,7 @@ export class DecalPainter {
 
 	private release(event: PointerEvent) {
 		const distance = Math.hypot(event.clientX - this.pressedAt.x, event.clientY - this.pressedAt.y);
-		if (event.button !== 0 || distance > clickTolerance || !isUndoRedoEnabled()) {
+		if (event.button !== 0 || distance > clickTolerance || isGameRunning()) {
 			return;
 		}
 		this.follow(event);

@@ -1,6 +1,7 @@
 import type { Scene, Vector3 } from "korvale";
 import { useState } from "react";
-import { isUndoRedoEnabled, registerUndoRedo } from "../../../../tools/undoredo.ts";
+import { isGameRunning } from "../../../../tools/activity.ts";
+import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { EditorInspectorVectorField } from "../../../fields/vector.tsx";
 
@@ -35,7 +36,7 @@ export function GravityField({ object: scene }: { object: Scene }) {
 	edited.follow(engine.gravity);
 	const finish = () => {
 		const [before, after] = [engine.gravity.clone(), edited.gravity.clone()];
-		if (isUndoRedoEnabled() && !after.equals(before)) {
+		if (!isGameRunning() && !after.equals(before)) {
 			const apply = (gravity: Vector3) => () => engine.setGravity(gravity);
 			registerUndoRedo({ objects: [scene], undo: apply(before), redo: apply(after), executeRedo: true });
 		}

@@ -1,9 +1,9 @@
 import type { BaseTexture } from "korvale";
 import { useState } from "react";
 import type { SpriteManagerNode, SpriteSheet } from "../../../../kinds/sprites/sprite-manager-node.ts";
+import { isGameRunning } from "../../../../tools/activity.ts";
 import { isTexture } from "../../../../tools/guards/texture.ts";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
-import { isUndoRedoEnabled } from "../../../../tools/undoredo.ts";
 import { ToggleGroup, ToggleGroupItem } from "../../../../ui/toggle-group.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runEdit } from "../../../edits/edit.ts";
@@ -56,7 +56,7 @@ function Picture({ editor, object: node }: SheetProps) {
 		}
 		const path = texture && isTexture(texture) ? getAssetPath(texture.name) : null;
 		texture?.dispose(); // sheets load their picture in their own way
-		if (isUndoRedoEnabled() && (path || !texture)) {
+		if (!isGameRunning() && (path || !texture)) {
 			changeSheet(node, path ? node.createSheet(path) : null);
 		}
 	};
@@ -78,7 +78,7 @@ function Picture({ editor, object: node }: SheetProps) {
 
 function Atlas({ editor, object: node }: SheetProps) {
 	const take = async (path: string) => {
-		const sheet = isUndoRedoEnabled() ? await node.createPackedSheet(path) : null;
+		const sheet = !isGameRunning() ? await node.createPackedSheet(path) : null;
 		if (sheet) {
 			changeSheet(node, sheet);
 		}

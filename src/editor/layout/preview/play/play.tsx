@@ -6,6 +6,16 @@ import { toast } from "sonner";
 import { exportProject, waitForRunningExport } from "../../../../project/export/export.ts";
 import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
+import {
+	type Activity,
+	filmingHindrance,
+	getActivity,
+	giveToGame,
+	isFilming,
+	isGameRunning,
+	isPlaying,
+	setActivity,
+} from "../../../../tools/activity.ts";
 import { commitTypedText } from "../../../../tools/dom.ts";
 import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
@@ -14,8 +24,6 @@ import { reasonOf } from "../../../../tools/reason.ts";
 import { shareEditedEffects } from "../../../../tools/rendering/camera-effects.ts";
 import { enablePhysics, initializePhysics } from "../../../../tools/scene/physics.ts";
 import { wait } from "../../../../tools/tools.ts";
-import { setUndoRedoEnabled } from "../../../../tools/undoredo.ts";
-import { isVideoDrawn, videoHindrance } from "../../../drawn-video.ts";
 import type { Editor } from "../../../main.tsx";
 import { listUnsavedTabs } from "../../../unsaved-work.ts";
 import { PlayControls } from "./controls.tsx";
@@ -24,8 +32,6 @@ import { Run } from "./run.ts";
 import type { EarlyFile } from "./sandbox/replace.ts";
 import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
 import { SourceWatch } from "./source-watch.ts";
-
-type Phase = "stopped" | "preparing" | "loading" | "running";
 
 interface PlayProps {
 	editor: Editor;
@@ -67,7 +73,6 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		totalMeshes: 0,
 	};
 
-	private _phase: Phase = "stopped";
 	private _run: Run | null = null;
 	private _watch: SourceWatch | null = null;
 	private _badgeTimer: ReturnType<typeof setInterval> | undefined;
@@ -76,13 +81,9 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	/** Gives the viewport back to the user's edits. */
 	private _leaveViewport: (() => void) | null = null;
 
-	/** The game is ready to be drawn. */
+	/** For plug-ins. */
 	get canPlayScene(): boolean {
-		return this._phase === "running";
-	}
-
-	get isStopped(): boolean {
-		return this._phase === "stopped";
+		return isGameRunning();
 	}
 
 	override componentDidUpdate(_: PlayProps, before: PlayState) {
@@ -99,21 +100,21 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	/** Exports, compiles and loads the game. Settles in any case: when it runs, when it has failed, and when it was stopped. */
 	async play(): Promise<void> {
 		const { editor, enabled } = this.props;
-		if (this._phase !== "stopped" || !enabled) {
+		if (isPlaying() || !enabled) {
 			return;
 		}
 		if (!editor.state.projectPath || !editor.state.lastOpenedScenePath) {
 			toast.warning("There is no scene to play. Open one in the assets browser.");
 			return;
 		}
-		if (isVideoDrawn()) {
-			toast.warning(videoHindrance);
+		if (isFilming()) {
+			toast.warning(filmingHindrance);
 			return;
 		}
 		commitTypedText();
 		const run = this._beginRun();
 		let sceneFile: EarlyFile;
-		this._setPhase("preparing");
+		this._setActivity("preparing");
 		this._leaveViewport = this._takeViewport();
 		// What is saved while the game starts is newer than the code that was compiled for it.
 		const watch = new SourceWatch(paths.join(this._projectFolder, "src"), (path) => this._restartWithChanges(path));
@@ -145,37 +146,38 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 
 	/** Ends the game and shows the edited scene again, with the work that was at hand. */
 	stop(): void {
-		if (this._phase === "stopped") {
+		if (!isPlaying()) {
 			return;
 		}
 		const { graph } = this.props.editor.layout;
 		this._watch?.close();
 		this._watch = null;
 		this._endGame();
-		setUndoRedoEnabled(true);
+		this._setActivity("editing");
 		graph.setState({ isLoading: false });
 		graph.setPlayScene(null);
 		this._leaveViewport?.();
 		this._leaveViewport = null;
-		this._setPhase("stopped");
 	}
 
 	/** Loads the game again as it was exported and compiled last. */
 	async restart(sceneFile?: EarlyFile): Promise<void> {
-		if (this._phase !== "loading" && this._phase !== "running") {
+		if (!isPlaying() || getActivity() === "preparing") {
 			return;
 		}
+		const { graph, inspector } = this.props.editor.layout;
 		this._endGame();
 		// Its objects are gone.
-		this.props.editor.layout.inspector.setEditedObject(null);
+		inspector.setEditedObject(null);
+		void graph.refresh();
 		const run = this._beginRun();
-		this._setPhase("loading");
+		this._setActivity("loading");
 		await wait(0);
 		await this._load(run, sceneFile);
 	}
 
 	async playOrStopApplication(): Promise<void> {
-		if (this._phase === "stopped") {
+		if (!isPlaying()) {
 			await this.play();
 		} else {
 			this.stop();
@@ -186,7 +188,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 
 	/** The command "Play Scene": starts a game, or the running one anew. */
 	triggerPlayScene(): void {
-		void (this._phase === "stopped" ? this.play() : this.restart());
+		void (isPlaying() ? this.restart() : this.play());
 	}
 
 	/** The game can't be drawn. */
@@ -214,10 +216,10 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		return { path, content };
 	}
 
-	private _setPhase(phase: Phase) {
-		this._phase = phase;
-		const isRunning = phase === "running";
-		const state = { playing: phase !== "stopped", preparingPlay: phase === "preparing", loading: phase === "loading" };
+	private _setActivity(activity: Activity) {
+		setActivity(activity);
+		const isRunning = activity === "running";
+		const state = { playing: isPlaying(), preparingPlay: activity === "preparing", loading: activity === "loading" };
 		this.setState({ ...state, unseen: isRunning, progress: isRunning ? 1 : 0 });
 	}
 
@@ -253,7 +255,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		if (run.isOver) {
 			return;
 		}
-		this._setPhase("loading");
+		this._setActivity("loading");
 		try {
 			ForgetWarnings();
 			applyOverrides(this.props.editor, this._code.sources, sceneFile);
@@ -276,6 +278,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		}
 		const scene = new Scene(preview.engine!);
 		this.scene = scene;
+		giveToGame(scene);
 		enablePhysics(scene);
 		graph.setState({ isLoading: true });
 
@@ -295,11 +298,10 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		if (run.isOver) {
 			return;
 		}
-		setUndoRedoEnabled(false);
+		this._setActivity("running");
 		graph.setState({ isLoading: false });
 		graph.setPlayScene(scene);
 		inspector.setEditedObject(scene);
-		this._setPhase("running");
 		runtime.onFirstPicture(scene, () => this.setState({ unseen: false }));
 		preview.takeKeyboard();
 		this._badgeTimer = setInterval(() => this._measure(), 1000);
