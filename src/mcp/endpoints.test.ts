@@ -1,7 +1,8 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { PlainRecord, Scene } from "korvale";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { setActivity } from "../tools/activity.ts";
 import { tools } from "./descriptions/index.ts";
 import { handlers, MCPEndpoints } from "./endpoints.ts";
 
@@ -72,6 +73,24 @@ test("a text in place of a number or a switch reaches no scene", () => {
 	for (const [name, data, error] of wrong) {
 		expect(() => MCPEndpoints[name]!(nothing as Scene, data, nothing as never)).toThrow(new Error(error));
 	}
+});
+
+test("while a video is drawn, tools only look, in batches too", async () => {
+	setActivity("filming");
+	onTestFinished(() => setActivity("editing"));
+	const scene = {} as Scene;
+	const layout = { preview: { scene }, graph: { refresh: async () => {} }, assets: { refresh: async () => {} } };
+	const refused = new Set<string>();
+	for (const endpoint of Object.keys(tools)) {
+		const actions = [{ endpoint, data: {} }];
+		const { results } = (await MCPEndpoints["execute_batch"]!(scene, { actions }, { editor: { layout } as never })) as PlainRecord;
+		if (String(results[0].error).includes("A video of the scene is being drawn")) {
+			refused.add(endpoint);
+		}
+	}
+	const changing = ["get_screenshot", "set_active_camera", "focus_node", "play_scene", "write_script", "save_scene", "run_agent_script"];
+	expect(changing.filter((name) => !refused.has(name))).toEqual([]);
+	expect(["get_node", "list_materials", "read_script", "get_console_logs"].filter((name) => refused.has(name))).toEqual([]);
 });
 
 test("lists and records within a text are read, and names without quotes", async () => {

@@ -28,8 +28,6 @@ export const isGameRunning = (): boolean => activity === "running";
 
 export const isFilming = (): boolean => activity === "filming";
 
-export const filmingHindrance = "The scene can't be played while a video of it is drawn. Wait until that is over, or cancel it.";
-
 const gameScenes = new WeakSet<Scene>();
 
 export function giveToGame(scene: Scene): void {

@@ -121,9 +121,6 @@ test("starts nothing without a project, its packages, a scene and the user's tru
 	Object.assign(state, { playHindrance: "The packages could not be installed." });
 	await expect(call("play_scene")).rejects.toThrow("The scene can't be played yet: The packages could not be installed.");
 	Object.assign(editor.layout.preview, { state: { playEnabled: true, playHindrance: "" } });
-	setActivity("filming");
-	await expect(call("play_scene")).rejects.toThrow("The scene can't be played while a video of it is drawn.");
-	setActivity("editing");
 	vi.mocked(askForTrust).mockResolvedValueOnce(false).mockResolvedValueOnce(false);
 	await expect(call("play_scene")).rejects.toThrow("not trusted");
 	await expect(call("run_project")).rejects.toThrow("not trusted");

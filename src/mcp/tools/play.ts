@@ -3,7 +3,7 @@ import { pressForGame } from "../../editor/game-keys.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { installingHindrance } from "../../project/install/check-dependencies.ts";
 import { startProjectDevProcess } from "../../project/run-project.tsx";
-import { filmingHindrance, isFilming, isPlaying } from "../../tools/activity.ts";
+import { isPlaying } from "../../tools/activity.ts";
 import { isAbstractMesh, isAnyTransformNode } from "../../tools/guards/nodes.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { getBase64SceneScreenshot, readNextPicture, resizePicture, type ScreenshotSize } from "../../tools/scene/screenshot.ts";
@@ -74,9 +74,6 @@ function checkPlayable({ state, layout }: Editor): void {
 		const isInstalling = !playHindrance || playHindrance === installingHindrance;
 		const reason = isInstalling ? "the dependencies of the project are still being installed. Try again in a moment." : playHindrance;
 		throw new Error(`The scene can't be played yet: ${reason}`);
-	}
-	if (isFilming()) {
-		throw new Error(filmingHindrance);
 	}
 	if (!state.lastOpenedScenePath) {
 		throw new Error("There is no scene to play: none is open.");

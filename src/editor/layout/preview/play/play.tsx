@@ -6,16 +6,7 @@ import { toast } from "sonner";
 import { exportProject, waitForRunningExport } from "../../../../project/export/export.ts";
 import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
-import {
-	type Activity,
-	filmingHindrance,
-	getActivity,
-	giveToGame,
-	isFilming,
-	isGameRunning,
-	isPlaying,
-	setActivity,
-} from "../../../../tools/activity.ts";
+import { type Activity, getActivity, giveToGame, isFilming, isGameRunning, isPlaying, setActivity } from "../../../../tools/activity.ts";
 import { commitTypedText } from "../../../../tools/dom.ts";
 import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
@@ -108,7 +99,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			return;
 		}
 		if (isFilming()) {
-			toast.warning(filmingHindrance);
+			toast.warning("The scene can't be played while a video of it is drawn. Wait until that is over, or cancel it.");
 			return;
 		}
 		commitTypedText();
