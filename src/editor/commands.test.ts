@@ -1,10 +1,11 @@
 import type { Menu as NativeMenu, Shell, ShellWindow } from "desktop-shell/main";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { setupEditorMenu } from "../main-process/editor-menu.ts";
 import { setActivity } from "../tools/activity.ts";
 import { getMenuItems, menus } from "../tools/commands.ts";
+import { clearUndoRedo, registerUndoRedo } from "../tools/undoredo.ts";
 import { getAddGroups } from "./commands/add.ts";
-import { getCommandKeys, getCommands, handleCommandKeys, registerCommands, runCommand } from "./commands.ts";
+import { type Command, getCommandKeys, getCommands, handleCommandKeys, registerCommands, runCommand } from "./commands.ts";
 import { getMenus, getNativeMenuOptions } from "./layout/toolbar/menus.ts";
 import type { Editor } from "./main.tsx";
 
@@ -23,7 +24,7 @@ vi.mock("desktop-shell/page", async () => ({
 	files: {},
 }));
 
-vi.mock("../tools/dom.ts", () => ({ isDomTextInputFocused: () => state.isTyping }));
+vi.mock("../tools/dom.ts", () => ({ isDomTextInputFocused: () => state.isTyping, isTextInput: (element: unknown) => element !== null }));
 
 const flights: string[] = [];
 const editor = { state: { openedTabs: [] }, props: {}, layout: { graph: { getSelectedNodes: () => [] } } } as unknown as Editor; // the members that these commands use
@@ -32,9 +33,13 @@ const editor = { state: { openedTabs: [] }, props: {}, layout: { graph: { getSel
 menus
 	.find(({ title }) => title === "File")!
 	.groups.push([{ id: "fly-kite", text: "Fly the Kite", keys: "CommandOrControl+K", isSceneKey: true }]);
-registerCommands({
-	"fly-kite": { palette: "Scene", isEnabled: () => state.isBlowing, isChecked: () => flights.length > 0, run: () => flights.push("up") },
-});
+const kite: Command = {
+	palette: "Scene",
+	isEnabled: () => state.isBlowing,
+	isChecked: () => flights.length > 0,
+	run: () => flights.push("up"),
+};
+registerCommands({ "fly-kite": kite });
 
 test("while a video is drawn no command runs", () => {
 	setActivity("filming");
@@ -52,7 +57,7 @@ beforeEach(() => {
 
 const findInWindow = () =>
 	getMenus(editor)
-		.find(([title]) => title === "File")![1]
+		.find(([title]) => title === "File")![1](null)
 		.find((row) => row?.text === "Fly the Kite");
 
 function findInNativeMenu(menu = "File", text = "Fly the Kite") {
@@ -103,6 +108,38 @@ test("its keys belong to the text that is typed, and to nobody else's keys", () 
 	expect(press(",", { code: "KeyK" }), "where a comma is printed on that key").toBe(false);
 });
 
+test("menus offer what is possible when they open, and one command that fails takes no other with it", () => {
+	const lines: string[] = [];
+	Object.assign(editor.layout, { console: { error: (line: string) => lines.push(line) } });
+	const menus = new Map(getMenus(editor));
+	const isOn = (title: string, text: string, focused: Element | null = null) => {
+		const rows = menus.get(title)!(focused).flatMap((row) => [row, ...(row?.rows ?? [])]);
+		return !rows.find((row) => row?.text === text)!.disabled;
+	};
+	const isAnyOn = () => [isOn("Add", "Transform Node"), isOn("Preview", "720p"), isOn("Edit", "Undo"), isOn("Edit", "Paste")];
+	registerUndoRedo({ undo() {}, redo() {} });
+	expect(isAnyOn()).toEqual([true, true, true, true]);
+	setActivity("running");
+	expect(isAnyOn()).toEqual([false, false, false, true]);
+	setActivity("editing");
+	clearUndoRedo();
+	expect(isAnyOn()).toEqual([true, true, false, true]);
+	expect(isOn("Edit", "Undo", {} as Element), "while a text is typed").toBe(true);
+
+	registerCommands({
+		"fly-kite": {
+			isEnabled() {
+				throw new Error("no weather");
+			},
+			run: () => flights.push("up"),
+		},
+	});
+	onTestFinished(() => registerCommands({ "fly-kite": kite }));
+	expect([isOn("File", "Fly the Kite"), isOn("File", "Save")]).toEqual([false, true]);
+	expect(press("k")).toBe(false);
+	expect([flights, lines[0]]).toEqual([[], expect.stringContaining("no weather")]);
+});
+
 test.each([
 	[false, false, undefined],
 	[true, false, false],
@@ -110,7 +147,7 @@ test.each([
 ])("experimental features %s, assistant open %s: both menus say so", (enableExperimentalFeatures, assistantOpen, mark) => {
 	Object.assign(editor.state, { enableExperimentalFeatures, assistantOpen });
 	const inWindow = getMenus(editor)
-		.find(([title]) => title === "Views")![1]
+		.find(([title]) => title === "Views")![1](null)
 		.find((row) => row?.text === "AI Assistant");
 	const native = findInNativeMenu("Views", "AI Assistant");
 	expect([inWindow?.isChecked, native && (native.checked ?? false)]).toEqual([mark, mark]);

@@ -4,6 +4,7 @@ import type { CommandItem } from "../tools/commands/command-item.ts";
 import { getMenuItems } from "../tools/commands.ts";
 import { isDomTextInputFocused } from "../tools/dom.ts";
 import { arePressed, describeKeys, type Keys } from "../tools/keys.ts";
+import { reasonOf } from "../tools/reason.ts";
 import { getAddCommands } from "./commands/add.ts";
 import type { Editor } from "./main.tsx";
 import { areKeysResting } from "./resting-keys.ts";
@@ -17,6 +18,8 @@ export interface Command extends Keys {
 	/** Panels are reached now, not before: an error may have replaced one since the menu was made. */
 	run(editor: Editor): unknown;
 	isEnabled?(editor: Editor): boolean;
+	/** The menu shows it as off, for want of anything to do. Its keys reach it all the same, and the text that is typed. */
+	isIdle?(editor: Editor, isTyping: boolean): boolean;
 	/** Gives the item a check mark. */
 	isChecked?(editor: Editor): boolean;
 	isHidden?(editor: Editor): boolean;
@@ -64,10 +67,20 @@ export function getCommandKeys(id: string): string | undefined {
 	return command && describeKeys(command);
 }
 
+/** One that can't tell is off, and takes nothing else with it. */
+export function isCommandEnabled(editor: Editor, command: Command): boolean {
+	try {
+		return command.isEnabled?.(editor) ?? true;
+	} catch (error) {
+		editor.layout.console.error(`A command can't tell whether it may run, so it is off: ${reasonOf(error)}`);
+		return false;
+	}
+}
+
 /** Menus of the system reach here whatever lies over the window. */
 export function runCommand(editor: Editor, id: string): void {
 	const command = findCommand(id);
-	if (command && !isFilming() && (command.isEnabled?.(editor) ?? true)) {
+	if (command && !isFilming() && isCommandEnabled(editor, command)) {
 		void command.run(editor);
 	}
 }
@@ -76,7 +89,7 @@ export function runCommand(editor: Editor, id: string): void {
 export function handleCommandKeys(editor: Editor, event: KeyboardEvent): void {
 	const inMenus = new Set(getMenuItems().map(({ id }) => id));
 	const command = getCommands().find((command) => (command.isSceneKey || !inMenus.has(command.id)) && arePressed(command, event));
-	if (!command || areKeysResting() || (command.isSceneKey && isDomTextInputFocused()) || !(command.isEnabled?.(editor) ?? true)) {
+	if (!command || areKeysResting() || (command.isSceneKey && isDomTextInputFocused()) || !isCommandEnabled(editor, command)) {
 		return;
 	}
 	event.preventDefault();

@@ -7,14 +7,16 @@ export function isDomElementFocusable(element: Element | null | undefined): bool
 /** Inputs that hold no text: their keys don't clash with the editor's. */
 const textlessInputs = new Set(["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"]);
 
-/** The user types: keys such as Delete, Ctrl+Z or the camera's belong to the text. */
-export function isDomTextInputFocused(): boolean {
-	const focused = document.activeElement;
-	if (focused instanceof HTMLInputElement || focused instanceof HTMLTextAreaElement) {
-		return !focused.readOnly && !focused.disabled && !textlessInputs.has(focused.type);
+/** Somebody who has the keyboard there types a text. */
+export function isTextInput(element: Element | null): boolean {
+	if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
+		return !element.readOnly && !element.disabled && !textlessInputs.has(element.type);
 	}
-	return focused instanceof HTMLElement && focused.isContentEditable;
+	return element instanceof HTMLElement && element.isContentEditable;
 }
+
+/** The user types: keys such as Delete, Ctrl+Z or the camera's belong to the text. */
+export const isDomTextInputFocused = (): boolean => isTextInput(document.activeElement);
 
 /** Lets the field with the focus take what was typed, as if the user had left it. He can go on typing where he was. */
 export function commitTypedText(): void {

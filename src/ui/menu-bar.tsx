@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from "react";
+import { type ReactNode, type RefObject, useRef } from "react";
 import { Hindered } from "./hindered.tsx";
 import {
 	Menubar,
@@ -30,16 +30,19 @@ export type MenuRow = {
 	isHeading?: boolean;
 } | null;
 
+/** Computed when the menu opens, for whoever has the keyboard and gets it back, or as they are. */
+type MenuRows = MenuRow[] | ((focused: Element | null) => MenuRow[]);
+
 interface RowsProps {
-	/** Computed when the menu opens, or as they are. */
-	rows: MenuRow[] | (() => MenuRow[]);
+	rows: MenuRows;
+	focused: RefObject<Element | null>;
 	renderRow(row: MenuRow, index: number): ReactNode;
 }
 
-const Rows = ({ rows, renderRow }: RowsProps) => (typeof rows === "function" ? rows() : rows).map(renderRow);
+const Rows = ({ rows, focused, renderRow }: RowsProps) => (typeof rows === "function" ? rows(focused.current) : rows).map(renderRow);
 
 /** The menus of the window. Whoever had the keyboard gets it back: a camera goes on flying, a text is typed on. */
-export function MenuBar({ menus }: { menus: [title: string, rows: MenuRow[] | (() => MenuRow[])][] }) {
+export function MenuBar({ menus }: { menus: [title: string, rows: MenuRows][] }) {
 	const focused = useRef<HTMLElement | null>(null);
 	const chosen = useRef<MenuRow>(null);
 
@@ -107,7 +110,7 @@ export function MenuBar({ menus }: { menus: [title: string, rows: MenuRow[] | ((
 				<MenubarMenu key={title}>
 					<MenubarTrigger onPointerDown={rememberFocus}>{title}</MenubarTrigger>
 					<MenubarContent onCloseAutoFocus={giveFocusBack}>
-						<Rows rows={rows} renderRow={renderRow} />
+						<Rows rows={rows} focused={focused} renderRow={renderRow} />
 					</MenubarContent>
 				</MenubarMenu>
 			))}

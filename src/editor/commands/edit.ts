@@ -5,23 +5,32 @@ import type { Command } from "../commands.ts";
 import { removeNodes } from "../edits/remove.ts";
 import { doKeysMeanScene, isStepMeant, selectAll } from "../own-keys.ts";
 
+type Way = "undo" | "redo";
+
 /** Who works in a tab with a file of its own doesn't mean what he has done in the scene before. */
-function takeStep(way: "undo" | "redo"): void {
+function hasStep(way: Way): boolean {
 	const step = getNextStep(way);
-	if (step && !isStepMeant(step)) {
-		system.beep();
-	} else {
+	return step !== undefined && isStepMeant(step);
+}
+
+function takeStep(way: Way): void {
+	if (hasStep(way)) {
 		way === "undo" ? undo() : redo();
+	} else {
+		system.beep();
 	}
 }
 
 const undoStep = () => editText("undo", () => takeStep("undo"));
 
+/** Texts have steps of their own, of which only the browser knows. */
+const hasNoStep = (way: Way) => (_: unknown, isTyping: boolean) => !isTyping && !hasStep(way);
+
 export const commands: Record<string, Command> = {
-	undo: { run: undoStep },
+	undo: { isIdle: hasNoStep("undo"), run: undoStep },
 	// Whoever still holds Shift from the last click means the same. macOS has these keys for Redo.
 	"undo-with-shift": { text: "Undo", keys: "CommandOrControl+Shift+Z", macKeys: "", isSceneKey: true, run: undoStep },
-	redo: { run: () => editText("redo", () => takeStep("redo")) },
+	redo: { isIdle: hasNoStep("redo"), run: () => editText("redo", () => takeStep("redo")) },
 	"select-all": { run: () => editText("selectAll", selectAll) },
 	// Whoever has the keyboard hears of it, as by the keys.
 	copy: { run: () => document.execCommand("copy") },

@@ -1,10 +1,15 @@
+import { isPlaying } from "../../tools/activity.ts";
 import { screenshotSizes } from "../../tools/commands/preview.ts";
 import { saveSceneScreenshot } from "../../tools/scene/screenshot.ts";
 import type { Command } from "../commands.ts";
 
 const screenshots = screenshotSizes.map(({ width, height }): [string, Command] => [
 	`screenshot-${width}x${height}`,
-	{ run: ({ layout: { preview } }) => preview.scene && saveSceneScreenshot(preview.scene, { width, height }) },
+	{
+		// It shows the edited scene, which nobody draws meanwhile.
+		isEnabled: () => !isPlaying(),
+		run: ({ layout: { preview } }) => preview.scene && saveSceneScreenshot(preview.scene, { width, height }),
+	},
 ]);
 
 export const commands: Record<string, Command> = {
@@ -15,7 +20,7 @@ export const commands: Record<string, Command> = {
 	"edit-camera": {
 		run: ({ layout }) => {
 			const { inspector, preview } = layout;
-			inspector.setEditedObject(preview.scene?.activeCamera ?? null);
+			inspector.setEditedObject(preview.shownScene?.activeCamera ?? null);
 			inspector.showTab("entity");
 			layout.selectTab("inspector");
 		},

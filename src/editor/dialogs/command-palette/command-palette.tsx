@@ -9,7 +9,7 @@ import { onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { isLinked } from "../../../tools/scene/contents.ts";
 import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../../../ui/command.tsx";
 import { addObject, getAddGroups } from "../../commands/add.ts";
-import { getCommands } from "../../commands.ts";
+import { getCommands, isCommandEnabled } from "../../commands.ts";
 import { selectObject } from "../../edits/select-object.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
@@ -56,7 +56,7 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 					key: command.id,
 					text: command.text,
 					icon: command.icon,
-					isDisabled: !(command.isEnabled?.(editor) ?? true),
+					isDisabled: !isCommandEnabled(editor, command),
 					run: () => command.run(editor),
 				}));
 		const added = getAddGroups({ lightsFirst: true })
@@ -108,7 +108,7 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 
 	private _refreshEntities() {
 		const { editor } = this.props;
-		const scene = editor.layout.preview.scene;
+		const scene = editor.layout.preview.shownScene;
 		if (!scene) {
 			return;
 		}

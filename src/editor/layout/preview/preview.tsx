@@ -112,6 +112,11 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		return this._renderScene;
 	}
 
+	/** What tree, inspector and commands mean: the scene of a game that runs, else the edited one. */
+	get shownScene(): Scene | null {
+		return (isGameRunning() ? this.play?.scene : this.scene) ?? null;
+	}
+
 	get lastPickingInfo() {
 		return this._pointer.lastPickingInfo;
 	}
@@ -187,9 +192,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 	/** Brings an object into view; without one, the first selected object of the scene tree. */
 	focusObject(object?: unknown): void {
 		const focused = object ?? this.props.editor.layout.graph.getSelectedNodes()[0]?.nodeData;
-		const scene = this.play?.scene ?? this.scene;
-		if (scene && focused) {
-			focusObject(scene, focused);
+		if (this.shownScene && focused) {
+			focusObject(this.shownScene, focused);
 		}
 	}
 

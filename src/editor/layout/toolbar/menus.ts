@@ -1,17 +1,21 @@
-import type { CommandItem, MenuHeading, SubMenu } from "../../../tools/commands/command-item.ts";
+import type { CommandItem, Menu, MenuHeading, SubMenu } from "../../../tools/commands/command-item.ts";
 import { isAddMenu, menus } from "../../../tools/commands.ts";
+import { isTextInput } from "../../../tools/dom.ts";
 import { describeKeys } from "../../../tools/keys.ts";
 import type { EditorMenuOptions } from "../../../tools/messages.ts";
 import type { MenuRow } from "../../../ui/menu-bar.tsx";
 import { getAddGroups } from "../../commands/add.ts";
-import { findCommand, getCommands, runCommand } from "../../commands.ts";
+import { findCommand, getCommands, isCommandEnabled, runCommand } from "../../commands.ts";
 import type { Editor } from "../../main.tsx";
 
 /**
- * The menus of the window, for systems whose windows show no native ones. Keys are only shown here: the native menu and
- * the editor's root bind them.
+ * The menus of the window, for systems whose windows show no native ones. What they offer is worked out when they open. Keys are
+ * only shown here: the native menu and the editor's root bind them.
  */
-export function getMenus(editor: Editor): [string, MenuRow[]][] {
+export const getMenus = (editor: Editor): [title: string, getRows: (focused: Element | null) => MenuRow[]][] =>
+	menus.filter(({ only }) => only !== "native").map((menu) => [menu.title, (focused) => getRows(editor, menu, isTextInput(focused))]);
+
+function getRows(editor: Editor, menu: Menu, isTyping: boolean): MenuRow[] {
 	const makeRow = (line: Pick<CommandItem, "id" | "text"> | SubMenu | MenuHeading): MenuRow => {
 		if ("heading" in line) {
 			return { text: line.heading, isHeading: true };
@@ -24,7 +28,7 @@ export function getMenus(editor: Editor): [string, MenuRow[]][] {
 		return {
 			text: window?.text ?? text,
 			shortcut: window?.remark ?? describeKeys(keys),
-			disabled: !(command?.isEnabled?.(editor) ?? true),
+			disabled: command?.isIdle?.(editor, isTyping) || !command || !isCommandEnabled(editor, command),
 			isChecked: command?.isChecked?.(editor),
 			action: () => runCommand(editor, id),
 		};
@@ -32,12 +36,8 @@ export function getMenus(editor: Editor): [string, MenuRow[]][] {
 	const isShown = (line: CommandItem | SubMenu | MenuHeading) =>
 		!("id" in line) || (line.only !== "native" && !findCommand(line.id)?.isHidden?.(editor));
 
-	return menus
-		.filter(({ only }) => only !== "native")
-		.map((menu) => {
-			const groups = isAddMenu(menu) ? getAddGroups().map(({ commands }) => commands) : menu.groups.map((group) => group.filter(isShown));
-			return [menu.title, groups.flatMap((group, index): MenuRow[] => [...(index > 0 ? [null] : []), ...group.map(makeRow)])];
-		});
+	const groups = isAddMenu(menu) ? getAddGroups().map(({ commands }) => commands) : menu.groups.map((group) => group.filter(isShown));
+	return groups.flatMap((group, index): MenuRow[] => [...(index > 0 ? [null] : []), ...group.map(makeRow)]);
 }
 
 /** What the native menu shows of this window. */
