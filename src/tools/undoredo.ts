@@ -1,6 +1,6 @@
 import { system } from "desktop-shell/page";
 import { Observable } from "korvale";
-import { isGameRunning } from "./activity.ts";
+import { isGameRunning, isOfGame } from "./activity.ts";
 import { isDisposed } from "./disposed.ts";
 import { setInspectorEffectivePropertyValue } from "./property.ts";
 
@@ -150,9 +150,11 @@ export function registerSimpleUndoRedo(configuration: SimpleUndoRedoConfiguratio
 	registerUndoRedo({ objects: [object], kept, undo: () => write(kept.oldValue), redo: () => write(kept.newValue), onLost, executeRedo });
 }
 
-/** Something of the scene has changed by what is no step of the history. */
-export function noteOtherEdit({ isShown = false } = {}): void {
-	otherEdits++;
+/** Something of the scene has changed by what is no step of the history. A game's object loses nothing when the window closes. */
+export function noteOtherEdit({ isShown = false, object = null }: { isShown?: boolean; object?: unknown } = {}): void {
+	if (!isOfGame(object)) {
+		otherEdits++;
+	}
 	onEditedObservable.notify({ isShown });
 }
 

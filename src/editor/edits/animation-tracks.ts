@@ -137,5 +137,5 @@ export function appendTracks(object: AnimatedObject, tracks: readonly Animation[
 		turnByAngles(object, track.targetProperty);
 	}
 	object.animations.push(...tracks);
-	tellFollowers();
+	tellFollowers(object);
 }

@@ -34,7 +34,7 @@ export function runListedEdit(edit: Edit): void {
 	}
 }
 
-/** Says that objects have changed by what is no step of the history, such as the switch of a row. */
-export function tellFollowers(): void {
-	noteOtherEdit();
+/** Says that an object, and maybe others of its scene, have changed by what is no step of the history, such as the switch of a row. */
+export function tellFollowers(object: object): void {
+	noteOtherEdit({ object });
 }

@@ -24,7 +24,7 @@ export function mergeMeshes(editor: EditorWindow, meshes: Mesh[], parent: Node |
 			}
 			merged.parent = parent;
 			takeShadows(merged, meshes);
-			tellFollowers();
+			tellFollowers(merged);
 		}
 	} catch (error) {
 		editor.layout.console.error(`The meshes could not be merged: ${reasonOf(error)}`);

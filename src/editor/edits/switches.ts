@@ -25,7 +25,7 @@ export function toggleLocked(editor: EditorWindow, object: GraphObject): void {
 			locked ? camera.detachControl() : camera.attachControl(true);
 		}
 	}
-	tellFollowers();
+	tellFollowers(object);
 }
 
 export function toggleSerializable(editor: EditorWindow, object: GraphObject): void {
@@ -34,7 +34,7 @@ export function toggleSerializable(editor: EditorWindow, object: GraphObject): v
 	for (const node of nodes) {
 		setNodeSerializable(node, serializable);
 	}
-	tellFollowers();
+	tellFollowers(object);
 }
 
 /** A click on one of several selected nodes switches them all to the same state. */
@@ -47,5 +47,5 @@ export function toggleEnabled(editor: EditorWindow, clicked: GraphObject & { isE
 	for (const node of switched) {
 		node.setEnabled(enabled);
 	}
-	tellFollowers();
+	tellFollowers(clicked);
 }

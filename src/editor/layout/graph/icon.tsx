@@ -34,7 +34,7 @@ export function EditorGraphIcon({ editor, row }: { editor: EditorWindow; row: Gr
 	const layer: PlainRecord | undefined = object.getScene()?.layers.find(({ texture }) => texture === object);
 	const toggle = () => {
 		layer!.isEnabled = !layer!.isEnabled;
-		tellFollowers();
+		tellFollowers(object);
 	};
 	return layer ? (
 		<Toggle isOn={layer.isEnabled} onToggle={toggle}>

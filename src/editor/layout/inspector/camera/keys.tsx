@@ -8,7 +8,7 @@ import { EditorInspectorSectionField } from "../../../fields/section.tsx";
 export function CameraKeys({ object: camera }: { object: FreeCamera }) {
 	const redraw = useRedraw();
 	const change = () => {
-		noteOtherEdit({ isShown: true });
+		noteOtherEdit({ isShown: true, object: camera });
 		redraw();
 	};
 	return (

@@ -8,22 +8,22 @@ const opened = new WeakSet<SubSurfaceConfiguration>();
 
 /** Shows the rows of what light does inside a surface. Turned off, it ends what light did there. */
 class SubSurfaceSwitch {
-	constructor(private readonly subSurface: SubSurfaceConfiguration) {}
+	constructor(private readonly material: PBRMaterial) {}
 
 	get isEnabled(): boolean {
-		const { subSurface } = this;
+		const { subSurface } = this.material;
 		return opened.has(subSurface) || subSurface.isRefractionEnabled || subSurface.isTranslucencyEnabled;
 	}
 
 	set isEnabled(isEnabled: boolean) {
-		const { subSurface } = this;
+		const { subSurface } = this.material;
 		if (isEnabled) {
 			opened.add(subSurface);
 		} else {
 			opened.delete(subSurface);
 			subSurface.isRefractionEnabled = false;
 			subSurface.isTranslucencyEnabled = false;
-			noteOtherEdit({ isShown: true });
+			noteOtherEdit({ isShown: true, object: this.material });
 		}
 	}
 }
@@ -79,6 +79,6 @@ const rows: Row<SubSurfaceConfiguration>[] = [
 ];
 
 export const subSurfaceRows: Row<PBRMaterial>[] = [
-	on(({ subSurface }) => new SubSurfaceSwitch(subSurface), [{ kind: "switch", label: "Enabled", property: "isEnabled", noUndoRedo: true }]),
-	on(({ subSurface }) => (new SubSurfaceSwitch(subSurface).isEnabled ? subSurface : null), rows),
+	on((material) => new SubSurfaceSwitch(material), [{ kind: "switch", label: "Enabled", property: "isEnabled", noUndoRedo: true }]),
+	on((material) => (new SubSurfaceSwitch(material).isEnabled ? material.subSurface : null), rows),
 ];

@@ -88,7 +88,7 @@ class Collider {
 
 	/** The tree has other rows now. The inspector stays as it is, under the pointer. */
 	private _tell() {
-		noteOtherEdit({ isShown: true });
+		noteOtherEdit({ isShown: true, object: this._mesh });
 		this._redraw();
 	}
 }

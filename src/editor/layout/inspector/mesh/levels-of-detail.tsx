@@ -86,7 +86,7 @@ function Level({ mesh, onRemove }: { mesh: Mesh | null; onRemove: () => void }) 
 						disabled={!mesh}
 						onCheckedChange={() => {
 							setNodeSerializable(mesh!, !isExported); // disabled without one
-							tellFollowers();
+							tellFollowers(mesh!);
 							redraw();
 						}}
 					/>

@@ -97,7 +97,7 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 	};
 	const toggleDebugOnly = () => {
 		script.debugOnly = !script.debugOnly;
-		noteOtherEdit({ isShown: true });
+		noteOtherEdit({ isShown: true, object });
 		redraw();
 	};
 	return (

@@ -44,13 +44,13 @@ const editors: { [T in Configuration["type"]]: MakeRow<T> } = {
 	color4: (common, configuration, saved) => openColor(common, configuration, openComponents(saved, new Color4(), ["r", "g", "b", "a"])),
 	keymap: ({ label }) => ({
 		kind: "component",
-		component: ({ object }) => (
+		component: ({ object, editor }) => (
 			<EditorInspectorKeyField
 				label={label}
 				value={object.value ? String(object.value) : ""}
 				onChange={(code) => {
 					object.value = code;
-					noteOtherEdit({ isShown: true });
+					noteOtherEdit({ isShown: true, object: editor.layout.inspector.state.editedObject });
 				}}
 			/>
 		),

@@ -21,7 +21,7 @@ export function ScriptInspectorComponent({ editor, object }: { editor: EditorWin
 				getKey={getObjectKey}
 				onReorder={(scripts) => {
 					object.metadata!["scripts"] = scripts;
-					noteOtherEdit({ isShown: true });
+					noteOtherEdit({ isShown: true, object });
 					redraw();
 				}}
 				renderItem={(script) => (

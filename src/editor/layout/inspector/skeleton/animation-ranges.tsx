@@ -15,7 +15,7 @@ export function AnimationRanges({ object: skeleton }: { object: Skeleton }) {
 	const redraw = useRedraw();
 	const change = (edit: () => void) => {
 		edit();
-		tellFollowers();
+		tellFollowers(skeleton);
 		redraw();
 	};
 	const add = async () => {

@@ -55,7 +55,7 @@ export function SoundFile({ editor, object: node }: { editor: EditorWindow; obje
 			toast.error("The sound can't be loaded", { description: reason });
 		}
 		// The settings come and go with the sound.
-		tellFollowers();
+		tellFollowers(node);
 	});
 	const { soundRelativePath: path, sound } = node;
 	const isPlaying = sound?.state === SoundState.Started;

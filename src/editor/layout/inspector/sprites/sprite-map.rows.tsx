@@ -25,7 +25,7 @@ function Atlas({ editor, object: node }: { editor: EditorWindow; object: SpriteM
 	}, [node, redraw]);
 	const take = async (path: string) => {
 		await node.buildFromAbsolutePath(path);
-		tellFollowers();
+		tellFollowers(node);
 	};
 	return <AtlasZone editor={editor} path={node.atlasJsonRelativePath} onDrop={take} />;
 }

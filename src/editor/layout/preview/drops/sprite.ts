@@ -41,5 +41,5 @@ export function dropSprite(editor: EditorWindow, dragged: string, { point }: Dro
 		sprite.cellIndex = Number(cellIndex) || 0;
 	}
 	preview.gizmo.setAttachedObject(sprite);
-	noteOtherEdit({ isShown: true });
+	noteOtherEdit({ isShown: true, object: sprite });
 }

@@ -31,7 +31,7 @@ export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
 		} else {
 			water.removeFromRenderList(mesh);
 		}
-		noteOtherEdit({ isShown: true });
+		noteOtherEdit({ isShown: true, object: water });
 		redraw();
 	};
 	const mirrored = new Set(water.reflectionTexture?.renderList);

@@ -57,7 +57,7 @@ export async function mergeIntoOrm(editor: EditorWindow, material: PBRMaterial):
 	material.useMetallnessFromMetallicTextureBlue ||= reflectance !== null;
 	// Without a picture of its own, red still holds what the metallic texture had there.
 	material.useAmbientOcclusionFromMetallicTextureRed ||= ambient !== null;
-	tellFollowers();
+	tellFollowers(material);
 	return true;
 }
 
@@ -77,7 +77,7 @@ export async function mergeIntoSpecularGlossiness(editor: EditorWindow, material
 	material.microSurfaceTexture = null;
 	material.reflectivityTexture = merged;
 	material.useMicroSurfaceFromReflectivityMapAlpha = true;
-	tellFollowers();
+	tellFollowers(material);
 	return true;
 }
 

@@ -59,18 +59,19 @@ export function mergeGroups(scene: Scene, name: string, groups: readonly Animati
 	for (const { animation, target } of groups.flatMap(({ targetedAnimations }) => targetedAnimations)) {
 		merged.addTargetedAnimation(animation, target);
 	}
-	noteOtherEdit({ isShown: true });
+	noteOtherEdit({ isShown: true, object: scene });
 	return merged;
 }
 
 /** Gives some of the groups another order among themselves. Those that a search hides stay where they are. */
-export function reorderGroups({ animationGroups }: Scene, order: readonly AnimationGroup[]): void {
+export function reorderGroups(scene: Scene, order: readonly AnimationGroup[]): void {
+	const { animationGroups } = scene;
 	const moved = new Set(order);
 	const places = [...animationGroups.keys()].filter((place) => moved.has(animationGroups[place]!));
 	for (const [index, place] of places.entries()) {
 		animationGroups[place] = order[index]!;
 	}
-	noteOtherEdit({ isShown: true });
+	noteOtherEdit({ isShown: true, object: scene });
 }
 
 /** What is selected after a click. A range reaches from the group that was selected last, over hidden ones too. */
