@@ -143,6 +143,9 @@ async function begin(): Promise<User> {
 	return user;
 }
 
+/** Lists whose order means nothing. */
+const sortedById = ["renderList", "rendering", "lights"];
+
 /** All files of the project. In place of ids and numbers, which are new each time, stand the names of what has them. */
 async function readSaved({ editor }: User): Promise<Record<string, string[]>> {
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
@@ -162,9 +165,11 @@ async function readSaved({ editor }: User): Promise<Record<string, string[]>> {
 	const replaceText = (text: string) => text.replace(/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}/g, (id) => names.get(id) ?? "<somebody>");
 	const replace = (value: unknown, key = ""): unknown => {
 		if (typeof value === "object" && value !== null) {
-			return Array.isArray(value)
-				? value.map((item) => replace(item, key))
-				: Object.fromEntries(Object.entries(value).flatMap(([key, inner]) => (isLink(key, inner) ? [] : [[key, replace(inner, key)]])));
+			if (Array.isArray(value)) {
+				const list = value.map((item) => replace(item, key));
+				return sortedById.includes(key) ? list.sort((a, b) => (JSON.stringify(a) < JSON.stringify(b) ? -1 : 1)) : list;
+			}
+			return Object.fromEntries(Object.entries(value).flatMap(([key, inner]) => (isLink(key, inner) ? [] : [[key, replace(inner, key)]])));
 		}
 		return typeof value === "string" ? replaceText(value) : /ids?$/i.test(key) && value ? (names.get(value) ?? "<somebody>") : value;
 	};
