@@ -1,8 +1,8 @@
 import { paths } from "desktop-shell/page";
 import type { Node, PlainRecord } from "korvale";
-import { getScripts } from "../editor/layout/inspector/script/attach.ts";
+import { fillFresh, getScripts } from "../editor/layout/inspector/script/attach.ts";
 import { readProperties } from "../editor/layout/inspector/script/find-properties.ts";
-import { computeDefaultValuesForObject, type ScriptAttachment, scriptValues } from "../editor/layout/inspector/script/tools.ts";
+import { readScriptValue, type ScriptAttachment } from "../editor/layout/inspector/script/tools.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { isProjectTrusted } from "../tools/project-trust.ts";
 import { reasonOf } from "../tools/reason.ts";
@@ -27,11 +27,8 @@ export const getScriptKey = (absolutePath: string): string => paths.relative(pat
 export const findAttachment = (node: Node, key: string): ScriptAttachment | undefined =>
 	getScripts(node)?.find((script) => script.key === key);
 
-/**
- * Compiles an attached script, brings its saved values in line with the properties that it shows, and answers these. Fails when
- * it can't be compiled or run.
- */
-export async function updateScriptValues(script: ScriptAttachment): Promise<ScriptProperty[]> {
+/** Compiles an attached script, and answers the properties that it shows. Fails when it can't be compiled or run. */
+export async function findAttachedProperties(script: ScriptAttachment): Promise<ScriptProperty[]> {
 	const path = `${sourceFolder}/${script.key}`;
 	const source = await resolveScriptPath(path);
 	if (!(await isProjectTrusted(getProjectFolder()))) {
@@ -43,15 +40,16 @@ export async function updateScriptValues(script: ScriptAttachment): Promise<Scri
 	if (problem) {
 		throw new Error(`The properties of "${path}" can't be read: ${problem}`);
 	}
-	computeDefaultValuesForObject(script, output ?? []);
+	fillFresh(script, output ?? []);
 	return output ?? [];
 }
 
 /** What an agent reads of the properties that a script shows. */
 export const getScriptProperties = (script: ScriptAttachment, properties: readonly ScriptProperty[]): PlainRecord[] =>
-	properties.map(({ propertyKey, label, configuration }) => {
+	properties.map((property) => {
+		const { propertyKey, label, configuration } = property;
 		const { type, description, entityType, assetType, typeRestriction, min, max } = configuration as PlainRecord; // types have some of them
-		const saved = script[scriptValues]?.[propertyKey]?.value ?? null;
+		const saved = readScriptValue(script, property);
 		const value = type === "texture" ? ((saved as PlainRecord | null)?.["name"] ?? null) : saved;
 		return { key: propertyKey, type, label, description, entityType, assetType, typeRestriction, min, max, value };
 	});
@@ -60,10 +58,9 @@ export const getScriptProperties = (script: ScriptAttachment, properties: readon
 export async function getAttachedScriptDescription(script: ScriptAttachment): Promise<PlainRecord> {
 	const description = { path: `${sourceFolder}/${script.key}`, enabled: script.enabled };
 	try {
-		const properties = await updateScriptValues(script);
+		const properties = await findAttachedProperties(script);
 		return { ...description, properties: getScriptProperties(script, properties) };
 	} catch (error) {
-		script[scriptValues] ??= {};
 		return { ...description, properties: [], compileError: reasonOf(error) };
 	}
 }

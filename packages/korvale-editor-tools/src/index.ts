@@ -27,7 +27,7 @@ export {
 	scriptsDictionary,
 } from "./scripts/run-scripts.ts";
 export { scriptAssetsCache } from "./scripts/script-assets.ts";
-export type { ScriptAttachmentValue } from "./scripts/script-values.ts";
+export { getUsualScriptValue, type ScriptAttachmentValue } from "./scripts/script-values.ts";
 export * from "./scripts/visible-in-inspector.ts";
 export { getPlacedSound } from "./sounds.ts";
 export {

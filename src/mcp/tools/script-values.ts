@@ -11,7 +11,7 @@ import type { HandlersOf } from "../handler.ts";
 import { getKeyDescription } from "../keys.ts";
 import { checkIsThere, resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
-import { findAttachment, getScriptKey, getScriptProperties, resolveScriptPath, sourceFolder, updateScriptValues } from "../scripts.ts";
+import { findAttachedProperties, findAttachment, getScriptKey, getScriptProperties, resolveScriptPath, sourceFolder } from "../scripts.ts";
 import { showChanged } from "../show.ts";
 
 function getNumber(value: unknown): number {
@@ -157,12 +157,12 @@ export const scriptValuesHandlers: HandlersOf<typeof scriptValuesTools> = {
 		if (!script) {
 			throw new Error(`Script "${path}" is not attached to node "${node.name}".`);
 		}
-		const properties = await updateScriptValues(script);
+		const properties = await findAttachedProperties(script);
 		checkIsThere(node);
 		const property = findProperty(properties, path, key);
 		const converted = await getScriptPropertyValue(scene, property, value);
 		checkIsThere(node);
-		new SavedValue(script, property).value = converted;
+		new SavedValue(script, property, properties).value = converted;
 		showChanged(editor, node);
 		const description = { path: `${sourceFolder}/${scriptKey}`, properties: getScriptProperties(script, properties) };
 		return { ...toNodeSummary(node), script: description };

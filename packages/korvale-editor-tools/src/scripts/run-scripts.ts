@@ -1,7 +1,7 @@
 import { type Scene, WarnOnce } from "korvale";
 import { preloadScriptAssets } from "./script-assets.ts";
-import { makeScriptValue, type ScriptAttachmentValue } from "./script-values.ts";
-import { getVisibleInInspector } from "./visible-in-inspector.ts";
+import { getUsualScriptValue, makeScriptValue, type ScriptAttachmentValue, type ScriptPlace } from "./script-values.ts";
+import { getVisibleInInspector, type VisibleInInspectorEntry } from "./visible-in-inspector.ts";
 
 /** A script on an object, as its metadata holds it. */
 export interface ScriptAttachment {
@@ -111,16 +111,35 @@ export function _preloadScriptsAssets(objects: readonly object[], scriptsMap: Sc
 	return preloadScriptAssets(paths, scene, rootUrl);
 }
 
+type Values = ScriptAttachment["values"];
+
+/** What was saved for a property that the script no longer shows stays away from it: its name may mean something else by now. */
+function setValues(
+	instance: Record<string, unknown>,
+	values: Values = {},
+	shown: readonly VisibleInInspectorEntry[] | null,
+	place: Omit<ScriptPlace, "configuration">,
+): void {
+	for (const [name, value] of Object.entries(values)) {
+		const configuration = shown?.find(({ propertyKey }) => propertyKey === name)?.configuration;
+		if (configuration || (!shown && typeof instance[name] !== "function")) {
+			instance[name] = makeScriptValue(value, { ...place, configuration });
+		}
+	}
+	for (const { propertyKey, configuration } of shown ?? []) {
+		if (instance[propertyKey] === undefined) {
+			const usual = { type: configuration.type, value: getUsualScriptValue(configuration) };
+			instance[propertyKey] = makeScriptValue(usual, { ...place, configuration });
+		}
+	}
+}
+
 /** Makes the scripts of an object and gives them their values. They start together with all others, in `startScripts`. */
 export function _applyScriptsForObject(scene: Scene, object: object, scriptsMap: ScriptsMap, rootUrl: string): RunningScript[] {
 	const made = getAttachments(object, scriptsMap).map(({ key, values }) => {
 		const module = scriptsMap[key] as ScriptModule;
 		const instance = call(key, object, () => makeInstance(key, module, object));
-		const shown = getVisibleInInspector(module.default);
-		for (const [property, value] of Object.entries(values ?? {})) {
-			const configuration = shown?.find(({ propertyKey }) => propertyKey === property)?.configuration;
-			(instance as Record<string, unknown>)[property] = makeScriptValue(value, { scene, object, rootUrl, configuration });
-		}
+		setValues(instance as Record<string, unknown>, values, getVisibleInInspector(module.default), { scene, object, rootUrl });
 		return { key, instance };
 	});
 	if (made.length > 0) {

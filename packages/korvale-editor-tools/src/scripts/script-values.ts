@@ -22,7 +22,7 @@ export interface ScriptAttachmentValue {
 	value: unknown;
 }
 
-interface Place {
+export interface ScriptPlace {
 	scene: Scene;
 	/** What the script is attached to. */
 	object: object;
@@ -31,10 +31,10 @@ interface Place {
 	configuration: VisibleInInspectorConfiguration | undefined;
 }
 
-type MakeLive = (value: never, place: Place) => unknown;
+type MakeLive = (value: never, place: ScriptPlace) => unknown;
 
 /** Nodes and particle systems are known by their id, sounds by that of their node, animation groups by their name. */
-function findEntity(value: string, { scene, object, configuration }: Place): unknown {
+function findEntity(value: string, { scene, object, configuration }: ScriptPlace): unknown {
 	if (configuration?.type === "entity" && configuration.entityType === "sound") {
 		const node = scene.getNodeById(value);
 		return node && getPlacedSound(node);
@@ -87,8 +87,28 @@ const makers: Record<string, MakeLive> = {
 	asset: (value: string, { scene }) => getScriptAsset(scene, value),
 };
 
+/** A property's value when neither the scene nor the script has one; null for objects and files, which no script can name beforehand. */
+export function getUsualScriptValue(configuration: VisibleInInspectorConfiguration): unknown {
+	const { min, max } = configuration as { min?: number; max?: number }; // some types have them
+	const limit = min ?? max ?? 0;
+	const usual: Record<VisibleInInspectorConfiguration["type"], unknown> = {
+		boolean: false,
+		number: limit,
+		string: "",
+		vector2: [limit, limit],
+		vector3: [limit, limit, limit],
+		color3: [1, 1, 1],
+		color4: [1, 1, 1, 1],
+		keymap: 0,
+		entity: null,
+		texture: null,
+		asset: null,
+	};
+	return usual[configuration.type] ?? null;
+}
+
 /** Turns a stored value into what a running script works with. Types without a maker are stored as they are. */
-export function makeScriptValue({ type, value }: ScriptAttachmentValue, place: Place): unknown {
+export function makeScriptValue({ type, value }: ScriptAttachmentValue, place: ScriptPlace): unknown {
 	if (value === null || value === undefined) {
 		return null;
 	}

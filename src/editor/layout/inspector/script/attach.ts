@@ -1,7 +1,8 @@
 import type { PlainRecord } from "korvale";
+import type { ScriptProperty } from "../../../../tools/script-worker.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import { runEdit } from "../../../edits/edit.ts";
-import { getScriptKey, type ScriptAttachment } from "./tools.ts";
+import { computeDefaultValuesForObject, getScriptKey, type ScriptAttachment } from "./tools.ts";
 
 // Edits of an object's list of scripts. Whatever order the list has by then, each finds its own attachment again.
 
@@ -32,19 +33,31 @@ export function attachScripts(object: Scripted, paths: readonly string[]): void 
 function attachScript(object: Scripted, key: string) {
 	// The same record each time: later steps of the history edit its values.
 	const script = {} as ScriptAttachment; // filled by `redo`
-	const fresh = { enabled: true, key };
+	const start = { enabled: true, key };
 	runEdit({
 		objects: [object],
-		kept: { scripts: [fresh] },
+		kept: { scripts: [start] },
 		redo() {
 			for (const name of Object.keys(script)) {
 				delete script[name as keyof ScriptAttachment];
 			}
-			Object.assign(script, fresh);
+			Object.assign(script, start);
+			noteFresh(script);
 			putIn(object, script);
 		},
 		undo: () => takeOut(object, script),
 	});
+}
+
+/** Attached here a moment ago. Their first values are part of that edit, and known once the script has run. */
+const fresh = new WeakSet<ScriptAttachment>();
+
+export const noteFresh = (script: ScriptAttachment): void => void fresh.add(script);
+
+export function fillFresh(script: ScriptAttachment, properties: readonly ScriptProperty[]): void {
+	if (fresh.delete(script)) {
+		computeDefaultValuesForObject(script, properties);
+	}
 }
 
 /** No step of the history by itself. */

@@ -15,10 +15,10 @@ import type { EditorWindow } from "../../../editor-window.ts";
 import { Rows } from "../../../fields/rows.tsx";
 import { hiddenWithoutFields, IsSearched, useIsFound, useIsSearching } from "../../../fields/search.ts";
 import { EditorInspectorSwitchField } from "../../../fields/switch.tsx";
-import { replaceScript, type Scripted } from "./attach.ts";
+import { fillFresh, replaceScript, type Scripted } from "./attach.ts";
 import { cachedScripts, findScriptProperties } from "./find-properties.ts";
 import { makePropertyRows } from "./property-rows.tsx";
-import { computeDefaultValuesForObject, getScriptsFolder, type ScriptAttachment } from "./tools.ts";
+import { getScriptsFolder, type ScriptAttachment } from "./tools.ts";
 
 interface InspectorScriptFieldProps {
 	script: ScriptAttachment;
@@ -37,7 +37,7 @@ function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePat
 	const [isTrusted, setTrusted] = useState(true);
 	const adopt = (properties: ScriptProperty[] | null) => {
 		if (properties) {
-			computeDefaultValuesForObject(script, properties);
+			fillFresh(script, properties);
 		}
 		return properties;
 	};

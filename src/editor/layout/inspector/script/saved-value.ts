@@ -1,23 +1,45 @@
 import type { Color3, Color4, Vector2, Vector3 } from "korvale";
 import type { ScriptProperty } from "../../../../tools/script-worker.ts";
-import { type ScriptAttachment, scriptValues } from "./tools.ts";
+import { alignScriptValues, readScriptValue, type ScriptAttachment, scriptValues } from "./tools.ts";
+
+interface EditedScript {
+	/** What the script shows, as far as anybody here knows. */
+	properties: readonly ScriptProperty[];
+	/** As they were before the first edit. */
+	before: ScriptAttachment["values"];
+}
+
+const edited = new WeakMap<ScriptAttachment, EditedScript>();
 
 /** The value of a script's property, as fields edit it. It lasts while the records around it are made anew. */
 export class SavedValue {
+	/** `properties`: all that the script shows. */
 	constructor(
 		private readonly _script: ScriptAttachment,
 		readonly property: ScriptProperty,
-	) {}
-
-	get value(): unknown {
-		return this._script[scriptValues]?.[this.property.propertyKey]?.value ?? null;
+		properties: readonly ScriptProperty[],
+	) {
+		edited.set(_script, { before: _script[scriptValues], ...edited.get(_script), properties });
 	}
 
+	get value(): unknown {
+		return readScriptValue(this._script, this.property);
+	}
+
+	/** Brings the script's other values in line, too. Once every edit is taken back, they are as they were. */
 	set value(value: unknown) {
+		const { _script: script } = this;
 		const { propertyKey, configuration } = this.property;
-		this._script[scriptValues] ??= {};
-		const values = this._script[scriptValues];
+		const { properties, before } = edited.get(script)!; // set by the constructor
+		const values = alignScriptValues(script[scriptValues], properties);
 		values[propertyKey] = { ...(values[propertyKey] ?? { type: configuration.type }), value };
+		if (JSON.stringify(values) !== JSON.stringify(alignScriptValues(before, properties))) {
+			script[scriptValues] = values;
+		} else if (before) {
+			script[scriptValues] = before;
+		} else {
+			delete script[scriptValues];
+		}
 	}
 }
 

@@ -1,4 +1,4 @@
-import type { ScriptAttachment as RunningAttachment, ScriptAttachmentValue } from "korvale-editor-tools";
+import { getUsualScriptValue, type ScriptAttachment as RunningAttachment, type ScriptAttachmentValue } from "korvale-editor-tools";
 import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
 import type { ScriptProperty } from "../../../../tools/script-worker.ts";
 
@@ -13,59 +13,65 @@ export const scriptValues = "values";
 
 type Configuration = ScriptProperty["configuration"];
 
-const getLimit = (configuration: Configuration) =>
-	("min" in configuration ? configuration.min : undefined) ?? ("max" in configuration ? configuration.max : undefined) ?? 0;
-
-interface PropertyType {
-	/** What values of the type are in files. */
-	kind: "boolean" | "number" | "string" | "list" | "object";
-	/** What counts without a value; null for objects and files, which no script can name beforehand. */
-	usual(configuration: Configuration): unknown;
-}
-
-const types: Record<Configuration["type"], PropertyType> = {
-	boolean: { kind: "boolean", usual: () => false },
-	number: { kind: "number", usual: getLimit },
-	string: { kind: "string", usual: () => "" },
-	vector2: { kind: "list", usual: (configuration) => Array(2).fill(getLimit(configuration)) },
-	vector3: { kind: "list", usual: (configuration) => Array(3).fill(getLimit(configuration)) },
-	color3: { kind: "list", usual: () => [1, 1, 1] },
-	color4: { kind: "list", usual: () => [1, 1, 1, 1] },
-	keymap: { kind: "number", usual: () => 0 },
-	entity: { kind: "string", usual: () => null },
-	texture: { kind: "object", usual: () => null },
-	asset: { kind: "string", usual: () => null },
+/** What values of each type are in files. */
+const kinds: Record<Configuration["type"], "boolean" | "number" | "string" | "list" | "object"> = {
+	boolean: "boolean",
+	number: "number",
+	string: "string",
+	vector2: "list",
+	vector3: "list",
+	color3: "list",
+	color4: "list",
+	keymap: "number",
+	entity: "string",
+	texture: "object",
+	asset: "string",
 };
 
 /** What was saved, else what the script says, else what is usual; of lists each component for itself. */
 function chooseValue({ configuration, defaultValue }: ScriptProperty, saved: unknown): unknown {
-	const { kind, usual } = types[configuration.type];
-	const last = usual(configuration);
+	const last = getUsualScriptValue(configuration);
 	// A value may have been saved when the property was of another type, whose fields and games can't read it.
-	const choices = [saved, last === null ? null : defaultValue].filter((value) => (Array.isArray(value) ? "list" : typeof value) === kind);
+	const choices = [saved, last === null ? null : defaultValue].filter(
+		(value) => (Array.isArray(value) ? "list" : typeof value) === kinds[configuration.type],
+	);
 	return Array.isArray(last)
 		? last.map((component, index) => (choices as unknown[][]).map((list) => list[index]).find((found) => found != null) ?? component)
 		: (choices[0] ?? last);
 }
 
+type Values = Record<string, ScriptAttachmentValue>;
+
+const getSaved = (saved: Values | undefined, key: string) => (saved && Object.hasOwn(saved, key) ? saved[key] : undefined);
+
+/** What a property shows and a game gets, whether or not it was ever saved. */
+export function readScriptValue(script: ScriptAttachment, property: ScriptProperty): unknown {
+	const value = getSaved(script[scriptValues], property.propertyKey)?.value;
+	return Object.hasOwn(kinds, property.configuration.type) ? chooseValue(property, value) : (value ?? null);
+}
+
 /**
- * Brings the saved values of a script in line with the properties that it shows today: what was saved stays, new ones begin
- * as the script says, those that are gone are forgotten.
+ * Saved values in line with the properties that a script shows today: what was saved stays, new ones begin as the script says,
+ * those that are gone are left out.
  */
-export function computeDefaultValuesForObject(script: ScriptAttachment, output: readonly ScriptProperty[]): void {
-	const saved = script[scriptValues] ?? {};
-	const values: Record<string, ScriptAttachmentValue> = {};
+export function alignScriptValues(saved: Values | undefined, output: readonly ScriptProperty[]): Values {
+	const values: Values = {};
 	for (const property of output) {
 		const { propertyKey, configuration } = property;
-		const former = Object.hasOwn(saved, propertyKey) ? saved[propertyKey] : undefined;
+		const former = getSaved(saved, propertyKey);
 		const { type, description } = configuration;
-		if (Object.hasOwn(types, type)) {
+		if (Object.hasOwn(kinds, type)) {
 			values[propertyKey] = { type, ...(description !== undefined && { description }), value: chooseValue(property, former?.value) };
 		} else if (former) {
 			values[propertyKey] = former;
 		}
 	}
-	script[scriptValues] = values;
+	return values;
+}
+
+/** Part of an edit: a script on another branch may still show what is forgotten here. */
+export function computeDefaultValuesForObject(script: ScriptAttachment, output: readonly ScriptProperty[]): void {
+	script[scriptValues] = alignScriptValues(script[scriptValues], output);
 }
 
 /** Where the sources of a project's scripts lie. */
