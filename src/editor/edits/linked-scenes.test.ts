@@ -1,4 +1,4 @@
-import { mkdir } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { FreeCamera, MeshBuilder, type PlainRecord, type Scene, Vector3 } from "korvale";
 import { WaterMaterial } from "korvale-materials";
@@ -17,6 +17,7 @@ import { createSelectingEditor } from "../../../tests/support/selecting-editor.t
 import { listLinks, type SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { ExportedGeometries } from "../../project/export/geometries.ts";
 import { createSceneRecord } from "../../project/export/scene-record.ts";
+import { loadScene } from "../../project/load/scene.ts";
 import { createSceneLink } from "../../project/load/scene-link.ts";
 import { completeLinks, reloadSceneLinks } from "../../project/reload/scene-links.ts";
 import { saveScene } from "../../project/save/scene.ts";
@@ -166,4 +167,22 @@ test("light rays, water and scripts go on meaning the second of two linked doors
 	expect(await reopened.save()).toBe(true);
 	expect(compare(older, await readFolder())).toEqual([]);
 	expect(trouble([...lines, ...again.lines, ...reopened.lines])).toEqual([]);
+});
+
+test("a scene that was never opened shows the same objects at each load, and at its first opening", async () => {
+	const path = join(project(), "assets/new.scene");
+	await mkdir(path);
+	await writeFile(join(path, "config.json"), JSON.stringify({ newScene: true }));
+	const listObjects = ({ meshes, lights }: Pick<Scene, "meshes" | "lights">) =>
+		[...meshes, ...lights.filter(({ name }) => name === "sun")].map(({ name, id, uniqueId }) => `${name} ${id} ${uniqueId}`).sort();
+	const { editor } = createSelectingEditor();
+	const link = (await createSceneLink(editor, path))!;
+	const first = listObjects(link.content!);
+	expect(first).toHaveLength(3);
+	await reloadSceneLinks(editor, path);
+	const other = createSelectingEditor();
+	const again = (await createSceneLink(other.editor, path))!;
+	const opened = createSelectingEditor();
+	await loadScene(opened.editor, project(), path);
+	expect([link.content!, again.content!, opened.scene].map(listObjects)).toEqual([first, first, first]);
 });

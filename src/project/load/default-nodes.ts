@@ -3,6 +3,8 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { addFreeCamera } from "../../kinds/camera.ts";
 import { addDirectionalLight } from "../../kinds/light.ts";
 import { addBoxMesh, addGroundMesh } from "../../kinds/mesh/primitives.ts";
+import { digestText } from "../../tools/digest.ts";
+import { isLight, isMesh } from "../../tools/guards/nodes.ts";
 
 /** What a new scene shows until it is saved for the first time: a box on the ground in the sun, and a camera on it. */
 export function createNewSceneDefaultNodes(editor: EditorWindow): Node[] {
@@ -27,4 +29,24 @@ export function createNewSceneDefaultNodes(editor: EditorWindow): Node[] {
 	shadows.getShadowMap()?.renderList?.push(box);
 
 	return [sun, camera, box, ground];
+}
+
+/**
+ * Gives them the same identities each time, until the scene is saved: others that link to it name them in their files, and so do the
+ * games of these.
+ */
+export function identifyDefaultNodes(nodes: readonly Node[], relativeScenePath: string): void {
+	const digest = digestText(relativeScenePath);
+	// Numbers tell the order, and are smaller than all that the editor gives today.
+	const firstNumber = digest % 10 ** 12;
+	for (const [index, node] of nodes.toSorted((a, b) => a.uniqueId - b.uniqueId).entries()) {
+		const id = `${digest.toString(36)}-${index}`;
+		Object.assign(node, { id, uniqueId: firstNumber + index });
+		if (isMesh(node) && node.geometry) {
+			Object.assign(node.geometry, { id, uniqueId: firstNumber + index });
+		}
+		for (const shadows of (isLight(node) && node.getShadowGenerators()?.values()) || []) {
+			shadows.id = id;
+		}
+	}
 }

@@ -7,8 +7,8 @@ import { kinds } from "../../kinds/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findStoredMaterials } from "../material-files.ts";
 import { mendInterruptedTransaction } from "../mend-transaction.ts";
-import { getSceneSubfolders, isMissing, listSceneFiles } from "../scene-folder.ts";
-import { createNewSceneDefaultNodes } from "./default-nodes.ts";
+import { getRelativeScenePath, getSceneSubfolders, isMissing, listSceneFiles } from "../scene-folder.ts";
+import { createNewSceneDefaultNodes, identifyDefaultNodes } from "./default-nodes.ts";
 import { nameTextures, resolveParents } from "./finish.ts";
 import { decodeText } from "./read-files.ts";
 import type { SceneReader } from "./scene-reader.ts";
@@ -56,7 +56,9 @@ export async function readObjects(
 	const reportSettings = (error: unknown) => reader.fail("configuration", "config.json", error);
 	applySettings?.(settings, reportSettings);
 	if (settings.newScene) {
-		reader.created.push(...reader.make(() => createNewSceneDefaultNodes(editor)));
+		const nodes = reader.make(() => createNewSceneDefaultNodes(editor));
+		identifyDefaultNodes(nodes, getRelativeScenePath(reader.projectPath, reader.scenePath));
+		reader.created.push(...nodes);
 	}
 	for (const { file } of kinds) {
 		await file?.load(listings.get(file.folders[0]) ?? [], reader);
