@@ -1,6 +1,7 @@
 // The runtime package: compiled into every game, and used by the editor.
 
 export { getAnimationTypeForObject } from "./animation/animation-type.ts";
+export { findAnimationGroup, getLinkOfAnimationGroup, setLinkOfAnimationGroup } from "./animation/find-group.ts";
 export { type AtlasFrame, getAtlasImage, normalizeAtlasJson } from "./atlas.ts";
 export * from "./cinematic/index.ts";
 export * from "./effects/index.ts";

@@ -7,6 +7,7 @@ import {
 	type StoredObstacle,
 	toObstacleShape,
 } from "korvale-addons";
+import { findSceneLink } from "./scene-links.ts";
 
 /** The navigation mesh of a game, with the obstacles that were placed in the editor. */
 export class GameNavigation extends NavigationPlugin {
@@ -28,8 +29,6 @@ export class GameNavigation extends NavigationPlugin {
 		return this.placed.get(id) ?? null;
 	}
 }
-
-const findSceneLink = ({ parent }: Node): Node | null => (!parent || parent.metadata?.isSceneLink ? parent : findSceneLink(parent));
 
 /** What all of them are linked into the scene with, if they aren't the scene's own. They may have links among them. */
 function findSharedLink(meshes: readonly Node[]): Node | null {

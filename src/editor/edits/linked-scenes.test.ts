@@ -1,6 +1,18 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { FreeCamera, MeshBuilder, type PlainRecord, type Scene, Vector3 } from "korvale";
+import {
+	type AbstractMesh,
+	Animation,
+	AnimationGroup,
+	FileReading,
+	FreeCamera,
+	MeshBuilder,
+	NullEngine,
+	type PlainRecord,
+	Scene,
+	Vector3,
+} from "korvale";
+import { type Cinematic, loadScene as loadGame, parseCinematic } from "korvale-editor-tools";
 import { WaterMaterial } from "korvale-materials";
 import { beforeEach, expect, test, vi } from "vitest";
 import {
@@ -15,6 +27,7 @@ import {
 } from "../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { listLinks, type SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
+import { exportProject } from "../../project/export/export.ts";
 import { ExportedGeometries } from "../../project/export/geometries.ts";
 import { createSceneRecord } from "../../project/export/scene-record.ts";
 import { loadScene } from "../../project/load/scene.ts";
@@ -26,6 +39,7 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { lightScattering } from "../../tools/rendering/light-scattering.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
+import { findMissing, readFilm, serializeCinematic } from "../layout/cinematic/film-file.ts";
 import { removeObjects } from "./remove.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -185,4 +199,47 @@ test("a scene that was never opened shows the same objects at each load, and at 
 	const opened = createSelectingEditor();
 	await loadScene(opened.editor, project(), path);
 	expect([link.content!, again.content!, opened.scene].map(listObjects)).toEqual([first, first, first]);
+});
+
+test("a film moves the door that was chosen, where the scene and its links have groups of one name, also in the game", async () => {
+	const house = await openHouse();
+	const addOpening = (mesh: AbstractMesh) => {
+		const group = giveNewIds(new AnimationGroup("Open", mesh.getScene()));
+		const rise = new Animation("rise", "position.y", 30, Animation.ANIMATIONTYPE_FLOAT);
+		rise.setKeys([0, 1].map((value) => ({ frame: 30 * value, value })));
+		group.addTargetedAnimation(rise, mesh);
+		return group;
+	};
+	addOpening(house.door);
+	await house.save();
+	const { editor, scene } = createSelectingEditor();
+	const links = [(await createSceneLink(editor, house.path))!, (await createSceneLink(editor, house.path))!] as const;
+	addOpening(giveNewIds(MeshBuilder.CreateBox("gate", {}, scene)));
+
+	const context = { getSound: () => null, tell() {} };
+	const listMoved = ({ tracks }: Cinematic) =>
+		tracks.map(({ animationGroup }) => {
+			const { parent, name } = animationGroup!.targetedAnimations[0]!.target as AbstractMesh;
+			return `${name} ${parent?.id}`;
+		});
+	const track = { animationGroup: "Open", animationGroups: [] };
+	const film = readFilm({ tracks: [track, track] }, scene, context);
+	expect(listMoved(film.cinematic)).toEqual(["gate undefined", "gate undefined"]);
+	film.cinematic.tracks[1]!.animationGroup = links[1].content!.animationGroups[0]!;
+	const chosen = ["gate undefined", `door ${links[1].id}`];
+	const record = JSON.parse(JSON.stringify(serializeCinematic(film)));
+	expect(listMoved(readFilm(record, scene, context).cinematic)).toEqual(chosen);
+
+	await reloadSceneLinks(editor, house.path);
+	expect(findMissing(film, scene, context)).toBe(true);
+	expect(listMoved(film.cinematic)).toEqual(chosen);
+
+	editor.layout.preview.loadedScenePath = scenePath();
+	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
+	expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
+	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+	const game = new Scene(new NullEngine());
+	await loadGame(`${project()}/public/scene/`, "main.korvale", game);
+	FileReading.read = null;
+	expect(listMoved(parseCinematic(record, game))).toEqual(chosen);
 });

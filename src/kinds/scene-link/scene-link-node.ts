@@ -1,4 +1,5 @@
 import { type AssetContainer, type Node, RegisterNodeType, type Scene, Tools, TransformNode } from "korvale";
+import { setLinkOfAnimationGroup } from "korvale-editor-tools";
 import { WaterMaterial } from "korvale-materials";
 import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 import { getOwner, listShown } from "../../tools/scene/contents.ts";
@@ -46,8 +47,9 @@ export class SceneLinkNode extends TransformNode {
 				manager.parent = this;
 			}
 			for (const group of content.animationGroups) {
-				// Groups have no parent by which scripts could tell where they come from.
+				// Groups have no parent by which scripts and films could tell where they come from.
 				Tools.AddTags(group, "from-scene-link");
+				setLinkOfAnimationGroup(group, getObjectPath(this));
 			}
 			content.addAllToScene();
 		}

@@ -22,6 +22,7 @@ import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 import { isSpriteManagerNode } from "../../tools/guards/sprites.ts";
 import { getAllLights } from "../../tools/light/cluster.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
+import { isLinked } from "../../tools/scene/contents.ts";
 import { isEquipment, isMadeAnew } from "./left-out.ts";
 import { createIdWriter } from "./plain-ids.ts";
 import { withInstances } from "./with-instances.ts";
@@ -139,6 +140,9 @@ function createCompletion(scene: Scene): (object: object, record: PlainRecord) =
 			// What it shows goes along, and would come a second time.
 			record.type = "TransformNode";
 			delete record._relativePath;
+		}
+		if (isLinked(object)) {
+			delete record.metadata?.sceneLink; // of groups: it is no link any more
 		}
 		if (isSpriteManagerNode(object) && object.spriteManager?.parent) {
 			record.spriteManager = placeInWorld(object.spriteManager);

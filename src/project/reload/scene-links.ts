@@ -6,7 +6,7 @@ import { isNode } from "../../tools/guards/nodes.ts";
 import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { stack } from "../../tools/undoredo.ts";
+import { onEditedObservable, stack } from "../../tools/undoredo.ts";
 import { getChain, showScene } from "../load/scene-link.ts";
 import { SceneClosedError } from "../load/scene-reader.ts";
 
@@ -46,7 +46,7 @@ export async function completeLinks(editor: EditorWindow): Promise<void> {
 		waiting!.delete(link); // it was in there
 	}
 	if (returned.length > 0) {
-		void readAnew(editor, returned);
+		void readAnew(editor, returned).then(() => onEditedObservable.notify({ isShown: false }));
 	}
 	while (running.size > 0) {
 		await Promise.all(running);

@@ -1,5 +1,6 @@
 import { Animation, GetPropertyByPath, type Node, type PlainRecord, type Scene, Vector3 } from "korvale";
 import { getAnimationTypeForObject } from "../animation/animation-type.ts";
+import { findAnimationGroup } from "../animation/find-group.ts";
 import { getDefaultRenderingPipeline, getVLSPostProcess } from "../running-effects.ts";
 import type {
 	Cinematic,
@@ -170,7 +171,7 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, place: Ci
 		place.tell("It is no record.");
 		return null;
 	}
-	const { node: id, propertyPath, animationGroup: groupName, sound: soundId } = record;
+	const { node: id, propertyPath, animationGroup: groupName, animationGroupLink, sound: soundId } = record;
 	const flag = isText(id) ? null : (["defaultRenderingPipeline", "volumetricLightScattering"] as const).find((name) => record[name]);
 	const node = flag ? getCinematicTarget({ [flag]: true }) : findCinematicObject(scene, id);
 	if (isText(propertyPath) && !node) {
@@ -186,7 +187,7 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, place: Ci
 	}
 	const soundNode = isText(soundId) ? scene.getNodeById(soundId) : null;
 	const sound = soundNode && place.getSound(soundNode);
-	const group = isText(groupName) ? scene.animationGroups.find(({ name }) => name === groupName) : null;
+	const group = isText(groupName) ? findAnimationGroup(scene, groupName, animationGroupLink) : null;
 	if (isText(soundId) && !sound) {
 		place.tell("Its sound isn't in the scene.");
 	}

@@ -11,6 +11,8 @@ import {
 	Vector2,
 	Vector3,
 } from "korvale";
+import { listAnimationGroupsNamed } from "../animation/find-group.ts";
+import { findSceneLink } from "../scene-links.ts";
 import { getPlacedSound } from "../sounds.ts";
 import { getScriptAsset } from "./script-assets.ts";
 import type { VisibleInInspectorConfiguration } from "./visible-in-inspector.ts";
@@ -44,13 +46,14 @@ function findEntity(value: string, { scene, object, configuration }: ScriptPlace
 		scene.getNodeById(value) ??
 		heldLights.find(({ id }) => id === value) ??
 		scene.particleSystems.find(({ id }) => id === value) ??
-		findAnimationGroup(value, scene, object)
+		findGroupFor(object, value, scene)
 	);
 }
 
 /** Each copy of a character brings groups of the same names. A script means those that move something near its own object. */
-function findAnimationGroup(wanted: string, scene: Scene, object: object): AnimationGroup | null {
-	const groups = scene.animationGroups.filter(({ name }) => name === wanted);
+function findGroupFor(object: object, wanted: string, scene: Scene): AnimationGroup | null {
+	const isLinked = object instanceof Node && findSceneLink(object) !== null;
+	const groups = isLinked ? scene.animationGroups.filter(({ name }) => name === wanted) : listAnimationGroupsNamed(scene, wanted);
 	for (let tree = groups.length > 1 && object instanceof Node ? object : null; tree; tree = tree.parent) {
 		const movable = listMovable(tree);
 		const near = groups.find(({ targetedAnimations }) => targetedAnimations.some(({ target }) => movable.has(target)));

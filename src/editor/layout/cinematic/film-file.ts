@@ -6,8 +6,10 @@ import {
 	type CinematicTrack,
 	type CinematicValue,
 	type CinematicValueKey,
+	findAnimationGroup,
 	findCinematicObject,
 	getCinematicValueType,
+	getLinkOfAnimationGroup,
 	isCinematicKey,
 	parseCinematic,
 	parseCinematicTrack,
@@ -90,7 +92,7 @@ function findSuccessors(track: CinematicTrack, scene: Scene, { getSound }: Cinem
 	const soundNode = sound && isDisposed(sound) ? scene.getNodeById(idOf(sound) ?? "") : null;
 	const heard = soundNode && getSound(soundNode);
 	const isLost = animationGroup && !scene.animationGroups.includes(animationGroup);
-	const group = isLost ? scene.animationGroups.find(({ name }) => name === animationGroup.name) : null;
+	const group = isLost ? findAnimationGroup(scene, animationGroup.name, getLinkOfAnimationGroup(animationGroup)) : null;
 	Object.assign(track, object && { node: object }, heard && { sound: heard }, group && { animationGroup: group });
 	return Boolean(object || heard || group);
 }
@@ -203,6 +205,7 @@ function serializeTrack(track: CinematicTrack, { record: stored = {}, missing = 
 		propertyPath,
 		animationGroups: track.animationGroups,
 		animationGroup: track.animationGroup ? track.animationGroup.name : stored.animationGroup,
+		animationGroupLink: track.animationGroup ? getLinkOfAnimationGroup(track.animationGroup) : stored.animationGroupLink,
 		animationGroupWeight: serializeKeyFrameAnimations(track.animationGroupWeight),
 		defaultRenderingPipeline,
 		volumetricLightScattering,

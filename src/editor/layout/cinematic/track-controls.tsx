@@ -1,3 +1,4 @@
+import type { AnimationGroup } from "korvale";
 import type { CinematicTrack } from "korvale-editor-tools";
 import {
 	Aperture,
@@ -20,6 +21,7 @@ import { isAnyParticleSystem, isGPUParticleSystem, isParticleSystem } from "../.
 import { isSoundNode } from "../../../tools/guards/sound.ts";
 import { listen } from "../../../tools/listen.ts";
 import { getDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
+import { getOwner } from "../../../tools/scene/contents.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
@@ -170,6 +172,12 @@ async function chooseProperty(session: CinematicSession, track: CinematicTrack):
 	}
 }
 
+/** Linked scenes bring groups of the same names. */
+function getGroupText(group: AnimationGroup): string {
+	const link = getOwner(group);
+	return link ? `${group.name} (${link.name})` : group.name;
+}
+
 function GroupTrack({ session, track, isSelected }: TrackProps) {
 	const groups = session.scene?.animationGroups ?? [];
 	return (
@@ -178,9 +186,9 @@ function GroupTrack({ session, track, isSelected }: TrackProps) {
 				<Film className="text-orange-400" />
 			</div>
 			<Select
-				value={track.animationGroup?.name ?? ""}
-				onValueChange={(name) => {
-					const animationGroup = groups.find((group) => group.name === name);
+				value={track.animationGroup ? String(getObjectKey(track.animationGroup)) : ""}
+				onValueChange={(key) => {
+					const animationGroup = groups.find((group) => String(getObjectKey(group)) === key);
 					if (animationGroup) {
 						editTrack(session, track, { animationGroup });
 					}
@@ -191,8 +199,8 @@ function GroupTrack({ session, track, isSelected }: TrackProps) {
 				</SelectTrigger>
 				<SelectContent>
 					{groups.map((group) => (
-						<SelectItem key={getObjectKey(group)} value={group.name}>
-							{group.name}
+						<SelectItem key={getObjectKey(group)} value={String(getObjectKey(group))}>
+							{getGroupText(group)}
 						</SelectItem>
 					))}
 				</SelectContent>

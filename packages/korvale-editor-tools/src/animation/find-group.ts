@@ -1,0 +1,24 @@
+import type { AnimationGroup, Scene } from "korvale";
+
+// Scenes that are linked into another one bring animation groups of the same names. Each notes there with which link it came, and
+// goes on doing so in the game.
+
+/** As the files of the edited scene name that link. */
+export const getLinkOfAnimationGroup = ({ metadata }: AnimationGroup): string | undefined => metadata?.["sceneLink"];
+
+export function setLinkOfAnimationGroup(group: AnimationGroup, sceneLink: string): void {
+	group.metadata = { ...group.metadata, sceneLink };
+}
+
+/** Those of a name: the scene's own ones, or else what its links have brought. */
+export function listAnimationGroupsNamed({ animationGroups }: Scene, name: unknown): AnimationGroup[] {
+	const groups = animationGroups.filter((group) => group.name === name);
+	const own = groups.filter((group) => !getLinkOfAnimationGroup(group));
+	return own.length > 0 ? own : groups;
+}
+
+/** The one that came with a link; without one, the first that is meant by the name. */
+export const findAnimationGroup = (scene: Scene, name: unknown, link?: unknown): AnimationGroup | null =>
+	(link
+		? scene.animationGroups.find((group) => group.name === name && getLinkOfAnimationGroup(group) === link)
+		: listAnimationGroupsNamed(scene, name)[0]) ?? null;
