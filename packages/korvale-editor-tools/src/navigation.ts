@@ -13,7 +13,7 @@ import { findSceneLink } from "./scene-links.ts";
 export class GameNavigation extends NavigationPlugin {
 	private readonly placed = new Map<string, NavigationObstacle>();
 
-	place(obstacles: readonly StoredObstacle[]): void {
+	addObstacles(obstacles: readonly StoredObstacle[]): void {
 		for (const stored of obstacles) {
 			const shape = stored.enabled ? toObstacleShape(stored) : null;
 			const obstacle = shape && this.addObstacle(shape, false);
@@ -67,7 +67,7 @@ export async function loadNavMesh(folder: string, scene: Scene): Promise<GameNav
 	const navigation = new GameNavigation(library);
 	if (tileCache.length > 0) {
 		navigation.readTileCache(tileCache);
-		navigation.place(findObstacles(scene, JSON.parse(new TextDecoder().decode(config))));
+		navigation.addObstacles(findObstacles(scene, JSON.parse(new TextDecoder().decode(config))));
 	} else {
 		navigation.readNavMesh(navMesh);
 	}

@@ -46,8 +46,8 @@ function addCharacter({ x = 0, turn = 0, size = 100, unit = 0.01 }) {
 		["Hips", 1 / unit],
 		["Head", 0.6 / unit],
 	] as const) {
-		const place = Matrix.Translation(0, 0, z);
-		const bone = new Bone(name, skin.skeleton, skin.skeleton.bones.at(-1) ?? null, place, place);
+		const transform = Matrix.Translation(0, 0, z);
+		const bone = new Bone(name, skin.skeleton, skin.skeleton.bones.at(-1) ?? null, transform, transform);
 		const joint = new TransformNode(name, scene);
 		joint.parent = above;
 		joint.position.z = z;

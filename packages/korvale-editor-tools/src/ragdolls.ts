@@ -145,11 +145,11 @@ export function createRagdoll(configuration: RagdollConfiguration, character: Tr
 }
 
 function rememberPose(bones: readonly Bone[]) {
-	const places = bones.map((bone) => bone.getLocalMatrix().clone());
+	const localMatrices = bones.map((bone) => bone.getLocalMatrix().clone());
 	return {
 		restore: () => {
 			for (const [index, bone] of bones.entries()) {
-				bone.place(places[index]!);
+				bone.applyLocalMatrix(localMatrices[index]!);
 			}
 		},
 	};

@@ -91,9 +91,9 @@ export async function drawOurs({ file, time, eye, target, isLit, scale = 1 }: Sh
 	}
 	// Outside of frames everything shows at once, however many shaders it needs.
 	scene.render();
-	const picture = await createImageBitmap(await engine.readCanvas());
+	const image = await createImageBitmap(await engine.readCanvas());
 	engine.dispose();
-	return read(picture);
+	return read(image);
 }
 
 interface PlainModel {
@@ -102,7 +102,7 @@ interface PlainModel {
 }
 
 /** The library's manager says when the last picture has come: its ".mtl" loader doesn't. */
-function loadPictures(begin: () => void): Promise<void> {
+function loadTextures(begin: () => void): Promise<void> {
 	return new Promise((resolve) => {
 		DefaultLoadingManager.onLoad = resolve;
 		begin();
@@ -114,7 +114,7 @@ async function loadTheirs(address: string, renderer: WebGLRenderer): Promise<Pla
 		const loader = new OBJLoader();
 		if (/^mtllib/m.test(await (await fetch(address)).text())) {
 			const materials = await new MTLLoader().loadAsync(address.replace(/obj$/, "mtl"));
-			await loadPictures(() => materials.preload());
+			await loadTextures(() => materials.preload());
 			loader.setMaterials(materials);
 		}
 		return { scene: await loader.loadAsync(address), animations: [] };
@@ -149,15 +149,15 @@ export async function drawTheirs({ file, time, eye, target, isLit }: Shot): Prom
 	camera.position.set(...eye);
 	camera.lookAt(...target);
 	renderer.render(scene, camera);
-	const picture = await createImageBitmap(renderer.domElement);
+	const image = await createImageBitmap(renderer.domElement);
 	renderer.dispose();
-	return read(picture);
+	return read(image);
 }
 
-function read(picture: ImageBitmap): Pixels {
+function read(image: ImageBitmap): Pixels {
 	const canvas = new OffscreenCanvas(size, size);
 	const context = canvas.getContext("2d")!;
-	context.drawImage(picture, 0, 0, size, size);
+	context.drawImage(image, 0, 0, size, size);
 	return [...context.getImageData(0, 0, size, size).data];
 }
 

@@ -24,14 +24,14 @@ const customShader: CustomShader = {
 		).toVar();
 		const body = flame.add(uv.y.oneMinus().mul(0.8)).sub(0.55).toVar();
 		const own = mix(vec3(0.9, 0.08, 0), vec3(1.2, 0.75, 0.2), smoothstep(0.1, 0.6, body));
-		const picture = context.sampleTexture("diffuseTexture", uv.add(lean));
-		const color = mix(own, picture.rgb, context.hasTexture("diffuseTexture"));
+		const texture = context.sampleTexture("diffuseTexture", uv.add(lean));
+		const color = mix(own, texture.rgb, context.hasTexture("diffuseTexture"));
 		const opacity = mix(
 			smoothstep(0, 0.3, body),
 			context.sampleTexture("opacityTexture", uv.add(lean)).r,
 			context.hasTexture("opacityTexture"),
 		);
-		return vec4(color, opacity.mul(mix(1, picture.a, context.hasTexture("diffuseTexture"))));
+		return vec4(color, opacity.mul(mix(1, texture.a, context.hasTexture("diffuseTexture"))));
 	},
 };
 

@@ -174,8 +174,8 @@ export async function tryCase(name: string): Promise<{ changed: number; still: n
 	const again = await stage.read(scene);
 	give(material, path, to);
 	const changed = await stage.read(scene);
-	const hasPicture = material.getActiveTextures().length > 0; // which these were made of numbers and have no file
-	const copy = hasPicture ? material : Material.Parse(structuredClone(material.serialize()), scene)!;
+	const hasTexture = material.getActiveTextures().length > 0; // which these were made of numbers and have no file
+	const copy = hasTexture ? material : Material.Parse(structuredClone(material.serialize()), scene)!;
 	scene.meshes[0]!.material = copy;
 	const reread = await stage.read(scene);
 	scene.dispose();
@@ -258,7 +258,7 @@ export async function mirrorBox(): Promise<{ seen: number[]; expected: number[];
 				found.push([(at / 4) % width, y]);
 			}
 		}
-		return [0, 1].map((axis) => found.reduce((sum, place) => sum + place[axis]!, 0) / found.length);
+		return [0, 1].map((axis) => found.reduce((sum, point) => sum + point[axis]!, 0) / found.length);
 	};
 	const expected = await findRed();
 	box.position.y = 0.4;

@@ -13,19 +13,19 @@ const customShader: CustomShader = {
 	color(context) {
 		const { vec2, vec3, vec4, mix, smoothstep, exp } = context.tsl;
 		const at = context.uv.add(vec2(context.value("drift"), 0)).toVar();
-		const place = vec3(at.mul(6), context.value("flow"));
+		const coordinates = vec3(at.mul(6), context.value("flow"));
 		const ripples = mix(
-			cloud(context, place),
+			cloud(context, coordinates),
 			context.sampleTexture("noiseTexture", at.add(vec2(0, context.value("flow").mul(0.1)))).r,
 			context.hasTexture("noiseTexture"),
 		).toVar();
-		const picture = context.sampleTexture("diffuseTexture", at.add(vec2(ripples, ripples.oneMinus()).mul(0.25)));
+		const texture = context.sampleTexture("diffuseTexture", at.add(vec2(ripples, ripples.oneMinus()).mul(0.25)));
 		const glowing = mix(vec3(0.12, 0.01, 0), vec3(1.2, 0.35, 0.03), smoothstep(0.35, 0.75, ripples));
 		const heat = context
 			.noise(vec3(at.mul(2), context.value("swell")))
 			.mul(0.6)
 			.add(0.7);
-		const color = mix(glowing, picture.rgb, context.hasTexture("diffuseTexture")).mul(heat);
+		const color = mix(glowing, texture.rgb, context.hasTexture("diffuseTexture")).mul(heat);
 		const far = context.position.sub(context.cameraPosition).length().mul(context.value("fogDensity"));
 		return vec4(mix(context.value("fogColor"), color, exp(far.mul(far).negate())), 1);
 	},

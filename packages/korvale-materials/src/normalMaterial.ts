@@ -6,9 +6,9 @@ const customShader: CustomShader = {
 	color(context) {
 		const { vec3, vec4 } = context.tsl;
 		const direction = context.normal.mul(0.5).add(0.5);
-		const picture = context.sampleTexture("diffuseTexture");
+		const texture = context.sampleTexture("diffuseTexture");
 		// The directions are shades as screens show them.
-		return vec4(direction.pow(vec3(2.2)).mul(picture.rgb).mul(context.value("diffuseColor")), 1);
+		return vec4(direction.pow(vec3(2.2)).mul(texture.rgb).mul(context.value("diffuseColor")), 1);
 	},
 };
 

@@ -18,7 +18,7 @@ const customShader: CustomShader = {
 	},
 	color(context) {
 		const share = shares(context);
-		const at = place(context);
+		const at = coordinates(context);
 		const color = context
 			.sampleTexture("diffuseTextureX", at.yz)
 			.mul(share.x)
@@ -28,7 +28,7 @@ const customShader: CustomShader = {
 	normal(context) {
 		const { vec3 } = context.tsl;
 		const share = shares(context);
-		const at = place(context);
+		const at = coordinates(context);
 		const slope = (name: string, coordinates: PaintValue) => context.sampleTexture(name, coordinates).xy.sub(0.502).mul(2);
 		const [x, y, z] = [slope("normalTextureX", at.yz), slope("normalTextureY", at.xz), slope("normalTextureZ", at.xy)];
 		const lean = vec3(0, x.x, x.y)
@@ -38,7 +38,7 @@ const customShader: CustomShader = {
 	},
 };
 
-const place = (context: ShaderContext) => context.localPosition.div(context.value("tileSize").max(0.0001)).toVar();
+const coordinates = (context: ShaderContext) => context.localPosition.div(context.value("tileSize").max(0.0001)).toVar();
 
 /** Lays pictures on a mesh from three sides: it needs no texture coordinates. */
 export class TriPlanarMaterial extends CustomMaterial {

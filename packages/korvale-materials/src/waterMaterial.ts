@@ -28,9 +28,9 @@ function slopeAt(context: ShaderContext): PaintValue {
 }
 
 /** How far along its wave the water is at a place. */
-function phaseAt(context: ShaderContext, place: PaintValue): PaintValue {
+function phaseAt(context: ShaderContext, position: PaintValue): PaintValue {
 	const waves = context.value("waves");
-	return context.tsl.dot(place.xz, context.value("heading")).mul(waves.y).add(waves.z);
+	return context.tsl.dot(position.xz, context.value("heading")).mul(waves.y).add(waves.z);
 }
 
 /** The direction of the surface with its ripples and waves. */
@@ -69,9 +69,9 @@ const customShader: CustomShader = {
 	},
 	normal: (context) => normalAt(context, slopeAt(context)),
 	position(context) {
-		const place = context.position.toVar();
-		const height = phaseAt(context, place).sin().mul(context.value("waves").x);
-		return place.add(context.tsl.vec3(0, height, 0));
+		const position = context.position.toVar();
+		const height = phaseAt(context, position).sin().mul(context.value("waves").x);
+		return position.add(context.tsl.vec3(0, height, 0));
 	},
 	output(light, context) {
 		const { mix, vec3, dot } = context.tsl;

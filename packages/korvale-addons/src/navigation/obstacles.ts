@@ -3,7 +3,7 @@ import { Ground } from "./ground.ts";
 import type { NavigationSizes } from "./parameters.ts";
 import { bringUpToDate } from "./updates.ts";
 
-interface Place {
+interface Point3 {
 	x: number;
 	y: number;
 	z: number;
@@ -11,9 +11,9 @@ interface Place {
 
 export interface BoxShape {
 	type: "box";
-	position: Place;
+	position: Point3;
 	/** Half of its width, height and depth. */
-	extent: Place;
+	extent: Point3;
 	/** About the vertical axis, in radians. */
 	angle: number;
 }
@@ -21,7 +21,7 @@ export interface BoxShape {
 export interface CylinderShape {
 	type: "cylinder";
 	/** The middle of its foot. */
-	position: Place;
+	position: Point3;
 	radius: number;
 	height: number;
 }
@@ -67,8 +67,8 @@ function cut(shape: ObstacleShape, tileLength: number): ObstacleShape[] {
 	return Array.from({ length: columns * rows }, (_, index) => {
 		const x = -extent.x + piece.x * (2 * (index % columns) + 1);
 		const z = -extent.z + piece.z * (2 * Math.floor(index / columns) + 1);
-		const place = { x: position.x + cos * x + sin * z, y: position.y, z: position.z - sin * x + cos * z };
-		return { type: "box", position: place, extent: piece, angle };
+		const center = { x: position.x + cos * x + sin * z, y: position.y, z: position.z - sin * x + cos * z };
+		return { type: "box", position: center, extent: piece, angle };
 	});
 }
 

@@ -88,7 +88,7 @@ export class NavigationPlugin {
 	}
 
 	/** A mesh of everything that can be walked on. */
-	createPicture(scene: Scene): Mesh | null {
+	createDebugMesh(scene: Scene): Mesh | null {
 		return this.mesh && createNavMeshDebugMesh(this.library, this.mesh.navMesh, scene);
 	}
 

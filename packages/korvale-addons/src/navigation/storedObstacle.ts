@@ -19,14 +19,14 @@ export interface StoredObstacle {
 /** Where an obstacle stands and how large it is: in the world, or as seen from a node above it. */
 export function measureObstacle(mesh: AbstractMesh, type: StoredObstacle["type"], from: Node | null = null): Partial<StoredObstacle> {
 	const world = mesh.computeWorldMatrix(true);
-	const place = from ? world.multiply(from.computeWorldMatrix(true).inverse()) : world;
+	const transform = from ? world.multiply(from.computeWorldMatrix(true).inverse()) : world;
 	const { minimum, maximum } = mesh.getBoundingInfo();
-	const extent = new BoundingInfo(minimum, maximum, place).boundingBox.extendSizeWorld;
-	const position = place.getTranslation().asArray();
+	const extent = new BoundingInfo(minimum, maximum, transform).boundingBox.extendSizeWorld;
+	const position = transform.getTranslation().asArray();
 	return type === "cylinder" ? { position, radius: extent.x, height: extent.y } : { position, extent: extent.asArray(), angle: 0 };
 }
 
-const toPlace = ([x = 0, y = 0, z = 0]: number[] = []) => ({ x, y, z });
+const toPoint3 = ([x = 0, y = 0, z = 0]: number[] = []) => ({ x, y, z });
 
 /** Null for one whose place nobody has stored yet. */
 export function toObstacleShape({ type, position, extent, angle = 0, radius, height }: StoredObstacle): ObstacleShape | null {
@@ -34,8 +34,8 @@ export function toObstacleShape({ type, position, extent, angle = 0, radius, hei
 		return null;
 	}
 	if (type === "cylinder") {
-		const { x, y, z } = toPlace(position);
+		const { x, y, z } = toPoint3(position);
 		return radius && height ? { type, position: { x, y: y - height, z }, radius, height: 2 * height } : null;
 	}
-	return type === "box" && extent ? { type, position: toPlace(position), extent: toPlace(extent), angle } : null;
+	return type === "box" && extent ? { type, position: toPoint3(position), extent: toPoint3(extent), angle } : null;
 }

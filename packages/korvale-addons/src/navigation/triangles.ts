@@ -3,7 +3,7 @@ import { type AbstractMesh, type Matrix, Mesh } from "korvale";
 /** A mesh that stands for another: a coarser one in its place. */
 export interface MeshInWorld {
 	mesh: AbstractMesh;
-	place: Matrix;
+	transform: Matrix;
 }
 
 export interface WorldTriangles {
@@ -12,10 +12,10 @@ export interface WorldTriangles {
 }
 
 /** Everywhere that a mesh stands: thin instances are many in one. */
-function getPlaces(source: AbstractMesh | MeshInWorld): Matrix[] {
-	const { mesh, place } = "place" in source ? source : { mesh: source, place: source.computeWorldMatrix(true) };
+function getTransforms(source: AbstractMesh | MeshInWorld): Matrix[] {
+	const { mesh, transform } = "transform" in source ? source : { mesh: source, transform: source.computeWorldMatrix(true) };
 	const thin = mesh instanceof Mesh ? mesh.thinInstanceGetWorldMatrices() : [];
-	return thin.length > 0 ? thin.map((matrix) => matrix.multiply(place)) : [place];
+	return thin.length > 0 ? thin.map((matrix) => matrix.multiply(transform)) : [transform];
 }
 
 /**
@@ -27,19 +27,19 @@ export function getWorldTriangles(
 	{ doNotReverseIndices = false }: { doNotReverseIndices?: boolean | undefined } = {},
 ): WorldTriangles {
 	const parts = meshes.flatMap((source) => {
-		const mesh = "place" in source ? source.mesh : source;
+		const mesh = "transform" in source ? source.mesh : source;
 		const positions = mesh.getVerticesData("position", false);
 		const indices = mesh.getIndices();
 		const isReversed = mesh.hasReversedFaces !== doNotReverseIndices;
-		return positions && indices?.length ? getPlaces(source).map((place) => ({ positions, indices, isReversed, place })) : [];
+		return positions && indices?.length ? getTransforms(source).map((transform) => ({ positions, indices, isReversed, transform })) : [];
 	});
 	const count = (key: "positions" | "indices") => parts.reduce((sum, part) => sum + part[key].length, 0);
 	const all: WorldTriangles = { positions: new Float32Array(count("positions")), indices: new Uint32Array(count("indices")) };
 	let vertex = 0;
 	let corner = 0;
-	for (const { positions, indices, isReversed, place } of parts) {
-		writePlaced(positions, place, all.positions, vertex);
-		const isTurned = place.determinant() < 0 !== isReversed;
+	for (const { positions, indices, isReversed, transform } of parts) {
+		writePlaced(positions, transform, all.positions, vertex);
+		const isTurned = transform.determinant() < 0 !== isReversed;
 		writeTriangles(indices, isTurned, vertex / 3, all.indices, corner);
 		vertex += positions.length;
 		corner += indices.length;

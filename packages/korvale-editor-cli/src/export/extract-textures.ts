@@ -5,7 +5,7 @@ type Values = Record<string, unknown>;
 /** What the work on pictures needs of its surroundings. */
 export interface ImageTools {
 	files: { exists(path: string): Promise<boolean>; write(path: string, content: Uint8Array): Promise<void> };
-	measure(picture: Uint8Array): Promise<{ format: string; width: number; height: number }>;
+	measure(image: Uint8Array): Promise<{ format: string; width: number; height: number }>;
 	md5(bytes: Uint8Array): Promise<string>;
 	/** Rejects with what is wrong with the answer. */
 	download(url: string): Promise<Uint8Array>;
@@ -62,15 +62,15 @@ export async function extractTextureAssetFromUrl(
 }
 
 /** Named by its content, so that a picture that many use is one file. */
-async function store(tools: ImageTools, picture: Uint8Array, folder: string): Promise<ExtractedTextureAsset | null> {
-	const [{ format, width, height }, digest] = await Promise.all([tools.measure(picture), tools.md5(picture)]);
+async function store(tools: ImageTools, image: Uint8Array, folder: string): Promise<ExtractedTextureAsset | null> {
+	const [{ format, width, height }, digest] = await Promise.all([tools.measure(image), tools.md5(image)]);
 	if (!Object.hasOwn(endings, format)) {
 		tools.fail(`Unsupported embedded texture format while extracting texture: ${format}`);
 		return null;
 	}
 	const name = digest + endings[format];
 	if (!(await tools.files.exists(`${folder}/${name}`))) {
-		await tools.files.write(`${folder}/${name}`, picture);
+		await tools.files.write(`${folder}/${name}`, image);
 	}
 	return { baseSize: { width, height }, relativePath: `${extractedTexturesFolder}/${name}` };
 }

@@ -134,13 +134,13 @@ describe("a frame is a frame", () => {
 			scene,
 		);
 		group.start();
-		const places: number[] = [];
+		const indices: number[] = [];
 		for (let frame = 0; frame < 40; frame++) {
 			scene.render();
-			places.push(door.position.x);
+			indices.push(door.position.x);
 			door.position.x = 7;
 		}
-		expect([places[5], places[15], places[35]]).toEqual([7, 5, 7]);
+		expect([indices[5], indices[15], indices[35]]).toEqual([7, 5, 7]);
 	});
 });
 
@@ -194,7 +194,7 @@ test.each([
 
 describe("damaged files", () => {
 	const faults: string[] = [];
-	const place = { getSound: () => null, tell: (fault: string) => void faults.push(fault) };
+	const context = { getSound: () => null, tell: (fault: string) => void faults.push(fault) };
 	beforeEach(() => void faults.splice(0));
 	const key = (frame: unknown, value: unknown) => ({ type: "key", frame, value });
 
@@ -202,7 +202,7 @@ describe("damaged files", () => {
 		["no list of tracks", { tracks: {} }, "list of tracks"],
 		["an unknown kind of key", { tracks: [{ soundVolume: [{ type: "curve" }] }] }, "Unknown key frame type: curve"],
 	])("with %s can't be read", (_, record, reason) => {
-		expect(() => parseCinematic(record, scene, place)).toThrow(reason);
+		expect(() => parseCinematic(record, scene, context)).toThrow(reason);
 	});
 
 	test("open with what is sound in them, and say what isn't", () => {
@@ -216,7 +216,7 @@ describe("damaged files", () => {
 				],
 			},
 			scene,
-			place,
+			context,
 		);
 		expect(
 			read.tracks.map(({ keyFrameAnimations, animationGroups }) =>

@@ -94,9 +94,9 @@ function readValue(record: PlainRecord, type: number): CinematicValue {
 
 const byFrame = <T extends { frame: number }>(keys: T[]): T[] => keys.sort((a, b) => a.frame - b.frame);
 
-export function parseKeyFrameAnimations(list: unknown, type: number, place: CinematicContext = silent): CinematicValueKey[] {
+export function parseKeyFrameAnimations(list: unknown, type: number, context: CinematicContext = silent): CinematicValueKey[] {
 	const frameOf = (key: CinematicValueKey) => (key.type === "cut" ? key.key1.frame : key.frame);
-	return readEach(list, "Key", place, (record): CinematicValueKey => {
+	return readEach(list, "Key", context, (record): CinematicValueKey => {
 		if (record.type === "key") {
 			return readValue(record, type) as CinematicValueKey; // with the type that the record has
 		}
@@ -159,40 +159,40 @@ function readEventData(data: PlainRecord, scene: Scene, { tell }: CinematicConte
 	return data as CinematicEventData;
 }
 
-function readEvent(record: PlainRecord, scene: Scene, place: CinematicContext): CinematicKeyEvent {
+function readEvent(record: PlainRecord, scene: Scene, context: CinematicContext): CinematicKeyEvent {
 	check(isFrame(record.frame), noFrame(record.frame));
 	const { data, ...event } = record;
-	return { ...(event as CinematicKeyEvent), ...(isRecord(data) && { data: readEventData(data, scene, place) }) };
+	return { ...(event as CinematicKeyEvent), ...(isRecord(data) && { data: readEventData(data, scene, context) }) };
 }
 
 /** Null for a track whose target the scene doesn't have. */
-export function parseCinematicTrack(record: PlainRecord, scene: Scene, place: CinematicContext = silent): CinematicTrack | null {
+export function parseCinematicTrack(record: PlainRecord, scene: Scene, context: CinematicContext = silent): CinematicTrack | null {
 	if (!isRecord(record)) {
-		place.tell("It is no record.");
+		context.tell("It is no record.");
 		return null;
 	}
 	const { node: id, propertyPath, animationGroup: groupName, animationGroupLink, sound: soundId } = record;
 	const flag = isText(id) ? null : (["defaultRenderingPipeline", "volumetricLightScattering"] as const).find((name) => record[name]);
 	const node = flag ? getCinematicTarget({ [flag]: true }) : findCinematicObject(scene, id);
 	if (isText(propertyPath) && !node) {
-		place.tell(`The target of "${propertyPath}" isn't in the scene.`);
+		context.tell(`The target of "${propertyPath}" isn't in the scene.`);
 		return null;
 	}
 	let type: number | null = null;
 	try {
 		type = getCinematicValueType(node, propertyPath);
 	} catch (error) {
-		place.tell((error as Error).message); // the path leads out of the object
+		context.tell((error as Error).message); // the path leads out of the object
 		return null;
 	}
 	const soundNode = isText(soundId) ? scene.getNodeById(soundId) : null;
-	const sound = soundNode && place.getSound(soundNode);
+	const sound = soundNode && context.getSound(soundNode);
 	const group = isText(groupName) ? findAnimationGroup(scene, groupName, animationGroupLink) : null;
 	if (isText(soundId) && !sound) {
-		place.tell("Its sound isn't in the scene.");
+		context.tell("Its sound isn't in the scene.");
 	}
 	if (isText(groupName) && !group) {
-		place.tell(`The animation group "${groupName}" isn't in the scene.`);
+		context.tell(`The animation group "${groupName}" isn't in the scene.`);
 	}
 	const track: CinematicTrack = { node };
 	const add = <K extends keyof CinematicTrack>(name: K, isThere: boolean, read: () => CinematicTrack[K]) => {
@@ -205,22 +205,22 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, place: Ci
 	add("volumetricLightScattering", Boolean(record.volumetricLightScattering), () => true);
 	const hasGroups = Array.isArray(record.animationGroups);
 	add("animationGroup", hasGroups, () => group ?? null);
-	add("animationGroups", hasGroups, () => byFrame(readEach(record.animationGroups, "Animation", place, readGroup)));
+	add("animationGroups", hasGroups, () => byFrame(readEach(record.animationGroups, "Animation", context, readGroup)));
 	const hasSounds = Array.isArray(record.sounds);
 	add("sound", hasSounds, () => sound);
-	add("sounds", hasSounds, () => byFrame(readEach(record.sounds, "Sound", place, readSound)));
+	add("sounds", hasSounds, () => byFrame(readEach(record.sounds, "Sound", context, readSound)));
 	for (const name of ["animationGroupWeight", "soundVolume"] as const) {
-		add(name, true, () => parseKeyFrameAnimations(record[name], Animation.ANIMATIONTYPE_FLOAT, place));
+		add(name, true, () => parseKeyFrameAnimations(record[name], Animation.ANIMATIONTYPE_FLOAT, context));
 	}
 	add("keyFrameEvents", Array.isArray(record.keyFrameEvents), () =>
-		byFrame(readEach(record.keyFrameEvents, "Event", place, (event) => readEvent(event, scene, place))),
+		byFrame(readEach(record.keyFrameEvents, "Event", context, (event) => readEvent(event, scene, context))),
 	);
-	add("keyFrameAnimations", type !== null, () => parseKeyFrameAnimations(record.keyFrameAnimations, type!, place)); // asked just before
+	add("keyFrameAnimations", type !== null, () => parseKeyFrameAnimations(record.keyFrameAnimations, type!, context)); // asked just before
 	return track;
 }
 
 /** Throws when the record is no film. A track whose target the scene doesn't have is missing in it. */
-export function parseCinematic(data: PlainRecord, scene: Scene, place: CinematicContext = silent): Cinematic {
+export function parseCinematic(data: PlainRecord, scene: Scene, context: CinematicContext = silent): Cinematic {
 	const { name, framesPerSecond, outputFramesPerSecond, tracks } = data;
 	if (!Array.isArray(tracks)) {
 		throw new Error("It has no list of tracks.");
@@ -230,8 +230,8 @@ export function parseCinematic(data: PlainRecord, scene: Scene, place: Cinematic
 		framesPerSecond,
 		outputFramesPerSecond,
 		tracks: tracks.flatMap((track, index) => {
-			const tell = (fault: string) => place.tell(`Track ${index + 1}: ${fault}`);
-			return parseCinematicTrack(track, scene, { ...place, tell }) ?? [];
+			const tell = (fault: string) => context.tell(`Track ${index + 1}: ${fault}`);
+			return parseCinematicTrack(track, scene, { ...context, tell }) ?? [];
 		}),
 	};
 }

@@ -13,22 +13,22 @@ const classNames = [
 ];
 
 /** One that nobody has given a place comes last: it can't have been made for what others do after it. */
-function placeOf(effect: CameraEffect): number {
+function getEffectIndex(effect: CameraEffect): number {
 	const name = effect.getClassName();
-	const place = classNames.indexOf(name);
-	if (place < 0) {
+	const index = classNames.indexOf(name);
+	if (index < 0) {
 		WarnOnce(`The camera effect "${name}" has no place among the others, and works after them.`);
 		return classNames.length;
 	}
-	return place;
+	return index;
 }
 
 /** From now on the effects of each camera stay in this order, whichever is switched on first. */
 export function keepRenderingPipelinesOrdered(scene: Scene): void {
 	scene.onBeforeRenderObservable.add(() => {
 		for (const { postProcesses } of scene.cameras) {
-			if (postProcesses.some((effect, index) => index > 0 && placeOf(postProcesses[index - 1]!) > placeOf(effect))) {
-				postProcesses.sort((a, b) => placeOf(a) - placeOf(b));
+			if (postProcesses.some((effect, index) => index > 0 && getEffectIndex(postProcesses[index - 1]!) > getEffectIndex(effect))) {
+				postProcesses.sort((a, b) => getEffectIndex(a) - getEffectIndex(b));
 			}
 		}
 	});

@@ -3,26 +3,26 @@ import type { Scene } from "korvale";
 /** Milliseconds from a scene's first picture on. Where new things come all the time, none is ever whole. */
 const longestCompletion = 5000;
 /** A slow machine makes fewer in that time, each with a few things more. It has longer, as long as others come. */
-const fewestPictures = 12;
+const minFrames = 12;
 
 /** Calls `show` once the canvas shows a whole picture of a scene that is drawn from now on; never, when the scene ends before. */
 export function onFirstPicture(scene: Scene, show: () => void): void {
 	const engine = scene.getEngine();
-	let pictures = engine.renderer?.frameCount;
+	let frames = engine.renderer?.frameCount;
 	// One of before may still have been under way. In a game that never stands still, another one always is.
 	let missing = 2;
 	let count = 0;
 	let first = Number.POSITIVE_INFINITY;
 	let last = first;
 	const observer = engine.onEndFrameObservable.add(({ renderer }) => {
-		if (renderer?.frameCount !== pictures) {
-			pictures = renderer?.frameCount;
+		if (renderer?.frameCount !== frames) {
+			frames = renderer?.frameCount;
 			missing -= renderer?.isWhole ? 1 : 0;
 			count++;
 			last = performance.now();
 			first = Math.min(first, last);
 		}
-		const isLate = performance.now() > (count < fewestPictures ? last : first) + longestCompletion;
+		const isLate = performance.now() > (count < minFrames ? last : first) + longestCompletion;
 		if (scene.isDisposed || missing <= 0 || !renderer?.isBehind || isLate) {
 			engine.onEndFrameObservable.remove(observer);
 			if (!scene.isDisposed) {

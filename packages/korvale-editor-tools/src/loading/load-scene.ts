@@ -53,15 +53,15 @@ export async function loadScene(
 	}
 	const record = parseScene(bytes, fileName);
 	useOwnNodes(record);
-	const pictures = new ScaledTextures(rootUrl);
+	const textures = new ScaledTextures(rootUrl);
 	if (quality !== "high") {
-		await pictures.choose(record, quality, scene.getEngine());
+		await textures.choose(record, quality, scene.getEngine());
 		if (scene.isDisposed) {
 			return;
 		}
 	}
 	await SceneLoader.GetPluginForExtension(".korvale")!.loadAsync(scene, record as never, rootUrl, undefined, fileName); // the engine's own format
-	pictures.claim(scene);
+	textures.claim(scene);
 	scene.activeCamera ??= scene.cameras[0] ?? null;
 	for (const read of recordReaders) {
 		if (scene.isDisposed) {
@@ -73,7 +73,7 @@ export async function loadScene(
 
 	const objects = scene.isDisposed ? [] : getScriptedObjects(scene);
 	await _preloadScriptsAssets(objects, scriptsMap, scene, rootUrl);
-	await whenReady(scene, pictures, (fraction) => onProgress?.(shares.objects + fraction * (1 - shares.objects)));
+	await whenReady(scene, textures, (fraction) => onProgress?.(shares.objects + fraction * (1 - shares.objects)));
 	await runInOwnTurn(() => {
 		if (scene.isDisposed) {
 			return;
@@ -113,8 +113,8 @@ function useOwnNodes(record: PlainRecord): void {
 }
 
 /** Pictures and geometry come in by themselves; a game begins when they are there, or have failed. */
-async function whenReady(scene: Scene, pictures: ScaledTextures, onProgress: (fraction: number) => void): Promise<void> {
-	while (!scene.isDisposed && (pictures.mend() || !scene.isReady())) {
+async function whenReady(scene: Scene, textures: ScaledTextures, onProgress: (fraction: number) => void): Promise<void> {
+	while (!scene.isDisposed && (textures.mend() || !scene.isReady())) {
 		const arrived = scene.textures.filter((texture) => texture.isReady() || texture.loadingError).length;
 		onProgress(arrived / Math.max(1, scene.textures.length));
 		await new Promise((resolve) => setTimeout(resolve, 20));

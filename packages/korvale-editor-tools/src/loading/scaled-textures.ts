@@ -10,8 +10,8 @@ function findTextures(value: unknown): PlainRecord[] {
 		return [];
 	}
 	const record = value as PlainRecord;
-	const isPicture = record.customType === "KORVALE.Texture" && /^assets\/.*\.(png|jpe?g|webp|bmp)$/i.test(record.name);
-	return isPicture ? [record] : Object.values(record).flatMap(findTextures);
+	const isImage = record.customType === "KORVALE.Texture" && /^assets\/.*\.(png|jpe?g|webp|bmp)$/i.test(record.name);
+	return isImage ? [record] : Object.values(record).flatMap(findTextures);
 }
 
 /**

@@ -1,6 +1,6 @@
 import { type Scene, WarnOnce } from "korvale";
 import { preloadScriptAssets } from "./script-assets.ts";
-import { getUsualScriptValue, makeScriptValue, type ScriptAttachmentValue, type ScriptPlace } from "./script-values.ts";
+import { getUsualScriptValue, makeScriptValue, type ScriptAttachmentValue, type ScriptContext } from "./script-values.ts";
 import { getVisibleInInspector, type VisibleInInspectorEntry } from "./visible-in-inspector.ts";
 
 /** A script on an object, as its metadata holds it. */
@@ -118,7 +118,7 @@ function setValues(
 	instance: Record<string, unknown>,
 	values: Values = {},
 	shown: readonly VisibleInInspectorEntry[] | null,
-	place: Omit<ScriptPlace, "configuration">,
+	place: Omit<ScriptContext, "configuration">,
 ): void {
 	for (const [name, value] of Object.entries(values)) {
 		const configuration = shown?.find(({ propertyKey }) => propertyKey === name)?.configuration;

@@ -24,7 +24,7 @@ export interface ScriptAttachmentValue {
 	value: unknown;
 }
 
-export interface ScriptPlace {
+export interface ScriptContext {
 	scene: Scene;
 	/** What the script is attached to. */
 	object: object;
@@ -33,10 +33,10 @@ export interface ScriptPlace {
 	configuration: VisibleInInspectorConfiguration | undefined;
 }
 
-type MakeLive = (value: never, place: ScriptPlace) => unknown;
+type MakeLive = (value: never, context: ScriptContext) => unknown;
 
 /** Nodes and particle systems are known by their id, sounds by that of their node, animation groups by their name. */
-function findEntity(value: string, { scene, object, configuration }: ScriptPlace): unknown {
+function findEntity(value: string, { scene, object, configuration }: ScriptContext): unknown {
 	if (configuration?.type === "entity" && configuration.entityType === "sound") {
 		const node = scene.getNodeById(value);
 		return node && getPlacedSound(node);
@@ -111,9 +111,9 @@ export function getUsualScriptValue(configuration: VisibleInInspectorConfigurati
 }
 
 /** Turns a stored value into what a running script works with. Types without a maker are stored as they are. */
-export function makeScriptValue({ type, value }: ScriptAttachmentValue, place: ScriptPlace): unknown {
+export function makeScriptValue({ type, value }: ScriptAttachmentValue, context: ScriptContext): unknown {
 	if (value === null || value === undefined) {
 		return null;
 	}
-	return Object.hasOwn(makers, type) ? makers[type]!(value as never, place) : value; // written for this type
+	return Object.hasOwn(makers, type) ? makers[type]!(value as never, context) : value; // written for this type
 }

@@ -44,9 +44,9 @@ function makeAir(scene: Scene, camera: Camera): VolumetricLightingRenderingPipel
 	return air;
 }
 
-function makeBox(scene: Scene, name: string, place: [x: number, y: number, z: number], [wide, high, deep]: number[]): Mesh {
+function makeBox(scene: Scene, name: string, position: [x: number, y: number, z: number], [wide, high, deep]: number[]): Mesh {
 	const box = MeshBuilder.CreateBox(name, { width: wide, height: high, depth: deep }, scene);
-	box.position.set(...place);
+	box.position.set(...position);
 	const black = new StandardMaterial(name, scene);
 	black.diffuseColor = black.specularColor = new Color3(0, 0, 0);
 	box.material = black;

@@ -5,7 +5,7 @@ const loaded = Symbol("loaded");
 
 interface Loaded {
 	source: string;
-	picture: ImageBitmap | null;
+	image: ImageBitmap | null;
 	error: string | null;
 	end: Promise<void>;
 	version: number;
@@ -20,7 +20,7 @@ export class Image extends Control {
 	source: string;
 	/** How a picture of other proportions fills its place. */
 	stretch: "fill" | "contain" | "cover" = "contain";
-	[loaded]: Loaded = { source: "", picture: null, error: null, end: Promise.resolve(), version: 0, rewrite: null };
+	[loaded]: Loaded = { source: "", image: null, error: null, end: Promise.resolve(), version: 0, rewrite: null };
 
 	constructor(name = "", source = "") {
 		super(name);
@@ -63,50 +63,50 @@ export class Image extends Control {
 
 	private async load(source: string): Promise<void> {
 		const own = this[loaded];
-		let picture: ImageBitmap | null = null;
+		let image: ImageBitmap | null = null;
 		let failure: string | null = null;
 		if (source) {
 			try {
-				picture = await createImageBitmap(new Blob([await LoadFile(this.urlRewriter?.(source) ?? source)]));
+				image = await createImageBitmap(new Blob([await LoadFile(this.urlRewriter?.(source) ?? source)]));
 			} catch (error) {
 				failure = error instanceof Error ? error.message : String(error);
 				console.error(`The picture "${source}" of "${this.name}" can't be shown: ${failure}`);
 			}
 		}
 		if (own.source !== source) {
-			picture?.close(); // another one was asked for meanwhile
+			image?.close(); // another one was asked for meanwhile
 			return;
 		}
-		own.picture?.close();
-		own.picture = picture;
+		own.image?.close();
+		own.image = image;
 		own.error = failure;
 		own.version++;
 	}
 
 	protected override measure(): Size {
-		const { width = 0, height = 0 } = this[loaded].picture ?? {};
+		const { width = 0, height = 0 } = this[loaded].image ?? {};
 		return { width, height };
 	}
 
 	protected override paint(context: CanvasContext, { left, top, width, height }: Box): void {
-		const { picture } = this[loaded];
-		if (!picture || width <= 0 || height <= 0) {
+		const { image } = this[loaded];
+		if (!image || width <= 0 || height <= 0) {
 			return;
 		}
-		const ratios = [width / picture.width, height / picture.height] as const;
+		const ratios = [width / image.width, height / image.height] as const;
 		const ratio = this.stretch === "cover" ? Math.max(...ratios) : Math.min(...ratios);
-		const size = this.stretch === "fill" ? [width, height] : [picture.width * ratio, picture.height * ratio];
+		const size = this.stretch === "fill" ? [width, height] : [image.width * ratio, image.height * ratio];
 		context.beginPath();
 		context.rect(left, top, width, height);
 		context.clip();
-		context.drawImage(picture, left + (width - size[0]!) / 2, top + (height - size[1]!) / 2, size[0]!, size[1]!);
+		context.drawImage(image, left + (width - size[0]!) / 2, top + (height - size[1]!) / 2, size[0]!, size[1]!);
 	}
 
 	override dispose(): void {
 		const own = this[loaded];
 		own.source = this.source = "";
-		own.picture?.close();
-		own.picture = null;
+		own.image?.close();
+		own.image = null;
 	}
 }
 

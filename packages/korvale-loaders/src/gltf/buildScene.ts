@@ -100,7 +100,7 @@ class SceneBuilder {
 				this._buildMeshes(index, record, node, name, id);
 			}
 		}
-		placeNode(node, record);
+		writeNodeTransform(node, record);
 		this._nodes.set(index, node);
 
 		if (record.camera !== undefined) {
@@ -181,7 +181,7 @@ class SceneBuilder {
 	}
 }
 
-function placeNode(node: TransformNode, { matrix, translation, rotation, scale }: GltfNode): void {
+function writeNodeTransform(node: TransformNode, { matrix, translation, rotation, scale }: GltfNode): void {
 	node.rotationQuaternion = Quaternion.Identity();
 	if (matrix) {
 		const values = numbers(matrix, new Array(16).fill(0), "a node's matrix");

@@ -106,11 +106,11 @@ export class PartBuilder {
 		this._indices.push(vertex);
 	}
 
-	private _gather(source: GrowingArray<Float32Array>, place: 0 | 1 | 2, size: number): Float32Array {
+	private _gather(source: GrowingArray<Float32Array>, index: 0 | 1 | 2, size: number): Float32Array {
 		const count = this._vertices.length / 3;
 		const [vertices, from, values] = [this._vertices.data, source.data, new Float32Array(count * size)];
 		for (let vertex = 0; vertex < count; vertex++) {
-			const at = vertices[vertex * 3 + place]! * size;
+			const at = vertices[vertex * 3 + index]! * size;
 			for (let value = 0; at >= 0 && value < size; value++) {
 				values[vertex * size + value] = from[at + value]!;
 			}

@@ -5,7 +5,7 @@ import { triangulatePolygon } from "./polygon.ts";
 function coveredBy(at: number[], triangles: number[]): number {
 	let covered = 0;
 	for (let corner = 0; corner < triangles.length; corner += 3) {
-		const [a, b, c] = [0, 1, 2].map((place) => triangles[corner + place]! * 3) as [number, number, number];
+		const [a, b, c] = [0, 1, 2].map((index) => triangles[corner + index]! * 3) as [number, number, number];
 		covered += Math.abs((at[b]! - at[a]!) * (at[c + 1]! - at[a + 1]!) - (at[b + 1]! - at[a + 1]!) * (at[c]! - at[a]!)) / 2;
 	}
 	return covered;

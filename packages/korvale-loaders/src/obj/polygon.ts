@@ -60,8 +60,8 @@ function cutEars(flat: Float64Array, count: number): number[] {
 	const triangles: number[] = [];
 	while (corners.length > 3) {
 		// A corner that sticks out, and whose triangle holds none of the others, can be cut off.
-		const ear = corners.findIndex((corner, place) => {
-			const [before, after] = [corners.at(place - 1)!, corners[(place + 1) % corners.length]!];
+		const ear = corners.findIndex((corner, index) => {
+			const [before, after] = [corners.at(index - 1)!, corners[(index + 1) % corners.length]!];
 			const holds = (other: number) =>
 				![before, corner, after].some((own) => isAt(own, other)) &&
 				isLeft(before, corner, other) >= 0 &&
@@ -70,9 +70,9 @@ function cutEars(flat: Float64Array, count: number): number[] {
 			return isLeft(before, corner, after) > 0 && !corners.some(holds);
 		});
 		// None: it crosses itself, or what is left has no area.
-		const place = Math.max(0, ear);
-		triangles.push(corners.at(place - 1)!, corners[place]!, corners[(place + 1) % corners.length]!);
-		corners.splice(place, 1);
+		const index = Math.max(0, ear);
+		triangles.push(corners.at(index - 1)!, corners[index]!, corners[(index + 1) % corners.length]!);
+		corners.splice(index, 1);
 	}
 	return [...triangles, ...corners];
 }

@@ -97,7 +97,11 @@ export function readPly(bytes: Uint8Array): SplatFile {
 		const [a, b, c] = names.map(readerOf) as [ReturnType<typeof readerOf>, ReturnType<typeof readerOf>, ReturnType<typeof readerOf>];
 		return (index: number) => [a(index), b(index), c(index)] as const;
 	};
-	const [place, sizes, color] = [threeOf("x", "y", "z"), threeOf("scale_0", "scale_1", "scale_2"), threeOf("f_dc_0", "f_dc_1", "f_dc_2")];
+	const [position, sizes, color] = [
+		threeOf("x", "y", "z"),
+		threeOf("scale_0", "scale_1", "scale_2"),
+		threeOf("f_dc_0", "f_dc_1", "f_dc_2"),
+	];
 	const [opacity, real, imaginary] = [readerOf("opacity"), readerOf("rot_0"), threeOf("rot_1", "rot_2", "rot_3")];
 	const splats = new Uint8Array(count * bytesPerSplat);
 	const target = new DataView(splats.buffer);
@@ -105,7 +109,7 @@ export function readPly(bytes: Uint8Array): SplatFile {
 		const [a, b, c] = sizes(index);
 		const [red, green, blue] = color(index);
 		writeSplat(target, index, {
-			place: place(index),
+			position: position(index),
 			sizes: [Math.exp(a), Math.exp(b), Math.exp(c)],
 			color: [toColor(red), toColor(green), toColor(blue)],
 			opacity: 1 / (1 + Math.exp(-opacity(index))),

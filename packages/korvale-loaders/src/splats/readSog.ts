@@ -10,7 +10,7 @@ interface Picture {
 }
 
 // Newer than the compiler's own list of what browsers have.
-type PictureDecoder = new (
+type ImageDecoderClass = new (
 	options: object,
 ) => {
 	decode(): Promise<{
@@ -21,7 +21,7 @@ type PictureDecoder = new (
 
 /** The pictures hold numbers: nothing may be multiplied into them or turned into other colours. */
 async function decode(data: Uint8Array<ArrayBuffer>): Promise<Picture> {
-	const { ImageDecoder } = globalThis as unknown as { ImageDecoder?: PictureDecoder };
+	const { ImageDecoder } = globalThis as unknown as { ImageDecoder?: ImageDecoderClass };
 	if (!ImageDecoder) {
 		throw new Error("its pictures can't be read here");
 	}
@@ -94,7 +94,7 @@ export async function readSog(archive: Uint8Array<ArrayBuffer>): Promise<SplatFi
 		const alpha = colors.bytes[at + 3]!;
 		writeSplat(target, index, {
 			// Whoever shows this format turns it about x by a half.
-			place: [x, -y, -z],
+			position: [x, -y, -z],
 			sizes: three((axis) => Math.exp(toNumber(scales, sizes.bytes[at + axis]!, axis))),
 			color: three((channel) => toColor(toNumber(sh0, colors.bytes[at + channel]!, channel))),
 			opacity: sh0.codebook ? alpha / 255 : 1 / (1 + Math.exp(-toNumber(sh0, alpha, 3))),

@@ -16,7 +16,7 @@ export function readSplat(bytes: Uint8Array): SplatFile {
 		const four = (offset: number) => [0, 1, 2, 3].map((step) => bytes[at + offset + step]!) as [number, number, number, number];
 		const [red, green, blue, opacity] = four(24);
 		writeSplat(target, index, {
-			place: three(0),
+			position: three(0),
 			sizes: three(12),
 			color: [red / 255, green / 255, blue / 255],
 			opacity: opacity / 255,

@@ -38,7 +38,7 @@ export async function readSpz(packed: Uint8Array<ArrayBuffer>): Promise<SplatFil
 	const count = data.getUint32(8, true);
 	const unit = 1 / 2 ** data.getUint8(13);
 	const turnSize = version === 3 ? 4 : 3;
-	const [places, opacities, colors, sizes, turns] = [0, 9, 10, 13, 16].map((offset) => 16 + offset * count) as [
+	const [positions, opacities, colors, sizes, turns] = [0, 9, 10, 13, 16].map((offset) => 16 + offset * count) as [
 		number,
 		number,
 		number,
@@ -61,8 +61,8 @@ export async function readSpz(packed: Uint8Array<ArrayBuffer>): Promise<SplatFil
 			turn = [x, y, z, Math.sqrt(Math.max(0, 1 - x * x - y * y - z * z))];
 		}
 		writeSplat(target, index, {
-			place: three((axis) => {
-				const at = places + index * 9 + axis * 3;
+			position: three((axis) => {
+				const at = positions + index * 9 + axis * 3;
 				return (((bytes[at]! | (bytes[at + 1]! << 8) | (bytes[at + 2]! << 16)) << 8) >> 8) * unit;
 			}),
 			sizes: three((axis) => Math.exp(bytes[sizes + index * 3 + axis]! / 16 - 10)),

@@ -1,7 +1,7 @@
 import { bytesPerSplat } from "korvale/splats";
 
 export interface RawSplat {
-	place: readonly [number, number, number];
+	position: readonly [number, number, number];
 	sizes: readonly [number, number, number];
 	/** From 0 to 1. */
 	color: readonly [number, number, number];
@@ -19,9 +19,9 @@ export interface SplatFile {
 const byte = (value: number) => Math.min(255, Math.max(0, Math.round(value)));
 
 /** Captures are right-handed, with y down or z back. Turned over along y, they stand upright in the engine's world. */
-export function writeSplat(target: DataView, index: number, { place, sizes, color, opacity, turn }: RawSplat): void {
+export function writeSplat(target: DataView, index: number, { position, sizes, color, opacity, turn }: RawSplat): void {
 	const at = index * bytesPerSplat;
-	const numbers = [place[0], -place[1], place[2], ...sizes];
+	const numbers = [position[0], -position[1], position[2], ...sizes];
 	for (const [offset, value] of numbers.entries()) {
 		target.setFloat32(at + offset * 4, Number.isFinite(value) ? value : 0, true);
 	}

@@ -47,7 +47,7 @@ export class Animatable {
 		this._onEnd = options.onEnd;
 		this._player = player;
 		this._running = animations.map((animation) => new RunningAnimation(animation, target));
-		this._placeAtStart();
+		this._writeStart();
 	}
 
 	/** Share in the value when several animations work on one property; 1 when never set. */
@@ -81,9 +81,9 @@ export class Animatable {
 		return Math.abs(this.toFrame - this.fromFrame);
 	}
 
-	private _placeAtStart(): void {
+	private _writeStart(): void {
 		for (const running of this._running) {
-			running.place(this.speedRatio < 0 ? this._span : 0);
+			running.startAt(this.speedRatio < 0 ? this._span : 0);
 		}
 		this._isFresh = true;
 	}
@@ -100,7 +100,7 @@ export class Animatable {
 
 	/** Back to the first frame, at once. */
 	reset(): void {
-		this._placeAtStart();
+		this._writeStart();
 		this._show(this.speedRatio < 0 ? this.toFrame : this.fromFrame);
 	}
 
@@ -108,7 +108,7 @@ export class Animatable {
 	goToFrame(frame: number): void {
 		const passed = this.toFrame >= this.fromFrame ? frame - this.fromFrame : this.fromFrame - frame;
 		for (const running of this._running) {
-			running.place(passed);
+			running.startAt(passed);
 		}
 		this._isFresh = true;
 		this._show(frame);

@@ -132,7 +132,7 @@ export class RunningAnimation {
 	}
 
 	/** Starts over at `passed` frames from the start. */
-	place(passed: number): void {
+	startAt(passed: number): void {
 		this._passed = passed;
 		this._base = null;
 	}
@@ -169,7 +169,7 @@ export class RunningAnimation {
 		if (!events) {
 			return;
 		}
-		const toFrame = (place: number) => from + (to >= from ? place : -place);
+		const toFrame = (elapsed: number) => from + (to >= from ? elapsed : -elapsed);
 		const frame = toFrame(this._passed);
 		const before = passed === null ? frame : toFrame(passed);
 		const add = (events: readonly AnimationEvent[]) => due.push(...events.map((event) => ({ event, frame })));

@@ -27,11 +27,11 @@ export class SceneListener {
 			return;
 		}
 		const world = node.getWorldMatrix();
-		const place = toAudioSpace(world.getTranslation());
+		const position = toAudioSpace(world.getTranslation());
 		const ahead = toAudioSpace(Vector3.TransformDirection(forward, world).normalize());
 		const above = toAudioSpace(Vector3.TransformDirection(up, world).normalize());
 		for (const [index, axis] of (["X", "Y", "Z"] as const).entries()) {
-			listener[`position${axis}`].value = place[index]!;
+			listener[`position${axis}`].value = position[index]!;
 			listener[`forward${axis}`].value = ahead[index]!;
 			listener[`up${axis}`].value = above[index]!;
 		}

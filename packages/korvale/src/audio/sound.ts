@@ -204,8 +204,8 @@ export class Sound {
 		// What is seen stands where it stood when the frame began.
 		const late = engine.isInFrame ? (performance.now() - engine.frameStart) / 1000 : 0;
 		const wanted = Math.min(end, time + late);
-		const place = voice ? context.currentTime - voice.origin : end;
-		if (Math.abs(place - wanted) > unnoticed) {
+		const offset = voice ? context.currentTime - voice.origin : end;
+		if (Math.abs(offset - wanted) > unnoticed) {
 			this._quieten();
 			this._begin(wanted, end - wanted);
 		} else if (!voice) {

@@ -18,7 +18,7 @@ export class SpatialSound {
 	constructor(output: AudioOutput | null) {
 		this.panner = output?.context.createPanner() ?? null;
 		this.panner?.connect(output!.context.destination);
-		this._stop = output?.follow(() => this._place()) ?? (() => {});
+		this._stop = output?.follow(() => this._updatePosition()) ?? (() => {});
 		this._apply();
 		Object.defineProperties(this, { panner: { enumerable: false }, _node: { enumerable: false } });
 	}
@@ -26,10 +26,10 @@ export class SpatialSound {
 	/** The sound comes from this node from now on. */
 	attach(node: TransformNode | null): void {
 		this._node = node;
-		this._place();
+		this._updatePosition();
 	}
 
-	private _place(): void {
+	private _updatePosition(): void {
 		const { _node: node, panner } = this;
 		if (panner && node && !node.isDisposed()) {
 			const [x, y, z] = toAudioSpace(node.getAbsolutePosition());

@@ -35,8 +35,8 @@ export class Frustum {
 	/** An empty mesh counts as a point. */
 	touchesMesh(mesh: AbstractMesh): boolean {
 		if (mesh.getTotalVertices() === 0) {
-			const place = mesh.getAbsolutePosition();
-			return this.touchesBox(place, place);
+			const position = mesh.getAbsolutePosition();
+			return this.touchesBox(position, position);
 		}
 		const { boundingBox } = mesh.getBoundingInfo();
 		return this.touchesBox(boundingBox.minimumWorld, boundingBox.maximumWorld);

@@ -81,7 +81,7 @@ export class Engine {
 	private _mayRest = false;
 	/** The next frame is the first after a rest. */
 	private _isWaking = false;
-	private _seenPictures = 0;
+	private _seenFrames = 0;
 	private _frameId = 0;
 	private _isInFrame = false;
 	private _frameStart = 0;
@@ -326,14 +326,14 @@ export class Engine {
 
 	private _choosePace(): void {
 		const { renderer } = this;
-		const pictures = renderer?.frameCount ?? 0;
+		const frameCount = renderer?.frameCount ?? 0;
 		const isPlaying = this.scenes.some((scene) => scene.isPlaying);
-		if (pictures !== this._seenPictures || renderer?.isBehind || isPlaying || (this._clock.isResting && !this._mayRest)) {
+		if (frameCount !== this._seenFrames || renderer?.isBehind || isPlaying || (this._clock.isResting && !this._mayRest)) {
 			this.wake();
 		} else if (this._mayRest) {
 			this._clock.rest();
 		}
-		this._seenPictures = pictures;
+		this._seenFrames = frameCount;
 	}
 
 	/** Counts frames. Scenes advance once for each, however many views show them. */

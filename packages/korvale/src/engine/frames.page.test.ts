@@ -26,7 +26,12 @@ test("a view shows what changes while another one always has something new", asy
 });
 
 test("a sized picture has exactly the size asked for, and the view keeps its own", async () => {
-	expect(await pictures.call("takeSizedPicture", 1280, 720)).toEqual({ size: [1280, 720], middle: red, view: [200, 100], viewMiddle: red });
+	expect(await pictures.call("takeSizedScreenshot", 1280, 720)).toEqual({
+		size: [1280, 720],
+		middle: red,
+		view: [200, 100],
+		viewMiddle: red,
+	});
 });
 
 test("a canvas can be used by fifty engines in a row, without growth", async () => {
@@ -67,7 +72,7 @@ test.each([
 	{ name: "two views", webgpu: false, hasInset: true, size: [240, 120] },
 	{ name: "WebGPU", webgpu: true, hasInset: false, size: [128, 64] },
 ])("an untouched scene draws nothing, and everything that changes the picture brings one: $name", async ({ webgpu, hasInset, size }) => {
-	const counted = await pictures.call("countPictures", { webgpu, hasInset });
+	const counted = await pictures.call("countFrames", { webgpu, hasInset });
 	// Null where the machine doesn't offer WebGPU.
 	expect(counted).toEqual(counted && { wrong: [], isMoving: true, size });
 });

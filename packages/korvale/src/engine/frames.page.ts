@@ -157,7 +157,7 @@ export async function changeBesideRestlessView() {
 }
 
 /** A screenshot of a given size, taken between two frames of a smaller view. */
-export async function takeSizedPicture(width: number, height: number) {
+export async function takeSizedScreenshot(width: number, height: number) {
 	document.body.innerHTML = '<canvas style="width:200px;height:100px"></canvas>';
 	const main = document.querySelector("canvas")!;
 	const working = document.createElement("canvas");
@@ -355,7 +355,7 @@ const pageCauses: typeof causes = {
 };
 
 /** Gives the causes that brought no picture or were followed by pictures without end; and the size on a finer screen. */
-export async function countPictures({ webgpu, hasInset }: { webgpu: boolean; hasInset: boolean }) {
+export async function countFrames({ webgpu, hasInset }: { webgpu: boolean; hasInset: boolean }) {
 	if (webgpu && !(await Engine.IsWebGPUSupported())) {
 		return null;
 	}

@@ -55,7 +55,7 @@ export abstract class Gizmo {
 		this._root = new TransformNode("gizmo", layer.utilityLayerScene);
 		this._root.rotationQuaternion = new Quaternion();
 		this._root.setEnabled(false);
-		layer.utilityLayerScene.onBeforeRenderObservable.add(this._placeForPicture);
+		layer.utilityLayerScene.onBeforeRenderObservable.add(this._placeForView);
 	}
 
 	/** The node to change; null: none, and nothing is shown. */
@@ -85,7 +85,7 @@ export abstract class Gizmo {
 		return this.coordinatesMode === GizmoCoordinatesMode.Local || !!billboardMode;
 	}
 
-	private readonly _placeForPicture = (): void => {
+	private readonly _placeForView = (): void => {
 		const { activeCamera } = this.layer.utilityLayerScene;
 		if (this.layer.originalScene.getEngine().isDozing) {
 			return;
@@ -156,7 +156,7 @@ export abstract class Gizmo {
 		for (const handle of this._handles.splice(0)) {
 			handle.dispose();
 		}
-		this.layer.utilityLayerScene.onBeforeRenderObservable.remove(this._placeForPicture);
+		this.layer.utilityLayerScene.onBeforeRenderObservable.remove(this._placeForView);
 		this._root.dispose();
 		this._attachedNode = null;
 		for (const event of [this.onDragStartObservable, this.onDragObservable, this.onDragEndObservable]) {

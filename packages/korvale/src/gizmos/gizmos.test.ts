@@ -339,21 +339,21 @@ test("a gizmo is as large in the picture from near and far, and for an orthograp
 	const box = boxUnder(null);
 	const gizmo = attach(new PositionGizmo(layer), box);
 	const { utilityLayerScene } = layer;
-	const heightInPicture = () => {
+	const heightInView = () => {
 		scene.render();
 		const root = utilityLayerScene.rootNodes.find((node) => node.isEnabled() && node.name === "gizmo") as TransformNode;
 		const up = camera.getDirection(new Vector3(0, 1, 0)).scale(root.scaling.x);
 		const [low, high] = [Vector3.Zero(), up].map((point) => Vector3.TransformPoint(point, camera.getTransformationMatrix()).y);
 		return Math.round(((high! - low!) / 2) * 1000) / 1000;
 	};
-	expect(heightInPicture()).toBe(0.075);
+	expect(heightInView()).toBe(0.075);
 	camera.position.scaleInPlace(30);
-	expect(heightInPicture()).toBe(0.075);
+	expect(heightInView()).toBe(0.075);
 	gizmo.scaleRatio = 2;
 	camera.mode = Camera.ORTHOGRAPHIC_CAMERA;
-	expect(heightInPicture()).toBe(0.15);
+	expect(heightInView()).toBe(0.15);
 	Object.assign(camera, { orthoLeft: -2, orthoRight: 2, orthoTop: 1, orthoBottom: -1 });
-	expect(heightInPicture()).toBe(0.15);
+	expect(heightInView()).toBe(0.15);
 });
 
 test("the layer ends with its scene and leaves the user's scene the newest", () => {

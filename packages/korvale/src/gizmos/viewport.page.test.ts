@@ -43,14 +43,14 @@ async function look({ page }: Viewport, ratio: number) {
 /** Compares what the scene finds with what the screen shows, all over the picture. */
 async function expectAgreement(viewport: Viewport, ratio: number): Promise<void> {
 	const colorAt = await look(viewport, ratio);
-	const places: [number, number][] = [];
+	const points: [number, number][] = [];
 	for (let x = 30; x < 610; x += 14) {
 		for (let y = 20; y < 300; y += 14) {
-			places.push([x, y]);
+			points.push([x, y]);
 		}
 	}
-	const found = await viewport.call("pickAt", places);
-	const clear = places.map((place, index) => ({ place, seen: colorAt(...place), found: found[index] })).filter(({ seen }) => seen);
+	const found = await viewport.call("pickAt", points);
+	const clear = points.map((point, index) => ({ point: point, seen: colorAt(...point), found: found[index] })).filter(({ seen }) => seen);
 	expect(new Set(clear.map(({ seen }) => seen)).size).toBeGreaterThan(3);
 	expect(clear.filter(({ seen, found }) => seen !== found)).toEqual([]);
 }
@@ -73,7 +73,7 @@ test.each(viewports)("an arrow stays under the mouse that pulls it: ratio $ratio
 	const viewport = await open(kind);
 	await viewport.call("showGizmo");
 	const { mouse } = viewport.page;
-	const before = await viewport.call("readPlaces");
+	const before = await viewport.call("readPositions");
 	let colorAt = await look(viewport, kind.ratio);
 	const reds: [number, number][] = [];
 	for (let x = 25; x < 615; x += 2) {
@@ -94,7 +94,7 @@ test.each(viewports)("an arrow stays under the mouse that pulls it: ratio $ratio
 	const around = [-8, -6, -4, -2, 0, 2, 4, 6, 8].map((dy) => colorAt(x + 60, y + dy, 0));
 	expect(around).toContain("green");
 	await mouse.up();
-	const after = await viewport.call("readPlaces");
+	const after = await viewport.call("readPositions");
 	expect(after.box[0]).toBeGreaterThan(5);
 	expect(after.box.slice(1)).toEqual([0, 0]);
 	expect(after.camera).toEqual(before.camera);

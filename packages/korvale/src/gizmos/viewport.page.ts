@@ -112,8 +112,8 @@ export async function showDeformed() {
 }
 
 /** What the scene finds at places of the page: the colour's name, or "black". */
-export function pickAt(places: [number, number][]): string[] {
-	return places.map(([clientX, clientY]) => {
+export function pickAt(points: [number, number][]): string[] {
+	return points.map(([clientX, clientY]) => {
 		canvas.dispatchEvent(new PointerEvent("pointermove", { clientX, clientY, bubbles: true }));
 		return scene.pick(scene.pointerX, scene.pointerY).pickedMesh?.name ?? "black";
 	});
@@ -131,7 +131,7 @@ export async function showGizmo() {
 	await drawn();
 }
 
-export function readPlaces() {
+export function readPositions() {
 	return { box: box.position.asArray(), camera: camera.rotation.asArray() };
 }
 

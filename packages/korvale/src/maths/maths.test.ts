@@ -46,7 +46,7 @@ describe("turns", () => {
 });
 
 describe("matrices", () => {
-	const place = Matrix.Compose(new Vector3(2, 3, -4), Quaternion.FromEulerAngles(0.3, 0.5, 0.7), new Vector3(5, 6, 7));
+	const transform = Matrix.Compose(new Vector3(2, 3, -4), Quaternion.FromEulerAngles(0.3, 0.5, 0.7), new Vector3(5, 6, 7));
 
 	test("the translation stands in the last row, and the left factor applies first", () => {
 		expect(Matrix.Translation(1, 2, 3).asArray().slice(12)).toEqual([1, 2, 3, 1]);
@@ -56,10 +56,10 @@ describe("matrices", () => {
 
 	test("a mirrored placement comes apart and together again", () => {
 		const [scaling, rotation, position] = [new Vector3(), new Quaternion(), new Vector3()];
-		expect(place.decompose(scaling, rotation, position)).toBe(true);
-		expect(Matrix.Compose(scaling, rotation, position).equalsWithEpsilon(place, 1e-9)).toBe(true);
-		expect(place.determinant()).toBeCloseTo(-24, 9);
-		expect(place.multiply(place.inverse()).equalsWithEpsilon(new Matrix(), 1e-9)).toBe(true);
+		expect(transform.decompose(scaling, rotation, position)).toBe(true);
+		expect(Matrix.Compose(scaling, rotation, position).equalsWithEpsilon(transform, 1e-9)).toBe(true);
+		expect(transform.determinant()).toBeCloseTo(-24, 9);
+		expect(transform.multiply(transform.inverse()).equalsWithEpsilon(new Matrix(), 1e-9)).toBe(true);
 	});
 
 	test.each([

@@ -35,7 +35,7 @@ export interface BoundsOptions {
 	updatePositionsCache?: boolean;
 }
 
-const noPlace = Vector3.Zero();
+const noPosition = Vector3.Zero();
 const scratchExtent = new Float64Array(6);
 
 /** What all kinds of meshes have in common, instances included. */
@@ -145,7 +145,7 @@ export abstract class AbstractMesh extends TransformNode {
 	get boundingInfo(): BoundingInfo {
 		const own = this[meshLinks];
 		const geometry = this.geometry;
-		own.bounds ??= new BoundingInfo(noPlace, noPlace);
+		own.bounds ??= new BoundingInfo(noPosition, noPosition);
 		if (own.boundsGeometry !== geometry || (geometry !== null && own.boundsGeometryVersion !== geometry.version)) {
 			this._setLocalExtent(this._measureLocalExtent());
 		}
@@ -181,7 +181,7 @@ export abstract class AbstractMesh extends TransformNode {
 		own.boundsGeometry = this.geometry;
 		own.boundsGeometryVersion = this.geometry?.version ?? -1;
 		own.boundsWorldVersion = -1;
-		own.bounds ??= new BoundingInfo(noPlace, noPlace);
+		own.bounds ??= new BoundingInfo(noPosition, noPosition);
 		if (extent) {
 			own.bounds._setExtent(extent[0]!, extent[1]!, extent[2]!, extent[3]!, extent[4]!, extent[5]!);
 		} else {

@@ -49,20 +49,20 @@ export class GroundHeights {
 
 	/** World height at a place of the world; null beside the ground. A ground that lies tilted has none. */
 	heightAt(worldX: number, worldZ: number, world: Matrix): number | null {
-		const place = Vector3.TransformPoint(new Vector3(worldX, 0, worldZ), world.invertToRef(inverse));
+		const position = Vector3.TransformPoint(new Vector3(worldX, 0, worldZ), world.invertToRef(inverse));
 		const p = this._positions;
-		const corners = this._triangles[this._cellAt(place.z, 1) * this._cells + this._cellAt(place.x, 0)]!;
+		const corners = this._triangles[this._cellAt(position.z, 1) * this._cells + this._cellAt(position.x, 0)]!;
 		for (let at = 0; at < corners.length; at += 3) {
 			const [a, b, c] = [corners[at]!, corners[at + 1]!, corners[at + 2]!];
 			const [abX, abZ, acX, acZ] = [p[b]! - p[a]!, p[b + 2]! - p[a + 2]!, p[c]! - p[a]!, p[c + 2]! - p[a + 2]!];
 			const area = abX * acZ - abZ * acX;
-			const [x, z] = [place.x - p[a]!, place.z - p[a + 2]!];
+			const [x, z] = [position.x - p[a]!, position.z - p[a + 2]!];
 			const toB = (x * acZ - z * acX) / area;
 			const toC = (abX * z - abZ * x) / area;
 			// A hair of room, so that no place falls between two triangles.
 			if (toB >= -1e-6 && toC >= -1e-6 && toB + toC <= 1 + 1e-6) {
 				const height = p[a + 1]! + toB * (p[b + 1]! - p[a + 1]!) + toC * (p[c + 1]! - p[a + 1]!);
-				return Vector3.TransformPoint(new Vector3(place.x, height, place.z), world).y;
+				return Vector3.TransformPoint(new Vector3(position.x, height, position.z), world).y;
 			}
 		}
 		return null;

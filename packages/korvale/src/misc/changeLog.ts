@@ -25,7 +25,7 @@ export class ChangeLog<T> {
 	}
 
 	/** Null when some of the changes since that place are forgotten. */
-	since(place: number): T[] | null {
-		return place < this._forgotten ? null : this._changed.slice(place - this._forgotten);
+	since(index: number): T[] | null {
+		return index < this._forgotten ? null : this._changed.slice(index - this._forgotten);
 	}
 }

@@ -131,17 +131,17 @@ describe("files", () => {
 test("a reader of changes gets those that it has missed, unless they are too many", () => {
 	const log = new ChangeLog<number>();
 	log.add(1);
-	const place = log.end;
-	expect(log.since(place)).toEqual([]);
+	const index = log.end;
+	expect(log.since(index)).toEqual([]);
 	log.add(2);
 	log.add(3);
-	expect([log.since(0), log.since(place)]).toEqual([
+	expect([log.since(0), log.since(index)]).toEqual([
 		[1, 2, 3],
 		[2, 3],
 	]);
 	for (let count = 0; count < 1000; count++) {
 		log.add(count);
 	}
-	expect(log.since(place)).toBeNull();
+	expect(log.since(index)).toBeNull();
 	expect(log.since(log.end - 1)).toEqual([999]);
 });

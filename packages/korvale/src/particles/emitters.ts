@@ -10,7 +10,7 @@ import type { Scene } from "../scene/index.ts";
 export interface ParticleEmitter {
 	getClassName(): string;
 	/** Gives a new particle its place and its way. */
-	emit(place: Vector3, direction: Vector3): void;
+	emit(position: Vector3, direction: Vector3): void;
 	serialize(): PlainRecord;
 }
 
@@ -22,7 +22,7 @@ function betweenVectors(low: Vector3, high: Vector3, result: Vector3): void {
 
 abstract class BaseEmitter implements ParticleEmitter {
 	abstract getClassName(): string;
-	abstract emit(place: Vector3, direction: Vector3): void;
+	abstract emit(position: Vector3, direction: Vector3): void;
 
 	serialize(): PlainRecord {
 		return SerializeFields(this, { type: this.getClassName() });
@@ -52,8 +52,8 @@ export class BoxParticleEmitter extends BaseEmitter {
 		return "BoxParticleEmitter";
 	}
 
-	emit(place: Vector3, direction: Vector3): void {
-		betweenVectors(this.minEmitBox, this.maxEmitBox, place);
+	emit(position: Vector3, direction: Vector3): void {
+		betweenVectors(this.minEmitBox, this.maxEmitBox, position);
 		betweenVectors(this.direction1, this.direction2, direction);
 	}
 }
@@ -68,8 +68,8 @@ export class PointParticleEmitter extends BaseEmitter {
 		return "PointParticleEmitter";
 	}
 
-	emit(place: Vector3, direction: Vector3): void {
-		place.set(0, 0, 0);
+	emit(position: Vector3, direction: Vector3): void {
+		position.set(0, 0, 0);
 		betweenVectors(this.direction1, this.direction2, direction);
 	}
 }
@@ -103,13 +103,13 @@ export class ConeParticleEmitter extends BaseEmitter {
 		return this.radius / Math.max(0.01, Math.tan(Math.min(Math.abs(this.angle), Math.PI) / 2));
 	}
 
-	emit(place: Vector3, direction: Vector3): void {
+	emit(position: Vector3, direction: Vector3): void {
 		const height = this.getHeight();
 		const along = this.emitFromSpawnPointOnly ? 1e-4 : 1 - Math.sqrt(Math.random()) * this.heightRange;
 		const out = this.radius * along * (1 - Math.random() * this.radiusRange);
 		const turn = Math.random() * Math.PI * 2;
-		place.set(out * Math.sin(turn), along * height, out * Math.cos(turn));
-		direction.copyFrom(place).normalize();
+		position.set(out * Math.sin(turn), along * height, out * Math.cos(turn));
+		direction.copyFrom(position).normalize();
 	}
 }
 
@@ -127,11 +127,11 @@ export class CylinderParticleEmitter extends BaseEmitter {
 		return "CylinderParticleEmitter";
 	}
 
-	emit(place: Vector3, direction: Vector3): void {
+	emit(position: Vector3, direction: Vector3): void {
 		const turn = Math.random() * Math.PI * 2;
 		const out = this.radius * (1 - Math.random() * this.radiusRange);
 		direction.set(Math.sin(turn), 0, Math.cos(turn));
-		place.set(direction.x * out, between(-0.5, 0.5) * this.height, direction.z * out);
+		position.set(direction.x * out, between(-0.5, 0.5) * this.height, direction.z * out);
 		stray(direction, this.directionRandomizer);
 	}
 }
@@ -149,12 +149,12 @@ export class SphereParticleEmitter extends BaseEmitter {
 		return "SphereParticleEmitter";
 	}
 
-	emit(place: Vector3, direction: Vector3): void {
+	emit(position: Vector3, direction: Vector3): void {
 		const y = between(-1, 1);
 		const turn = Math.random() * Math.PI * 2;
 		const ring = Math.sqrt(1 - y * y);
 		direction.set(Math.sin(turn) * ring, y, Math.cos(turn) * ring);
-		place.copyFrom(direction).scaleInPlace(this.radius * (1 - Math.random() * this.radiusRange));
+		position.copyFrom(direction).scaleInPlace(this.radius * (1 - Math.random() * this.radiusRange));
 		stray(direction, this.directionRandomizer);
 	}
 }
@@ -165,10 +165,10 @@ export class HemisphericParticleEmitter extends SphereParticleEmitter {
 		return "HemisphericParticleEmitter";
 	}
 
-	override emit(place: Vector3, direction: Vector3): void {
-		super.emit(place, direction);
-		if (place.y < 0) {
-			place.y = -place.y;
+	override emit(position: Vector3, direction: Vector3): void {
+		super.emit(position, direction);
+		if (position.y < 0) {
+			position.y = -position.y;
 			direction.y = -direction.y;
 		}
 	}
@@ -186,8 +186,8 @@ export class ConeDirectedParticleEmitter extends ConeParticleEmitter {
 		return "ConeDirectedParticleEmitter";
 	}
 
-	override emit(place: Vector3, direction: Vector3): void {
-		super.emit(place, direction);
+	override emit(position: Vector3, direction: Vector3): void {
+		super.emit(position, direction);
 		betweenVectors(this.direction1, this.direction2, direction);
 	}
 }
@@ -202,8 +202,8 @@ export class CylinderDirectedParticleEmitter extends CylinderParticleEmitter {
 		return "CylinderDirectedParticleEmitter";
 	}
 
-	override emit(place: Vector3, direction: Vector3): void {
-		super.emit(place, direction);
+	override emit(position: Vector3, direction: Vector3): void {
+		super.emit(position, direction);
 		betweenVectors(this.direction1, this.direction2, direction);
 	}
 }
@@ -218,8 +218,8 @@ export class SphereDirectedParticleEmitter extends SphereParticleEmitter {
 		return "SphereDirectedParticleEmitter";
 	}
 
-	override emit(place: Vector3, direction: Vector3): void {
-		super.emit(place, direction);
+	override emit(position: Vector3, direction: Vector3): void {
+		super.emit(position, direction);
 		betweenVectors(this.direction1, this.direction2, direction);
 	}
 }

@@ -41,18 +41,18 @@ export function locate(points: readonly { gradient: number }[], moment: number):
 		next++;
 	}
 	if (next === 0 || next === points.length) {
-		place.next = Math.min(next, points.length - 1);
-		place.share = 1;
-		return place;
+		span.next = Math.min(next, points.length - 1);
+		span.share = 1;
+		return span;
 	}
 	const [before, after] = [points[next - 1]!.gradient, points[next]!.gradient];
-	place.next = next;
-	place.share = after > before ? (moment - before) / (after - before) : 1;
-	return place;
+	span.next = next;
+	span.share = after > before ? (moment - before) / (after - before) : 1;
+	return span;
 }
 
 /** Asked for each particle in each frame: always the same record. */
-const place = { next: 0, share: 0 };
+const span = { next: 0, share: 0 };
 
 /** `luck`, from 0 to 1, is where this particle stands between the two numbers of each point. */
 export function factorAt(points: readonly FactorGradient[], moment: number, luck: number): number {

@@ -16,7 +16,7 @@ import {
 	sortGradients,
 } from "./gradients.ts";
 
-const place = new Vector3();
+const position = new Vector3();
 const direction = new Vector3();
 const world = new Matrix();
 const scale = { x: 1, y: 1 };
@@ -188,8 +188,8 @@ export class ParticleSystem extends BaseParticleSystem {
 		const sizes = sortGradients(this._sizeGradients);
 		for (let count = 0; count < born; count++) {
 			const index = own.count++;
-			this.particleEmitterType.emit(place, direction);
-			Vector3.TransformPoint(place, world, place);
+			this.particleEmitterType.emit(position, direction);
+			Vector3.TransformPoint(position, world, position);
 			Vector3.TransformDirection(direction, world, direction);
 			const power = between(this.minEmitPower, this.maxEmitPower);
 			const luck = Math.random();
@@ -199,7 +199,7 @@ export class ParticleSystem extends BaseParticleSystem {
 			const shareOfSecond = 1 / Math.max(1e-3, between(this.minLifeTime, this.maxLifeTime));
 			const spin = between(this.minAngularSpeed, this.maxAngularSpeed);
 			own.isTurning ||= spin !== 0;
-			positions.set([place.x, place.y, place.z, 0], index * 4);
+			positions.set([position.x, position.y, position.z, 0], index * 4);
 			speeds.set([direction.x * power, direction.y * power, direction.z * power, shareOfSecond], index * 4);
 			looks.set([size * scale.x, size * scale.y, 0, luck], index * 4);
 			builds.set([scale.x, scale.y, spin, 0], index * 4);

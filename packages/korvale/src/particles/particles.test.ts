@@ -135,12 +135,12 @@ const cases = [
 
 test.each(cases.map((entry) => [entry[0].getClassName(), ...entry] as const))(
 	"%s: born inside its shape, on the way that its fields say",
-	(_name, emitter, isPlace, isWay) => {
-		const [place, way] = [new Vector3(), new Vector3()];
+	(_name, emitter, isInside, isWay) => {
+		const [position, way] = [new Vector3(), new Vector3()];
 		for (let count = 0; count < 300; count++) {
-			emitter.emit(place, way);
-			expect(isPlace(place), place.toString()).toBe(true);
-			expect(isWay(way, place), way.toString()).toBe(true);
+			emitter.emit(position, way);
+			expect(isInside(position), position.toString()).toBe(true);
+			expect(isWay(way, position), way.toString()).toBe(true);
 		}
 	},
 );

@@ -16,7 +16,7 @@ export interface PhysicsMassProperties {
 
 /** What the simulation does for a body that it holds. Places, velocities and impulses are those of the world, in its units. */
 export interface SimulatedBody {
-	place(position: Vector3, orientation: Quaternion): void;
+	setTransform(position: Vector3, orientation: Quaternion): void;
 	getLinearVelocity(result: Vector3): Vector3;
 	setLinearVelocity(velocity: Vector3): void;
 	getAngularVelocity(result: Vector3): Vector3;
@@ -119,7 +119,7 @@ export class PhysicsBody {
 		const parentRotation = node.parent ? Quaternion.FromRotationMatrix(node.parent.getWorldMatrix()) : Quaternion.Identity();
 		node.rotationQuaternion = parentRotation.inverse().multiply(orientation);
 		node.setAbsolutePosition(position);
-		this[links].simulated?.place(position, orientation);
+		this[links].simulated?.setTransform(position, orientation);
 	}
 
 	/** Units a second. */

@@ -37,12 +37,12 @@ function createChain(names: string[], { isLinked = false, turn = 0, scale = 1 } 
 	const skeleton = new Skeleton("skeleton", "skeleton", scene);
 	let node: TransformNode = character;
 	for (const [index, name] of names.entries()) {
-		const place = Matrix.Translation(0, index === 0 ? 0 : 40, 0);
-		const bone = new Bone(name, skeleton, skeleton.bones.at(-1) ?? null, place, place);
+		const transform = Matrix.Translation(0, index === 0 ? 0 : 40, 0);
+		const bone = new Bone(name, skeleton, skeleton.bones.at(-1) ?? null, transform, transform);
 		if (isLinked) {
 			const joint = new TransformNode(name, scene);
 			joint.parent = node;
-			joint.position = place.getTranslation();
+			joint.position = transform.getTranslation();
 			bone.linkTransformNode(joint);
 			node = joint;
 		}
@@ -52,11 +52,11 @@ function createChain(names: string[], { isLinked = false, turn = 0, scale = 1 } 
 			scene.render();
 		}
 	};
-	const placeOf = (name: string) => {
+	const positionOf = (name: string) => {
 		const bone = skeleton.bones.find((bone) => bone.name === name)!;
 		return Vector3.TransformPoint(bone.getAbsolutePosition(), character.computeWorldMatrix(true));
 	};
-	return { scene, character, skeleton, run, placeOf };
+	return { scene, character, skeleton, run, positionOf: positionOf };
 }
 
 const box = (bone: string, more: RagdollBodyConfiguration = {}): RagdollBodyConfiguration => ({
@@ -74,7 +74,7 @@ const root = box("hips", { boxOffset: 0, height: 20 });
 
 describe.each([false, true])("a character whose bones follow nodes: %s", (isLinked) => {
 	test("falls, lies on the ground, hangs together, and rises again", () => {
-		const { skeleton, character, run, placeOf } = createChain(["hips", "spine", "head", "hat"], { isLinked });
+		const { skeleton, character, run, positionOf } = createChain(["hips", "spine", "head", "hat"], { isLinked });
 		const rest = skeleton.bones.map((bone) => bone.getAbsoluteMatrix().asArray());
 		const ragdoll = new Ragdoll(skeleton, character, [root, box("spine"), box("head")]);
 		run(0.5);
@@ -83,17 +83,17 @@ describe.each([false, true])("a character whose bones follow nodes: %s", (isLink
 		ragdoll.getAggregate(1)!.body.applyImpulse(new Vector3(500, 0, 0));
 		run(5);
 		const names = ["hips", "spine", "head", "hat"];
-		const heights = names.map((name) => placeOf(name).y);
+		const heights = names.map((name) => positionOf(name).y);
 		// It stood from 200 to 320.
 		expect(Math.max(...heights)).toBeLessThan(60);
 		expect(Math.min(...heights)).toBeGreaterThan(-10);
 		for (const [index, name] of names.slice(1).entries()) {
-			expect(Vector3.Distance(placeOf(name), placeOf(names[index]!))).toBeCloseTo(40, 0);
+			expect(Vector3.Distance(positionOf(name), positionOf(names[index]!))).toBeCloseTo(40, 0);
 		}
 		// Its scale is taken off again, whatever others do to the node.
 		character.scaling.scaleInPlace(3);
 		run(0.1);
-		expect(Vector3.Distance(placeOf("head"), placeOf("spine"))).toBeCloseTo(40, 0);
+		expect(Vector3.Distance(positionOf("head"), positionOf("spine"))).toBeCloseTo(40, 0);
 		character.scaling.scaleInPlace(1 / 3);
 		ragdoll.dispose();
 		skeleton.returnToRest();
@@ -121,14 +121,14 @@ test.each([
 });
 
 test("a turned and smaller character falls like his model", () => {
-	const { skeleton, character, run, placeOf } = createChain(["hips", "spine"], { turn: Math.PI / 2, scale: 0.5 });
+	const { skeleton, character, run, positionOf } = createChain(["hips", "spine"], { turn: Math.PI / 2, scale: 0.5 });
 	const frame = { turn: character.rotationQuaternion!.clone(), scale: 0.5 };
 	const ragdoll = new Ragdoll(skeleton, character, [{ ...root, width: 40 }, box("spine")], frame);
 	const { parameters } = ragdoll.getAggregate(0)!.shape;
 	expect(parameters.size!.asArray()).toEqual([20, 10, 5]);
 	ragdoll.fall();
 	run(3);
-	expect(Vector3.Distance(placeOf("hips"), placeOf("spine"))).toBeCloseTo(20, 0);
+	expect(Vector3.Distance(positionOf("hips"), positionOf("spine"))).toBeCloseTo(20, 0);
 });
 
 test.each<[string, RagdollBodyConfiguration[]]>([
@@ -140,7 +140,7 @@ test.each<[string, RagdollBodyConfiguration[]]>([
 	["", [box("spine"), box("head")]],
 	["", [root, { name: "added", bones: ["spine"] }]],
 ])("a bad entry is named and breaks nothing: %s", (message, entries) => {
-	const { skeleton, character, run, placeOf } = createChain(["hips", "spine", "head"]);
+	const { skeleton, character, run, positionOf } = createChain(["hips", "spine", "head"]);
 	if (message.includes("above it")) {
 		new Bone("leg", skeleton, skeleton.bones[0], Matrix.Translation(0, -40, 0));
 	}
@@ -149,7 +149,7 @@ test.each<[string, RagdollBodyConfiguration[]]>([
 	run(3);
 	expect(ragdoll.faults).toEqual(message === "" ? [] : [expect.stringContaining(message)]);
 	for (const name of ["hips", "spine", "head"]) {
-		const { x, y, z } = placeOf(name);
+		const { x, y, z } = positionOf(name);
 		expect(Math.hypot(x, y, z)).toBeLessThan(1000);
 	}
 });
@@ -173,11 +173,11 @@ test("thirty falls leave nothing in the library's memory", () => {
 });
 
 test("whoever has just begun to fall can be pushed at once", () => {
-	const { skeleton, character, run, placeOf } = createChain(["hips", "spine"]);
+	const { skeleton, character, run, positionOf } = createChain(["hips", "spine"]);
 	const ragdoll = new Ragdoll(skeleton, character, [root, box("spine")]);
 	run(0.1);
 	ragdoll.fall();
 	ragdoll.getAggregate(0)!.body.applyImpulse(new Vector3(2000, 0, 0));
 	run(0.2);
-	expect(placeOf("hips").x).toBeGreaterThan(10);
+	expect(positionOf("hips").x).toBeGreaterThan(10);
 });

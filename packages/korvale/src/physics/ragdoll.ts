@@ -170,16 +170,16 @@ export class Ragdoll {
 
 	private createBody(bone: Bone, configuration: RagdollBodyConfiguration): Driven {
 		const { boxOffset = 0, boneOffsetAxis, restitution } = configuration;
-		const place = this.getBoneMatrix(bone);
+		const getBonePosition = this.getBoneMatrix(bone);
 		const offset = boneOffsetAxis
-			? Vector3.TransformDirection(boneOffsetAxis, place)
+			? Vector3.TransformDirection(boneOffsetAxis, getBonePosition)
 					.normalize()
 					.scale(boxOffset * this.frame.scale)
 			: null;
 		const node = new TransformNode(`${bone.name} body`, this.skeleton.getScene());
 		node.doNotSerialize = true;
 		node.reservedDataStore = { hidden: true };
-		node.position = place.getTranslation().add(offset ?? Vector3.Zero());
+		node.position = getBonePosition.getTranslation().add(offset ?? Vector3.Zero());
 		node.rotationQuaternion = this.frame.turn.clone();
 		const { mass = 1 } = configuration;
 		if (!(mass > 0)) {
@@ -191,14 +191,16 @@ export class Ragdoll {
 			...(restitution !== undefined && { restitution }),
 		});
 		aggregate.body.setMotionType(PhysicsMotionType.ANIMATED);
-		return { bone, configuration, aggregate, joint: null, toBody: place.multiply(node.computeWorldMatrix(true).inverse()) };
+		return { bone, configuration, aggregate, joint: null, toBody: getBonePosition.multiply(node.computeWorldMatrix(true).inverse()) };
 	}
 
 	private getSize(bone: Bone, configuration: RagdollBodyConfiguration): Vector3 {
-		const place = (bone: Bone) => this.getBoneMatrix(bone).getTranslation();
-		const ends = bone.children.map(place);
+		const getBonePosition = (bone: Bone) => this.getBoneMatrix(bone).getTranslation();
+		const ends = bone.children.map(getBonePosition);
 		const parent = bone.getParent();
-		const lengths = (ends.length > 0 || !parent ? ends : [place(parent)]).map((end) => Vector3.Distance(end, place(bone)));
+		const lengths = (ends.length > 0 || !parent ? ends : [getBonePosition(parent)]).map((end) =>
+			Vector3.Distance(end, getBonePosition(bone)),
+		);
 		const usual = Math.max(leastSize, ...lengths) * thickness;
 		const { width, height, depth } = configuration;
 		const isWrong = (size: number | undefined) => size !== undefined && !(size > 0);
@@ -255,7 +257,7 @@ export class Ragdoll {
 			if (parent && bone === this.driven[0]!.bone) {
 				dragRoot(bone, inSkeleton);
 			} else {
-				bone.place(parent ? inSkeleton.multiply(parent.getAbsoluteMatrix().inverse()) : inSkeleton);
+				bone.applyLocalMatrix(parent ? inSkeleton.multiply(parent.getAbsoluteMatrix().inverse()) : inSkeleton);
 			}
 		}
 	}
@@ -276,7 +278,7 @@ function dragRoot(bone: Bone, inSkeleton: Matrix): void {
 	for (let parent = root.getParent(); parent; parent = parent.getParent()) {
 		root = parent;
 	}
-	root.place(root.getAbsoluteMatrix().multiply(bone.getAbsoluteMatrix().inverse()).multiply(inSkeleton));
+	root.applyLocalMatrix(root.getAbsoluteMatrix().multiply(bone.getAbsoluteMatrix().inverse()).multiply(inSkeleton));
 }
 
 function countAncestors(bone: Bone): number {

@@ -209,11 +209,11 @@ describe("picking", () => {
 	test("lines and points are hit where they are drawn, some pixels beside them too, and nowhere else", () => {
 		const camera = new FreeCamera("camera", new Vector3(0, 0, -100), scene);
 		scene.activeCamera = camera;
-		const picture = camera.viewport.toPixels(engine.getRenderWidth(), engine.getRenderHeight());
-		const pixelAt = (x: number, y: number) => Vector3.Project(new Vector3(x, y, 0), new Matrix(), scene.getTransformMatrix(), picture);
+		const viewport = camera.viewport.toPixels(engine.getRenderWidth(), engine.getRenderHeight());
+		const pixelAt = (x: number, y: number) => Vector3.Project(new Vector3(x, y, 0), new Matrix(), scene.getTransformMatrix(), viewport);
 		const pick = (x: number, y: number, right = 0) => {
-			const place = pixelAt(x, y);
-			return scene.pick((place.x + right) * engine.hardwareScalingLevel, place.y * engine.hardwareScalingLevel);
+			const position = pixelAt(x, y);
+			return scene.pick((position.x + right) * engine.hardwareScalingLevel, position.y * engine.hardwareScalingLevel);
 		};
 		const lines = MeshBuilder.CreateLines("lines", { points: [new Vector3(10, -20, 0), new Vector3(10, 20, 0)] }, scene);
 		const cloud = new Mesh("cloud", scene);

@@ -23,8 +23,8 @@ export function createPickingRay(scene: Scene, x: number, y: number, camera: Cam
 	const isPerspective = camera.getProjectionMatrix().m[15] === 0;
 	// In view space the eye is the origin. Taken from there, and not from a far point, the direction is exact.
 	const direction = isPerspective ? near.clone().normalize() : new Vector3(0, 0, 1);
-	const isInPicture = across >= 0 && across <= 1 && up >= 0 && up <= 1;
-	const length = isInPicture ? (camera.maxZ - camera.minZ) / direction.z : 0;
+	const isInView = across >= 0 && across <= 1 && up >= 0 && up <= 1;
+	const length = isInView ? (camera.maxZ - camera.minZ) / direction.z : 0;
 	const ray = new Ray(Vector3.TransformPoint(near, world), Vector3.TransformDirection(direction, world).normalize(), length);
 	const height = engine.getRenderHeight() * engine.hardwareScalingLevel * viewport.height;
 	const pixel = 2 / (camera.getProjectionMatrix().m[5]! * height);

@@ -243,9 +243,9 @@ export class TriangleBvh {
 		const at = node * 6;
 		bounds.fill(Number.POSITIVE_INFINITY, at, at + 3);
 		bounds.fill(Number.NEGATIVE_INFINITY, at + 3, at + 6);
-		for (let place = this._first[node]!; place < this._first[node]! + this._count[node]!; place++) {
+		for (let index = this._first[node]!; index < this._first[node]! + this._count[node]!; index++) {
 			for (let corner = 0; corner < 3; corner++) {
-				const vertex = this.vertexAt(this._order[place]!, corner) * 3;
+				const vertex = this.vertexAt(this._order[index]!, corner) * 3;
 				for (let axis = 0; axis < 3; axis++) {
 					const value = p[vertex + axis]!;
 					bounds[at + axis] = Math.min(value, bounds[at + axis]!);
@@ -307,8 +307,8 @@ export class TriangleBvh {
 			}
 			const count = this._count[node]!;
 			if (count > 0) {
-				for (let place = this._first[node]!; place < this._first[node]! + count; place++) {
-					this._hitTriangle(this._order[place]!, originX, originY, originZ, directionX, directionY, directionZ, hit, accepts);
+				for (let index = this._first[node]!; index < this._first[node]! + count; index++) {
+					this._hitTriangle(this._order[index]!, originX, originY, originZ, directionX, directionY, directionZ, hit, accepts);
 				}
 				continue;
 			}
@@ -389,8 +389,8 @@ export class TriangleBvh {
 				continue;
 			}
 			const first = this._first[node]!;
-			for (let place = first; place < first + this._count[node]!; place++) {
-				visit(this._order[place]!);
+			for (let index = first; index < first + this._count[node]!; index++) {
+				visit(this._order[index]!);
 			}
 			if (this._count[node] === 0 && this._nodeCount > 1) {
 				pending.push(first, first + 1);

@@ -261,14 +261,14 @@ describe("a frame", () => {
 	test("advances once, however many views show the scene", () => {
 		const engine = scene.getEngine();
 		let steps = 0;
-		let pictures = 0;
+		let frames = 0;
 		scene.onBeforeAnimationsObservable.add(() => steps++);
-		scene.onAfterRenderObservable.add(() => pictures++);
+		scene.onAfterRenderObservable.add(() => frames++);
 		engine.beginFrame();
 		scene.render();
 		scene.render();
 		engine.endFrame();
-		expect([steps, pictures]).toEqual([1, 2]);
+		expect([steps, frames]).toEqual([1, 2]);
 	});
 
 	test("an error of a script reaches the caller, and the next frame works", () => {

@@ -179,14 +179,14 @@ export class TransformNode extends Node {
 
 	setAbsolutePosition(position: Vector3): void {
 		const parentWorld = this.parent?.getWorldMatrix();
-		this._placeOrigin(parentWorld ? Vector3.TransformPoint(position, parentWorld.inverse()) : position);
+		this._setOrigin(parentWorld ? Vector3.TransformPoint(position, parentWorld.inverse()) : position);
 	}
 
 	/** Sets `position` so that the node's origin comes to lie at a place below the parent, whatever its pivot adds. */
-	private _placeOrigin(place: Vector3): void {
+	private _setOrigin(position: Vector3): void {
 		this.position.set(0, 0, 0);
 		this._composeLocal(local);
-		this.position.set(place.x - local.m[12]!, place.y - local.m[13]!, place.z - local.m[14]!);
+		this.position.set(position.x - local.m[12]!, position.y - local.m[13]!, position.z - local.m[14]!);
 	}
 
 	getAbsoluteRotation(): Quaternion {
@@ -225,7 +225,7 @@ export class TransformNode extends Node {
 		} else {
 			rotation.toEulerAnglesToRef(this.rotation);
 		}
-		this._placeOrigin(wanted.getTranslation());
+		this._setOrigin(wanted.getTranslation());
 	}
 
 	/** Turns the node so that its forward side faces a point of the world. */

@@ -77,9 +77,9 @@ function paint({ tsl, uniform, texture, count, uv, hasTexture }: ShaderContext) 
 	for (let layer = 0; layer < count("tileMaps"); layer++) {
 		const tile = texture("tileMaps", layer).load(ivec2(cell)).toVar();
 		const entry = number(tile.r, tile.g).toVar();
-		const place = max(entry.sub(1), 0).toVar();
-		const line = place.div(framesInRow).floor().toVar();
-		const column = place.sub(line.mul(framesInRow)).mul(2).toVar();
+		const offset = max(entry.sub(1), 0).toVar();
+		const line = offset.div(framesInRow).floor().toVar();
+		const column = offset.sub(line.mul(framesInRow)).mul(2).toVar();
 		const corner = texture("frames")
 			.load(ivec2(int(column), int(line)))
 			.toVar();

@@ -355,7 +355,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	private _show(): void {
 		const { scene } = this.props.editor.layout.preview;
 		this._disposeDebugNavMesh();
-		const mesh = scene && this._isOwnScene() ? this.plugin?.createPicture(scene) : null;
+		const mesh = scene && this._isOwnScene() ? this.plugin?.createDebugMesh(scene) : null;
 		if (scene && mesh) {
 			this._debugNavMesh = showOverlay(mesh, createOverlayMaterial(scene, "navmesh-debug-material", navMeshColor, 0.35));
 		}

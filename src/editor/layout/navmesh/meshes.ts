@@ -33,6 +33,6 @@ export function getStaticMeshes(scene: Scene, entries: readonly NavMeshStaticMes
 		}
 		const source = getSource(mesh);
 		const lowest = useLowestLods ? source.getLODLevels().find((level) => level.mesh)?.mesh : null;
-		return [{ mesh: lowest ?? source, place: mesh.computeWorldMatrix(true).clone() }];
+		return [{ mesh: lowest ?? source, transform: mesh.computeWorldMatrix(true).clone() }];
 	});
 }

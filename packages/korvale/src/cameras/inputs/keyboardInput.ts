@@ -15,7 +15,7 @@ function readKeyCodes({ key, keyCode }: KeyboardEvent): number[] {
 }
 
 /** With Shift, a key that is held types another character. */
-const readPlace = ({ code, keyCode, key }: KeyboardEvent) => code || String(keyCode || key?.toUpperCase());
+const readKeyCode = ({ code, keyCode, key }: KeyboardEvent) => code || String(keyCode || key?.toUpperCase());
 
 /** Moves a free camera with six lists of keys. */
 export class KeyboardInput extends ElementInput {
@@ -48,7 +48,7 @@ export class KeyboardInput extends ElementInput {
 		if (event.ctrlKey || event.metaKey || !this._directions().some(([keys]) => codes.some((code) => keys.includes(code)))) {
 			return;
 		}
-		this._pressed.set(readPlace(event), codes);
+		this._pressed.set(readKeyCode(event), codes);
 		this.consume(event);
 	}
 
@@ -57,7 +57,7 @@ export class KeyboardInput extends ElementInput {
 			// Some systems don't tell of keys that are let go while this one is held.
 			this._pressed.clear();
 		}
-		this._pressed.delete(readPlace(event));
+		this._pressed.delete(readKeyCode(event));
 	}
 
 	private _directions(): [keys: number[], x: number, y: number, z: number][] {

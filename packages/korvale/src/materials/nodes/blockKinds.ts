@@ -213,14 +213,14 @@ export const blockKinds: Readonly<Record<string, BlockKind>> = {
 	}),
 };
 
-const picture = plugs({ uv: vector2 }, { rgba: vector4, rgb: vector3, r: number, g: number, b: number, a: number });
+const texture = plugs({ uv: vector2 }, { rgba: vector4, rgb: vector3, r: number, g: number, b: number, a: number });
 
 /** Blocks with a part in the material itself: what it is given, and what it gives. */
 export const ownKinds: Readonly<Record<string, BlockPlugs<PlugType>>> = {
 	/** Its own `type` or `source` says which of these it gives. */
 	InputBlock: plugs({}, { output: [...any, "matrix"] }),
-	TextureBlock: picture,
-	ImageSourceBlock: picture,
+	TextureBlock: texture,
+	ImageSourceBlock: texture,
 	/** Lets the scene's lights shine on a matt colour. */
 	LightBlock: plugs({ color: vector3, normal: vector3 }, { output: vector3 }),
 	/** Lets the scene's lights and surroundings shine on a surface after physics. */

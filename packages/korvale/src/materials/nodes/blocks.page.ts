@@ -104,10 +104,10 @@ const halved = (wire: Wire) => block("Add", { left: times(wire, 0.5), right: 0.5
 const apply = (name: string, input: Wire) => block("MathFunction", { input }, name);
 const transform = (vector: Wire, matrix: Wire, option = "Place") => block("Transform", { vector, matrix }, option);
 
-function screenPlace(): Wire {
+function screenPosition(): Wire {
 	const corner = block("VectorSplitter", { input: [transform(transform("position", "view"), "projection"), "xyzw"] });
-	const place = block("VectorSplitter", { input: halved(block("Divide", { left: [corner, "xy"], right: [corner, "w"] })) });
-	return [block("VectorMerger", { x: [place, "x"], y: [place, "y"] }), "xyz"];
+	const position = block("VectorSplitter", { input: halved(block("Divide", { left: [corner, "xy"], right: [corner, "w"] })) });
+	return [block("VectorMerger", { x: [position, "x"], y: [position, "y"] }), "xyz"];
 }
 
 /** Moves by (0.1, 0.2, 0), and twice as far along x. */
@@ -124,7 +124,7 @@ const cases: Case[] = [
 	{ name: "from the mesh into the world", wire: times(transform("meshPosition", "world"), 0.25), light: [0, 0, 0.5] },
 	{ name: "turned with the mesh", wire: halved(transform(new Vector3(1, 0, 0), "world", "Direction")), light: [0.5, 1, 0.5] },
 	{ name: "distance before the camera", wire: times(transform("position", "view"), 0.1), light: [0, 0, 0.6] },
-	{ name: "place on the screen", wire: screenPlace(), light: [0.76, 0.74, 0], at: [48, 12] },
+	{ name: "place on the screen", wire: screenPosition(), light: [0.76, 0.74, 0], at: [48, 12] },
 	{ name: "a matrix of one's own", wire: transform(new Vector3(0.1, 0.2, 0.3), ownMatrix), light: [0.3, 0.4, 0.3] },
 	{ name: "sine", wire: apply("Sin", 0.5), light: same(Math.sin(0.5)) },
 	{ name: "cosine", wire: apply("Cos", 0.5), light: same(Math.cos(0.5)) },
@@ -299,8 +299,8 @@ export async function compareBumps(invertY: boolean): Promise<number> {
 		},
 		(scene) => Object.assign(new PBRMaterial("bumpy", scene), { albedoColor: color, metallic, roughness, bumpTexture: bumps }),
 		(scene) => {
-			const picture = Object.assign(block("Texture"), { texture: bumps });
-			const normal = block("NormalMap", { color: [picture, "rgb"] });
+			const texture = Object.assign(block("Texture"), { texture: bumps });
+			const normal = block("NormalMap", { color: [texture, "rgb"] });
 			return graph(scene, show(block("PBRLight", { color, metallic, roughness, normal })));
 		},
 	);
@@ -348,9 +348,9 @@ export async function showPictures(count: number, hasShadows: boolean): Promise<
 	await stage.read(scene);
 	wall.setEnabled(true);
 	const pictures = Array.from({ length: count }, (): Wire => {
-		const picture = block("Texture");
-		picture.texture = new RawTexture(new Uint8Array([255, 255, 255, 255]), 1, 1, scene);
-		return [picture, "rgb"];
+		const texture = block("Texture");
+		texture.texture = new RawTexture(new Uint8Array([255, 255, 255, 255]), 1, 1, scene);
+		return [texture, "rgb"];
 	});
 	const color = pictures.reduce((left, right) => block("Add", { left, right }));
 	const material = graph(scene, show(block("PBRLight", { color: times(color, 1 / count) })));
@@ -386,10 +386,10 @@ export async function countShades(): Promise<number[]> {
 	const wall = MeshBuilder.CreatePlane("wall", { size: 4 }, scene);
 	const counts: number[] = [];
 	for (const samplingMode of [Texture.NEAREST_SAMPLINGMODE, Texture.BILINEAR_SAMPLINGMODE]) {
-		const picture = block("Texture");
-		picture.texture = new RawTexture(new Uint8Array([255, 255, 255, 255, 0, 0, 0, 255]), 2, 1, scene);
-		picture.texture.updateSamplingMode(samplingMode);
-		wall.material = graph(scene, show([picture, "rgb"]));
+		const texture = block("Texture");
+		texture.texture = new RawTexture(new Uint8Array([255, 255, 255, 255, 0, 0, 0, 255]), 2, 1, scene);
+		texture.texture.updateSamplingMode(samplingMode);
+		wall.material = graph(scene, show([texture, "rgb"]));
 		const pixels = await stage.read(scene);
 		const row = (height / 2) * width;
 		counts.push(new Set(Array.from({ length: width / 2 }, (_, x) => pixels[(row + width / 4 + x) * 4])).size);

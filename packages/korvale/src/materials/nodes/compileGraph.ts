@@ -35,9 +35,9 @@ interface Part {
 }
 
 /** What all graphics cards have left for a surface that a lamp shines on. */
-const mostPictures = 13;
+const maxTextures = 13;
 /** What WebGPU has left for one with the shadow of a lamp and a sky. Each further shadow takes some more. */
-const surePictures = 9;
+const maxTexturesEverywhere = 9;
 
 /** Those from which something reaches an output. Others lie about unconnected, and cost nothing. */
 function findPainted(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
@@ -68,9 +68,9 @@ export interface CompiledGraph {
 export function compileGraph(all: readonly NodeMaterialBlock[]): CompiledGraph {
 	refuseCycles(all);
 	const blocks = findPainted(all);
-	const pictures = blocks.filter(({ isTexture }) => isTexture);
-	if (pictures.length > mostPictures) {
-		throw new GraphError(`it shows ${pictures.length} pictures, and graphics cards take ${mostPictures}`, pictures[mostPictures]);
+	const textures = blocks.filter(({ isTexture }) => isTexture);
+	if (textures.length > maxTextures) {
+		throw new GraphError(`it shows ${textures.length} pictures, and graphics cards take ${maxTextures}`, textures[maxTextures]);
 	}
 	const parts = blocks.map((block): Part => {
 		const inputs: Part["inputs"] = {};
@@ -91,9 +91,9 @@ export function compileGraph(all: readonly NodeMaterialBlock[]): CompiledGraph {
 	} catch (error) {
 		throw error instanceof NoRoomError ? new GraphError(error.message, blocks[Number(error.property)]) : error;
 	}
-	const isSure = pictures.length <= surePictures || !customShader.layers;
-	const reason = `it shows ${pictures.length} pictures, and WebGPU takes ${surePictures} on a surface with shadows and a sky`;
-	return { customShader, blocks, risk: isSure ? null : new GraphRisk(reason, pictures[surePictures]) };
+	const isSure = textures.length <= maxTexturesEverywhere || !customShader.layers;
+	const reason = `it shows ${textures.length} pictures, and WebGPU takes ${maxTexturesEverywhere} on a surface with shadows and a sky`;
+	return { customShader, blocks, risk: isSure ? null : new GraphRisk(reason, textures[maxTexturesEverywhere]) };
 }
 
 /** The blocks that have a part in what comes out at these ones. */

@@ -16,10 +16,10 @@ function corners(decal: Mesh): Record<string, string> {
 	const found: Record<string, string> = {};
 	for (let vertex = 0; vertex * 3 < positions.length; vertex++) {
 		const world = Vector3.TransformPoint(Vector3.FromArray(positions, vertex * 3), decal.getWorldMatrix());
-		const place = world.asArray().map((value) => Math.round(value * 100) / 100 + 0);
+		const position = world.asArray().map((value) => Math.round(value * 100) / 100 + 0);
 		const uv = [uvs[vertex * 2]!, uvs[vertex * 2 + 1]!].map((value) => Math.round(value * 100) / 100 + 0);
 		if (uv.every((value) => value === 0 || value === 1)) {
-			found[place.join(" ")] = uv.join(" ");
+			found[position.join(" ")] = uv.join(" ");
 		}
 	}
 	return found;

@@ -151,8 +151,8 @@ class DecalWriter {
 	}
 
 	/** A triangle that lies in the box entirely, as most do. `places`: where its corners are in there. */
-	addWhole(triangle: number, places: readonly Vector3[]): void {
-		const corners = places.map(({ x, y }, corner) => {
+	addWhole(triangle: number, positions: readonly Vector3[]): void {
+		const corners = positions.map(({ x, y }, corner) => {
 			const vertex = this._triangles.vertexAt(triangle, corner);
 			const taken = this._taken.get(vertex) ?? this._take(vertex, x, y);
 			this._taken.set(vertex, taken);

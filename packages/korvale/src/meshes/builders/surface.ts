@@ -79,11 +79,11 @@ export function gridIndices(columns: number, rows: number, hasRow?: (row: number
 }
 
 /** A net of columns × rows cells. */
-export function buildGrid(columns: number, rows: number, place: GridVertexFunction): VertexData {
+export function buildGrid(columns: number, rows: number, writeVertex: GridVertexFunction): VertexData {
 	const writer = new VertexWriter((columns + 1) * (rows + 1));
 	for (let row = 0; row <= rows; row++) {
 		for (let column = 0; column <= columns; column++) {
-			place(column / columns, row / rows, writer);
+			writeVertex(column / columns, row / rows, writer);
 		}
 	}
 	return writer.toVertexData(gridIndices(columns, rows));

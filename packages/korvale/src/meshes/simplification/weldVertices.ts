@@ -2,7 +2,7 @@ import type { TimeSlicer } from "../../misc/timeSlicer.ts";
 
 /** The same triangles, with the first of all vertices at one place in the stead of the others. Flat ones go. */
 export async function weldVertices(positions: ArrayLike<number>, indices: ArrayLike<number>, pauses: TimeSlicer): Promise<Uint32Array> {
-	const first = await findFirstAtPlace(positions, pauses);
+	const first = await findFirstAtPosition(positions, pauses);
 	const triangles = new Uint32Array(indices.length);
 	let length = 0;
 	for (let at = 0; at + 2 < indices.length; at += 3) {
@@ -19,7 +19,7 @@ export async function weldVertices(positions: ArrayLike<number>, indices: ArrayL
 }
 
 /** A hash table by hand: texts as keys of a `Map` take ten times as long. */
-async function findFirstAtPlace(positions: ArrayLike<number>, pauses: TimeSlicer): Promise<Uint32Array> {
+async function findFirstAtPosition(positions: ArrayLike<number>, pauses: TimeSlicer): Promise<Uint32Array> {
 	const count = Math.floor(positions.length / 3);
 	const first = new Uint32Array(count);
 	const size = 2 ** Math.ceil(Math.log2(count * 2 + 1));
@@ -32,7 +32,7 @@ async function findFirstAtPlace(positions: ArrayLike<number>, pauses: TimeSlicer
 		// The lowest bits of round numbers are all zero.
 		let slot = (mixed ^ (mixed >>> 15)) & (size - 1);
 		let known = slots[slot]!;
-		while (known >= 0 && !isSamePlace(positions, known * 3, at)) {
+		while (known >= 0 && !isSamePosition(positions, known * 3, at)) {
 			slot = (slot + 1) & (size - 1);
 			known = slots[slot]!;
 		}
@@ -47,6 +47,6 @@ async function findFirstAtPlace(positions: ArrayLike<number>, pauses: TimeSlicer
 	return first;
 }
 
-function isSamePlace(positions: ArrayLike<number>, one: number, other: number): boolean {
+function isSamePosition(positions: ArrayLike<number>, one: number, other: number): boolean {
 	return positions[one] === positions[other] && positions[one + 1] === positions[other + 1] && positions[one + 2] === positions[other + 2];
 }

@@ -188,11 +188,11 @@ export class Bone extends Node {
 	}
 
 	returnToRest(): void {
-		this.place(this[inner].rest);
+		this.applyLocalMatrix(this[inner].rest);
 	}
 
 	/** Moves the bone in its parent, and the node with it from which it takes its place. */
-	place(matrix: Matrix): void {
+	applyLocalMatrix(matrix: Matrix): void {
 		const { node } = this[inner];
 		if (node) {
 			node.rotationQuaternion ??= new Quaternion();

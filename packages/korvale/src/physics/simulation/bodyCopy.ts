@@ -21,7 +21,7 @@ function getTurn(node: TransformNode, parentRotation: Quaternion | null): Quater
 }
 
 /** What was last read from a node or written to it: what differs was moved by somebody else. */
-class SeenPlace {
+class SeenTransform {
 	private readonly values = new Float64Array(7);
 
 	differs({ position, rotationQuaternion, rotation }: TransformNode): boolean {
@@ -57,7 +57,7 @@ export class BodyCopy implements SimulatedBody {
 	private id!: Jolt.BodyID;
 	private motion!: PhysicsMotionType;
 	private readonly node: TransformNode;
-	private readonly seenPlace = new SeenPlace();
+	private readonly seenTransform = new SeenTransform();
 	private parent: Node | null = null;
 	private parentVersion = -1;
 	// What the library's body was made of.
@@ -136,7 +136,7 @@ export class BodyCopy implements SimulatedBody {
 		}
 		this.applyMaterial();
 		bodies.AddBody(this.id, library.EActivation_Activate);
-		this.seenPlace.remember(node);
+		this.seenTransform.remember(node);
 		this.parent = node.parent;
 		this.parentVersion = node.parent?.[links].world.version ?? 0;
 	}
@@ -221,17 +221,17 @@ export class BodyCopy implements SimulatedBody {
 		this.applyMaterial();
 		const { node } = this;
 		const parentVersion = node.parent ? node.parent.getWorldMatrix() && node.parent[links].world.version : 0;
-		const hasMoved = this.seenPlace.differs(node);
+		const hasMoved = this.seenTransform.differs(node);
 		const parentMoved = node.parent !== this.parent || parentVersion !== this.parentVersion;
 		if (this.motion === PhysicsMotionType.ANIMATED) {
 			this.carry(seconds);
 		} else if (hasMoved || (parentMoved && this.motion === PhysicsMotionType.STATIC)) {
-			this.place(node.getAbsolutePosition(), getTurn(node, this.simulation.getFrame(node.parent)?.turn ?? null));
+			this.setTransform(node.getAbsolutePosition(), getTurn(node, this.simulation.getFrame(node.parent)?.turn ?? null));
 		} else if (parentMoved) {
 			// A falling body doesn't go along with its parent.
 			this.moveNode();
 		}
-		this.seenPlace.remember(node);
+		this.seenTransform.remember(node);
 		this.parent = node.parent;
 		this.parentVersion = parentVersion;
 	}
@@ -256,7 +256,7 @@ export class BodyCopy implements SimulatedBody {
 				return;
 			}
 			this.moveNode();
-			this.seenPlace.remember(this.node);
+			this.seenTransform.remember(this.node);
 		}
 	}
 
@@ -282,13 +282,13 @@ export class BodyCopy implements SimulatedBody {
 
 	// ── For scripts: whoever has just let a body fall may push it at once ──
 
-	place(position: Vector3, orientation: Quaternion): void {
+	setTransform(position: Vector3, orientation: Quaternion): void {
 		const { bodies, library } = this.simulation;
 		this.simulation.wakeAround(this.live);
 		const at = this.simulation.toJoltPosition(position);
 		bodies.SetPositionAndRotation(this.id, at, this.simulation.toJoltQuat(orientation), library.EActivation_Activate);
 		this.simulation.wakeAround(this.live);
-		this.seenPlace.remember(this.node);
+		this.seenTransform.remember(this.node);
 	}
 
 	getLinearVelocity(result: Vector3): Vector3 {

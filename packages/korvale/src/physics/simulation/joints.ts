@@ -120,8 +120,8 @@ export class JointCopies {
 		return constraint;
 	}
 
-	private setJoltPosition(place: Jolt.RVec3, { x, y, z }: Vector3): void {
-		place.Set(x, y, z);
+	private setJoltPosition(position: Jolt.RVec3, { x, y, z }: Vector3): void {
+		position.Set(x, y, z);
 	}
 
 	/** One table for all: bodies in it collide unless a joint holds them together. */

@@ -473,7 +473,7 @@ test("thirty rebuilds need no more memory than two", async () => {
 		const other = new NavigationPlugin(library);
 		other.readNavMesh(plugin.writeNavMesh());
 		other.readTileCache(plugin.writeTileCache());
-		plugin.createPicture(meshes[0]!.getScene())!.dispose();
+		plugin.createDebugMesh(meshes[0]!.getScene())!.dispose();
 		plugin.dispose();
 		other.dispose();
 		after.push(measure());
