@@ -1,10 +1,11 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { FreeCamera, MeshBuilder, type Scene, Vector3 } from "korvale";
+import { CreateGroundVertexData, FreeCamera, type Geometry, type Mesh, MeshBuilder, type PlainRecord, type Scene, Vector3 } from "korvale";
 import { expect, test, vi } from "vitest";
 import { gitIn } from "../../tests/support/git.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
-import { createScene, project, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
+import { createScene, project, scenePath, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
+import { buildShape } from "../kinds/mesh/shapes.ts";
 import { loadScene } from "./load/scene.ts";
 import { saveScene } from "./save/scene.ts";
 
@@ -46,9 +47,11 @@ class Clone {
 	}
 }
 
-/** Both hold the scene of every kind. */
-async function startTwoClones(): Promise<[Clone, Clone]> {
-	await createScene();
+/** Both hold the scene of every kind, and what `fill` adds. */
+async function startTwoClones(fill = (_: Scene) => {}): Promise<[Clone, Clone]> {
+	const { editor, scene } = await createScene();
+	fill(scene);
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	const mine = new Clone(project());
 	await writeFile(join(project(), ".gitignore"), "trash\ntheirs\n.kvleditor\n");
 	mine.git("init", "-q", "-b", "main");
@@ -103,4 +106,54 @@ test("both add a mesh and a camera, and look around: nothing is in conflict", as
 	expect(trouble(lines)).toEqual([]);
 	expect(getCasters(scene).map(({ id }) => id)).toEqual(["box", "box-instance-2", "bridge", "collider", "collider-1", "mill", "sphere"]);
 	expect(editor.layout.preview.camera!.position.x).toBe("bridge".length);
+});
+
+test("after a merge shapes have the size that both gave them, and other meshes say what is wrong", async () => {
+	const find = (scene: Scene, id: string) => scene.getMeshById(id) as Mesh | null; // no others are asked for
+	const [mine, theirs] = await startTwoClones((scene) => {
+		for (const id of ["tower", "pillar"]) {
+			const box = MeshBuilder.CreateBox(id, { size: 100 }, scene);
+			Object.assign(box, { id, metadata: { type: "Box", width: 100, height: 100, depth: 100 } });
+			Object.assign(box.geometry!, { id });
+		}
+		find(scene, "pillar")!.clone("Other pillar")!.id = "other";
+		const rock = MeshBuilder.CreateGround("rock", { width: 10, height: 10, subdivisions: 2 }, scene);
+		rock.id = rock.geometry!.id = "rock";
+	});
+	const edit = async (clone: Clone, change: PlainRecord, changeRock: (rock: Geometry) => void) => {
+		const { scene, save } = await clone.open();
+		for (const id of ["tower", "pillar"]) {
+			const { metadata, geometry } = find(scene, id)!;
+			buildShape(Object.assign(metadata!, change))!.applyToGeometry(geometry!);
+		}
+		changeRock(find(scene, "rock")!.geometry!);
+		expect(await save()).toBe(true);
+		clone.commit();
+	};
+	await edit(theirs, { width: 250 }, (rock) => CreateGroundVertexData({ width: 10, height: 10, subdivisions: 3 }).applyToGeometry(rock));
+	await edit(mine, { depth: 300 }, (rock) => {
+		const positions = rock.getVerticesData("position")!;
+		positions[4 * 3] = 1;
+		rock.setVerticesData("position", positions);
+	});
+	expect(() => pull(mine)).toThrow();
+
+	const { scene, save, lines } = await mine.open();
+	const getSize = (id: string) => {
+		const { minimum, maximum } = find(scene, id)!.getBoundingInfo().boundingBox;
+		return maximum.subtract(minimum).asArray();
+	};
+	expect([getSize("tower"), getSize("pillar")]).toEqual([
+		[250, 100, 300],
+		[100, 100, 300],
+	]);
+	expect(find(scene, "rock")).toBeNull();
+	expect(trouble(lines)).toEqual([
+		expect.stringMatching(/^error: .*"rock\.json".*of another version than the mesh/),
+		expect.stringMatching(/^warn: .*"Other pillar".*keeps the shape/),
+		expect.stringMatching(/^warn: .*"pillar".*keeps the shape/),
+		expect.stringMatching(/^warn: .*"tower".*built anew/),
+	]);
+	expect(await save()).toBe(true);
+	expect(trouble((await mine.open()).lines)).toEqual([expect.stringMatching(/"rock\.json"/)]);
 });

@@ -112,7 +112,7 @@ function createLayout(geometry: Geometry, version: string, subMeshes: string): G
 }
 
 /** Of the undeformed mesh, so that the file doesn't change with the pose in which the scene was saved. */
-function getCorners(positions: ArrayLike<number>): { boundingBoxMinimum: number[]; boundingBoxMaximum: number[] } {
+export function getCorners(positions: ArrayLike<number>): { boundingBoxMinimum: number[]; boundingBoxMaximum: number[] } {
 	const minimum = [positions[0] ?? 0, positions[1] ?? 0, positions[2] ?? 0];
 	const maximum = [...minimum];
 	for (let at = 3; at + 2 < positions.length; at += 3) {

@@ -12,6 +12,7 @@ import {
 	ReadBinaryGeometry,
 	type Scene,
 	Tools,
+	type VertexData,
 } from "korvale";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
@@ -23,6 +24,8 @@ import { RecordWatch } from "../files/unread-values.ts";
 import { readBody } from "./body-records.ts";
 import { CollisionMesh } from "./collision-mesh.ts";
 import { getGeometryVersion } from "./geometry-files.ts";
+import { hasCounts, hasSize } from "./merged-geometry.ts";
+import { buildShape, findExcess, isShape } from "./shapes.ts";
 import { explainUnread, UnreadMaterial } from "./unread-material.ts";
 
 /** So many mesh files are read together with their geometry. While some become meshes, the next are on their way. */
@@ -92,6 +95,7 @@ export async function loadMeshes(names: readonly string[], loading: SceneLoading
 			await loading.breath.take();
 		}
 	}
+	importer.importMerged();
 }
 
 /** Of values from files. Thousands of meshes share a material, so nothing is made of them to compare them. */
@@ -112,6 +116,13 @@ class MeshImporter {
 	private readonly _requested = new Set<string>();
 	/** Contents of those that no mesh has taken yet. */
 	private readonly _contents = new Map<string, Uint8Array | Error>();
+
+	/** How many meshes name each geometry. */
+	private readonly _users = new Map<string, number>();
+	/** Shapes whose vertices are another version's. */
+	private readonly _merged: MeshFile[] = [];
+	/** By geometry: what takes the place of those. */
+	private readonly _shapes = new Map<string, VertexData>();
 
 	private readonly _scene: Scene;
 
@@ -134,7 +145,11 @@ class MeshImporter {
 		const found: MeshFile[] = [];
 		for await (const { name, content } of this._loading.read(names)) {
 			try {
-				found.push({ name, record: this._loading.parse(name, content), levels: [] });
+				const record = this._loading.parse(name, content);
+				found.push({ name, record, levels: [] });
+				for (const { geometryId } of (record.meshes ?? []) as PlainRecord[]) {
+					this._users.set(geometryId, (this._users.get(geometryId) ?? 0) + 1);
+				}
 			} catch (error) {
 				this._fail(name, error);
 			}
@@ -159,6 +174,38 @@ class MeshImporter {
 			this._loading.captures.set(file.name, file.record);
 			return;
 		}
+		if (this._isMerged(file)) {
+			this._merged.push(file);
+			return;
+		}
+		this._importWithLevels(file);
+	}
+
+	/** Whether git has taken a shape's values and its vertices from different versions. */
+	private _isMerged({ record }: MeshFile): boolean {
+		const entry: PlainRecord | undefined = record.meshes?.[0];
+		const content = entry?.delayLoadingFile && isShape(entry.metadata) && this._contents.get(getGeometryName(entry));
+		return content instanceof Uint8Array && !(hasCounts(content, entry!._binaryInfo ?? {}) && hasSize(content, entry!));
+	}
+
+	/** Only when all meshes are known: a geometry that others share can't follow the values of one. */
+	importMerged(): void {
+		for (const file of this._merged) {
+			const { name, geometryId, metadata }: PlainRecord = file.record.meshes[0];
+			const data = this._users.get(geometryId) === 1 && findExcess(metadata) === null ? buildShape(metadata) : null;
+			if (data) {
+				this._shapes.set(geometryId, data);
+			}
+			const mesh = this._importWithLevels(file);
+			if (mesh) {
+				this._loading.warn(
+					`The file with the vertices of "${name}" is of another version than its values, as after a merge. ${data ? "It was built anew from these, and the next save stores it." : "It keeps the shape in that file until one of its values is changed."}`,
+				);
+			}
+		}
+	}
+
+	private _importWithLevels(file: MeshFile): Mesh | undefined {
 		const master = this._tryImport(file);
 		const read = new Set<string>();
 		// Without its master a level is no object of its own: its file waits.
@@ -179,6 +226,7 @@ class MeshImporter {
 		if (master && unread.size > 0) {
 			this._loading.files.unreadLevels.set(master, unread);
 		}
+		return master;
 	}
 
 	private _tryImport(file: MeshFile): Mesh | undefined {
@@ -301,7 +349,19 @@ class MeshImporter {
 		if (!content || content instanceof Error) {
 			throw content ?? new Error(`${name} was not read`);
 		}
-		const { subMeshes, ...arrays } = ReadBinaryGeometry(content, entry._binaryInfo ?? {});
+		const shape = this._shapes.get(entry.geometryId);
+		if (shape) {
+			const geometry = new Geometry(entry.geometryId, this._scene, shape);
+			geometry.uniqueId = entry.geometryUniqueId ?? geometry.uniqueId;
+			// Of no version: the next save writes it.
+			this._loading.rememberData(geometry, { name, version: "" }, content);
+			return { geometry };
+		}
+		const info = entry._binaryInfo ?? {};
+		if (!hasCounts(content, info)) {
+			throw new Error(`"${name}" was cut off, or is of another version than the mesh, as after a merge. Take both from the same one`);
+		}
+		const { subMeshes, ...arrays } = ReadBinaryGeometry(content, info);
 		const loaded = { ...this._createGeometry(entry, arrays), subMeshes };
 		const version = getGeometryVersion(loaded.geometry, JSON.stringify(subMeshes ?? []));
 		this._loading.rememberData(loaded.geometry, { name, version }, content);

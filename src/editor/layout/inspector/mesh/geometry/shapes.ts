@@ -1,42 +1,9 @@
-import {
-	CreateBoxVertexData,
-	CreateCapsuleVertexData,
-	CreateCylinderVertexData,
-	CreatePlaneVertexData,
-	CreateSphereVertexData,
-	CreateTorusKnotVertexData,
-	CreateTorusVertexData,
-	type Mesh,
-	type PlainRecord,
-	type VertexData,
-} from "korvale";
+import type { Mesh, PlainRecord } from "korvale";
+import { buildShape, findExcess } from "../../../../../kinds/mesh/shapes.ts";
 import { toast } from "../../../../../ui/toaster.tsx";
 import { getProxy } from "./proxy.ts";
 
-// Shapes are built from the values that stand in their mesh's metadata, and built again whenever one of them changes.
-
-const builders = new Map<string, (options: PlainRecord) => VertexData>(
-	Object.entries({
-		Box: CreateBoxVertexData,
-		Sphere: CreateSphereVertexData,
-		Plane: CreatePlaneVertexData,
-		Capsule: CreateCapsuleVertexData,
-		Cylinder: CreateCylinderVertexData,
-		Torus: CreateTorusVertexData,
-		TorusKnot: CreateTorusKnotVertexData,
-	}),
-);
-
-/** One digit too many would take all memory, and the page with it. */
-const mostVertices = 2_000_000;
-
-/** Where values have no upper bound of their own. */
-const vertexCounts = new Map<string, (record: PlainRecord) => number>(
-	Object.entries({
-		Sphere: ({ segments }) => 2 * (segments + 3) ** 2,
-		Ground: ({ subdivisions }) => (subdivisions + 1) ** 2,
-	}),
-);
+// A shape is built again whenever one of its values changes.
 
 export type ShapeType = "Box" | "Sphere" | "Ground" | "Plane" | "Capsule" | "Cylinder" | "Torus" | "TorusKnot";
 
@@ -47,10 +14,10 @@ export function getShape(mesh: Mesh, type: ShapeType, rebuild = rebuildShape): P
 		return null;
 	}
 	return getProxy(record, (key, former) => {
-		const count = vertexCounts.get(type)?.(record) ?? 0;
-		if (count > mostVertices) {
+		const excess = findExcess(record);
+		if (excess !== null) {
 			record[key] = former;
-			toast.warning(`"${mesh.name}" keeps its shape: ${Math.round(count).toLocaleString("en")} vertices are too many.`, {
+			toast.warning(`"${mesh.name}" keeps its shape: ${Math.round(excess).toLocaleString("en")} vertices are too many.`, {
 				id: "large-shape",
 			});
 		} else if (!mesh.isDisposed()) {
@@ -61,8 +28,7 @@ export function getShape(mesh: Mesh, type: ShapeType, rebuild = rebuildShape): P
 
 /** All meshes with this geometry follow. */
 function rebuildShape(mesh: Mesh): void {
-	const build = builders.get(mesh.metadata?.["type"]);
-	if (build && mesh.geometry) {
-		build(mesh.metadata!).applyToGeometry(mesh.geometry);
+	if (mesh.geometry) {
+		buildShape(mesh.metadata!)?.applyToGeometry(mesh.geometry);
 	}
 }

@@ -1,0 +1,36 @@
+import { type PlainRecord, ReadBinaryGeometry, subMeshValues } from "korvale";
+import { getCorners } from "./geometry-files.ts";
+
+// Git joins two people's changes of a mesh's record. Of the file with its vertices it takes one side's.
+
+/** Whether a geometry file has as many numbers as the record says that goes with it. */
+export function hasCounts(content: Uint8Array, info: PlainRecord): boolean {
+	const ends = Object.entries(info).map(
+		([key, { offset, count }]) => offset + 4 * count * (key === "subMeshesAttrDesc" ? subMeshValues.length : 1),
+	);
+	if (Math.max(0, ...ends) === content.byteLength) {
+		return true;
+	}
+	// Meshes that share a file may have more or fewer parts than the one that wrote it.
+	try {
+		const { positions, indices } = ReadBinaryGeometry(content, info) as { positions?: Float32Array; indices?: Uint32Array }; // as the file has them
+		const count = (positions?.length ?? 0) / 3;
+		return !indices?.some((index) => index >= count);
+	} catch {
+		return false;
+	}
+}
+
+/** Whether the vertices reach as far as the record says. */
+export function hasSize(content: Uint8Array, { _binaryInfo: info, boundingBoxMinimum, boundingBoxMaximum }: PlainRecord): boolean {
+	if (!info?.positionsAttrDesc || !boundingBoxMinimum || !boundingBoxMaximum) {
+		return true;
+	}
+	const { positions } = ReadBinaryGeometry(content, { positionsAttrDesc: info.positionsAttrDesc });
+	const corners = getCorners(positions);
+	const found = [...corners.boundingBoxMinimum, ...corners.boundingBoxMaximum];
+	const told: number[] = [...boundingBoxMinimum, ...boundingBoxMaximum];
+	// The record may hold more digits than the file.
+	const tolerance = 1e-4 * Math.max(...found.map(Math.abs));
+	return found.every((value, index) => Math.abs(value - told[index]!) <= tolerance);
+}
