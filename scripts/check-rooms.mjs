@@ -1,4 +1,4 @@
-// Who may import whom. Fails with the file, the import and the rooms that are allowed there.
+// Who may import whom, and who may read the lists of a scene. Fails with the file, what it says, and what is allowed there.
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join, posix, relative, sep } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -114,6 +114,43 @@ export function findForbiddenImports(file, text) {
 	return faults;
 }
 
+/** The lists of the engine (packages/korvale/src/scene/objectLists.ts) and its look-ups. */
+const rawLists =
+	"(?:meshes|transformNodes|lights|cameras|rootNodes|materials|multiMaterials|textures|geometries|skeletons|morphTargetManagers|particleSystems|animationGroups|spriteManagers|soundTracks|layers|effectLayers|postProcesses|get[A-Z]\\w*By(?:Id|Name|UniqueId))";
+
+const rawListPatterns = [
+	// `scene.meshes`, `preview.scene?.getNodeByName`, `mesh.getScene().lights`
+	new RegExp(`scene(?:\\(\\))?!?\\s*\\??\\.\\s*${rawLists}\\b`, "gi"),
+	// `{ meshes } = scene`, `({ meshes }: Scene)`
+	new RegExp(`\\{[^{}]*\\b${rawLists}\\b[^{}]*\\}\\s*(?::\\s*Scene\\b|=\\s*[\\w.?!]*scene(?:\\(\\))?!?\\s*[;,\\n])`, "gi"),
+	// Tools for agents get the scene first: `list_materials: ({ materials }) =>`
+	new RegExp(`\\b[a-z]+_[a-z_]+(?:: )?(?:async )?\\(\\{[^{}]*\\b${rawLists}\\b[^{}]*\\}`, "g"),
+];
+
+const ownerModule = "src/tools/scene/contents.ts";
+/** Nothing is linked where a window or a worker has a scene of its own, for one asset. The last two are texts for agents. */
+const mayReadLists = [
+	ownerModule,
+	"src/loader/thumbnails/",
+	"src/assets/viewers/",
+	"src/editor/windows/",
+	"src/mcp/descriptions/",
+	"src/mcp/editor-reference.ts",
+];
+
+/** A scene also holds what its links show, so whoever reads its lists himself takes that for the user's own. */
+export function findRawLists(file, text) {
+	if (!file.startsWith("src/") || /\.(test|bench|page)\.tsx?$/.test(file) || mayReadLists.some((path) => file.startsWith(path))) {
+		return [];
+	}
+	return rawListPatterns.flatMap((pattern) =>
+		[...text.matchAll(pattern)].map(
+			([found]) =>
+				`${file}: "${found.replace(/\s+/g, " ").trim()}" also gives what linked scenes show. Ask ${ownerModule}: listOwn and findOwn for what is edited and saved, listShown and findShown for what is drawn.`,
+		),
+	);
+}
+
 function* sourceFiles(folder) {
 	for (const entry of readdirSync(folder, { withFileTypes: true })) {
 		if (entry.name === "node_modules" || entry.name === "fixtures") {
@@ -133,7 +170,8 @@ if (process.argv[1] === fileURLToPath(import.meta.url)) {
 	for (const folder of ["packages", "src"]) {
 		for (const path of sourceFiles(join(top, folder))) {
 			const file = relative(top, path).split(sep).join("/");
-			faults.push(...findForbiddenImports(file, readFileSync(path, "utf8")));
+			const text = readFileSync(path, "utf8");
+			faults.push(...findForbiddenImports(file, text), ...findRawLists(file, text));
 		}
 	}
 	for (const fault of faults) {

@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 
 // The script is plain JavaScript, so its types stand here.
 const script = new URL("./check-rooms.mjs", import.meta.url).href;
-const { findForbiddenImports }: { findForbiddenImports(file: string, text: string): string[] } = await import(script);
+type Check = (file: string, text: string) => string[];
+const { findForbiddenImports, findRawLists }: { findForbiddenImports: Check; findRawLists: Check } = await import(script);
 
 test.each([
 	["packages/korvale/src/scene/scene.ts", 'import { files } from "desktop-shell/page";', "korvale may import: nothing of this repository."],
@@ -28,4 +29,31 @@ test.each([
 	["packages/korvale/src/scene/scene.test.ts", 'import { openTestPage } from "../../../../tests/support/test-page.ts";'],
 ])("%s may say %s", (file, text) => {
 	expect(findForbiddenImports(file, text)).toEqual([]);
+});
+
+test.each([
+	"for (const light of scene.lights) {",
+	"const camera = this.scene?.cameras.find(isUsed);",
+	"return preview.scene!.getNodeByName(name);",
+	"mesh\n\t.getScene()\n\t.lights.map(getShadowMap)",
+	"const { meshes, lights } = scene;",
+	"const { particleSystems } = node.getScene();",
+	"export const indexMeshes = ({ meshes }: Scene) => meshes.length;",
+	"list_materials: ({ materials }) => materials.map(describe),",
+])("the editor must not read the lists of a scene itself: %s", (text) => {
+	expect(findRawLists("src/editor/edits/some.ts", `// a comment\n${text}\n`)).toEqual([
+		expect.stringContaining("src/tools/scene/contents.ts"),
+	]);
+	expect(findRawLists("src/loader/thumbnails/some.ts", text)).toEqual([]);
+	expect(findRawLists("src/editor/edits/some.test.ts", text)).toEqual([]);
+	expect(findRawLists("packages/korvale/src/scene/some.ts", text)).toEqual([]);
+});
+
+test.each([
+	'import { lights } from "./scene.ts";',
+	"const { scene, lists } = loading;\nfor (const mesh of lists.meshes) {",
+	"const { materials } = await readSceneFile(path);",
+	"scene.activeCamera = camera;",
+])("the editor may say: %s", (text) => {
+	expect(findRawLists("src/editor/edits/some.ts", text)).toEqual([]);
 });

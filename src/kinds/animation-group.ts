@@ -1,4 +1,5 @@
 import { AnimationGroup, type PlainRecord, type Scene } from "korvale";
+import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements, restoreMissingReferences } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
@@ -40,7 +41,7 @@ function getEntry({ name, uniqueId }: AnimationGroup): string {
 
 export const animationGroup: ObjectKind<AnimationGroup> = {
 	classNames: ["AnimationGroup"],
-	list: (scene) => scene.animationGroups,
+	list: (scene) => listShown(scene, "animationGroups"),
 	file: fileForEach({
 		folder: "animationGroups",
 		words: "animation group",

@@ -4,6 +4,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { isEditorCamera } from "../tools/guards/nodes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { loadCameraEffects, serializeCameraEffects } from "../tools/rendering/index.ts";
+import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { CameraPicture } from "./pictures.tsx";
@@ -41,7 +42,7 @@ function configureAddedCamera<T extends TargetCamera>(editor: EditorWindow, came
 export const camera: ObjectKind<Camera> = {
 	classNames: ["Camera", "TargetCamera", "FreeCamera", "UniversalCamera", "ArcRotateCamera"],
 	family: "camera",
-	list: (scene) => scene.cameras.filter((camera) => !isEditorCamera(camera)),
+	list: (scene) => listShown(scene, "cameras").filter((camera) => !isEditorCamera(camera)),
 	add: [
 		{ id: "add-free-camera", text: "Free Camera", make: addFreeCamera },
 		{ id: "add-arc-rotate-camera", text: "Arc Rotate Camera", make: addArcRotateCamera },

@@ -7,7 +7,7 @@ import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
 import { reasonOf } from "../tools/reason.ts";
-import { isLinked } from "../tools/scene/contents.ts";
+import { isLinked, listOwn, listShown } from "../tools/scene/contents.ts";
 import { cloneJSObject, UniqueNumber } from "../tools/tools.ts";
 import { type Copies, getCloneName, tieCopies } from "./copies.ts";
 import { getKind } from "./index.ts";
@@ -85,7 +85,7 @@ type ClonePair = [source: Node, clone: Node];
 /** They stand below their mesh in the tree. What a graph makes, the clone makes anew. */
 function cloneParticles(source: AbstractMesh, clone: AbstractMesh, copies: Copies) {
 	const isBelow = ({ emitter, isNodeGenerated }: ObjectOf<"particleSystems">) => emitter === source && !isNodeGenerated;
-	for (const system of source.getScene().particleSystems.filter(isBelow)) {
+	for (const system of listShown(source.getScene(), "particleSystems").filter(isBelow)) {
 		copies.set(system, giveNewIds(system.clone(system.name, clone)));
 	}
 }
@@ -116,7 +116,8 @@ function cloneLevels(pairs: readonly ClonePair[]): ClonePair[] {
 export function castSameShadows(pairs: readonly ClonePair[]): void {
 	// Of a pasted wood, thousands of groups come one by one, and the lists are long.
 	const meshes = pairs.filter(([from]) => isAbstractMesh(from)) as [AbstractMesh, AbstractMesh][]; // each of the same kind as its source
-	for (const light of meshes[0]?.[1].getScene().lights ?? []) {
+	const scene = meshes[0]?.[1].getScene();
+	for (const light of scene ? listOwn(scene, "lights") : []) {
 		const list = light.getShadowGenerator()?.getShadowMap()?.renderList;
 		const casting = new Set(list);
 		list?.push(...meshes.flatMap(([from, to]) => (casting.has(from) ? [to] : [])));

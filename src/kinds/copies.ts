@@ -1,6 +1,7 @@
 import { type AbstractMesh, type AnimationGroup, Node } from "korvale";
 import { isAbstractMesh } from "../tools/guards/nodes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
+import { listOwn } from "../tools/scene/contents.ts";
 import { getKind } from "./index.ts";
 import { followObjects } from "./named-objects.ts";
 
@@ -37,7 +38,8 @@ function cloneAnimationGroups(copies: Copies): [AnimationGroup, AnimationGroup][
 			moved.delete(bone.getTransformNode() as object); // null is in no map
 		}
 	}
-	const groups = nodes[0]?.getScene().animationGroups ?? [];
+	const scene = nodes[0]?.getScene();
+	const groups = scene ? listOwn(scene, "animationGroups") : [];
 	const areMoved = ({ targetedAnimations }: AnimationGroup) =>
 		targetedAnimations.length > 0 && targetedAnimations.every(({ target }) => moved.has(target));
 	return groups.filter(areMoved).map((group) => {

@@ -2,7 +2,7 @@ import { DirectionalLight, HemisphericLight, Light, type Node, type PlainRecord,
 import { Lightbulb } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isClusteredLightContainer } from "../tools/guards/nodes.ts";
-import { canBeClustered, getAllLights } from "../tools/light/cluster.ts";
+import { canBeClustered, findLightCluster, getAllLights } from "../tools/light/cluster.ts";
 import { updatePointLightShadowMapRenderListPredicate } from "../tools/light/shadows.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { fileForEach } from "./files/file-for-each.ts";
@@ -62,10 +62,10 @@ export const light: ObjectKind<Light> = {
 		folder: "lights",
 		words: "light",
 		unordered: meshLists,
-		read(record, { scene }) {
+		read(record, { scene, lists }) {
 			const light = Light.Parse(record, scene);
 			for (const key of light ? meshLists : []) {
-				const isFound = (id: string) => scene.getMeshById(id) !== null;
+				const isFound = (id: string) => lists.getMeshById(id) !== null;
 				rememberMissingElements<string>(light!, record[key], isFound, (saved: PlainRecord) => (saved[key] ??= []));
 			}
 			return light;
@@ -79,7 +79,7 @@ export const light: ObjectKind<Light> = {
 	},
 	clone: (light, name, { doNotCloneChildren }) => light.clone(name, light.parent, doNotCloneChildren),
 	completeClone(light, clone) {
-		const container = light.getScene().lights.find(isClusteredLightContainer);
+		const container = findLightCluster(light.getScene());
 		if (container?.lights.includes(light)) {
 			container.addLight(clone);
 		}

@@ -1,5 +1,6 @@
 import { ServerCog } from "lucide-react";
 import { isNodeParticleSystemSetMesh } from "../tools/guards/particles.ts";
+import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { getMeshFocus } from "./mesh/focus.ts";
@@ -9,7 +10,7 @@ import { NodeParticleSystemSetMesh } from "./particles/node-particle-system-set-
 export const nodeParticleSystemSet: ObjectKind<NodeParticleSystemSetMesh> = {
 	classNames: ["NodeParticleSystemSetMesh"],
 	family: "mesh",
-	list: (scene) => scene.meshes.filter(isNodeParticleSystemSetMesh),
+	list: (scene) => listShown(scene, "meshes").filter(isNodeParticleSystemSetMesh),
 	file: fileForEach<NodeParticleSystemSetMesh>({
 		folder: "nodeParticleSystemSets",
 		words: "node particle system set",

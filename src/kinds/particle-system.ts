@@ -4,6 +4,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { isAbstractMesh } from "../tools/guards/nodes.ts";
 import { isParticleSystem } from "../tools/guards/particles.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
+import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 
@@ -34,7 +35,7 @@ export function addGPUParticleSystem(editor: EditorWindow, emitter?: Node): GPUP
 
 export const particleSystem: ObjectKind<AnySystem> = {
 	classNames: ["ParticleSystem"],
-	list: (scene) => scene.particleSystems.filter((system) => isParticleSystem(system) && !system.isNodeGenerated),
+	list: (scene) => listShown(scene, "particleSystems").filter((system) => isParticleSystem(system) && !system.isNodeGenerated),
 	add: [
 		{ id: "add-particle-system", text: "Particle System", offeredBelow: isAbstractMesh, make: addParticleSystem },
 		{ id: "add-gpu-particle-system", text: "GPU Particle System", offeredBelow: isAbstractMesh, make: addGPUParticleSystem },

@@ -1,17 +1,18 @@
 import { type Scene, Skeleton } from "korvale";
 import { Bone } from "lucide-react";
+import { listOwn, listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 
 /** Those that no mesh uses are left behind. */
-function findUsed({ meshes, skeletons }: Scene): Skeleton[] {
-	const used = new Set(meshes.map((mesh) => mesh.skeleton));
-	return skeletons.filter((skeleton) => used.has(skeleton));
+function findUsed(scene: Scene): Skeleton[] {
+	const used = new Set(listOwn(scene, "meshes").map((mesh) => mesh.skeleton));
+	return listOwn(scene, "skeletons").filter((skeleton) => used.has(skeleton));
 }
 
 export const skeleton: ObjectKind<Skeleton> = {
 	classNames: ["Skeleton"],
-	list: (scene) => scene.skeletons,
+	list: (scene) => listShown(scene, "skeletons"),
 	file: fileForEach({
 		folder: "skeletons",
 		words: "skeleton",

@@ -2,6 +2,7 @@ import { type Node, TransformNode } from "korvale";
 import { Volume2 } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isSoundNode } from "../tools/guards/sound.ts";
+import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { SpeakerPicture } from "./pictures.tsx";
@@ -16,7 +17,7 @@ export function addSoundNode(editor: EditorWindow, parent?: Node): SoundNode {
 export const soundNode: ObjectKind<SoundNode> = {
 	classNames: ["SoundNode"],
 	family: "transformNode",
-	list: (scene) => scene.transformNodes.filter(isSoundNode),
+	list: (scene) => listShown(scene, "transformNodes").filter(isSoundNode),
 	add: [
 		{
 			id: "add-sound-node",

@@ -2,6 +2,7 @@ import type { Node, PlainRecord, Scene, Sprite } from "korvale";
 import { Ghost } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isSpriteManagerNode } from "../tools/guards/sprites.ts";
+import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { serializeNode } from "./files/records.ts";
 import { keepUnread } from "./files/unread-values.ts";
@@ -42,7 +43,7 @@ function write(node: SpriteManagerNode): PlainRecord {
 export const spriteManager: ObjectKind<SpriteManagerNode> = {
 	classNames: ["SpriteManagerNode"],
 	family: "transformNode",
-	list: (scene) => scene.transformNodes.filter(isSpriteManagerNode),
+	list: (scene) => listShown(scene, "transformNodes").filter(isSpriteManagerNode),
 	// Menus offer both kinds of nodes for sprites together.
 	add: [
 		{ id: "add-sprite-manager", text: "Sprite Manager", make: addSpriteManager },

@@ -2,6 +2,7 @@ import type { Node } from "korvale";
 import { BrickWall } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isSpriteMapNode } from "../tools/guards/sprites.ts";
+import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { createTile, SpriteMapNode } from "./sprites/sprite-map-node.ts";
@@ -16,7 +17,7 @@ export function addSpriteMapNode(editor: EditorWindow, parent?: Node): SpriteMap
 export const spriteMap: ObjectKind<SpriteMapNode> = {
 	classNames: ["SpriteMapNode"],
 	family: "transformNode",
-	list: (scene) => scene.transformNodes.filter(isSpriteMapNode),
+	list: (scene) => listShown(scene, "transformNodes").filter(isSpriteMapNode),
 	file: fileForEach<SpriteMapNode>({
 		folder: "sprite-maps",
 		words: "sprite map",

@@ -3,6 +3,7 @@ import { BoxDashed } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isTransformNode } from "../tools/guards/nodes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
+import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 
@@ -15,7 +16,7 @@ function addTransformNode(editor: EditorWindow, parent?: Node): TransformNode {
 export const transformNode: ObjectKind<TransformNode> = {
 	classNames: ["TransformNode"],
 	family: "transformNode",
-	list: (scene) => scene.transformNodes.filter(isTransformNode),
+	list: (scene) => listShown(scene, "transformNodes").filter(isTransformNode),
 	add: [{ id: "add-transform-node", text: "Transform Node", palette: false, make: addTransformNode }],
 	file: fileForEach({
 		folder: "nodes",

@@ -13,6 +13,7 @@ import { configureImportedNodeIds, configureImportedTexture } from "../tools/nod
 import { onNodesAddedObservable } from "../tools/observables.ts";
 import { getAssetName, getAssetPath, projectConfiguration } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
+import { listOwn } from "../tools/scene/contents.ts";
 import { toast } from "../ui/toaster.tsx";
 import { configureEmbeddedTexture } from "./embedded-textures.ts";
 import { convertGltfToLeftHanded } from "./left-handed/convert.ts";
@@ -153,7 +154,7 @@ function joinShadows(scene: Scene, { lights, meshes }: AssetContainer): void {
 	for (const mesh of casters) {
 		mesh.receiveShadows = true;
 	}
-	for (const generator of [...scene.lights, ...lights].flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])])) {
+	for (const generator of [...listOwn(scene, "lights"), ...lights].flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])])) {
 		const list: AbstractMesh[] | null | undefined = generator.getShadowMap()?.renderList;
 		list?.push(...casters.filter((mesh) => !list.includes(mesh)));
 	}

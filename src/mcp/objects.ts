@@ -2,7 +2,7 @@ import type { Material, Node, PlainRecord, Scene } from "korvale";
 import { isGameRunning } from "../tools/activity.ts";
 import { isDisposed } from "../tools/disposed.ts";
 import { isAbstractMesh, isEditorCamera } from "../tools/guards/nodes.ts";
-import { findOwn, isLinked } from "../tools/scene/contents.ts";
+import { findShownMaterial, findShownNode, isLinked } from "../tools/scene/contents.ts";
 
 /** The node that the arguments mean: by its id, else by its name. */
 export function resolveNode(scene: Scene, nodeId?: unknown, nodeName?: unknown): Node {
@@ -10,8 +10,8 @@ export function resolveNode(scene: Scene, nodeId?: unknown, nodeName?: unknown):
 		"Node",
 		nodeId,
 		nodeName,
-		(id) => scene.getNodeById(id),
-		(name) => scene.getNodeByName(name),
+		(id) => findShownNode(scene, "id", id),
+		(name) => findShownNode(scene, "name", name),
 	);
 }
 
@@ -46,8 +46,8 @@ export function resolveMaterial(scene: Scene, materialId?: unknown, materialName
 		"Material",
 		materialId,
 		materialName,
-		(id) => scene.getMaterialById(id),
-		(name) => findOwn(scene, "materials", "name", name) ?? scene.getMaterialByName(name),
+		(id) => findShownMaterial(scene, "id", id),
+		(name) => findShownMaterial(scene, "name", name),
 	);
 }
 

@@ -7,6 +7,7 @@ import { setTimeout } from "../tools/load-time-timers.ts";
 import { getCompressedTexturesCliPath } from "../tools/local-storage.ts";
 import { ensureTemporaryDirectoryExists } from "../tools/project.ts";
 import { reasonOf } from "../tools/reason.ts";
+import { listShown } from "../tools/scene/contents.ts";
 import { compressFileToKtx2, compressFileToKtxFormat } from "./compress.ts";
 
 const indexName = ".textures-cache.json";
@@ -56,7 +57,7 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 	const switched = new Set<string>();
 
 	// Textures that come meanwhile are looked at too: their own check was refused.
-	for (const texture of scene.textures) {
+	for (const texture of listShown(scene, "textures")) {
 		if (!isTexture(texture) || !isCompressible(texture.name) || switched.has(texture.name) || !(await isLoaded(texture))) {
 			continue;
 		}

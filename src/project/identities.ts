@@ -3,7 +3,7 @@ import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { followObjects } from "../kinds/named-objects.ts";
 import type { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
-import { isLinked } from "../tools/scene/contents.ts";
+import { listOwn, listOwnMaterials, listOwnNodes } from "../tools/scene/contents.ts";
 import { getLinkShift, getObjectPath, numberRange, replaceId } from "../tools/scene/object-path.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 
@@ -19,23 +19,19 @@ interface Identified {
  */
 export function separateIdentities(scene: Scene): void {
 	// Linked objects have got theirs when they came.
-	const own = <T extends object>(list: readonly T[]) => list.filter((object) => !isLinked(object));
-	const [meshes, transformNodes, lights, cameras] = [own(scene.meshes), own(scene.transformNodes), own(scene.lights), own(scene.cameras)];
-	const [geometries, skeletons] = [own(scene.geometries), own(scene.skeletons)];
-	for (const kind of [meshes, transformNodes, lights, cameras, geometries, skeletons]) {
-		separate("id", kind);
+	for (const name of ["meshes", "transformNodes", "lights", "cameras", "geometries", "skeletons"] as const) {
+		separate("id", listOwn(scene, name));
 	}
-	separate("uniqueId", meshes, transformNodes, lights, cameras);
-	const materials = own([...scene.materials, ...scene.multiMaterials]);
+	separate("uniqueId", listOwnNodes(scene));
 	separate(
 		"uniqueId",
-		materials.filter((material) => !(material instanceof UnreadMaterial)),
+		listOwnMaterials(scene).filter((material) => !(material instanceof UnreadMaterial)),
 	);
 }
 
-function separate(key: "id" | "uniqueId", ...lists: readonly Identified[][]): void {
+function separate(key: "id" | "uniqueId", objects: readonly Identified[]): void {
 	const taken = new Set<string | number>();
-	for (const object of lists.flat()) {
+	for (const object of objects) {
 		if (taken.has(object[key])) {
 			Object.assign(object, key === "id" ? { id: Tools.RandomId() } : { uniqueId: UniqueNumber.Get() });
 		}

@@ -8,7 +8,7 @@ import { isRecord, writeEndless } from "../kinds/files/unread-values.ts";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { digestText } from "../tools/digest.ts";
 import { reasonOf } from "../tools/reason.ts";
-import { isLinked } from "../tools/scene/contents.ts";
+import { listOwnMaterials } from "../tools/scene/contents.ts";
 import { readAtRest } from "../tools/scene/tried-animations.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { replaceOthers } from "./replace-others.ts";
@@ -104,8 +104,7 @@ export function toMaterialText(material: Material, indent: string | number = "\t
 	return writeEndless(JSON.stringify(record, null, indent));
 }
 
-const listMaterials = (scene: Scene): Material[] =>
-	[...scene.materials, ...scene.multiMaterials].filter((material) => !(material instanceof UnreadMaterial) && !isLinked(material));
+const listMaterials = (scene: Scene): Material[] => listOwnMaterials(scene).filter((material) => !(material instanceof UnreadMaterial));
 
 /** From now on a save can tell whether somebody has edited them. */
 export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, PlainRecord>): void {

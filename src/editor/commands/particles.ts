@@ -1,5 +1,6 @@
 import type { ObjectOf } from "korvale";
 import { Sparkles } from "lucide-react";
+import { listShown } from "../../tools/scene/contents.ts";
 import type { Command } from "../commands.ts";
 
 /** All systems of the scene at once; like the buttons of a single one, none of it is an edit. */
@@ -7,7 +8,11 @@ const withAll = (text: string, run: (system: ObjectOf<"particleSystems">) => voi
 	text,
 	palette: "Scene",
 	icon: Sparkles,
-	run: ({ layout }) => layout.preview.scene?.particleSystems.slice().forEach(run),
+	run({ layout: { preview } }) {
+		if (preview.scene) {
+			[...listShown(preview.scene, "particleSystems")].forEach(run);
+		}
+	},
 });
 
 export const commands: Record<string, Command> = {

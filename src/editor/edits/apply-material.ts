@@ -2,7 +2,7 @@ import { system } from "desktop-shell/page";
 import type { Material, MultiMaterial, Scene } from "korvale";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
 import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
-import { listOwn } from "../../tools/scene/contents.ts";
+import { listOwnMaterials } from "../../tools/scene/contents.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
@@ -30,7 +30,7 @@ async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: strin
 		system.beep(); // while a game runs, nobody would ever wear it
 		return;
 	}
-	const former = new Set<Material>([...listOwn(scene, "materials"), ...listOwn(scene, "multiMaterials")]);
+	const former = new Set<Material>(listOwnMaterials(scene));
 	try {
 		const material = await loadImportedMaterial(scene, path);
 		if (material) {

@@ -1,10 +1,10 @@
 import type { AbstractMesh, RenderTargetTexture } from "korvale";
+import { listOwn } from "../../tools/scene/contents.ts";
 import { registerUndoRedo } from "../../tools/undoredo.ts";
 
 const getShadowMaps = (mesh: AbstractMesh): RenderTargetTexture[] =>
-	mesh
-		.getScene()
-		.lights.map((light) => light.getShadowGenerator()?.getShadowMap())
+	listOwn(mesh.getScene(), "lights")
+		.map((light) => light.getShadowGenerator()?.getShadowMap())
 		.filter((map) => map?.renderList != null)
 		.map((map) => map!); // asked just now
 

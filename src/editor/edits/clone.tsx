@@ -12,7 +12,7 @@ import { createObjects } from "./create-objects.ts";
 import { isPresent } from "./scene-places.ts";
 
 export function createInstance(editor: EditorWindow, mesh: Mesh): void {
-	createObjects(editor, () => [createMeshInstance(editor, mesh)]);
+	createObjects(editor, () => [createMeshInstance(mesh)]);
 }
 
 export function cloneObject(editor: EditorWindow, object: GraphObject, options: CloneNodeOptions): void {

@@ -1,10 +1,10 @@
 import type { InstancedMesh, Mesh } from "korvale";
 import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import type { EditorWindow } from "../editor-window.ts";
+import { listOwn } from "../../tools/scene/contents.ts";
 
 /** Adds an instance where the mesh stands, which casts shadows and collides as the mesh does. */
-export function createMeshInstance(editor: EditorWindow, mesh: Mesh): InstancedMesh {
+export function createMeshInstance(mesh: Mesh): InstancedMesh {
 	const instance = mesh.createInstance(`${mesh.name} (Mesh Instance)`);
 	giveNewIds(instance);
 	instance.parent = mesh.parent;
@@ -17,7 +17,7 @@ export function createMeshInstance(editor: EditorWindow, mesh: Mesh): InstancedM
 
 	getCollisionMeshFor(instance.sourceMesh)?.addMissingInstances(instance.sourceMesh);
 
-	for (const light of editor.layout.preview.scene?.lights ?? []) {
+	for (const light of listOwn(mesh.getScene(), "lights")) {
 		const renderList = light.getShadowGenerator()?.getShadowMap()?.renderList;
 		if (renderList?.includes(mesh)) {
 			renderList.push(instance);

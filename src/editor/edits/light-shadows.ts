@@ -3,6 +3,7 @@ import { isAnyGaussianSplattingMesh, isDirectionalLight, isPointLight } from "..
 import { isCascadedShadowGenerator } from "../../tools/guards/shadows.ts";
 import { updatePointLightShadowMapRenderListPredicate } from "../../tools/light/shadows.ts";
 import { ensureNodeMetadata } from "../../tools/node/metadata.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 import { isOverlay } from "../../tools/scene/overlay.ts";
 import type { ListValue } from "../fields/list.tsx";
 
@@ -81,7 +82,9 @@ export function createShadows(light: Light, isCascaded: boolean, mapSize = defau
 	}
 	generator.transparencyShadow = true;
 	generator.enableSoftTransparentShadow = true;
-	generator.getShadowMap()!.renderList = light.getScene().meshes.filter((mesh) => !isAnyGaussianSplattingMesh(mesh) && !isOverlay(mesh)); // a new generator has a map
+	generator.getShadowMap()!.renderList = listShown(light.getScene(), "meshes").filter(
+		(mesh) => !isAnyGaussianSplattingMesh(mesh) && !isOverlay(mesh),
+	); // a new generator has a map
 	updatePointLightShadowMapRenderListPredicate(light);
 	return generator;
 }

@@ -1,6 +1,7 @@
 import type { Node, Quaternion, Vector3 } from "korvale";
 import { Orbit } from "../../tools/camera/orbit.ts";
 import { isArcRotateCamera } from "../../tools/guards/nodes.ts";
+import { listOwn } from "../../tools/scene/contents.ts";
 import { turnByAngles } from "../timeline/animated-value.ts";
 import { runEdit } from "./edit.ts";
 
@@ -46,7 +47,7 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 
 /** By its own tracks and by animation groups. */
 function listAnimatedPaths(node: Node): string[] {
-	const moving = node.getScene().animationGroups.flatMap(({ targetedAnimations }) => targetedAnimations);
+	const moving = listOwn(node.getScene(), "animationGroups").flatMap(({ targetedAnimations }) => targetedAnimations);
 	const ofGroups = moving.filter(({ target }) => target === node).map(({ animation }) => animation);
 	return [...node.animations, ...ofGroups].map(({ targetProperty }) => targetProperty);
 }

@@ -1,5 +1,6 @@
 import type { AbstractMesh, Light, Node, Scene } from "korvale";
 import { isInstancedMesh } from "../../tools/guards/nodes.ts";
+import { getSiblings, listShown } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { ListPlaces, removeFrom } from "./list-places.ts";
 
@@ -20,19 +21,14 @@ export function getSceneOf(editor: EditorWindow, nodes: readonly Node[]): Scene 
 	return nodes[0]?.getScene() ?? editor.layout.preview.scene!; // edits run on a scene
 }
 
-/** The live list in which a node stands. */
-function getSiblings(node: Node): Node[] {
-	return node.parent ? node.parent._children : node.getScene().rootNodes;
-}
-
 /** All lists that can hold some of the nodes. */
 function getLists(scene: Scene, clusteredLights: Light[], nodes: readonly Node[]): Set<unknown[]> {
 	const names = new Set(nodes.map((node) => node._listName));
 	return new Set<unknown[]>([
 		...nodes.map(getSiblings),
-		...[...names].flatMap((name) => (name ? [scene[name]] : [])),
+		...[...names].flatMap((name) => (name ? [listShown(scene, name)] : [])),
 		...nodes.filter(isInstancedMesh).map((instance) => instance.sourceMesh.instances),
-		...(names.has("meshes") ? getShadowLists(scene.lights) : []),
+		...(names.has("meshes") ? getShadowLists(listShown(scene, "lights")) : []),
 		...(names.has("lights") ? [clusteredLights] : []),
 	]);
 }
@@ -56,7 +52,7 @@ export function rememberPlaces(editor: EditorWindow, nodes: readonly Node[]): ()
 			const name = node._listName;
 			if (places.has(clusteredLights, node)) {
 				preview.clusteredLightContainer?.addLight(node as Light); // only lights are in there
-			} else if (name && places.has(scene[name], node)) {
+			} else if (name && places.has(listShown(scene, name), node)) {
 				preview.clusteredLightContainer?.removeLight(node as Light);
 				scene._join(name, node);
 			}
@@ -87,7 +83,7 @@ export function takeOutNodes(editor: EditorWindow, nodes: readonly Node[]): () =
 			node.parent = null;
 		}
 	}
-	for (const list of getShadowLists(scene.lights)) {
+	for (const list of getShadowLists(listShown(scene, "lights"))) {
 		removeFrom(list, removed);
 	}
 	return putBack;

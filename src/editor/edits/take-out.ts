@@ -3,6 +3,7 @@ import { hasMissingElements } from "../../kinds/files/missing-references.ts";
 import { getKind, kinds } from "../../kinds/index.ts";
 import { isAbstractMesh, isMesh, isNode, isSkeleton } from "../../tools/guards/nodes.ts";
 import { getLinkedAnimationGroupsFor } from "../../tools/scene/animations.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { takeOutOf } from "./list-places.ts";
@@ -25,7 +26,7 @@ export function takeOut(editor: EditorWindow, objects: readonly GraphObject[]): 
 		takeOutAnimations(scene, [...nodes, ...others, ...shapes.flatMap(listTargets)], new Set(skeletons)),
 		takeOutNodes(editor, nodes),
 		leaveSkeletons(scene, new Set(skeletons)),
-		takeOutOf(scene.skeletons, new Set(skeletons)),
+		takeOutOf(listShown(scene, "skeletons"), new Set(skeletons)),
 		...others.map((object) => takeOutOf(findHolder(scene, object), new Set([object]))),
 	];
 	return () => {
@@ -76,7 +77,7 @@ function collectUsed<T>(scene: Scene, nodes: readonly Node[], read: (mesh: Abstr
 	const own = new Set(nodes.flatMap((node) => (isAbstractMesh(node) && read(node)) || []));
 	if (own.size > 0) {
 		const removed = new Set<unknown>(nodes);
-		for (const mesh of scene.meshes as AbstractMesh[]) {
+		for (const mesh of listShown(scene, "meshes") as AbstractMesh[]) {
 			const used = read(mesh);
 			if (used && !removed.has(mesh)) {
 				own.delete(used);
@@ -90,7 +91,7 @@ const listTargets = (shapes: MorphTargetManager) => Array.from({ length: shapes.
 
 /** The meshes that remain stand as the saved scene will show them: no skeleton bends them any more. */
 function leaveSkeletons(scene: Scene, skeletons: ReadonlySet<unknown>): () => void {
-	const bent = (scene.meshes as AbstractMesh[]).flatMap((mesh) =>
+	const bent = (listShown(scene, "meshes") as AbstractMesh[]).flatMap((mesh) =>
 		mesh.skeleton && skeletons.has(mesh.skeleton) ? [{ mesh, skeleton: mesh.skeleton }] : [],
 	);
 	for (const { mesh } of bent) {
@@ -109,12 +110,16 @@ function leaveSkeletons(scene: Scene, skeletons: ReadonlySet<unknown>): () => vo
  */
 function takeOutAnimations(scene: Scene, objects: object[], skeletons: ReadonlySet<Skeleton>): () => void {
 	const linked = getLinkedAnimationGroupsFor(objects, scene);
-	const used = new Set<object>(scene.skeletons.filter((skeleton) => !skeletons.has(skeleton)).flatMap(({ bones }) => bones));
+	const used = new Set<object>(
+		listShown(scene, "skeletons")
+			.filter((skeleton) => !skeletons.has(skeleton))
+			.flatMap(({ bones }) => bones),
+	);
 	const putBack = [...linked].map(([group, animations]) =>
 		takeOutOf(group.targetedAnimations, new Set(animations.filter(({ target }) => !used.has(target)))),
 	);
 	const emptied = [...linked.keys()].filter((group) => group.targetedAnimations.length === 0 && !hasMissingElements(group));
-	putBack.push(takeOutOf(scene.animationGroups, new Set(emptied)));
+	putBack.push(takeOutOf(listShown(scene, "animationGroups"), new Set(emptied)));
 	return () => {
 		for (const step of putBack) {
 			step();
@@ -133,6 +138,6 @@ function collectOthers(scene: Scene, removed: ReadonlySet<unknown>, chosen: read
 }
 
 function findHolder(scene: Scene, object: object): object[] {
-	const lists: object[][] = listNames.map((name) => scene[name]);
+	const lists: object[][] = listNames.map((name) => listShown(scene, name));
 	return lists.find((list) => list.includes(object)) ?? getKind(object)?.getHolder?.(object) ?? [];
 }

@@ -1,7 +1,9 @@
 import type { Scene } from "korvale";
-import { isClusteredLightContainer, isNode } from "../../tools/guards/nodes.ts";
+import { isNode } from "../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../tools/guards/particles.ts";
 import { isSoundNode } from "../../tools/guards/sound.ts";
+import { findLightCluster } from "../../tools/light/cluster.ts";
+import { findShown, findShownNode } from "../../tools/scene/contents.ts";
 import { graphNodeDragType, useDropZone } from "../dragged.ts";
 import { useBoundValue } from "./bound-value.ts";
 import { nameOf } from "./field-row.tsx";
@@ -28,9 +30,9 @@ export interface EditorInspectorSceneEntityFieldProps extends EditorInspectorFie
 }
 
 function findEntity(scene: Scene, id: string): SceneEntity | null {
-	const hasId = (entity: SceneEntity) => entity.id === id;
+	const heldLights = findLightCluster(scene)?.lights ?? [];
 	return (
-		scene.getNodeById(id) ?? scene.particleSystems.find(hasId) ?? scene.lights.find(isClusteredLightContainer)?.lights.find(hasId) ?? null
+		findShownNode(scene, "id", id) ?? findShown(scene, "particleSystems", "id", id) ?? heldLights.find((light) => light.id === id) ?? null
 	);
 }
 

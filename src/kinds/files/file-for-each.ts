@@ -1,4 +1,4 @@
-import { Node, NullEngine, type PlainRecord, Scene } from "korvale";
+import { Node, NullEngine, type ObjectLists, type PlainRecord, Scene } from "korvale";
 import { restoreMissingReferences } from "./missing-references.ts";
 import { serializeNode, toFileText } from "./records.ts";
 import type { SceneFileKind, SceneLoading } from "./scene-file-kind.ts";
@@ -97,7 +97,7 @@ let scratch: Scene | undefined;
 /** Where objects are made only to see what their kind says. */
 export function createScratch(): SceneLoading {
 	scratch ??= new Scene(new NullEngine());
-	return { scene: scratch, rootUrl: "" } as SceneLoading; // no reader asks for more to make an object of a record
+	return { scene: scratch, lists: scratch as ObjectLists, rootUrl: "" } as SceneLoading; // no reader asks for more to make an object of a record
 }
 
 function readIdentity(object: object, record: PlainRecord, loading: SceneLoading) {

@@ -2,6 +2,7 @@ import type { InstancedMesh, Mesh } from "korvale";
 import { isInstancedMesh } from "../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { copyMetadata } from "../../tools/node/metadata.ts";
+import { listOwn } from "../../tools/scene/contents.ts";
 import { copyBody } from "./body.ts";
 
 const instanceSuffix = " (Instanced Mesh)";
@@ -23,7 +24,7 @@ export function createInstanceCopy(source: Mesh | InstancedMesh): InstancedMesh 
 	instance.parent = source.parent;
 	copyMetadata(source, instance);
 	copyBody(source, instance);
-	for (const light of mesh.getScene().lights) {
+	for (const light of listOwn(mesh.getScene(), "lights")) {
 		light.getShadowGenerator()?.getShadowMap()?.renderList?.push(instance);
 	}
 	return instance;

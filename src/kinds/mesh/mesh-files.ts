@@ -4,6 +4,7 @@ import { isMultiMaterial } from "../../tools/guards/material.ts";
 import { isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { leaveOutPassingLook } from "../../tools/mesh/passing-look.ts";
+import { listOwn, listShownMaterials } from "../../tools/scene/contents.ts";
 import { readBaseSizes, writeBaseSizes } from "../../tools/texture/base-size.ts";
 import { restoreMissingReferences } from "../files/missing-references.ts";
 import { appendEnd, nameParent, toElementText, toFileEnd, toFileText } from "../files/records.ts";
@@ -30,7 +31,7 @@ function findSavedMeshes(scene: Scene): Mesh[] {
 		!mesh._masterMesh &&
 		!mesh.reservedDataStore?.hidden &&
 		!mesh.metadata?.notVisibleInGraph;
-	return scene.meshes.filter(isSaved);
+	return listOwn(scene, "meshes").filter(isSaved);
 }
 
 class MeshSaver implements ObjectSaver<Mesh> {
@@ -44,7 +45,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		scene: Scene,
 	) {
 		this._geometries = new GeometryFiles(_writer);
-		this._materials = new Set([...scene.materials, ...scene.multiMaterials]);
+		this._materials = new Set(listShownMaterials(scene));
 		this._materials.delete(scene.defaultMaterial);
 	}
 

@@ -7,6 +7,7 @@ import {
 	type Scene,
 	Tools,
 } from "korvale";
+import { listOwn } from "../../tools/scene/contents.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { isVisibleName } from "../files/file-for-each.ts";
 import { toFileText } from "../files/records.ts";
@@ -45,7 +46,7 @@ export const morphTargetFiles: SceneFileKind<AbstractMesh> = {
 };
 
 function findMorphedMeshes(scene: Scene): AbstractMesh[] {
-	return scene.meshes.filter((mesh) => !mesh.isAnInstance && mesh.morphTargetManager && !mesh.metadata?.notVisibleInGraph);
+	return listOwn(scene, "meshes").filter((mesh) => !mesh.isAnInstance && mesh.morphTargetManager && !mesh.metadata?.notVisibleInGraph);
 }
 
 function copyManager(record: PlainRecord): PlainRecord {

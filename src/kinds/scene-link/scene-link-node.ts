@@ -77,7 +77,7 @@ Object.assign(WaterMaterial.meshNames, {
 
 RegisterNodeType("SceneLinkNode", (name, scene) => new SceneLinkNode(name, scene));
 
-export const listLinks = (scene: Scene): SceneLinkNode[] => scene.transformNodes.filter(isSceneLinkNode);
+export const listLinks = (scene: Scene): SceneLinkNode[] => listShown(scene, "transformNodes").filter(isSceneLinkNode);
 
 declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {

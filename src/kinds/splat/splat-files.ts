@@ -1,5 +1,6 @@
 import { GaussianSplattingMesh, type GaussianSplattingPartProxyMesh, type PlainRecord, Quaternion, type Scene } from "korvale";
 import { isGaussianSplattingPartProxyMesh } from "../../tools/guards/nodes.ts";
+import { listOwn } from "../../tools/scene/contents.ts";
 import { nameParent, toFileText } from "../files/records.ts";
 import type { ObjectSaver, SceneFileKind, SceneLoading, SceneSaving } from "../files/scene-file-kind.ts";
 import { isRecord } from "../files/unread-values.ts";
@@ -20,7 +21,7 @@ export const splatFiles: SceneFileKind<GaussianSplattingPartProxyMesh> = {
 };
 
 function listParts(scene: Scene): GaussianSplattingPartProxyMesh[] {
-	const meshes: unknown[] = scene.meshes;
+	const meshes: unknown[] = listOwn(scene, "meshes");
 	return meshes.filter(
 		(mesh): mesh is GaussianSplattingPartProxyMesh =>
 			isGaussianSplattingPartProxyMesh(mesh) && (mesh as GaussianSplattingPartProxyMesh).baseGaussianSplattingMesh !== null,

@@ -14,6 +14,7 @@ import { tellAssetFailure, watchPicture } from "../../tools/failed-assets.ts";
 import { listen } from "../../tools/listen.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 import { cloneFromRecord } from "../clone-from-record.ts";
 
 declare module "../../tools/guards/own-kinds.ts" {
@@ -94,7 +95,7 @@ export class SpriteManagerNode extends TransformNode {
 		}
 		const scene = this.getScene();
 		const isShown = this._isInScene && this.isEnabled();
-		if (isShown !== scene.spriteManagers.includes(manager)) {
+		if (isShown !== listShown(scene, "spriteManagers").includes(manager)) {
 			isShown ? scene.addSpriteManager(manager) : scene.removeSpriteManager(manager);
 		}
 	}

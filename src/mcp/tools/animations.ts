@@ -1,6 +1,7 @@
 import { Animation, AnimationGroup, Color3, type PlainRecord, Quaternion, type Scene, Vector2, Vector3 } from "korvale";
 import { removeGroups } from "../../editor/layout/inspector/scene/animation-groups/edits.ts";
 import { turnByAngles } from "../../editor/timeline/animated-value.ts";
+import { findOwn, findShown, listShown } from "../../tools/scene/contents.ts";
 import { stopAnimations, tryAnimations } from "../../tools/scene/tried-animations.ts";
 import type { animationsTools } from "../descriptions/animations.ts";
 import type { HandlersOf } from "../handler.ts";
@@ -9,7 +10,7 @@ import { coerceValueForExistingProperty, isListed, readPath, toVector3 } from ".
 import { changeAtRest, showInInspector } from "../show.ts";
 
 function findGroup(scene: Scene, name: unknown): AnimationGroup {
-	const group = scene.animationGroups.find((group) => group.name === name);
+	const group = findShown(scene, "animationGroups", "name", name);
 	if (!group) {
 		throw new Error(`Animation group not found: ${name}`);
 	}
@@ -60,8 +61,8 @@ function readKeys(keys: unknown, current: unknown, type: number, path: string) {
 }
 
 export const animationsHandlers: HandlersOf<typeof animationsTools> = {
-	list_animation_groups: ({ animationGroups }) => ({
-		groups: animationGroups.map(({ name, from, to, isPlaying, targetedAnimations }) => ({
+	list_animation_groups: (scene) => ({
+		groups: listShown(scene, "animationGroups").map(({ name, from, to, isPlaying, targetedAnimations }) => ({
 			...{ name, from, to, isPlaying },
 			targetedAnimationCount: targetedAnimations.length,
 		})),
@@ -92,7 +93,7 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 		const mode = loopModes.get(loopMode) ?? Animation.ANIMATIONLOOPMODE_CYCLE;
 		const animation = new Animation(name, targetProperty, framesPerSecond, type, mode);
 		animation.setKeys(sorted);
-		const former = scene.animationGroups.find((group) => group.name === name);
+		const former = findOwn(scene, "animationGroups", "name", name);
 		if (former) {
 			removeGroup(scene, former);
 		}

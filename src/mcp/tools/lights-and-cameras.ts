@@ -14,6 +14,7 @@ import { motionBlur } from "../../tools/rendering/motion-blur.ts";
 import { ssao } from "../../tools/rendering/ssao.ts";
 import { ssr } from "../../tools/rendering/ssr.ts";
 import { taa } from "../../tools/rendering/taa.ts";
+import { findShownNode } from "../../tools/scene/contents.ts";
 import { addToCluster } from "../cluster.ts";
 import type { cameraTypes, lightsAndCamerasTools, lightTypes, postProcessTypes } from "../descriptions/lights-and-cameras.ts";
 import type { HandlersOf } from "../handler.ts";
@@ -112,8 +113,8 @@ function resolveNodeOrHeldLight(scene: Scene, { lights }: LightCluster, nodeId: 
 		"Node",
 		nodeId,
 		nodeName,
-		(id) => scene.getNodeById(id) ?? lights.find((light) => light.id === id),
-		(name) => scene.getNodeByName(name) ?? lights.find((light) => light.name === name),
+		(id) => findShownNode(scene, "id", id) ?? lights.find((light) => light.id === id),
+		(name) => findShownNode(scene, "name", name) ?? lights.find((light) => light.name === name),
 	);
 }
 

@@ -6,6 +6,7 @@ import { libraryMaterialCommands, materialCommands } from "../../project/add/mat
 import { rememberMaterial, toMaterialText } from "../../project/material-files.ts";
 import { toFileName } from "../../tools/assets/file-name.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 import type { materialsTools } from "../descriptions/materials.ts";
 import type { HandlersOf, MCPToolHandler } from "../handler.ts";
 import { materialTypesCatalog } from "../material-types.ts";
@@ -58,7 +59,7 @@ const create: MCPToolHandler = async (scene, { type, name, folder }, { editor })
 };
 
 export const materialsHandlers: HandlersOf<typeof materialsTools> = {
-	list_materials: ({ materials }) => ({ materials: materials.map(describe) }),
+	list_materials: (scene) => ({ materials: listShown(scene, "materials").map(describe) }),
 
 	list_material_types: () => ({ types: materialTypesCatalog }),
 

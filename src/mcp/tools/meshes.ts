@@ -179,9 +179,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 		const places = readTransforms(transforms ?? []);
 		const wanted = countInstances(count, places, countParts(source));
 		const instances = changeAtRest(editor, () => {
-			const made = isWhole
-				? copyNode(editor, source, wanted)
-				: Array.from({ length: wanted }, () => createMeshInstance(editor, source as Mesh)); // see above
+			const made = isWhole ? copyNode(editor, source, wanted) : Array.from({ length: wanted }, () => createMeshInstance(source as Mesh)); // see above
 			for (const [index, instance] of made.entries()) {
 				if (name) {
 					instance.name = wanted > 1 ? `${name} ${index}` : name;

@@ -1,4 +1,4 @@
-import { type AnimationGroup, type Camera, type Node, type PlainRecord, type Scene, Vector3 } from "korvale";
+import { type Camera, type Node, type PlainRecord, type Scene, Vector3 } from "korvale";
 import { pressForGame } from "../../editor/game-keys.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { installingHindrance } from "../../project/install/check-dependencies.ts";
@@ -6,6 +6,7 @@ import { startProjectDevProcess } from "../../project/run-project.tsx";
 import { isPlaying } from "../../tools/activity.ts";
 import { isAbstractMesh, isAnyTransformNode } from "../../tools/guards/nodes.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { findShownNode, listShown } from "../../tools/scene/contents.ts";
 import { getBase64SceneScreenshot, readNextPicture, resizePicture, type ScreenshotSize } from "../../tools/scene/screenshot.ts";
 import { readBlobAsDataUrl, wait } from "../../tools/tools.ts";
 import type { playTools } from "../descriptions/play.ts";
@@ -264,11 +265,13 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 		return {
 			activeCamera: getCameraSummary(scene.activeCamera),
 			pointerLocked: scene.getEngine().isPointerLocked,
-			playingAnimationGroups: scene.animationGroups.filter((group: AnimationGroup) => group.isPlaying).map(({ name }) => name),
+			playingAnimationGroups: listShown(scene, "animationGroups")
+				.filter((group) => group.isPlaying)
+				.map(({ name }) => name),
 			fps: getFps(scene),
 			nodes: [
-				...toList(nodeIds).map((id) => describe(id, scene.getNodeById(String(id)))),
-				...toList(nodeNames).map((name) => describe(name, scene.getNodeByName(String(name)))),
+				...toList(nodeIds).map((id) => describe(id, findShownNode(scene, "id", String(id)))),
+				...toList(nodeNames).map((name) => describe(name, findShownNode(scene, "name", String(name)))),
 			],
 		};
 	},

@@ -14,6 +14,7 @@ import {
 	isNode,
 } from "../../tools/guards/nodes.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
+import { findShownNode, listRootNodes, listShown } from "../../tools/scene/contents.ts";
 import { showConfirm } from "../../ui/show-dialog.tsx";
 import { addToCluster } from "../cluster.ts";
 import type { sceneTools } from "../descriptions/scene.ts";
@@ -72,8 +73,8 @@ function describeKind(node: Node): PlainRecord {
 
 export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	get_scene_hierarchy(scene, { rootNodeName }) {
-		const root = rootNodeName ? scene.getNodeByName(rootNodeName) : null;
-		return (root ? [root] : scene.rootNodes).map(describeTree);
+		const root = rootNodeName ? findShownNode(scene, "name", rootNodeName) : null;
+		return (root ? [root] : listRootNodes(scene)).map(describeTree);
 	},
 
 	async list_scenes(_scene, _data, { editor }) {
@@ -84,15 +85,15 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		return { scenes: found.map((path) => ({ name: nameOfScene(path), path, isActive: isActive(path) })) };
 	},
 
-	get_active_scene({ meshes, lights, materials }, _data, { editor }) {
+	get_active_scene(scene, _data, { editor }) {
 		const folder = getProjectFolder();
 		const open = editor.state.lastOpenedScenePath;
 		return {
 			name: open && nameOfScene(open),
 			path: open && paths.relative(folder, open),
-			meshCount: meshes.length,
-			lightCount: lights.length,
-			materialCount: materials.length,
+			meshCount: listShown(scene, "meshes").length,
+			lightCount: listShown(scene, "lights").length,
+			materialCount: listShown(scene, "materials").length,
 		};
 	},
 

@@ -3,6 +3,7 @@ import { type PlainRecord, type Scene, Texture } from "korvale";
 import { getSlot } from "../../assets/index.ts";
 import { SavedValue } from "../../editor/layout/inspector/script/saved-value.ts";
 import { configureImportedTexture } from "../../tools/node/imported.ts";
+import { findShown, listShown } from "../../tools/scene/contents.ts";
 import type { ScriptProperty } from "../../tools/script-worker.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { readArgument } from "../arguments.ts";
@@ -61,7 +62,7 @@ function getEntityValue(scene: Scene, entityType: string, value: unknown): strin
 		case "sound":
 			return resolveNode(scene, value, value).id;
 		case "animationGroup": {
-			const groups = scene.animationGroups;
+			const groups = listShown(scene, "animationGroups");
 			const group = groups.find(({ name, uniqueId }) => name === value || String(uniqueId) === String(value));
 			if (!group) {
 				const names = groups.map(({ name }) => name).join(", ") || "none";
@@ -70,7 +71,7 @@ function getEntityValue(scene: Scene, entityType: string, value: unknown): strin
 			return group.name;
 		}
 		case "particleSystem": {
-			const system = scene.particleSystems.find(({ id, name }) => id === value || name === value);
+			const system = findShown(scene, "particleSystems", "id", value) ?? findShown(scene, "particleSystems", "name", value);
 			if (!system) {
 				throw new Error(`Particle system not found: ${value}.`);
 			}

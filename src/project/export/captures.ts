@@ -1,5 +1,6 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
 import { type GaussianSplattingMesh, GaussianSplattingPartProxyMesh, type PlainRecord, type Scene } from "korvale";
+import { listShown } from "../../tools/scene/contents.ts";
 import { nameOfId } from "./files.ts";
 
 interface ExportedFolder {
@@ -21,7 +22,11 @@ export async function writeCaptures(
 ): Promise<Set<string>> {
 	const written = new Set<string>();
 	const places = new Map<GaussianSplattingMesh, PlainRecord>();
-	const parts = new Map(scene.meshes.filter((mesh) => mesh instanceof GaussianSplattingPartProxyMesh).map((part) => [part.id, part]));
+	const parts = new Map(
+		listShown(scene, "meshes")
+			.filter((mesh) => mesh instanceof GaussianSplattingPartProxyMesh)
+			.map((part) => [part.id, part]),
+	);
 	for (const own of record.meshes as PlainRecord[]) {
 		const part = parts.get(own.id);
 		const capture = part?.baseGaussianSplattingMesh;

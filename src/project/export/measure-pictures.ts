@@ -1,13 +1,15 @@
 import { images, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import { isTexture } from "../../tools/guards/texture.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 import { type BaseSizes, readBaseSizes } from "../../tools/texture/base-size.ts";
 
 /**
  * Sizes of the pictures in a scene. Those that haven't come yet are measured in their files: what the game gets must not hang
  * on how fast they load.
  */
-export async function measurePictures({ textures }: Scene, projectFolder: string): Promise<BaseSizes> {
+export async function measurePictures(scene: Scene, projectFolder: string): Promise<BaseSizes> {
+	const textures = listShown(scene, "textures");
 	const sizes = readBaseSizes(textures);
 	const names = new Map<string, number[]>();
 	for (const { name, uniqueId } of textures.filter((texture) => isTexture(texture) && !sizes.has(texture.uniqueId))) {

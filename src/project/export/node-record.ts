@@ -22,7 +22,7 @@ import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 import { isSpriteManagerNode } from "../../tools/guards/sprites.ts";
 import { getAllLights } from "../../tools/light/cluster.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
-import { isLinked } from "../../tools/scene/contents.ts";
+import { isLinked, listShown } from "../../tools/scene/contents.ts";
 import { isEquipment, isMadeAnew } from "./left-out.ts";
 import { createIdWriter } from "./plain-ids.ts";
 import { withInstances } from "./with-instances.ts";
@@ -108,10 +108,12 @@ function collectUsed(scene: Scene, nodes: ReadonlySet<Node>, meshes: readonly Ab
 	}
 	const skeletons = new Set(meshes.flatMap(({ skeleton }) => skeleton ?? []));
 	const managers = new Set(meshes.flatMap(({ morphTargetManager }) => morphTargetManager ?? []));
-	const systems = scene.particleSystems.filter((system) => nodes.has(system.emitter as Node) && !isMadeAnew(system)); // others stand at a place
+	const systems = listShown(scene, "particleSystems").filter((system) => nodes.has(system.emitter as Node) && !isMadeAnew(system)); // others stand at a place
 	const targets = [...managers].flatMap((manager) => Array.from({ length: manager.numTargets }, (_, index) => manager.getTarget(index)));
 	const animated = new Set<object>([...nodes, ...worn, ...systems, ...targets, ...[...skeletons].flatMap(({ bones }) => bones)]);
-	const groups = scene.animationGroups.filter(({ targetedAnimations }) => targetedAnimations.some(({ target }) => animated.has(target)));
+	const groups = listShown(scene, "animationGroups").filter(({ targetedAnimations }) =>
+		targetedAnimations.some(({ target }) => animated.has(target)),
+	);
 	return { wanted: new Set<object>([...nodes, ...worn, ...skeletons, ...managers, ...systems, ...groups]), animated };
 }
 
@@ -186,7 +188,7 @@ function completeMesh(object: object, record: PlainRecord): void {
 
 /** They stand in no list of the scene. */
 function addClusteredLights(record: PlainRecord, scene: Scene, isWanted: (light: Node) => boolean): void {
-	const listed = new Set<Node>(scene.lights);
+	const listed = new Set<Node>(listShown(scene, "lights"));
 	record.lights.push(
 		...getAllLights(scene)
 			.filter((light) => isLight(light) && !listed.has(light) && isWanted(light))

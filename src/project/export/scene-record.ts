@@ -6,6 +6,7 @@ import { getKind } from "../../kinds/index.ts";
 import { isHDRCubeTexture } from "../../tools/guards/texture.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 import { getGameCamera } from "../../tools/scene/game-camera.ts";
 import { listMenus } from "../../tools/scene/menus.ts";
 import { writeBaseSizes } from "../../tools/texture/base-size.ts";
@@ -77,7 +78,9 @@ function describeScene({ layout: { preview } }: EditorWindow, scene: Scene, isLe
 	const physics = scene.getPhysicsEngine();
 	const container = preview.clusteredLightContainer;
 	return {
-		rendering: scene.cameras.filter((camera) => !isLeftOut(camera)).map(describeEffects),
+		rendering: listShown(scene, "cameras")
+			.filter((camera) => !isLeftOut(camera))
+			.map(describeEffects),
 		volumetricLightingRenderingPipelineConfiguration: serializeVolumetricLighting(scene),
 		...(physics && { physicsGravity: physics.gravity.asArray() }),
 		...(container &&

@@ -6,6 +6,7 @@ import { getScriptedObjects } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getKind } from "../../kinds/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 import { replaceOthers } from "../replace-others.ts";
 import { listFiles } from "./files.ts";
 
@@ -59,7 +60,7 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 
 function readLiveScripts(scene: Scene): ScriptAttachment[] {
 	// Sprites of a node that is switched off stand in no list of the scene; the game may switch it on.
-	const held = scene.transformNodes.flatMap((node) => getKind(node)?.getHeld?.(node) ?? []);
+	const held = listShown(scene, "transformNodes").flatMap((node) => getKind(node)?.getHeld?.(node) ?? []);
 	return [...new Set([...getScriptedObjects(scene), ...held])].flatMap((object) => {
 		const { name, metadata } = object as { name?: string; metadata?: unknown };
 		return findScripts(metadata, object === scene ? "currentScene" : (name ?? ""));

@@ -5,6 +5,7 @@ import { isAbstractMesh, isCollisionMesh, isMesh } from "../../tools/guards/node
 import { isCubeTexture, isHDRCubeTexture, isTexture } from "../../tools/guards/texture.ts";
 import { getDecalSource, hangOnLink, isDecal } from "../../tools/mesh/decal.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { findOwn, listOwn, listRootNodes, listShown } from "../../tools/scene/contents.ts";
 import { getObjectPath } from "../../tools/scene/object-path.ts";
 import { isMergedDecalFile, isObjectPlace } from "../scene-folder.ts";
 import type { SceneReader } from "./scene-reader.ts";
@@ -69,7 +70,7 @@ export function hangDecalsOnLinks({ waitingParents }: SceneReader): void {
 export function sortNodes(editor: EditorWindow, scene: Scene): void {
 	const { clusteredLightContainer, camera } = editor.layout.preview;
 	const isUsers = (node: Node) => Number(node !== clusteredLightContainer && node !== camera);
-	for (const nodes of [scene.rootNodes, scene.lights, scene.cameras]) {
+	for (const nodes of [listRootNodes(scene), listShown(scene, "lights"), listShown(scene, "cameras")]) {
 		nodes.sort((a, b) => isUsers(a) - isUsers(b) || byAge(a, b));
 	}
 }
@@ -81,7 +82,7 @@ export function fillClusteredLights(editor: EditorWindow, scene: Scene, settings
 		return;
 	}
 	for (const id of settings.lights ?? []) {
-		const light = scene.getLightById(id);
+		const light = findOwn(scene, "lights", "id", id);
 		if (light) {
 			container.addLight(light);
 		}
@@ -116,7 +117,7 @@ export function watchPictures(scene: Scene, onFailure: (reason: string) => void)
 			onFailure(error);
 		}
 	};
-	for (const picture of new Set(scene.textures.map(({ internalTexture }) => internalTexture))) {
+	for (const picture of new Set(listShown(scene, "textures").map(({ internalTexture }) => internalTexture))) {
 		if (picture?.isReady || picture?.error) {
 			tell(picture);
 		} else {
@@ -137,8 +138,8 @@ export async function refreshBounds({ lists, breath }: SceneReader): Promise<voi
 
 /** Tells the saves to come which files are theirs, and which they leave alone. */
 export function rememberFiles(scene: Scene, { claimed, files }: SceneReader): void {
-	const usedSkeletons = new Set(scene.meshes.map((mesh) => mesh.skeleton));
-	for (const skeleton of scene.skeletons) {
+	const usedSkeletons = new Set(listOwn(scene, "meshes").map((mesh) => mesh.skeleton));
+	for (const skeleton of listOwn(scene, "skeletons")) {
 		if (!usedSkeletons.has(skeleton)) {
 			claimed.delete(`skeletons/${skeleton.id}.json`);
 		}

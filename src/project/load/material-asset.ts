@@ -4,7 +4,7 @@ import { isRecord } from "../../kinds/files/unread-values.ts";
 import { explainUnread } from "../../kinds/mesh/unread-material.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
-import { findOwn, getOwner, listShown } from "../../tools/scene/contents.ts";
+import { findOwnMaterial, getOwner, listShown } from "../../tools/scene/contents.ts";
 import { separateLinkedIdentities } from "../identities.ts";
 import { rememberMaterial } from "../material-files.ts";
 
@@ -42,8 +42,7 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 		return null;
 	}
 	const { uniqueId } = record;
-	const find = (list: "materials" | "multiMaterials") => findOwn(scene, list, "uniqueId", uniqueId);
-	const known = uniqueId && (find("materials") ?? find("multiMaterials"));
+	const known = uniqueId && findOwnMaterial(scene, "uniqueId", uniqueId);
 	if (known) {
 		return known;
 	}

@@ -6,7 +6,7 @@ import { isEditorCamera } from "../../tools/guards/nodes.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { loadCameraEffects } from "../../tools/rendering/index.ts";
 import { loadVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
-import { listShown } from "../../tools/scene/contents.ts";
+import { findOwn, listShown } from "../../tools/scene/contents.ts";
 import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
 import { findByPath } from "../../tools/scene/object-path.ts";
 import { getMovedPath } from "../assets-cache.ts";
@@ -88,7 +88,7 @@ export function applySceneSettings(
 export function applyCameraEffects(scene: Scene, settings: PlainRecord, fail: (error: unknown) => void): void {
 	const { rendering: entries, volumetricLightingRenderingPipelineConfiguration: air } = settings;
 	for (const entry of Array.isArray(entries) ? entries.filter(isRecord) : []) {
-		const camera = scene.getCameraById(entry.cameraId);
+		const camera = findOwn(scene, "cameras", "id", entry.cameraId);
 		if (camera) {
 			loadCameraEffects(camera, nameMesh(scene, entry), fail);
 		}

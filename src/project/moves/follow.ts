@@ -1,6 +1,7 @@
 import { type ListName, listNames, type Scene } from "korvale";
 import { isPackage } from "../../assets/index.ts";
 import { getHeldBack } from "../../kinds/files/missing-references.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 import { stack } from "../../tools/undoredo.ts";
 import { getSceneFiles } from "../scene-files.ts";
 
@@ -79,7 +80,7 @@ const worn: readonly ListName[] = ["textures", "geometries", "materials", "multi
 
 /** Whether something in the scene uses one of these files and folders, by their paths in the project. */
 export function isNamedInScene(scene: Scene, names: readonly string[]): boolean {
-	const shown = listNames.filter((name) => !worn.includes(name)).flatMap((name) => scene[name] as object[]);
+	const shown = listNames.filter((name) => !worn.includes(name)).flatMap((name) => listShown(scene, name) as object[]);
 	let isNamed = false;
 	replaceTexts([...shown, { ...scene.metadata }, { texture: scene.environmentTexture }], (text) => {
 		isNamed ||= names.some((name) => text === name || text.startsWith(`${name}/`));
@@ -93,9 +94,9 @@ export const listUndone = (): object[] => stack.flatMap(({ objects = [], kept = 
 
 /** All that the open scene holds, and what an undo could bring back. Keys are paths in the project and absolute ones. */
 export function followMovesInScene(scene: Scene, moves: Moves): void {
-	const listed = listNames.flatMap((name) => scene[name] as object[]);
+	const listed = listNames.flatMap((name) => listShown(scene, name) as object[]);
 	followMoves([scene, getSceneFiles(scene), ...listed, ...listed.flatMap(getHeldBack), ...listUndone()], moves);
-	for (const { internalTexture } of scene.textures) {
+	for (const { internalTexture } of listShown(scene, "textures")) {
 		const moved = internalTexture?.url && moves.get(internalTexture.url);
 		if (moved) {
 			// Another file may come to lie where this one was.

@@ -7,7 +7,7 @@ import { isAbstractMesh, isAnyTransformNode, isMesh, isNode } from "../../tools/
 import { Belongings } from "../../tools/node/belongings.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
-import { isLinked } from "../../tools/scene/contents.ts";
+import { listOwn } from "../../tools/scene/contents.ts";
 import { readAtRest } from "../../tools/scene/tried-animations.ts";
 
 /** On the root of a model that follows its file: the file's path in the project. */
@@ -52,9 +52,16 @@ function listParts(root: Node): Node[] {
 	});
 }
 
+/** What a linked scene shows of a model comes from the files of that scene. */
+const listPlaced = (scene: Scene) => [...listOwn(scene, "meshes"), ...listOwn(scene, "transformNodes")];
+
 /** Paths in the project of the models that the scene follows. */
-export const listFollowedModels = ({ meshes, transformNodes }: Scene): Set<string> =>
-	new Set([...meshes, ...transformNodes].map(({ metadata }) => metadata?.[sourceAssetMetadataKey]).filter(Boolean));
+export const listFollowedModels = (scene: Scene): Set<string> =>
+	new Set(
+		listPlaced(scene)
+			.map(({ metadata }) => metadata?.[sourceAssetMetadataKey])
+			.filter(Boolean),
+	);
 
 const listRoots = ({ meshes, transformNodes, lights }: AssetContainer): Node[] =>
 	[...meshes, ...transformNodes, ...lights].filter(({ parent }) => !parent);
@@ -73,9 +80,8 @@ export function reloadMeshes(editor: EditorWindow, relativePath: string, absolut
 
 async function replaceMeshes(editor: EditorWindow, relativePath: string, absolutePath: string): Promise<number> {
 	const { scene } = editor.layout.preview;
-	// What a linked scene shows of it comes from the files of that scene.
-	const isFollowing = (node: Node) => node.metadata?.[sourceAssetMetadataKey] === relativePath && !isLinked(node);
-	const roots = scene ? [...scene.meshes, ...scene.transformNodes].filter(isFollowing) : [];
+	const isFollowing = (node: Node) => node.metadata?.[sourceAssetMetadataKey] === relativePath;
+	const roots = scene ? listPlaced(scene).filter(isFollowing) : [];
 	let count = 0;
 	for (const root of roots as Root[]) {
 		const loaded = root.isDisposed() ? null : await loadImportedSceneFile(scene!, absolutePath, editor); // it has roots
@@ -143,7 +149,7 @@ function takeOver(node: Node, former: Node): void {
 		node.physicsAggregate?.dispose();
 		copyBody(former, node);
 	}
-	const { particleSystems } = node.getScene();
+	const particleSystems = listOwn(node.getScene(), "particleSystems");
 	const ownNames = new Set(particleSystems.filter(({ emitter }) => emitter === node).map(({ name }) => name));
 	for (const system of particleSystems.filter(({ emitter, name }) => emitter === former && !ownNames.has(name))) {
 		system.emitter = node as AbstractMesh; // as its former one

@@ -2,10 +2,11 @@ import type { PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { normalizeNodeParticleSystemSetUniqueIds } from "../../tools/block-ids.ts";
 import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 
 /** Builds all effects anew that came from the file with this `id`. */
 export async function reloadNodeParticleSystemSets({ layout: { preview } }: EditorWindow, data: PlainRecord): Promise<number> {
-	const meshes = (preview.scene?.meshes ?? [])
+	const meshes = (preview.scene ? listShown(preview.scene, "meshes") : [])
 		.filter(isNodeParticleSystemSetMesh)
 		.filter(({ nodeParticleSystemSet }) => nodeParticleSystemSet?.id === data.id);
 	for (const mesh of meshes) {

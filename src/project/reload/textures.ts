@@ -3,6 +3,7 @@ import { type BaseTexture, CubeTexture, Texture } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isTexture } from "../../tools/guards/texture.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 
 const toPath = (address: string | null) => address?.replaceAll("\\", "/").replace(/\?.*$/, "");
 
@@ -33,7 +34,7 @@ export async function reloadTextures({ layout: { preview } }: EditorWindow, abso
 	const isShowing = ({ name, url }: BaseTexture) =>
 		url && !url.startsWith("data:") && (names.includes(toPath(name)!) || names.includes(toPath(url)!));
 	const { scene } = preview;
-	const textures = scene?.textures.filter(isShowing) ?? [];
+	const textures = scene ? listShown(scene, "textures").filter(isShowing) : [];
 	const [flat, around] = [textures.filter(isTexture), textures.filter(isSurrounding)];
 	if (!scene || flat.length + around.length === 0) {
 		return 0;

@@ -4,7 +4,7 @@ import { GeometryFiles } from "../../kinds/mesh/geometry-files.ts";
 import { isMesh } from "../../tools/guards/nodes.ts";
 import { isNodeFromStaticGroup } from "../../tools/node/parenting.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { isLinked } from "../../tools/scene/contents.ts";
+import { listOwn, listShown } from "../../tools/scene/contents.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { findLeftOut } from "../export/left-out.ts";
 import type { SceneWriter } from "./scene-writer.ts";
@@ -75,9 +75,8 @@ const isFullyShown = (decal: Mesh) => decal.isEnabled() && decal.isVisible && de
 /** By material, in the order of the scene. */
 function groupDecals(scene: Scene, withLinked = false): Map<Material, Mesh[]> {
 	const groups = new Map<Material, Mesh[]>();
-	for (const mesh of scene.meshes) {
-		const isDecal =
-			mesh.metadata?.decal && !mesh.metadata.scripts && isMesh(mesh) && isNodeFromStaticGroup(mesh) && (withLinked || !isLinked(mesh));
+	for (const mesh of withLinked ? listShown(scene, "meshes") : listOwn(scene, "meshes")) {
+		const isDecal = mesh.metadata?.decal && !mesh.metadata.scripts && isMesh(mesh) && isNodeFromStaticGroup(mesh);
 		if (isDecal && mesh.material && mesh.material !== scene.defaultMaterial) {
 			groups.set(mesh.material, [...(groups.get(mesh.material) ?? []), mesh as Mesh]);
 		}

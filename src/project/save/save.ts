@@ -9,6 +9,7 @@ import { commitTypedText } from "../../tools/dom.ts";
 import { onProjectSavedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
+import { listOwnNodes } from "../../tools/scene/contents.ts";
 import { takeViewPicture } from "../../tools/scene/screenshot.ts";
 import { tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
 import { getEditState, noteSavedState } from "../../tools/undoredo.ts";
@@ -122,10 +123,7 @@ async function followUp(editor: EditorWindow): Promise<void> {
 }
 
 /** Whether there is more than every new viewport has. */
-function holdsWork({ meshes, transformNodes, lights, cameras }: Scene): boolean {
-	const nodes = [...meshes, ...transformNodes, ...lights, ...cameras];
-	return nodes.some((node) => !getKind(node)?.isEquipment);
-}
+const holdsWork = (scene: Scene): boolean => listOwnNodes(scene).some((node) => !getKind(node)?.isEquipment);
 
 async function writeFiles(editor: EditorWindow): Promise<boolean> {
 	const { console, preview } = editor.layout;

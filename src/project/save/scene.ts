@@ -7,7 +7,7 @@ import { isRecord } from "../../kinds/files/unread-values.ts";
 import { kinds } from "../../kinds/index.ts";
 import type { ObjectKind } from "../../kinds/kind.ts";
 import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
-import { isLinked } from "../../tools/scene/contents.ts";
+import { keepOwn } from "../../tools/scene/contents.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
@@ -98,7 +98,7 @@ async function isSceneFolder(editor: EditorWindow, projectPath: string, scenePat
 
 async function writeScene(editor: EditorWindow, scene: Scene, writer: SceneWriter, progress: SaveSceneProgressComponent) {
 	separateIdentities(scene);
-	const find = ({ file, list }: ObjectKind) => ((file && (file.find ?? list)?.(scene)) || []).filter((object) => !isLinked(object));
+	const find = ({ file, list }: ObjectKind) => keepOwn((file && (file.find ?? list)?.(scene)) || []);
 	const step = 100 / kinds.reduce((count, kind) => count + find(kind).length, 0);
 	for (const kind of kinds) {
 		const saver = kind.file?.startSaving(writer, scene);

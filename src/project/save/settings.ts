@@ -6,7 +6,7 @@ import { keepOrder, sortInto } from "../../kinds/files/unordered-lists.ts";
 import { isRecord, keepUnread } from "../../kinds/files/unread-values.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
-import { isLinked } from "../../tools/scene/contents.ts";
+import { keepOwn, listOwn } from "../../tools/scene/contents.ts";
 import { getGameCamera } from "../../tools/scene/game-camera.ts";
 import { getObjectPath } from "../../tools/scene/object-path.ts";
 import { cloneJSObject } from "../../tools/tools.ts";
@@ -46,7 +46,7 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 		},
 		physics: physicsEngine ? { gravity: physicsEngine.gravity.asArray() } : {},
 		volumetricLightingRenderingPipelineConfiguration: serializeVolumetricLighting(scene),
-		rendering: scene.cameras.filter((camera) => !isLinked(camera)).map(describeEffects),
+		rendering: listOwn(scene, "cameras").map(describeEffects),
 		// Compared later with what it will be then.
 		metadata: metadata ? cloneJSObject(metadata) : null,
 	};
@@ -57,7 +57,7 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 	settings.animations = scene.animations.map((animation) => animation.serialize());
 	const container = preview.clusteredLightContainer;
 	if (container) {
-		const lights = container.lights.filter((light) => !isLinked(light));
+		const lights = keepOwn(container.lights);
 		const { maxRange, depthSlices, verticalTiles, horizontalTiles } = container;
 		settings.clusteredLight = { maxRange, depthSlices, verticalTiles, horizontalTiles, lights: lights.map(({ id }) => id) };
 		restoreMissingReferences(container, settings.clusteredLight);

@@ -2,6 +2,7 @@ import { ClusteredLightContainer, type Light, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isClusteredLightContainer } from "../guards/nodes.ts";
 import { giveNewIds } from "../new-ids.ts";
+import { listShown } from "../scene/contents.ts";
 
 /** Lights that are drawn all at once. Each scene of the editor has one. */
 export type LightCluster = ClusteredLightContainer;
@@ -16,8 +17,10 @@ export function isClusteredLight(light: Light, editor: EditorWindow): boolean {
 	return editor.layout.preview.clusteredLightContainer?.lights.includes(light) ?? false;
 }
 
+export const findLightCluster = (scene: Scene): LightCluster | undefined => listShown(scene, "lights").find(isClusteredLightContainer);
+
 /** All that shine in a scene, with those that are drawn all at once: these stand in no list of the scene. */
 export function getAllLights(scene: Scene): Light[] {
 	const isContainer = (light: Light): boolean => isClusteredLightContainer(light);
-	return [...scene.lights.filter((light) => !isContainer(light)), ...(scene.lights.find(isClusteredLightContainer)?.lights ?? [])];
+	return [...listShown(scene, "lights").filter((light) => !isContainer(light)), ...(findLightCluster(scene)?.lights ?? [])];
 }

@@ -1,5 +1,6 @@
 import { type Light, RenderTargetTexture, type Scene, Vector3 } from "korvale";
 import { isAnyGaussianSplattingMesh, isPointLight, isSpotLight } from "../guards/nodes.ts";
+import { listShown } from "../scene/contents.ts";
 
 /** Keeps what lies beyond a point or spot light's range out of its shadow map. Follows later moves by itself. */
 export function updatePointLightShadowMapRenderListPredicate(light: Light): void {
@@ -23,11 +24,11 @@ export function updateLightShadowMapRefreshRate(light: Light): void {
 }
 
 export function limitShadowsByRange(scene: Scene): void {
-	scene.lights.forEach(updatePointLightShadowMapRenderListPredicate);
+	listShown(scene, "lights").forEach(updatePointLightShadowMapRenderListPredicate);
 }
 
 /** For scenes of plug-ins: in the one that is edited, all maps follow whatever changes. */
 export function updateAllLights(scene: Scene): void {
-	scene.lights.forEach(updateLightShadowMapRefreshRate);
+	listShown(scene, "lights").forEach(updateLightShadowMapRefreshRate);
 	limitShadowsByRange(scene);
 }

@@ -1,8 +1,9 @@
 import type { Scene } from "korvale";
+import { listShown } from "../scene/contents.ts";
 
 /** Prepares all materials for the meshes that use them, so that the first frames don't stall. */
 export async function forceCompileAllSceneMaterials(scene: Scene): Promise<void> {
-	const compilations = scene.meshes.flatMap((mesh) => {
+	const compilations = listShown(scene, "meshes").flatMap((mesh) => {
 		if (mesh.isAnInstance) {
 			return [];
 		}

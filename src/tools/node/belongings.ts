@@ -1,5 +1,6 @@
 import type { AbstractMesh, Material, MorphTargetManager, MultiMaterial, Node, Scene, Skeleton } from "korvale";
 import { isMaterialUsed } from "../material/in-use.ts";
+import { listShown } from "../scene/contents.ts";
 import { isTextureUsed } from "../texture/in-use.ts";
 
 /** What bends meshes. */
@@ -25,13 +26,15 @@ export class Belongings {
 		this._textures = new Set(this._materials.flatMap((material) => material.getActiveTextures()));
 		this._shaping = new Set(owners.flatMap(({ skeleton, morphTargetManager }) => [skeleton ?? [], morphTargetManager ?? []].flat()));
 		const moved = new Set<unknown>([...nodes, ...[...this._shaping].flatMap(listMoved)]);
-		this._groups = (scene?.animationGroups ?? []).filter(
+		this._groups = (scene ? listShown(scene, "animationGroups") : []).filter(
 			({ targetedAnimations }) => targetedAnimations.length > 0 && targetedAnimations.every(({ target }) => moved.has(target)),
 		);
 	}
 
 	dispose(scene: Scene): void {
-		const worn = new Set<Shaping | null>(scene.meshes.flatMap(({ skeleton, morphTargetManager }) => [skeleton, morphTargetManager]));
+		const worn = new Set<Shaping | null>(
+			listShown(scene, "meshes").flatMap(({ skeleton, morphTargetManager }) => [skeleton, morphTargetManager]),
+		);
 		const used = [...this._shaping].filter((shaping) => worn.has(shaping));
 		const stillMoved = new Set(used.flatMap(listMoved));
 		for (const group of this._groups) {

@@ -1,6 +1,7 @@
 import type { AbstractMesh, Scene } from "korvale";
 import { findEffect, iblShadowsKind } from "korvale-editor-tools";
 import { isAnyGaussianSplattingMesh, isMesh } from "../guards/nodes.ts";
+import { listShown } from "../scene/contents.ts";
 import { editedEffectOf } from "./camera-effects.ts";
 
 export const iblShadows = editedEffectOf(iblShadowsKind);
@@ -10,12 +11,14 @@ export const iblShadows = editedEffectOf(iblShadowsKind);
  * the environment is turned, shadows follow by themselves.
  */
 export function updateIblShadowsRenderPipeline(scene: Scene): void {
-	const pipelines = scene.cameras.map((camera) => findEffect(iblShadowsKind, camera)).filter((pipeline) => pipeline !== null);
+	const pipelines = listShown(scene, "cameras")
+		.map((camera) => findEffect(iblShadowsKind, camera))
+		.filter((pipeline) => pipeline !== null);
 	if (pipelines.length === 0) {
 		return;
 	}
 	const casters = new Set<AbstractMesh>();
-	for (const light of scene.lights) {
+	for (const light of listShown(scene, "lights")) {
 		for (const mesh of light.getShadowGenerator()?.getShadowMap()?.renderList ?? []) {
 			if (isMesh(mesh) && !isAnyGaussianSplattingMesh(mesh)) {
 				casters.add(mesh);

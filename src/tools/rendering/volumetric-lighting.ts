@@ -3,6 +3,7 @@
 import type { Camera, PlainRecord, Scene } from "korvale";
 import { normalizeVolumetricLightingConfiguration, VolumetricLightingRenderingPipeline } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { listShown } from "../scene/contents.ts";
 import { type EffectSlot, getEffectsCamera } from "./camera-effects.ts";
 
 type Pipeline = VolumetricLightingRenderingPipeline;
@@ -26,7 +27,7 @@ function attach(pipeline: Pipeline | null, camera: Camera): void {
 
 function setPipeline(scene: Scene, pipeline: Pipeline | null): void {
 	stored.delete(scene);
-	for (const camera of scene.cameras) {
+	for (const camera of listShown(scene, "cameras")) {
 		attach(pipeline, camera);
 	}
 }

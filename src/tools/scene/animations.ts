@@ -1,5 +1,6 @@
 import type { Animation, AnimationGroup, Scene } from "korvale";
 import { isAbstractMesh } from "../guards/nodes.ts";
+import { listShown } from "./contents.ts";
 
 /** Which animations of the scene's groups move the given objects, or the bones of their skeletons. */
 export function getLinkedAnimationGroupsFor(
@@ -13,7 +14,7 @@ export function getLinkedAnimationGroupsFor(
 		}
 	}
 	const linked = new Map<AnimationGroup, { animation: Animation; target: object }[]>();
-	for (const group of scene.animationGroups) {
+	for (const group of listShown(scene, "animationGroups")) {
 		const animations = group.targetedAnimations.filter(({ target }) => animated.has(target));
 		if (animations.length > 0) {
 			linked.set(group, [...(linked.get(group) ?? []), ...animations]);

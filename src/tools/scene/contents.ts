@@ -1,4 +1,4 @@
-import { type ListName, type Node, type ObjectOf, type Scene, Sprite, type TransformNode } from "korvale";
+import { type ListName, type Material, type Node, type ObjectOf, type Scene, Sprite, type TransformNode } from "korvale";
 import type { OwnKind } from "../guards/own-kinds.ts";
 
 // The engine keeps everything that is drawn in the lists of one scene: what belongs to the edited scene, and what its links
@@ -45,32 +45,57 @@ export function getOwnFor<T extends object>(object: T, viewer: SceneLink | null 
 /** Everything in a list of the scene, with what links show. The live list: undo and sorting write into it. */
 export const listShown = <K extends ListName>(scene: Scene, name: K): ObjectOf<K>[] => scene[name] as ObjectOf<K>[]; // the same, to the compiler
 
+export const keepOwn = <T extends object>(objects: readonly T[]): T[] => objects.filter((object) => !isLinked(object));
+
 /** What belongs to the edited scene itself. Filtered anew at each call, so not for each frame. */
 export const listOwn = <K extends ListName>(scene: Scene, name: K): ObjectOf<K>[] =>
-	listShown(scene, name).filter((object) => !isLinked(object as object));
+	keepOwn(listShown(scene, name) as (ObjectOf<K> & object)[]); // lists hold objects
 
 type Key = "id" | "name" | "uniqueId";
 
-/** The first own object of a list with that id, name or number. */
-export function findOwn<K extends ListName>(scene: Scene, name: K, key: Key, value: unknown): ObjectOf<K> | null {
-	const isIt = (object: { [key in Key]?: unknown }) => object[key] === value && !isLinked(object);
-	return listShown(scene, name).find((object) => isIt(object as object)) ?? null;
+/** An own object comes before all that links show: they may have namesakes. */
+function find(scene: Scene, names: readonly ListName[], key: Key, value: unknown, withLinked: boolean): object | null {
+	let linked: object | null = null;
+	for (const object of names.flatMap((name): readonly { [key in Key]?: unknown }[] => scene[name])) {
+		if (object[key] !== value) {
+			continue;
+		}
+		if (!isLinked(object)) {
+			return object;
+		}
+		linked ??= object;
+	}
+	return withLinked ? linked : null;
 }
 
-/** In the order in which the engine looks them up. */
+// The casts below name what the lists hold.
+
+/** The first own object of a list with that id, name or number. */
+export const findOwn = <K extends ListName>(scene: Scene, name: K, key: Key, value: unknown) =>
+	find(scene, [name], key, value, false) as ObjectOf<K> | null;
+
+/** The first own object with that id, name or number, or else the first that a link shows. */
+export const findShown = <K extends ListName>(scene: Scene, name: K, key: Key, value: unknown) =>
+	find(scene, [name], key, value, true) as ObjectOf<K> | null;
+
+/** In the order in which the engine looks them up. Lights that are drawn together stand in no list: see `getAllLights`. */
 const nodeLists = ["meshes", "transformNodes", "lights", "cameras"] as const;
 
-/** Lights that are drawn together stand in no list of the scene: see `getAllLights`. */
 export const listShownNodes = (scene: Scene): Node[] => nodeLists.flatMap((name): Node[] => listShown(scene, name));
+export const listOwnNodes = (scene: Scene): Node[] => keepOwn(listShownNodes(scene));
+export const findShownNode = (scene: Scene, key: Key, value: unknown) => find(scene, nodeLists, key, value, true) as Node | null;
+export const findOwnNode = (scene: Scene, key: Key, value: unknown) => find(scene, nodeLists, key, value, false) as Node | null;
 
-export const listOwnNodes = (scene: Scene): Node[] => listShownNodes(scene).filter((node) => !isLinked(node));
+const materialLists = ["materials", "multiMaterials"] as const;
 
-export function findOwnNode(scene: Scene, key: Key, value: unknown): Node | null {
-	for (const name of nodeLists) {
-		const found: Node | null = findOwn(scene, name, key, value);
-		if (found) {
-			return found;
-		}
-	}
-	return null;
-}
+export const listShownMaterials = (scene: Scene): Material[] => materialLists.flatMap((name): Material[] => listShown(scene, name));
+export const listOwnMaterials = (scene: Scene): Material[] => keepOwn(listShownMaterials(scene));
+export const findShownMaterial = (scene: Scene, key: Key, value: unknown) =>
+	find(scene, materialLists, key, value, true) as Material | null;
+export const findOwnMaterial = (scene: Scene, key: Key, value: unknown) => find(scene, materialLists, key, value, false) as Material | null;
+
+/** All nodes that hang under no other, those of the editor's equipment and of links too. The live list. */
+export const listRootNodes = (scene: Scene): Node[] => scene.rootNodes;
+
+/** The live list in which a node stands. */
+export const getSiblings = (node: Node): Node[] => (node.parent ? node.parent._children : listRootNodes(node.getScene()));

@@ -1,4 +1,5 @@
 import type { Camera, Scene } from "korvale";
+import { findOwn } from "./contents.ts";
 
 const chosen = new WeakMap<Scene, string>();
 
@@ -11,4 +12,4 @@ export function chooseGameCamera(scene: Scene, id: string): void {
 }
 
 /** Null when nobody has chosen one, or it is gone. */
-export const getGameCamera = (scene: Scene): Camera | null => scene.getCameraById(chosen.get(scene) ?? "");
+export const getGameCamera = (scene: Scene): Camera | null => findOwn(scene, "cameras", "id", chosen.get(scene));

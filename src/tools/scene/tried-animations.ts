@@ -1,6 +1,7 @@
 import { type AnimationGroup, Observable, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { onBeforeStepObservable, onEditedObservable } from "../undoredo.ts";
+import { listShown } from "./contents.ts";
 import { readMovedValue, writeMovedValue } from "./moved-values.ts";
 
 /*
@@ -140,7 +141,7 @@ export function tryAnimations(
 }
 
 /** Stops groups, whoever has started them. What the user has only tried out goes back to its place. */
-export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = scene.animationGroups): void {
+export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = listShown(scene, "animationGroups")): void {
 	const all = [...groups];
 	for (const group of all) {
 		group.stop();

@@ -1,4 +1,5 @@
 import type { BaseTexture } from "korvale";
+import { listShown, listShownMaterials } from "../scene/contents.ts";
 
 /** Whether something in the scene shows the texture, so that it must not end. */
 export function isTextureUsed(texture: BaseTexture): boolean {
@@ -8,8 +9,8 @@ export function isTextureUsed(texture: BaseTexture): boolean {
 	}
 	return (
 		scene.environmentTexture === texture ||
-		[...scene.materials, ...scene.multiMaterials].some((material) => material.hasTexture(texture)) ||
-		scene.cameras.some(({ postProcesses }) => postProcesses.some((effect) => effect.hasTexture(texture))) ||
-		scene.particleSystems.some((system) => (system as { particleTexture?: unknown }).particleTexture === texture)
+		listShownMaterials(scene).some((material) => material.hasTexture(texture)) ||
+		listShown(scene, "cameras").some(({ postProcesses }) => postProcesses.some((effect) => effect.hasTexture(texture))) ||
+		listShown(scene, "particleSystems").some((system) => (system as { particleTexture?: unknown }).particleTexture === texture)
 	);
 }

@@ -6,7 +6,7 @@ import { isGameRunning } from "../../../tools/activity.ts";
 import { isMesh } from "../../../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../../../tools/node/metadata.ts";
 import { onSelectedAssetChanged } from "../../../tools/observables.ts";
-import { isLinked } from "../../../tools/scene/contents.ts";
+import { listOwn } from "../../../tools/scene/contents.ts";
 import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../../../ui/command.tsx";
 import { addObject, getAddGroups } from "../../commands/add.ts";
 import { getCommands, isCommandEnabled } from "../../commands.ts";
@@ -112,13 +112,13 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 		if (!scene) {
 			return;
 		}
-		const isListed = (node: Node) => isNodeVisibleInGraph(node) && !isLinked(node) && !(isMesh(node) && node._masterMesh);
+		const isListed = (node: Node) => isNodeVisibleInGraph(node) && !(isMesh(node) && node._masterMesh);
 		const objects: (Node | PlainRecord)[] = [
-			...scene.meshes.filter(isListed),
-			...scene.lights.filter(isListed),
-			...scene.cameras.filter(isListed),
-			...scene.particleSystems.filter((system) => !isLinked(system) && !system.isNodeGenerated),
-			...scene.transformNodes.filter(isListed),
+			...listOwn(scene, "meshes").filter(isListed),
+			...listOwn(scene, "lights").filter(isListed),
+			...listOwn(scene, "cameras").filter(isListed),
+			...listOwn(scene, "particleSystems").filter((system) => !system.isNodeGenerated),
+			...listOwn(scene, "transformNodes").filter(isListed),
 		];
 		this.setState({
 			entities: objects.map((object) => ({

@@ -17,6 +17,7 @@ import { giveOwnIdentity } from "../../../loader/new-identity.ts";
 import { readModel } from "../../../loader/read-model.ts";
 import { isMesh, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../../tools/new-ids.ts";
+import { listShown } from "../../../tools/scene/contents.ts";
 import { runEdit } from "../../edits/edit.ts";
 
 interface AssetMesh {
@@ -146,7 +147,7 @@ export function updateResources(scene: Scene, { container, assetMeshes, assetAni
 				wear(mesh, after);
 			}
 			for (const group of groups) {
-				if (!scene.animationGroups.includes(group)) {
+				if (!listShown(scene, "animationGroups").includes(group)) {
 					scene.addAnimationGroup(group);
 				}
 			}

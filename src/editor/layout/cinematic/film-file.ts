@@ -16,6 +16,7 @@ import {
 } from "korvale-editor-tools";
 import { keepUnread } from "../../../kinds/files/unread-values.ts";
 import { isDisposed } from "../../../tools/disposed.ts";
+import { findShownNode, listShown } from "../../../tools/scene/contents.ts";
 import { findTarget } from "./target.ts";
 
 // A ".cinematic" file names objects by their ids, and says nothing of the types of values: those follow from the scene.
@@ -82,16 +83,16 @@ export const hasEnded = ({ cinematic: { tracks } }: Film, scene: Scene): boolean
 	tracks.some(
 		({ node, sound, animationGroup, keyFrameEvents = [] }) =>
 			[node, sound, ...keyFrameEvents.map(getHeld)].some((object) => object && isDisposed(object)) ||
-			(animationGroup && !scene.animationGroups.includes(animationGroup)),
+			(animationGroup && !listShown(scene, "animationGroups").includes(animationGroup)),
 	);
 
 /** Tells whether the scene has them. */
 function findSuccessors(track: CinematicTrack, scene: Scene, { getSound }: CinematicContext): boolean {
 	const { node, sound, animationGroup } = track;
 	const object = node && isDisposed(node) ? findCinematicObject(scene, idOf(node)) : null;
-	const soundNode = sound && isDisposed(sound) ? scene.getNodeById(idOf(sound) ?? "") : null;
+	const soundNode = sound && isDisposed(sound) ? findShownNode(scene, "id", idOf(sound)) : null;
 	const heard = soundNode && getSound(soundNode);
-	const isLost = animationGroup && !scene.animationGroups.includes(animationGroup);
+	const isLost = animationGroup && !listShown(scene, "animationGroups").includes(animationGroup);
 	const group = isLost ? findAnimationGroup(scene, animationGroup.name, getLinkOfAnimationGroup(animationGroup)) : null;
 	Object.assign(track, object && { node: object }, heard && { sound: heard }, group && { animationGroup: group });
 	return Boolean(object || heard || group);

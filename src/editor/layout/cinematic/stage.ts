@@ -1,6 +1,7 @@
 import { type AnimationGroup, type Node, PhysicsMotionType, type Scene, type TransformNode } from "korvale";
 import { type Cinematic, type EnabledObject, getAnimationTypeForObject } from "korvale-editor-tools";
 import { isDisposed } from "../../../tools/disposed.ts";
+import { listShown } from "../../../tools/scene/contents.ts";
 import { readMovedValue, writeMovedValue } from "../../../tools/scene/moved-values.ts";
 import { copyValue, readAnimatedValue } from "../../timeline/animated-value.ts";
 import { getChannels } from "./curves/geometry.ts";
@@ -248,7 +249,7 @@ export class Stage {
 
 	/** Bodies fall and are pushed from now on, beginning where their nodes stand. Those that the film moves stay its own. */
 	releaseBodies(scene: Scene): void {
-		for (const node of [...scene.meshes, ...scene.transformNodes]) {
+		for (const node of [...listShown(scene, "meshes"), ...listShown(scene, "transformNodes")]) {
 			const body = node.physicsBody;
 			if (!body || this._placed.has(node)) {
 				continue;

@@ -21,7 +21,7 @@ import { isAnyParticleSystem, isGPUParticleSystem, isParticleSystem } from "../.
 import { isSoundNode } from "../../../tools/guards/sound.ts";
 import { listen } from "../../../tools/listen.ts";
 import { getDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
-import { getOwner } from "../../../tools/scene/contents.ts";
+import { findOwn, findOwnNode, getOwner, listShown } from "../../../tools/scene/contents.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
@@ -120,7 +120,7 @@ function useIsGone({ editor, scene }: CinematicSession, object: unknown): boolea
 		followEdits,
 		() =>
 			(isNode(object) && !isPresent(editor, object)) ||
-			(isAnyParticleSystem(object) && scene?.particleSystems.every((system) => system !== object) === true),
+			(isAnyParticleSystem(object) && scene !== null && listShown(scene, "particleSystems").every((system) => system !== object)),
 	);
 }
 
@@ -134,7 +134,7 @@ function PropertyTrack({ session, track, isSelected }: TrackProps) {
 	const property = propertyPath?.split(".").at(-1) ?? "No property";
 	const drop = (dropped: string) => {
 		const { scene } = session;
-		const target = scene?.getNodeById(dropped) ?? scene?.particleSystems.find((system) => system.id === dropped);
+		const target = scene && (findOwnNode(scene, "id", dropped) ?? findOwn(scene, "particleSystems", "id", dropped));
 		// The object of an effect's track is the effect.
 		if (target && !effect) {
 			setTrackTarget(session, track, target);
@@ -179,7 +179,7 @@ function getGroupText(group: AnimationGroup): string {
 }
 
 function GroupTrack({ session, track, isSelected }: TrackProps) {
-	const groups = session.scene?.animationGroups ?? [];
+	const groups = session.scene ? listShown(session.scene, "animationGroups") : [];
 	return (
 		<>
 			<div className={slotLook}>
@@ -213,7 +213,7 @@ function SoundTrack({ session, track }: TrackProps) {
 	const { name } = (track.sound ?? {}) as { name?: string }; // the editor's sounds are nodes
 	const isGone = useIsGone(session, track.sound);
 	const drop = (id: string) => {
-		const node = session.scene?.getNodeById(id);
+		const node = session.scene && findOwnNode(session.scene, "id", id);
 		if (isSoundNode(node) && node !== (track.sound as unknown)) {
 			editTrack(session, track, { sound: node, sounds: [] });
 		}

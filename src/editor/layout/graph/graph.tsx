@@ -1,9 +1,10 @@
 import type { Node, Scene } from "korvale";
 import { Component, createRef } from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
-import { isClusteredLightContainer, isNode } from "../../../tools/guards/nodes.ts";
+import { isNode } from "../../../tools/guards/nodes.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { isSprite } from "../../../tools/guards/sprites.ts";
+import { findLightCluster } from "../../../tools/light/cluster.ts";
 import { listen } from "../../../tools/listen.ts";
 import {
 	onNodeModifiedObservable,
@@ -279,7 +280,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			this._rows = [];
 			return;
 		}
-		this._sceneTree.update(scene, scene.lights.find(isClusteredLightContainer) ?? preview.clusteredLightContainer, this._filters);
+		this._sceneTree.update(scene, findLightCluster(scene) ?? preview.clusteredLightContainer, this._filters);
 		this._rows = this._sceneTree.rows;
 	}
 

@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import { getKind, kinds } from "../../../kinds/index.ts";
 import { isClusteredLightContainer, isNode } from "../../../tools/guards/nodes.ts";
 import { isAdvancedDynamicTexture } from "../../../tools/guards/texture.ts";
+import { listShown } from "../../../tools/scene/contents.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { tellFollowers } from "../../edits/edit.ts";
 import { toggleEnabled } from "../../edits/switches.ts";
@@ -31,7 +32,8 @@ export function EditorGraphIcon({ editor, row }: { editor: EditorWindow; row: Gr
 		return glyph;
 	}
 	// In the edited scene, or in that of a running game.
-	const layer: PlainRecord | undefined = object.getScene()?.layers.find(({ texture }) => texture === object);
+	const scene = object.getScene();
+	const layer: PlainRecord | undefined = scene ? listShown(scene, "layers").find(({ texture }) => texture === object) : undefined;
 	const toggle = () => {
 		layer!.isEnabled = !layer!.isEnabled;
 		tellFollowers(object);

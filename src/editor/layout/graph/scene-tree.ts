@@ -2,7 +2,7 @@ import { type Node, type PlainRecord, type Scene, Tools } from "korvale";
 import { getKind, kinds } from "../../../kinds/index.ts";
 import { isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import type { LightCluster } from "../../../tools/light/cluster.ts";
-import { isLinked } from "../../../tools/scene/contents.ts";
+import { getSiblings, isLinked, keepOwn, listOwn, listRootNodes } from "../../../tools/scene/contents.ts";
 import type { GraphObject, NamedObject } from "../../graph-object.ts";
 import { getNodeKind, type NodeKind } from "./node-kinds.ts";
 import { forEachRow, GraphTreeNode, type RowId, sceneRowId } from "./tree-node.ts";
@@ -94,7 +94,7 @@ export class SceneTree {
 		if (showsAll(filters) || scene !== this._whole.scene) {
 			this._whole = made;
 		}
-		const clusteredLights = (container?.lights ?? []).filter((light) => !isLinked(light));
+		const clusteredLights = keepOwn(container?.lights ?? []);
 		const owned = groupByOwner(scene);
 		const moved = findMoved(made, clusteredLights, owned);
 		Object.assign(made, { clusteredLights, owned, changesRead: scene._treeChanges.end });
@@ -167,7 +167,7 @@ export class SceneTree {
 
 	/** Before the next sibling that has a row. */
 	private _findIndex(node: Node, parent: GraphTreeNode | null, list: GraphTreeNode[]): number {
-		const siblings = node.parent ? node.parent._children : node.getScene().rootNodes;
+		const siblings = getSiblings(node);
 		for (let index = siblings.indexOf(node) + 1; index < siblings.length; index++) {
 			const next = this._made.places.get(siblings[index]);
 			if (next?.parent === parent) {
@@ -183,7 +183,7 @@ export class SceneTree {
 		this._made.held.clear();
 		this._made.roots = [];
 		const isListFlat = isFlat(this._made.filters);
-		for (const node of isListFlat ? this._listFiltered(scene) : scene.rootNodes) {
+		for (const node of isListFlat ? this._listFiltered(scene) : listRootNodes(scene)) {
 			this._addNode(this._made.roots, node, null, isListFlat);
 		}
 		return this._made.roots;
@@ -192,11 +192,12 @@ export class SceneTree {
 	/** An object that fits several filters stands once for each. */
 	private _listFiltered(scene: Scene): Node[] {
 		const { showOnlyLights, showOnlyDecals, showOnlyScriptAttached } = this._made.filters;
-		const lights: Node[] = [...scene.lights, ...this._made.clusteredLights];
-		const all = [...scene.transformNodes, ...scene.meshes, ...lights, ...scene.cameras];
+		const lights: Node[] = [...listOwn(scene, "lights"), ...this._made.clusteredLights];
+		const meshes = listOwn(scene, "meshes");
+		const all = [...listOwn(scene, "transformNodes"), ...meshes, ...lights, ...listOwn(scene, "cameras")];
 		return [
 			...(showOnlyLights ? lights : []),
-			...(showOnlyDecals ? scene.meshes.filter((mesh) => mesh.metadata?.decal) : []),
+			...(showOnlyDecals ? meshes.filter((mesh) => mesh.metadata?.decal) : []),
 			...(showOnlyScriptAttached ? all.filter((node) => node.metadata?.scripts?.length > 0) : []),
 		];
 	}
@@ -265,7 +266,7 @@ export class SceneTree {
 		const groups = [new GraphTreeNode(scene, sceneRowId, "Scene")];
 		for (const { group, list } of kinds) {
 			const objects = ((group && list?.(scene)) || []) as readonly NamedObject[]; // all that has a row has a name
-			const own = objects.filter((object) => !isLinked(object));
+			const own = keepOwn(objects);
 			const found = own.filter((object) => this._matches(object));
 			if (group && (found.length > 0 || (group.isSteady && own.length > 0))) {
 				const row = new GraphTreeNode(scene, group.id, group.caption);

@@ -1,12 +1,13 @@
 import type { AbstractMesh, Mesh, Scene } from "korvale";
 import type { MeshInWorld } from "korvale-addons";
 import { isCollisionInstancedMesh, isCollisionMesh, isInstancedMesh } from "../../../tools/guards/nodes.ts";
+import { listOwn } from "../../../tools/scene/contents.ts";
 import type { NavMeshStaticMeshEntry } from "./configuration.ts";
 
 /** The meshes that entries name, in the scene's own order. */
 export const listMeshes = (scene: Scene, entries: readonly { id: string }[]): AbstractMesh[] => {
 	const ids = new Set(entries.map(({ id }) => id));
-	return scene.meshes.filter((mesh) => ids.has(mesh.id));
+	return listOwn(scene, "meshes").filter((mesh) => ids.has(mesh.id));
 };
 
 /** An imported model is an empty mesh with all others below it. Who drops it means those that he sees in the tree. */
@@ -18,8 +19,12 @@ export function getSolidMeshes(mesh: AbstractMesh): AbstractMesh[] {
 }
 
 /** By their ids: thousands are looked for at once. Of two with one id the first counts. */
-export const indexMeshes = ({ meshes }: Scene): ReadonlyMap<string, AbstractMesh> =>
-	new Map(meshes.map((mesh) => [mesh.id, mesh] as const).reverse());
+export const indexMeshes = (scene: Scene): ReadonlyMap<string, AbstractMesh> =>
+	new Map(
+		listOwn(scene, "meshes")
+			.map((mesh) => [mesh.id, mesh] as const)
+			.reverse(),
+	);
 
 export const getSource = (mesh: AbstractMesh): Mesh => (isInstancedMesh(mesh) ? mesh.sourceMesh : (mesh as Mesh)); // there are no other kinds
 

@@ -8,6 +8,7 @@ import { isEditorCamera, isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
 import { saveRenderingConfigurationForCamera } from "../../../tools/rendering/index.ts";
 import { keepVolumetricLighting } from "../../../tools/rendering/volumetric-lighting.ts";
+import { listShown } from "../../../tools/scene/contents.ts";
 import { chooseGameCamera } from "../../../tools/scene/game-camera.ts";
 import type { Editor } from "../../main.tsx";
 
@@ -15,7 +16,7 @@ import type { Editor } from "../../main.tsx";
 export function switchToCamera(editor: Editor, camera: Camera): void {
 	const { preview, inspector } = editor.layout;
 	const scene = preview.scene;
-	if (!scene?.cameras.includes(camera)) {
+	if (!scene || !listShown(scene, "cameras").includes(camera)) {
 		return;
 	}
 	if (scene.activeCamera) {

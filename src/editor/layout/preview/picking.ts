@@ -2,7 +2,7 @@ import { type AbstractMesh, type Mesh, type Node, type PickingInfo, PreparePicki
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import { isSpriteMapNode } from "../../../tools/guards/sprites.ts";
 import { isTriangleFacingCamera } from "../../../tools/maths/triangle.ts";
-import { getOwnFor } from "../../../tools/scene/contents.ts";
+import { getOwnFor, listShown } from "../../../tools/scene/contents.ts";
 import { isOverlay } from "../../../tools/scene/overlay.ts";
 
 /** Farther apart than this, in units, a decal and the surface behind it are not the same spot. */
@@ -24,7 +24,7 @@ export class ViewportPicker {
 
 	pick(scene: Scene, x: number, y: number): PickingInfo {
 		const other = this._pickMesh(scene, x, y);
-		const sprite = scene.spriteManagers.length > 0 ? scene.pickSprite(x, y) : null;
+		const sprite = listShown(scene, "spriteManagers").length > 0 ? scene.pickSprite(x, y) : null;
 		return sprite?.hit && (!other.hit || sprite.distance <= other.distance) ? sprite : other;
 	}
 
@@ -37,7 +37,7 @@ export class ViewportPicker {
 
 	private _pickMesh(scene: Scene, x: number, y: number): PickingInfo {
 		const isDecal = (mesh: AbstractMesh) => Boolean(mesh.metadata?.["decal"]) && mesh !== this._lastPickedDecal && isPickable(mesh);
-		const hasDecals = scene.meshes.some((mesh) => mesh.metadata?.["decal"]);
+		const hasDecals = listShown(scene, "meshes").some((mesh) => mesh.metadata?.["decal"]);
 		const decal = hasDecals ? scene.pick(x, y, isDecal) : null;
 		const mesh = scene.pick(x, y, isPickable, isTriangleFacingCamera);
 
@@ -73,14 +73,14 @@ export function keepReadyForPicking(scene: Scene): void {
 		const now = performance.now();
 		if (now >= next) {
 			next = now + preparationRhythm;
-			void PreparePicking(scene.meshes);
+			void PreparePicking(listShown(scene, "meshes"));
 		}
 	});
 }
 
 /** Skinned and morphed meshes are hit where they are drawn only after their bounds were brought up to date. */
 export function refreshDeformedBounds(scene: Scene): void {
-	for (const mesh of scene.meshes) {
+	for (const mesh of listShown(scene, "meshes")) {
 		if (mesh.geometry && (mesh.skeleton || mesh.morphTargetManager)) {
 			mesh.refreshBoundingInfo({ applyMorph: true, applySkeleton: true, updatePositionsCache: true });
 		}

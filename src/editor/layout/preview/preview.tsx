@@ -16,6 +16,7 @@ import type { LightCluster } from "../../../tools/light/cluster.ts";
 import { listen } from "../../../tools/listen.ts";
 import { onSceneClosingObservable, onTextureAddedObservable } from "../../../tools/observables.ts";
 import { reasonOf } from "../../../tools/reason.ts";
+import { listShown } from "../../../tools/scene/contents.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../../tools/scene/gizmo.ts";
 import { initializePhysics } from "../../../tools/scene/physics.ts";
 import { waitUntil } from "../../../tools/tools.ts";
@@ -321,7 +322,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 						<EditorPreviewIcons editor={editor} hidden={isGameOn} ref={this._mountIcons} />
 					</EditorGraphContextMenu>
 
-					{!isGameOn && this.previewCamera && this.scene?.cameras.includes(this.previewCamera) && (
+					{!isGameOn && this.previewCamera && this.scene && listShown(this.scene, "cameras").includes(this.previewCamera) && (
 						<EditorPreviewCamera key={this.previewCamera.id} editor={editor} camera={this.previewCamera} hidden={false} />
 					)}
 

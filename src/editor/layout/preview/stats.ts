@@ -1,4 +1,5 @@
 import { EngineInstrumentation, Observable, SceneInstrumentation } from "korvale";
+import { listShown } from "../../../tools/scene/contents.ts";
 import type { Editor } from "../../main.tsx";
 
 export type StatsValues = Record<string, number | undefined>;
@@ -61,10 +62,10 @@ export class Stats {
 			activeMeshes: activeMeshes.length,
 			drawCalls: this._scene.drawCallsCounter.current,
 			totalVertices: scene.getTotalVertices(),
-			totalMeshes: scene.meshes.length,
-			totalMaterials: scene.materials.length,
-			totalTextures: scene.textures.length,
-			totalLights: scene.lights.length,
+			totalMeshes: listShown(scene, "meshes").length,
+			totalMaterials: listShown(scene, "materials").length,
+			totalTextures: listShown(scene, "textures").length,
+			totalLights: listShown(scene, "lights").length,
 			// Nanoseconds to milliseconds.
 			...(gpu ? { gpuFrameTime: gpu.lastSecAverage * 0.000001, gpuFrameTimeAvarage: gpu.average * 0.000001 } : {}),
 			absoluteFPS: 1000 / this._scene.frameTimeCounter.lastSecAverage,

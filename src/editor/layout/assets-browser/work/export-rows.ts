@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { exportNodeToPath } from "../../../../project/export/korvale-files.ts";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { toFileName } from "../../../../tools/assets/file-name.ts";
+import { findOwnNode } from "../../../../tools/scene/contents.ts";
 import { showAlert, showConfirm } from "../../../../ui/dialog.tsx";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
@@ -10,8 +11,7 @@ export async function exportRows(browser: EditorAssetsBrowser, ids: readonly str
 	const { editor } = browser.props;
 	const { browsedPath } = browser.state;
 	const { scene } = editor.layout.preview;
-	const find = (id: string) =>
-		scene?.getMeshById(id) ?? scene?.getTransformNodeById(id) ?? scene?.getLightById(id) ?? scene?.getCameraById(id);
+	const find = (id: string) => scene && findOwnNode(scene, "id", id);
 	if (!browsedPath || ids.length === 0) {
 		return;
 	}

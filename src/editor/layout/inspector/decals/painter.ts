@@ -3,6 +3,7 @@ import { isGameRunning } from "../../../../tools/activity.ts";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../tools/guards/nodes.ts";
 import { createDecalMesh, defaultDecalSize, isDecal } from "../../../../tools/mesh/decal.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../../../tools/node/metadata.ts";
+import { listShown } from "../../../../tools/scene/contents.ts";
 import { isOverlay } from "../../../../tools/scene/overlay.ts";
 import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import { dressDecal, keepDecal } from "../../../edits/decal.ts";
@@ -102,7 +103,7 @@ export class DecalPainter {
 		}
 		this.decal?.dispose();
 		this.decal = null;
-		const waiting = PreparePicking(scene.meshes);
+		const waiting = PreparePicking(listShown(scene, "meshes"));
 		if (waiting) {
 			// A mesh of millions of triangles takes a moment; the page goes on meanwhile.
 			void waiting.then(() => !this.listening.signal.aborted && this.isHeld && this.follow({ ctrlKey, metaKey }));

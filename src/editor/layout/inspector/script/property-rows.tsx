@@ -1,4 +1,5 @@
 import { Color3, Color4, Vector2, Vector3 } from "korvale";
+import { listShown } from "../../../../tools/scene/contents.ts";
 import type { ScriptProperty } from "../../../../tools/script-worker.ts";
 import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { EditorInspectorKeyField } from "../../../fields/key.tsx";
@@ -61,8 +62,8 @@ const editors: { [T in Configuration["type"]]: MakeRow<T> } = {
 					kind: "list",
 					...common,
 					property: "value",
-					items: (_, { layout }) => layout.preview.scene!.animationGroups.map(({ name }) => ({ text: name, value: name })),
-					search: (_, { layout }) => layout.preview.scene!.animationGroups.length > 5,
+					items: (_, { layout }) => listShown(layout.preview.scene!, "animationGroups").map(({ name }) => ({ text: name, value: name })),
+					search: (_, { layout }) => listShown(layout.preview.scene!, "animationGroups").length > 5,
 					hasNullSearchValue: true,
 				}
 			: {

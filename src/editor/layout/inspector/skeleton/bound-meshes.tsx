@@ -1,12 +1,13 @@
 import type { Skeleton } from "korvale";
 import { ArrowRight } from "lucide-react";
+import { listShown } from "../../../../tools/scene/contents.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { Searched } from "../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../fields/section.tsx";
 
 /** The meshes that the skeleton moves. A click selects one in the tree; the skeleton stays here. */
 export function BoundMeshes({ editor, object: skeleton }: { editor: EditorWindow; object: Skeleton }) {
-	const meshes = skeleton.getScene().meshes.filter((mesh) => mesh.skeleton === skeleton);
+	const meshes = listShown(skeleton.getScene(), "meshes").filter((mesh) => mesh.skeleton === skeleton);
 	return (
 		<EditorInspectorSectionField title="Binded Meshes">
 			{meshes.map((mesh) => (

@@ -1,4 +1,5 @@
 import type { AnimationGroup, Skeleton } from "korvale";
+import { listShown } from "../../../../tools/scene/contents.ts";
 import { tryAnimations, tryMovement } from "../../../../tools/scene/tried-animations.ts";
 
 /** The first group of the scene that moves a skeleton without movements of its own, as those of imported models. */
@@ -7,7 +8,8 @@ function findGroup(skeleton: Skeleton): AnimationGroup | undefined {
 		return undefined;
 	}
 	const moved = new Set<object | null>(skeleton.bones.flatMap((bone) => [bone, bone.getTransformNode()]));
-	return skeleton.getScene().animationGroups.find(({ targetedAnimations }) => targetedAnimations.some(({ target }) => moved.has(target)));
+	const groups = listShown(skeleton.getScene(), "animationGroups");
+	return groups.find(({ targetedAnimations }) => targetedAnimations.some(({ target }) => moved.has(target)));
 }
 
 /** Moves a skeleton over and over from one frame to another; with one frame for both it stands as it does there. */

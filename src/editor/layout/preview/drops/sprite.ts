@@ -1,5 +1,6 @@
 import { Sprite } from "korvale";
 import { isSpriteManagerNode } from "../../../../tools/guards/sprites.ts";
+import { findOwn } from "../../../../tools/scene/contents.ts";
 import { UniqueNumber } from "../../../../tools/tools.ts";
 import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import type { SpriteDragPayload } from "../../../dragged.ts";
@@ -21,7 +22,7 @@ function readPayload(text: string): Partial<SpriteDragPayload> {
 export function dropSprite(editor: EditorWindow, dragged: string, { point }: DropPlace): void {
 	const { preview } = editor.layout;
 	const { cellIndex, cellRef, spriteNodeId } = readPayload(dragged);
-	const node = preview.scene?.transformNodes.find(({ id }) => id === spriteNodeId);
+	const node = preview.scene && findOwn(preview.scene, "transformNodes", "id", spriteNodeId);
 	const manager = isSpriteManagerNode(node) ? node.spriteManager : null;
 	if (!manager) {
 		return;

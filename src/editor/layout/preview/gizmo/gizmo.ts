@@ -17,6 +17,7 @@ import { isAnyParticleSystem } from "../../../../tools/guards/particles.ts";
 import { isSprite } from "../../../../tools/guards/sprites.ts";
 import { isNodeEditable } from "../../../../tools/node/metadata.ts";
 import { onGizmoNodeChangedObservable } from "../../../../tools/observables.ts";
+import { listShown } from "../../../../tools/scene/contents.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences } from "../../../../tools/scene/gizmo.ts";
 import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
@@ -154,7 +155,7 @@ export class EditorPreviewGizmo {
 
 	/** The camera's body and view are drawn whatever the kind of the gizmo. */
 	private _updateCameraGizmo(node: Node | null) {
-		const camera = this.scene.cameras.find((camera) => camera === node);
+		const camera = listShown(this.scene, "cameras").find((camera) => camera === node);
 		if (camera) {
 			this._cameraGizmo ??= new CameraGizmo(this._gizmosLayer);
 			this._cameraGizmo.camera = camera;

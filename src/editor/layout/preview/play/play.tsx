@@ -13,6 +13,7 @@ import { forceCompileAllSceneMaterials } from "../../../../tools/material/compil
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
 import { shareEditedEffects } from "../../../../tools/rendering/camera-effects.ts";
+import { listShown } from "../../../../tools/scene/contents.ts";
 import { enablePhysics, initializePhysics } from "../../../../tools/scene/physics.ts";
 import { wait } from "../../../../tools/tools.ts";
 import type { Editor } from "../../../main.tsx";
@@ -309,7 +310,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			this.setState({
 				currentFPS: Math.floor(scene.getEngine().getFps()),
 				activeMeshes: scene.getActiveMeshes().length,
-				totalMeshes: scene.meshes.length,
+				totalMeshes: listShown(scene, "meshes").length,
 			});
 		}
 	}

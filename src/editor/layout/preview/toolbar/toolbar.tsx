@@ -1,6 +1,6 @@
 import { GizmoCoordinatesMode } from "korvale";
 import { Axis3d, Globe, MousePointer2, Move, RotateCw, Scale3d } from "lucide-react";
-import { isLinked } from "../../../../tools/scene/contents.ts";
+import { findOwn, listOwn } from "../../../../tools/scene/contents.ts";
 import { WireframeIcon } from "../../../../ui/icons.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../../ui/select.tsx";
 import { Separator } from "../../../../ui/separator.tsx";
@@ -67,7 +67,7 @@ function CameraList({ editor }: { editor: Editor }) {
 			value={scene?.activeCamera?.id ?? ""}
 			onOpenChange={(open: boolean) => open && preview.forceUpdate()}
 			onValueChange={(id: string) => {
-				const camera = scene?.getCameraById(id);
+				const camera = scene && findOwn(scene, "cameras", "id", id);
 				if (camera) {
 					preview.switchToCamera(camera);
 				}
@@ -77,13 +77,11 @@ function CameraList({ editor }: { editor: Editor }) {
 				<SelectValue placeholder="Select Value..." />
 			</SelectTrigger>
 			<SelectContent onCloseAutoFocus={preview.takeKeyboard}>
-				{scene?.cameras
-					.filter((camera) => !isLinked(camera))
-					.map((camera) => (
-						<SelectItem key={camera.id} value={camera.id}>
-							{camera.name}
-						</SelectItem>
-					))}
+				{(scene ? listOwn(scene, "cameras") : []).map((camera) => (
+					<SelectItem key={camera.id} value={camera.id}>
+						{camera.name}
+					</SelectItem>
+				))}
 			</SelectContent>
 		</Select>
 	);

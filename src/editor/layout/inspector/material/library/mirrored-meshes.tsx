@@ -2,6 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import type { AbstractMesh } from "korvale";
 import type { WaterMaterial } from "korvale-materials";
 import { useRef, useState } from "react";
+import { listShown } from "../../../../../tools/scene/contents.ts";
 import { isOverlay } from "../../../../../tools/scene/overlay.ts";
 import { noteOtherEdit } from "../../../../../tools/undoredo.ts";
 import { SearchField } from "../../../../../ui/search-field.tsx";
@@ -18,7 +19,9 @@ export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
 	const redraw = useRedraw();
 	const list = useRef<HTMLDivElement>(null);
 	const text = search.toLowerCase();
-	const meshes = water.getScene().meshes.filter((mesh) => mesh !== wearer && !isOverlay(mesh) && mesh.name.toLowerCase().includes(text));
+	const meshes = listShown(water.getScene(), "meshes").filter(
+		(mesh) => mesh !== wearer && !isOverlay(mesh) && mesh.name.toLowerCase().includes(text),
+	);
 	const virtualizer = useVirtualizer({
 		count: meshes.length,
 		getScrollElement: () => list.current,

@@ -1,6 +1,7 @@
 import type { AnimationGroup, Scene } from "korvale";
 import { Minus, Play, Square } from "lucide-react";
 import { type MouseEvent, useState } from "react";
+import { listOwn } from "../../../../../tools/scene/contents.ts";
 import { stopAnimations, tryAnimations } from "../../../../../tools/scene/tried-animations.ts";
 import { Button } from "../../../../../ui/button.tsx";
 import { cn } from "../../../../../ui/class-names.ts";
@@ -32,7 +33,7 @@ export function EditorSceneAnimationGroupsInspector({ object: scene }: { object:
 	return (
 		<EditorInspectorSectionField title={title}>
 			<Searched label={title}>
-				{scene.animationGroups.length > 0 ? <Groups scene={scene} redraw={redraw} /> : "No animation groups"}
+				{listOwn(scene, "animationGroups").length > 0 ? <Groups scene={scene} redraw={redraw} /> : "No animation groups"}
 			</Searched>
 		</EditorInspectorSectionField>
 	);
@@ -45,7 +46,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 	const [menuGroup, setMenuGroup] = useState<AnimationGroup | null>(null);
 
 	/** What was removed stays selected, for when it comes back. */
-	const listPresent = () => selected.filter((group) => scene.animationGroups.includes(group));
+	const listPresent = () => listOwn(scene, "animationGroups").filter((group) => selected.includes(group));
 	const playSelected = () => {
 		stopAnimations(scene);
 		tryAnimations(listPresent());
@@ -62,7 +63,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 		}
 	};
 	const click = (group: AnimationGroup, { ctrlKey, metaKey, shiftKey }: MouseEvent) =>
-		setSelected(selectByClick(scene.animationGroups, selected, group, { toggle: ctrlKey || metaKey, range: shiftKey }));
+		setSelected(selectByClick(listOwn(scene, "animationGroups"), selected, group, { toggle: ctrlKey || metaKey, range: shiftKey }));
 	const openMenu = (group: AnimationGroup) => {
 		setMenuGroup(group);
 		if (selected.length === 0) {
@@ -102,7 +103,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 						className="max-h-96 overflow-y-auto outline-none"
 					>
 						<ReorderableList
-							items={scene.animationGroups.filter(({ name }) => name.toLowerCase().includes(text))}
+							items={listOwn(scene, "animationGroups").filter(({ name }) => name.toLowerCase().includes(text))}
 							getKey={getObjectKey}
 							onReorder={(order) => {
 								reorderGroups(scene, order);

@@ -1,6 +1,7 @@
 import { AnimationGroup, type Scene } from "korvale";
 import { getScriptedObjects } from "korvale-editor-tools";
 import { followObjects } from "../../../../../kinds/named-objects.ts";
+import { listOwn, listShown } from "../../../../../tools/scene/contents.ts";
 import { stopAnimations } from "../../../../../tools/scene/tried-animations.ts";
 import { noteOtherEdit } from "../../../../../tools/undoredo.ts";
 import { runListedEdit } from "../../../../edits/edit.ts";
@@ -9,7 +10,7 @@ import { runListedEdit } from "../../../../edits/edit.ts";
 
 /** Their objects return to their places. Undone, the groups stand at the end of the list. */
 export function removeGroups(scene: Scene, groups: readonly AnimationGroup[]): void {
-	const removed = groups.filter((group) => scene.animationGroups.includes(group));
+	const removed = groups.filter((group) => listShown(scene, "animationGroups").includes(group));
 	if (removed.length === 0) {
 		return;
 	}
@@ -21,7 +22,7 @@ export function removeGroups(scene: Scene, groups: readonly AnimationGroup[]): v
 	};
 	const add = () => {
 		for (const group of removed) {
-			if (!scene.animationGroups.includes(group)) {
+			if (!listShown(scene, "animationGroups").includes(group)) {
 				scene.addAnimationGroup(group);
 			}
 		}
@@ -33,7 +34,7 @@ export function removeGroups(scene: Scene, groups: readonly AnimationGroup[]): v
 export function renameGroup(group: AnimationGroup, name: string): void {
 	const former = group.name;
 	const scene = group.getScene();
-	const isAlone = !scene.animationGroups.some((other) => other !== group && [former, name].includes(other.name));
+	const isAlone = !listOwn(scene, "animationGroups").some((other) => other !== group && [former, name].includes(other.name));
 	const rename = (from: string, to: string) => () => {
 		group.name = to;
 		if (isAlone) {
@@ -65,7 +66,7 @@ export function mergeGroups(scene: Scene, name: string, groups: readonly Animati
 
 /** Gives some of the groups another order among themselves. Those that a search hides stay where they are. */
 export function reorderGroups(scene: Scene, order: readonly AnimationGroup[]): void {
-	const { animationGroups } = scene;
+	const animationGroups = listShown(scene, "animationGroups");
 	const moved = new Set(order);
 	const places = [...animationGroups.keys()].filter((place) => moved.has(animationGroups[place]!));
 	for (const [index, place] of places.entries()) {

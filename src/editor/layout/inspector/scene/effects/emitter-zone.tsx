@@ -1,6 +1,7 @@
 import type { VolumetricLightScatteringPostProcess } from "korvale";
 import { Box } from "lucide-react";
 import { isMesh } from "../../../../../tools/guards/nodes.ts";
+import { findShown, listShown } from "../../../../../tools/scene/contents.ts";
 import { useRedraw } from "../../../../../ui/use-redraw.ts";
 import { graphNodeDragType, useDropZone } from "../../../../dragged.ts";
 import type { EditorWindow } from "../../../../editor-window.ts";
@@ -12,7 +13,7 @@ export function EmitterZone({ editor, object }: { editor: EditorWindow; object: 
 	const redraw = useRedraw();
 	const zone = useDropZone(graphNodeDragType, (id) => {
 		const { scene } = editor.layout.preview;
-		const dropped = scene?.getMeshById(id);
+		const dropped = scene && findShown(scene, "meshes", "id", id);
 		// A game that plays has meshes of its own.
 		if (object.getScene() !== scene || !isMesh(dropped) || dropped === object.mesh) {
 			return;
@@ -24,7 +25,7 @@ export function EmitterZone({ editor, object }: { editor: EditorWindow; object: 
 		redraw();
 	});
 	// A removed mesh may come back with undo. Until then no rays come from it.
-	const mesh = object.mesh && object.getScene().meshes.includes(object.mesh) ? object.mesh : null;
+	const mesh = object.mesh && listShown(object.getScene(), "meshes").includes(object.mesh) ? object.mesh : null;
 	return (
 		<Searched label="Mesh">
 			<output

@@ -1,4 +1,5 @@
 import type { AbstractMesh, Scene, Vector3 } from "korvale";
+import { listShown } from "../../../../../tools/scene/contents.ts";
 import { isPickable } from "../../picking.ts";
 import { computeMagnetismAnchors } from "./anchors.ts";
 
@@ -17,7 +18,7 @@ export class Neighbours {
 	private readonly _anchors = new Map<AbstractMesh, Vector3[]>();
 
 	constructor(scene: Scene, dragged: AbstractMesh) {
-		this._meshes = scene.meshes.filter(
+		this._meshes = listShown(scene, "meshes").filter(
 			(mesh) =>
 				mesh !== dragged &&
 				isPickable(mesh) &&
