@@ -48,5 +48,7 @@ export function findByPath<T extends Identified>(objects: readonly T[], path: st
 		const link = path !== id && path.startsWith(id) ? getOwner(object) : null;
 		return link !== null && path === id + getLinkShift(link).ending;
 	};
-	return objects.find((object) => getObjectPath(object) === whole) ?? objects.find(({ id }) => id === path) ?? objects.find(isTwin) ?? null;
+	// Thousands of paths would take longer to make than a frame.
+	const isMeant = (object: T) => whole.endsWith(getStoredId(object)) && getObjectPath(object) === whole;
+	return objects.find(isMeant) ?? objects.find(({ id }) => id === path) ?? objects.find(isTwin) ?? null;
 }
