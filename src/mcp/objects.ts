@@ -2,7 +2,8 @@ import type { Material, Node, PlainRecord, Scene } from "korvale";
 import { isGameRunning } from "../tools/activity.ts";
 import { isDisposed } from "../tools/disposed.ts";
 import { isAbstractMesh, isEditorCamera } from "../tools/guards/nodes.ts";
-import { findShownMaterial, findShownNode, isLinked } from "../tools/scene/contents.ts";
+import { findShownMaterial, findShownNode, isLinked, listShownNodes } from "../tools/scene/contents.ts";
+import { findByPath } from "../tools/scene/object-path.ts";
 
 /** The node that the arguments mean: by its id, else by its name. */
 export function resolveNode(scene: Scene, nodeId?: unknown, nodeName?: unknown): Node {
@@ -10,7 +11,8 @@ export function resolveNode(scene: Scene, nodeId?: unknown, nodeName?: unknown):
 		"Node",
 		nodeId,
 		nodeName,
-		(id) => findShownNode(scene, "id", id),
+		// What a link shows stands in files by its path.
+		(id) => findShownNode(scene, "id", id) ?? findByPath(listShownNodes(scene), id),
 		(name) => findShownNode(scene, "name", name),
 	);
 }

@@ -3,7 +3,8 @@ import { isNode } from "../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../tools/guards/particles.ts";
 import { isSoundNode } from "../../tools/guards/sound.ts";
 import { findLightCluster } from "../../tools/light/cluster.ts";
-import { findShown, findShownNode } from "../../tools/scene/contents.ts";
+import { findShownNode, listShown, listShownNodes } from "../../tools/scene/contents.ts";
+import { findByPath } from "../../tools/scene/object-path.ts";
 import { graphNodeDragType, useDropZone } from "../dragged.ts";
 import { useBoundValue } from "./bound-value.ts";
 import { nameOf } from "./field-row.tsx";
@@ -29,11 +30,10 @@ export interface EditorInspectorSceneEntityFieldProps extends EditorInspectorFie
 	onChange?: (entity: SceneEntity | null) => void;
 }
 
+/** By its id, or by the path of what a link shows. */
 function findEntity(scene: Scene, id: string): SceneEntity | null {
-	const heldLights = findLightCluster(scene)?.lights ?? [];
-	return (
-		findShownNode(scene, "id", id) ?? findShown(scene, "particleSystems", "id", id) ?? heldLights.find((light) => light.id === id) ?? null
-	);
+	const entities = () => [...listShownNodes(scene), ...listShown(scene, "particleSystems"), ...(findLightCluster(scene)?.lights ?? [])];
+	return findShownNode(scene, "id", id) ?? findByPath<SceneEntity>(entities(), id);
 }
 
 /** Links an object of the scene, whose row is dropped on it. The property may hold the object or its id, and gets the object. */

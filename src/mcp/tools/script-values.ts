@@ -4,6 +4,7 @@ import { getSlot } from "../../assets/index.ts";
 import { SavedValue } from "../../editor/layout/inspector/script/saved-value.ts";
 import { configureImportedTexture } from "../../tools/node/imported.ts";
 import { findShown, listShown } from "../../tools/scene/contents.ts";
+import { getObjectPath } from "../../tools/scene/object-path.ts";
 import type { ScriptProperty } from "../../tools/script-worker.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { readArgument } from "../arguments.ts";
@@ -60,12 +61,14 @@ function getEntityValue(scene: Scene, entityType: string, value: unknown): strin
 	switch (entityType) {
 		case "node":
 		case "sound":
-			return resolveNode(scene, value, value).id;
+			return getObjectPath(resolveNode(scene, value, value));
 		case "animationGroup": {
-			const groups = listShown(scene, "animationGroups");
-			const group = groups.find(({ name, uniqueId }) => name === value || String(uniqueId) === String(value));
+			const group = findShown(scene, "animationGroups", "name", value) ?? findShown(scene, "animationGroups", "uniqueId", Number(value));
 			if (!group) {
-				const names = groups.map(({ name }) => name).join(", ") || "none";
+				const names =
+					listShown(scene, "animationGroups")
+						.map(({ name }) => name)
+						.join(", ") || "none";
 				throw new Error(`Animation group not found: ${value}. Available: ${names}.`);
 			}
 			return group.name;
@@ -75,7 +78,7 @@ function getEntityValue(scene: Scene, entityType: string, value: unknown): strin
 			if (!system) {
 				throw new Error(`Particle system not found: ${value}.`);
 			}
-			return system.id;
+			return getObjectPath(system);
 		}
 		default:
 			throw new Error(`Unsupported entity type "${entityType}".`);

@@ -6,8 +6,10 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { application, shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import type { Editor } from "../../editor/main.tsx";
+import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
+import { giveToLink } from "../../tools/scene/contents.ts";
 import { scriptValuesHandlers } from "./script-values.ts";
 import { scriptsHandlers } from "./scripts.ts";
 
@@ -146,6 +148,9 @@ test("each type of property takes what agents write, and refuses the rest with a
 	writeFileSync(join(project, "assets/wood.material"), "{}");
 	writeFileSync(join(project, "assets/wood.json"), "{}");
 	const group = new AnimationGroup("Open", scene);
+	const [yard, hinge] = [new SceneLinkNode("yard", scene), new TransformNode("hinge", scene)];
+	giveToLink([hinge], yard);
+	const hingePath = `${yard.id}/${hinge.id}`;
 	const set = (key: string, value: unknown) => call("set_script_exported_value", { nodeName: "door", path: "src/door.ts", key, value });
 	await expect(set("number", 1)).rejects.toThrow('Script "src/door.ts" is not attached to node "door".');
 	await call("attach_script", { nodeName: "door", path: "src/door.ts" });
@@ -164,6 +169,8 @@ test("each type of property takes what agents write, and refuses the rest with a
 		["keymap", "w", 87],
 		["keymap", "Shift", 16],
 		["keymap", 65, 65],
+		["node", "hinge", hingePath],
+		["node", hingePath, hingePath],
 		["node", "door", door.id],
 		["node", null, null],
 		["group", group.uniqueId, "Open"],

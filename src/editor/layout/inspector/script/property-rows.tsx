@@ -62,7 +62,12 @@ const editors: { [T in Configuration["type"]]: MakeRow<T> } = {
 					kind: "list",
 					...common,
 					property: "value",
-					items: (_, { layout }) => listShown(layout.preview.scene!, "animationGroups").map(({ name }) => ({ text: name, value: name })),
+					// A name means the scene's own group first.
+					items: (_, { layout }) =>
+						[...new Set(listShown(layout.preview.scene!, "animationGroups").map(({ name }) => name))].map((name) => ({
+							text: name,
+							value: name,
+						})),
 					search: (_, { layout }) => listShown(layout.preview.scene!, "animationGroups").length > 5,
 					hasNullSearchValue: true,
 				}
