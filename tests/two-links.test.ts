@@ -32,7 +32,7 @@ function describeStreet(scene: Scene): Record<string, string> {
 			seen[`${parent?.name}/${sprite.name}`] = round(sprite.getAbsolutePosition().asArray());
 		}
 	}
-	for (const light of scene.lights) {
+	for (const light of scene.lights.filter(({ parent }) => parent)) {
 		const casters = light.getShadowGenerator()?.getShadowMap()?.renderList;
 		if (casters) {
 			seen[`${pathOf(light)}'s shadows`] = casters.map(pathOf).sort().join(", ");
@@ -41,7 +41,8 @@ function describeStreet(scene: Scene): Record<string, string> {
 	const tracks = scene.animationGroups.flatMap(({ name, targetedAnimations }) =>
 		targetedAnimations.map(({ target }) => `${name} ${pathOf(target as Node)}`),
 	);
-	return { ...seen, animations: tracks.sort().join(", ") };
+	const menus = scene.layers.filter(({ isEnabled }) => isEnabled).map(({ texture }) => texture?.name);
+	return { ...seen, animations: tracks.sort().join(", "), menus: menus.join(", ") };
 }
 
 async function readGame(projectFolder: string): Promise<Record<string, unknown>> {
@@ -81,6 +82,7 @@ test("after an afternoon with two links to one scene, each object has what its o
 		await editor.type(inspector().getByLabel("Position x"), `${x}`);
 		await editor.type(inspector().getByLabel("Rotation y"), `${turn}`);
 	}
+	await viewport.dropAssets([150, 50, -50], pathOf("assets/brick.material"));
 	await editor.select("Flag");
 	await editor.drop(rowOf("Left").getByText("Left"), "graph/node");
 	await editor.click("Decal");
@@ -101,11 +103,12 @@ test("after an afternoon with two links to one scene, each object has what its o
 		"Right/Door": "400 50 -120",
 		"Right/Lamp's shadows": "Right/Wall",
 		"Right/Wall": "400 50 0, colour 1 0 0",
+		Kiosk: "150 50 0, colour 1 0 0",
 		Shed: "0 50 0, colour 1 0 0",
-		"Sun's shadows": "Shed",
 		animations: "Open Left/Door, Open Right/Door",
+		menus: "Sign",
 	};
-	expect(await look()).toEqual(street);
+	await expect.poll(look).toEqual(street);
 	for (const [name, point] of [
 		["Right", [400, 150, 0]],
 		["poster", [-400, 50, -50]],
@@ -115,17 +118,37 @@ test("after an afternoon with two links to one scene, each object has what its o
 		await expect.poll(() => rowOf(name).getAttribute("aria-selected")).toBe("true");
 	}
 	await editor.screenshot("two-links");
+
+	// One edit gives all that is of brick another colour.
+	const paint = (colour: string) => {
+		for (const name of ["Left/Wall", "Right/Wall", "Kiosk", "Shed"] as const) {
+			street[name] = street[name].replace(/(?<=colour ).*/, colour);
+		}
+	};
+	await editor.select("Shed");
+	await editor.type(inspector().getByLabel("Diffuse g"), "1");
+	await editor.keys("Control+Z");
+	await expect.poll(look).toEqual(street);
+	await editor.keys("Control+Y");
+	paint("1 1 0");
+	await expect.poll(look).toEqual(street);
 	await editor.save();
 
-	// In the house's own window, its door goes elsewhere.
+	// In the house's own window, its door goes elsewhere, and its wall has one more colour.
 	const browser = new AssetsBrowser(editor);
 	await browser.browse("assets");
 	await editor.choose(browser.cell("house.scene"), "Edit...");
 	const other = new TestWindow(application, (await application.window("secondary")).page);
 	await Viewport.of(other);
-	await other.select("Door");
-	await other.type(other.page.getByTestId("inspector").getByLabel("Position x"), "220");
+	for (const [name, field, value] of [
+		["Door", "Position x", "220"],
+		["Wall", "Diffuse b", "1"],
+	] as const) {
+		await other.select(name);
+		await other.type(other.page.getByTestId("inspector").getByLabel(field), value);
+	}
 	await other.save();
+	paint("1 1 1");
 	Object.assign(street, { "Left/Door": "-180 50 0", "Right/Door": "400 50 -220" });
 	await expect.poll(look).toEqual(street);
 	await other.close();
@@ -146,7 +169,10 @@ test("after an afternoon with two links to one scene, each object has what its o
 	expect(await look()).toEqual(street);
 	await editor.save();
 	expect(await findChanged(pathOf("assets"), saved)).toEqual([]);
-	expect(await findChanged(pathOf("assets/house.scene"), house)).toEqual([expect.stringContaining("meshes/")]);
+	expect(await findChanged(pathOf("assets/house.scene"), house)).toEqual([
+		expect.stringContaining("meshes/"),
+		expect.stringContaining("meshes/"),
+	]);
 
 	const toolbar = editor.page.getByTestId("preview-toolbar");
 	await toolbar.getByRole("button", { name: "Play", exact: true }).click();

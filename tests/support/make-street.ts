@@ -15,6 +15,7 @@ import {
 	TransformNode,
 	Vector3,
 } from "korvale";
+import { AdvancedDynamicTexture, Text } from "korvale-gui";
 import { SpriteManagerNode } from "../../src/kinds/sprites/sprite-manager-node.ts";
 import { toMaterialText } from "../../src/project/material-files.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
@@ -59,6 +60,7 @@ function buildHouse(scene: Scene): void {
 function buildStreet(scene: Scene): void {
 	const shed = createBox(scene, "Shed", 0);
 	shed.material = createMaterial(scene, "brick");
+	createBox(scene, "Kiosk", 150);
 	giveNewIds(new TransformNode("Flag", scene)).position.y = 250;
 	const sun = giveNewIds(new DirectionalLight("Sun", new Vector3(-1, -2, 1), scene));
 	new ShadowGenerator(256, sun).addShadowCaster(shed);
@@ -85,6 +87,11 @@ export async function makeStreet(project: string): Promise<void> {
 			throw new Error(lines.join("\n"));
 		}
 	}
+	const sign = AdvancedDynamicTexture.CreateFullscreenUI("Sign", true, createSceneEditor().scene);
+	sign.root.add(new Text("welcome"));
+	await write("assets/sign.gui", { name: "Sign", uniqueId: 4713, guiType: "fullscreen", content: sign.serializeContent() });
+	await mkdir(join(project, "assets/house.scene/gui"), { recursive: true });
+	await write("assets/house.scene/gui/4713.json", { relativePath: "sign.gui", name: "Sign" });
 	for (const name of ["brick", "poster"] as const) {
 		await writeFile(join(project, `assets/${name}.material`), toMaterialText(createMaterial(createSceneEditor().scene, name)));
 	}
