@@ -2,12 +2,13 @@ import { type AbstractMesh, type Mesh, type MorphTargetManager, Node, type Objec
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isAbstractMesh, isMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
+import { getOwnShadowLists } from "../tools/light/casters.ts";
 import { getVisibility } from "../tools/mesh/passing-look.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
 import { reasonOf } from "../tools/reason.ts";
-import { isLinked, listOwn, listShown } from "../tools/scene/contents.ts";
+import { isLinked, listShown } from "../tools/scene/contents.ts";
 import { cloneJSObject, UniqueNumber } from "../tools/tools.ts";
 import { type Copies, getCloneName, tieCopies } from "./copies.ts";
 import { getKind } from "./index.ts";
@@ -117,10 +118,9 @@ export function castSameShadows(pairs: readonly ClonePair[]): void {
 	// Of a pasted wood, thousands of groups come one by one, and the lists are long.
 	const meshes = pairs.filter(([from]) => isAbstractMesh(from)) as [AbstractMesh, AbstractMesh][]; // each of the same kind as its source
 	const scene = meshes[0]?.[1].getScene();
-	for (const light of scene ? listOwn(scene, "lights") : []) {
-		const list = light.getShadowGenerator()?.getShadowMap()?.renderList;
+	for (const list of scene ? getOwnShadowLists(scene) : []) {
 		const casting = new Set(list);
-		list?.push(...meshes.flatMap(([from, to]) => (casting.has(from) ? [to] : [])));
+		list.push(...meshes.flatMap(([from, to]) => (casting.has(from) ? [to] : [])));
 	}
 }
 

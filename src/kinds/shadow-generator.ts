@@ -1,7 +1,8 @@
 import { CascadedShadowGenerator, type PlainRecord, RenderTargetTexture, type Scene, ShadowGenerator } from "korvale";
 import { getAllLights } from "../tools/light/cluster.ts";
+import { keepOwn } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
-import { rememberMissingElements } from "./files/missing-references.ts";
+import { rememberMissingElements, restoreMissingReferences } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
 
 const listShadowGenerators = (scene: Scene) => getAllLights(scene).flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
@@ -20,6 +21,15 @@ export function readShadowGenerator(record: PlainRecord, scene: Scene): ShadowGe
 	return generator;
 }
 
+/** What links show throws shadows by itself, and has other ids elsewhere. */
+function writeShadowGenerator(generator: ShadowGenerator): PlainRecord {
+	const record = generator.serialize();
+	const casters = generator.getShadowMap()?.renderList;
+	record.renderList = casters ? keepOwn(casters).map(({ id }) => id) : null;
+	restoreMissingReferences(generator, record);
+	return record;
+}
+
 /** They attach themselves to their lights, so these are read before. */
 export const shadowGenerator: ObjectKind<ShadowGenerator> = {
 	classNames: ["ShadowGenerator", "CascadedShadowGenerator"],
@@ -29,6 +39,7 @@ export const shadowGenerator: ObjectKind<ShadowGenerator> = {
 		words: "shadow generator",
 		describe: (generator) => `shadow generator for light ${generator.getLight().name}`,
 		read: (record, { scene }) => readShadowGenerator(record, scene),
+		write: writeShadowGenerator,
 		unordered: ["renderList"],
 	}),
 };

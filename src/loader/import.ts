@@ -6,6 +6,7 @@ import { addGaussianSplattingMeshPartProxyMesh } from "../kinds/splat/add-part.t
 import { watchPicture } from "../tools/failed-assets.ts";
 import { isAnyGaussianSplattingMesh, isGaussianSplattingMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
+import { getOwnShadowLists, getShadowLists } from "../tools/light/casters.ts";
 import { listen } from "../tools/listen.ts";
 import { configureSimultaneousLightsForMaterial } from "../tools/material/lights.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
@@ -13,7 +14,6 @@ import { configureImportedNodeIds, configureImportedTexture } from "../tools/nod
 import { onNodesAddedObservable } from "../tools/observables.ts";
 import { getAssetName, getAssetPath, projectConfiguration } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
-import { listOwn } from "../tools/scene/contents.ts";
 import { toast } from "../ui/toaster.tsx";
 import { configureEmbeddedTexture } from "./embedded-textures.ts";
 import { convertGltfToLeftHanded } from "./left-handed/convert.ts";
@@ -154,8 +154,7 @@ function joinShadows(scene: Scene, { lights, meshes }: AssetContainer): void {
 	for (const mesh of casters) {
 		mesh.receiveShadows = true;
 	}
-	for (const generator of [...listOwn(scene, "lights"), ...lights].flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])])) {
-		const list: AbstractMesh[] | null | undefined = generator.getShadowMap()?.renderList;
-		list?.push(...casters.filter((mesh) => !list.includes(mesh)));
+	for (const list of [...getOwnShadowLists(scene), ...getShadowLists(lights)]) {
+		list.push(...casters.filter((mesh) => !list.includes(mesh)));
 	}
 }

@@ -1,19 +1,16 @@
-import type { AbstractMesh, RenderTargetTexture } from "korvale";
-import { listOwn } from "../../tools/scene/contents.ts";
+import type { AbstractMesh } from "korvale";
+import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { registerUndoRedo } from "../../tools/undoredo.ts";
 
-const getShadowMaps = (mesh: AbstractMesh): RenderTargetTexture[] =>
-	listOwn(mesh.getScene(), "lights")
-		.map((light) => light.getShadowGenerator()?.getShadowMap())
-		.filter((map) => map?.renderList != null)
-		.map((map) => map!); // asked just now
+/** Whether the mesh can throw shadows at all. Lamps of linked scenes know only the meshes of their own scene. */
+export const hasShadows = (mesh: AbstractMesh): boolean => getOwnShadowLists(mesh.getScene()).length > 0;
 
 /** Whether at least one light of the scene lets the mesh throw a shadow. */
-export const castsShadows = (mesh: AbstractMesh): boolean => getShadowMaps(mesh).some((map) => map.renderList!.includes(mesh));
+export const castsShadows = (mesh: AbstractMesh): boolean => getOwnShadowLists(mesh.getScene()).some((list) => list.includes(mesh));
 
 /** Lets the mesh throw shadows in the light of all lamps that have shadows, or of none. */
 export function setCastsShadows(mesh: AbstractMesh, isCaster: boolean): void {
-	const lists = getShadowMaps(mesh).map((map) => map.renderList!);
+	const lists = getOwnShadowLists(mesh.getScene());
 	// Some lamps may have had it, and others not.
 	const places = lists.map((list) => list.indexOf(mesh));
 	registerUndoRedo({

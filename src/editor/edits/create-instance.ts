@@ -1,7 +1,7 @@
 import type { InstancedMesh, Mesh } from "korvale";
 import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
+import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { listOwn } from "../../tools/scene/contents.ts";
 
 /** Adds an instance where the mesh stands, which casts shadows and collides as the mesh does. */
 export function createMeshInstance(mesh: Mesh): InstancedMesh {
@@ -17,11 +17,8 @@ export function createMeshInstance(mesh: Mesh): InstancedMesh {
 
 	getCollisionMeshFor(instance.sourceMesh)?.addMissingInstances(instance.sourceMesh);
 
-	for (const light of listOwn(mesh.getScene(), "lights")) {
-		const renderList = light.getShadowGenerator()?.getShadowMap()?.renderList;
-		if (renderList?.includes(mesh)) {
-			renderList.push(instance);
-		}
+	for (const casters of getOwnShadowLists(mesh.getScene()).filter((casters) => casters.includes(mesh))) {
+		casters.push(instance);
 	}
 	return instance;
 }

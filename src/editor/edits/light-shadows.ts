@@ -1,10 +1,9 @@
 import { CascadedShadowGenerator, type Light, ShadowGenerator } from "korvale";
-import { isAnyGaussianSplattingMesh, isDirectionalLight, isPointLight } from "../../tools/guards/nodes.ts";
+import { isDirectionalLight, isPointLight } from "../../tools/guards/nodes.ts";
 import { isCascadedShadowGenerator } from "../../tools/guards/shadows.ts";
+import { listCasters, renewLinkedCasters } from "../../tools/light/casters.ts";
 import { updatePointLightShadowMapRenderListPredicate } from "../../tools/light/shadows.ts";
 import { ensureNodeMetadata } from "../../tools/node/metadata.ts";
-import { listShown } from "../../tools/scene/contents.ts";
-import { isOverlay } from "../../tools/scene/overlay.ts";
 import type { ListValue } from "../fields/list.tsx";
 
 /** What fields edit of a light's shadows. A former generator is brought back as it was, with all its settings. */
@@ -18,6 +17,7 @@ export class LightShadows {
 	set generator(generator: ShadowGenerator | null) {
 		this.generator?.detach();
 		generator?.attach();
+		renewLinkedCasters(this.light.getScene()); // links may have been read anew while it was away
 	}
 
 	get mapSize(): number | undefined {
@@ -82,9 +82,7 @@ export function createShadows(light: Light, isCascaded: boolean, mapSize = defau
 	}
 	generator.transparencyShadow = true;
 	generator.enableSoftTransparentShadow = true;
-	generator.getShadowMap()!.renderList = listShown(light.getScene(), "meshes").filter(
-		(mesh) => !isAnyGaussianSplattingMesh(mesh) && !isOverlay(mesh),
-	); // a new generator has a map
+	generator.getShadowMap()!.renderList = listCasters(light.getScene()); // a new generator has a map
 	updatePointLightShadowMapRenderListPredicate(light);
 	return generator;
 }

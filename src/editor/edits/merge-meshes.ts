@@ -1,8 +1,8 @@
 import { Mesh, type Node } from "korvale";
+import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { configureImportedMaterial, configureImportedNodeIds } from "../../tools/node/imported.ts";
 import { onNodesAddedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { listOwn } from "../../tools/scene/contents.ts";
 import { onBeforeStepObservable } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFollowers } from "./edit.ts";
@@ -35,10 +35,9 @@ export function mergeMeshes(editor: EditorWindow, meshes: Mesh[], parent: Node |
 
 function takeShadows(merged: Mesh, sources: readonly Mesh[]) {
 	merged.receiveShadows = sources.some(({ receiveShadows }) => receiveShadows);
-	for (const light of listOwn(merged.getScene(), "lights")) {
-		const casters = light.getShadowGenerator()?.getShadowMap()?.renderList;
-		if (sources.some((source) => casters?.includes(source))) {
-			casters!.push(merged);
+	for (const casters of getOwnShadowLists(merged.getScene())) {
+		if (sources.some((source) => casters.includes(source))) {
+			casters.push(merged);
 		}
 	}
 }

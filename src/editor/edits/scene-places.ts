@@ -1,5 +1,6 @@
-import type { AbstractMesh, Light, Node, Scene } from "korvale";
+import type { Light, Node, Scene } from "korvale";
 import { isInstancedMesh } from "../../tools/guards/nodes.ts";
+import { getShadowLists, renewLinkedCasters } from "../../tools/light/casters.ts";
 import { getSiblings, listShown } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { ListPlaces, removeFrom } from "./list-places.ts";
@@ -8,12 +9,6 @@ import { ListPlaces, removeFrom } from "./list-places.ts";
 export function isPresent(editor: EditorWindow, node: Node): boolean {
 	const { scene, clusteredLightContainer } = editor.layout.preview;
 	return node.getScene() === scene && (node._isInScene || (clusteredLightContainer?.lights as Node[] | undefined)?.includes(node) === true);
-}
-
-/** For each shadow map of the scene, the meshes that are drawn into it. */
-function getShadowLists(lights: readonly Light[]): AbstractMesh[][] {
-	const generators = lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
-	return generators.map((generator) => generator.getShadowMap()?.renderList).filter((list) => list != null);
 }
 
 /** While a game runs, it is the game's scene that is edited. */
@@ -63,6 +58,9 @@ export function rememberPlaces(editor: EditorWindow, nodes: readonly Node[]): ()
 			const node = element as Node; // only nodes are remembered
 			return !node.isDisposed() && (!siblings.has(list as Node[]) || getSiblings(node) === list);
 		});
+		if (nodes.some((node) => node._listName === "lights")) {
+			renewLinkedCasters(scene); // links may have been read anew while the lamp was away
+		}
 	};
 }
 

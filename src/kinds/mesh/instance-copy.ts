@@ -1,8 +1,8 @@
 import type { InstancedMesh, Mesh } from "korvale";
 import { isInstancedMesh } from "../../tools/guards/nodes.ts";
+import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { copyMetadata } from "../../tools/node/metadata.ts";
-import { listOwn } from "../../tools/scene/contents.ts";
 import { copyBody } from "./body.ts";
 
 const instanceSuffix = " (Instanced Mesh)";
@@ -24,8 +24,8 @@ export function createInstanceCopy(source: Mesh | InstancedMesh): InstancedMesh 
 	instance.parent = source.parent;
 	copyMetadata(source, instance);
 	copyBody(source, instance);
-	for (const light of listOwn(mesh.getScene(), "lights")) {
-		light.getShadowGenerator()?.getShadowMap()?.renderList?.push(instance);
+	for (const casters of getOwnShadowLists(mesh.getScene())) {
+		casters.push(instance);
 	}
 	return instance;
 }

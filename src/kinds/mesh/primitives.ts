@@ -1,7 +1,7 @@
 import { Mesh, MeshBuilder, type Node, type PlainRecord, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { listOwn } from "../../tools/scene/contents.ts";
 import type { AddCommand } from "../kind.ts";
 
 type Build = (name: string, options: PlainRecord, scene: Scene) => Mesh;
@@ -98,8 +98,8 @@ function configureAddedMesh(mesh: Mesh, parent?: Node): Mesh {
 	mesh.parent = parent ?? null;
 	if (mesh.geometry) {
 		giveNewIds(mesh.geometry);
-		for (const light of listOwn(mesh.getScene(), "lights")) {
-			light.getShadowGenerator()?.getShadowMap()?.renderList?.push(mesh);
+		for (const casters of getOwnShadowLists(mesh.getScene())) {
+			casters.push(mesh);
 		}
 	}
 	return mesh;

@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
+import { noteShadowless, renewLinkedCasters } from "../../tools/light/casters.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
@@ -131,6 +132,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		// The settings name them by the ids that they are about to lose.
 		const clustered = content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id));
 		news = noteMaterialFiles(content, reader.materials);
+		noteShadowless(content);
 		link.show(null);
 		separateLinkedIdentities(scene, link, content);
 		link.show(content);
@@ -138,6 +140,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		for (const light of clustered.filter((light) => !light.isDisposed())) {
 			editor.layout.preview.clusteredLightContainer?.addLight(light);
 		}
+		renewLinkedCasters(scene);
 		limitShadowsByRange(scene);
 		updateIblShadowsRenderPipeline(scene);
 		renewHeldMeshes(scene);

@@ -1,6 +1,7 @@
 import { AbstractMesh, type Mesh, type MorphTarget } from "korvale";
 import { isAbstractMesh, isGaussianSplattingPartProxyMesh, isMesh } from "../../../../tools/guards/nodes.ts";
 import { getAllLights } from "../../../../tools/light/cluster.ts";
+import { hasShadows } from "../../../edits/cast-shadows.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { nameRow, positionRow, rotationRow, scalingRow } from "../common-rows.ts";
 import { CustomMetadataInspector } from "../custom-metadata.tsx";
@@ -72,7 +73,8 @@ export const inspector: ObjectInspector<AbstractMesh> = {
 			title: "Shadows",
 			when: (mesh) => hasGeometry(mesh) && !isSplatPart(mesh) && getAllLights(mesh.getScene()).length > 0,
 			rows: [
-				{ kind: "component", component: CastShadows },
+				{ kind: "component", component: CastShadows, when: hasShadows },
+				{ kind: "info", label: "Cast Shadows", text: () => "No light of this scene has shadows.", when: (mesh) => !hasShadows(mesh) },
 				{ kind: "switch", label: "Receive Shadows", property: "receiveShadows" },
 			],
 		},

@@ -1,0 +1,52 @@
+import type { AbstractMesh, Light, ObjectLists, Scene } from "korvale";
+import { isAnyGaussianSplattingMesh } from "../guards/nodes.ts";
+import { isLinked, listOwn, listShown } from "../scene/contents.ts";
+import { isOverlay } from "../scene/overlay.ts";
+
+// Each lamp with shadows has a list of the meshes that throw them. Which of the scene's own meshes these are, the user
+// chooses, and the scene's files say. What links show has no such choice here: it throws shadows in the light of the scene's
+// own lamps, unless it throws none in its own scene. Lamps that links show know the meshes of their own scene only.
+
+/** Meshes of linked scenes that throw no shadows there: a sky, a lampshade. */
+const shadowless = new WeakSet<AbstractMesh>();
+
+/** The live lists of some lamps. One that has none draws all meshes. */
+export const getShadowLists = (lights: readonly Light[]): AbstractMesh[][] =>
+	lights
+		.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])])
+		.map((generator) => generator.getShadowMap()?.renderList)
+		.filter((list) => list != null);
+
+export const getOwnShadowLists = (scene: Scene): AbstractMesh[][] => getShadowLists(listOwn(scene, "lights"));
+
+/** All that a new lamp lets throw shadows. */
+export const listCasters = (scene: Scene): AbstractMesh[] =>
+	listShown(scene, "meshes").filter((mesh) => !isAnyGaussianSplattingMesh(mesh) && !isOverlay(mesh) && !shadowless.has(mesh));
+
+/** Notes what throws no shadows in a linked scene that was just read. Where no lamp has shadows, nobody has left anything out. */
+export function noteShadowless({ lights, meshes }: ObjectLists): void {
+	const lists = getShadowLists(lights);
+	const casters = new Set(lists.flat());
+	for (const mesh of lists.length > 0 ? meshes.filter((mesh) => !casters.has(mesh)) : []) {
+		shadowless.add(mesh);
+	}
+}
+
+/** Gives the scene's own lamps the casters that its links show now, in place of those that they have shown. */
+export function renewLinkedCasters(scene: Scene): void {
+	const lists = getOwnShadowLists(scene);
+	const linked = lists.length > 0 ? listCasters(scene).filter(isLinked) : [];
+	for (const list of lists) {
+		// In place: steps of the history hold these lists.
+		let count = 0;
+		for (const mesh of list) {
+			if (!isLinked(mesh)) {
+				list[count++] = mesh;
+			}
+		}
+		list.length = count;
+		for (const mesh of linked) {
+			list.push(mesh);
+		}
+	}
+}
