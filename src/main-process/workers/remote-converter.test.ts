@@ -23,8 +23,8 @@ beforeAll(async () => {
 
 /** All that the thread says until its last word. */
 async function convert(address: string): Promise<RemoteConversionReply[]> {
-	const territory = { project: folder, isTrusted: true, chosen: [] };
-	const worker = new Worker(script, { env: { EDITOR_TOOLS_URL: address }, workerData: { territory } });
+	const fileAccess = { project: folder, isTrusted: true, chosen: [] };
+	const worker = new Worker(script, { env: { EDITOR_TOOLS_URL: address }, workerData: { fileAccess } });
 	const replies: RemoteConversionReply[] = [];
 	try {
 		await new Promise<void>((resolve, reject) => {

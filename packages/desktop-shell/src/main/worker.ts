@@ -6,7 +6,7 @@ import { createImages } from "./services/images.ts";
 import { readRegularFile, readRegularText } from "./services/regular-file.ts";
 import { writeFile } from "./services/write-file.ts";
 
-const fileAccess = FileAccess.from(workerData.territory);
+const fileAccess = FileAccess.from(workerData.fileAccess);
 
 /** Nothing of the project may run before. */
 export const isProjectTrusted = fileAccess.isTrusted;
