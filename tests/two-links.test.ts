@@ -134,7 +134,10 @@ test("after an afternoon with two links to one scene, each object has what its o
 	await expect.poll(look).toEqual(street);
 	await editor.save();
 
-	// In the house's own window, its door goes elsewhere, and its wall has one more colour.
+	// While one link is away, the house's own window moves the door and gives the wall another colour.
+	await editor.select("Left");
+	await editor.keys("Delete");
+	await rowOf("Left").waitFor({ state: "detached" });
 	const browser = new AssetsBrowser(editor);
 	await browser.browse("assets");
 	await editor.choose(browser.cell("house.scene"), "Edit...");
@@ -150,13 +153,8 @@ test("after an afternoon with two links to one scene, each object has what its o
 	await other.save();
 	paint("1 1 1");
 	Object.assign(street, { "Left/Door": "-180 50 0", "Right/Door": "400 50 -220" });
-	await expect.poll(look).toEqual(street);
 	await other.close();
-
-	// One link goes, and comes back.
-	await editor.select("Left");
-	await editor.keys("Delete");
-	await expect.poll(async () => Object.keys(await look()).filter((name) => name.startsWith("Left"))).toEqual([]);
+	await expect.poll(async () => (await look())["Right/Door"]).toBe(street["Right/Door"]);
 	await editor.keys("Control+Z");
 	await expect.poll(look).toEqual(street);
 	await editor.saveWithGame();
