@@ -32,7 +32,7 @@ function describeStreet(scene: Scene): Record<string, string> {
 			seen[`${parent?.name}/${sprite.name}`] = round(sprite.getAbsolutePosition().asArray());
 		}
 	}
-	for (const light of scene.lights.filter(({ parent }) => parent)) {
+	for (const light of scene.lights) {
 		const casters = light.getShadowGenerator()?.getShadowMap()?.renderList;
 		if (casters) {
 			seen[`${pathOf(light)}'s shadows`] = casters.map(pathOf).sort().join(", ");
@@ -97,14 +97,15 @@ test("after an afternoon with two links to one scene, each object has what its o
 		"Left/Crow": "-400 150 0",
 		"Left/Door": "-280 50 0",
 		"Left/Flag": "-400 250 0",
-		"Left/Lamp's shadows": "Left/Wall",
+		"Left/Lamp's shadows": "Left/Door, Left/Wall",
 		"Left/Wall": "-400 50 0, colour 1 0 0",
 		"Right/Crow": "400 150 0",
 		"Right/Door": "400 50 -120",
-		"Right/Lamp's shadows": "Right/Wall",
+		"Right/Lamp's shadows": "Right/Door, Right/Wall",
 		"Right/Wall": "400 50 0, colour 1 0 0",
 		Kiosk: "150 50 0, colour 1 0 0",
 		Shed: "0 50 0, colour 1 0 0",
+		"Sun's shadows": "Left/Door, Left/Wall, Right/Door, Right/Wall, Shed",
 		animations: "Open Left/Door, Open Right/Door",
 		menus: "Sign",
 	};

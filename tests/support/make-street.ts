@@ -49,7 +49,7 @@ function buildHouse(scene: Scene): void {
 	]);
 	giveNewIds(new AnimationGroup("Open", scene)).addTargetedAnimation(turn, door);
 	const lamp = giveNewIds(new PointLight("Lamp", new Vector3(0, 300, 0), scene));
-	new ShadowGenerator(256, lamp).addShadowCaster(wall);
+	new ShadowGenerator(256, lamp).addShadowCaster(wall).addShadowCaster(door);
 	const birds = new SpriteManagerNode("Birds", scene);
 	birds.buildFromImageAbsolutePath("assets/birds.png");
 	const crow = new Sprite("Crow", birds.spriteManager!);
