@@ -3,7 +3,7 @@ import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { followObjects } from "../kinds/named-objects.ts";
 import type { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
-import { listOwn, listOwnMaterials, listOwnNodes } from "../tools/scene/contents.ts";
+import { keepOwn, listOwn, listOwnMaterials, listOwnNodes } from "../tools/scene/contents.ts";
 import { getLinkShift, getObjectPath, numberRange, replaceId } from "../tools/scene/object-path.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 
@@ -62,58 +62,54 @@ function listIdentified(lists: ObjectLists): Identified[] {
 	return [...identifiedLists.flatMap((name) => lists[name] as unknown as Identified[]), ...bones, ...shapes]; // all of these have both
 }
 
-/** What the objects behind one link are called here, by what they are called in their own files. */
-interface GivenIdentities {
-	ids: Map<string, string>;
-	numbers: Map<number, number>;
+type Identity = string | number;
+
+/** What linked objects are called in this window. */
+class GivenIdentities {
+	/** By the paths of links, and then by what the objects are called in their own files. */
+	readonly links = new Map<string, Map<Identity, Identity>>();
+	/** Nobody else gets them, not even while a link is removed: an undo may bring it back. */
+	readonly taken = new Set<Identity>();
 }
 
-/**
- * By the paths of links. A link that is read again finds in here what its objects were called before. So nobody else can take
- * that, not even while the link is removed: an undo may bring it back.
- */
-const given = new WeakMap<Scene, Map<string, GivenIdentities>>();
+const givenIn = new WeakMap<Scene, GivenIdentities>();
 
 /**
  * One scene can be linked many times, and into itself. Each copy gets identities of its own, so that no object is taken for
  * its twin; scripts go on naming the objects of their own copy. They are the same at each load: the game's files, which are
- * named after them, stay as they are.
+ * named after them, stay as they are. A link that is read again gives its objects those that they had before.
  */
 export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, content: ObjectLists): void {
-	const own = new Set(listIdentified(content));
-	const others = [...listIdentified(scene), ...getAllLights(scene)].filter((object) => !own.has(object));
-	const links = given.get(scene) ?? new Map<string, GivenIdentities>();
-	given.set(scene, links);
+	const given = givenIn.get(scene) ?? new GivenIdentities();
+	givenIn.set(scene, given);
 	const path = getObjectPath(link);
-	const known = links.get(path) ?? { ids: new Map<string, string>(), numbers: new Map<number, number>() };
-	links.delete(path);
-	const ids = new Set([...others.map(({ id }) => id), ...[...links.values()].flatMap(({ ids }) => [...ids.values()])]);
-	const numbers = new Set([
-		...others.map(({ uniqueId }) => uniqueId),
-		...[...links.values()].flatMap(({ numbers }) => [...numbers.values()]),
-	]);
-	links.set(path, known);
+	const known = given.links.get(path) ?? new Map<Identity, Identity>();
+	given.links.set(path, known);
+	const others = new Set<Identity>();
+	for (const { id, uniqueId } of keepOwn([...listIdentified(scene), ...getAllLights(scene)])) {
+		others.add(id).add(uniqueId);
+	}
+	const give = <T extends Identity>(stored: T, change: (identity: T) => T): T => {
+		let free = (known.get(stored) ?? stored) as T; // each is known by one of its kind
+		while (others.has(free) || (given.taken.has(free) && known.get(stored) !== free)) {
+			free = change(free);
+		}
+		known.set(stored, free);
+		given.taken.add(free);
+		return free;
+	};
 	const { shift, ending } = getLinkShift(link);
 	const renamed = new Map<unknown, string>();
-	for (const object of own) {
-		const { id, uniqueId } = object;
+	const objects = new Set(listIdentified(content));
+	for (const object of objects) {
+		const { id } = object;
 		// Managers of shapes have a number only.
-		if (id) {
-			let free = known.ids.get(id) ?? id;
-			while (ids.has(free)) {
-				free += ending;
-			}
-			known.ids.set(id, free);
-			if (free !== id) {
-				replaceId(object, free);
-				renamed.set(id, free);
-			}
+		const free = id && give(id, (id) => id + ending);
+		if (free !== id) {
+			replaceId(object, free);
+			renamed.set(id, free);
 		}
-		object.uniqueId = known.numbers.get(uniqueId) ?? uniqueId;
-		while (numbers.has(object.uniqueId)) {
-			object.uniqueId = (object.uniqueId + shift) % numberRange;
-		}
-		known.numbers.set(uniqueId, object.uniqueId);
+		object.uniqueId = give(object.uniqueId, (number) => (number + shift) % numberRange);
 	}
-	followObjects([...own, ...content.spriteManagers.flatMap(({ sprites }) => sprites)], renamed);
+	followObjects([...objects, ...content.spriteManagers.flatMap(({ sprites }) => sprites)], renamed);
 }
