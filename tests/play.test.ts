@@ -175,6 +175,68 @@ test("a first game is played and stopped, and leaves the scene as it was", async
 	expect(digestScene()).toEqual(saved);
 });
 
+test("what is looked up while a game runs is the game's, and the work of before is at hand afterwards", async () => {
+	const { page } = editor;
+	const warning = inspector().getByText("changes are not saved and will be lost on stop");
+	const isEdited = (name: string) => inspector().locator(`input[aria-label="Name"][value="${name}"]`).waitFor();
+	const saved = digestScene();
+	await editor.select("Orbit");
+	await page.getByTestId("camera-preview").waitFor();
+	await startGame();
+
+	await editor.keys("Control+P");
+	await page.getByPlaceholder("Type a command or search...").fill("Sphere");
+	await page.getByRole("option", { name: "Sphere", exact: true }).click();
+	await isEdited("Sphere");
+	await warning.waitFor();
+	await editor.type(inspector().getByLabel("Position x"), "77");
+	await editor.click("Preview", "Edit Camera");
+	await isEdited("Camera");
+	await warning.waitFor();
+	await editor.select("Orbit");
+	await endGame();
+	await page.getByTestId("camera-preview").waitFor();
+	await editor.save();
+	expect(digestScene()).toEqual(saved);
+});
+
+const secondLevel = `
+import { FreeCamera, type Mesh, MeshBuilder, Scene, Vector3 } from "@korvale/core";
+export default class {
+	constructor(private readonly mesh: Mesh) {}
+	onStart() {
+		const first = this.mesh.getScene();
+		const engine = first.getEngine();
+		setTimeout(() => {
+			const second = new Scene(engine);
+			new FreeCamera("Lookout", new Vector3(0, 0, -500), second);
+			MeshBuilder.CreateBox("Treasure", { size: 100 }, second);
+			engine.runRenderLoop(() => second.render());
+			first.dispose();
+		}, 300);
+	}
+}`;
+
+test("tree and inspector follow a game into its next scene, and it begins anew also under another name", async () => {
+	write("src/first.ts", secondLevel);
+	await startGame();
+	await editor.select("Treasure");
+	const browser = new AssetsBrowser(editor);
+	await editor.click("Assets Browser");
+	await browser.browse("assets");
+	await browser.rename("main.scene", "harbour.scene");
+	await browser.cell("harbour.scene").waitFor();
+	await expect.poll(() => existsSync(pathOf("public/scene/main.korvale"))).toBe(false);
+	await editor.click("Restart");
+	await editor.page.getByRole("treeitem", { name: "Sphere", exact: true }).waitFor({ timeout: 60_000 });
+	await editor.select("Treasure");
+	await endGame();
+	await editor.click("Assets Browser");
+	await browser.rename("harbour.scene", "main.scene");
+	await browser.cell("main.scene").waitFor();
+	await editor.save();
+});
+
 /** Boxes one behind the other, the last one in front. Each is black until its large green texture has come. */
 const textured = `
 import { type Mesh, MeshBuilder, RawTexture, StandardMaterial } from "@korvale/core";

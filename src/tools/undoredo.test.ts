@@ -1,11 +1,14 @@
 import { system } from "desktop-shell/page";
+import type { Scene } from "korvale";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type Activity, setActivity } from "./activity.ts";
+import { type Activity, giveToGame, setActivity } from "./activity.ts";
 import {
 	clearUndoRedo,
 	getEditState,
 	hasUnsavedEdits,
+	noteOtherEdit,
 	noteSavedState,
+	onEditedObservable,
 	onRedoObservable,
 	onUndoObservable,
 	redo,
@@ -121,6 +124,19 @@ test("edits are recorded while a game loads, and not while it runs", () => {
 		return stack.length;
 	};
 	expect([count("loading"), count("running")]).toEqual([1, 1]);
+});
+
+test("what changes in a game is no reason to save, but what an agent changes in the scene meanwhile is", () => {
+	const [edited, game] = [{}, {}] as Scene[];
+	giveToGame(game!);
+	const followed = vi.fn();
+	const observer = onEditedObservable.add(followed);
+	onTestFinished(() => void onEditedObservable.remove(observer));
+	noteOtherEdit({ object: { getScene: () => game } });
+	noteOtherEdit({ object: game });
+	expect([hasUnsavedEdits(), followed.mock.calls.length]).toEqual([false, 2]);
+	noteOtherEdit({ object: { getScene: () => edited } });
+	expect(hasUnsavedEdits()).toBe(true);
 });
 
 test("the change of one property goes back and forth by its dotted path", () => {

@@ -3,7 +3,7 @@ import { pressForGame } from "../../editor/game-keys.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { installingHindrance } from "../../project/install/check-dependencies.ts";
 import { startProjectDevProcess } from "../../project/run-project.tsx";
-import { isPlaying } from "../../tools/activity.ts";
+import { isGameRunning, isPlaying } from "../../tools/activity.ts";
 import { isAbstractMesh, isAnyTransformNode } from "../../tools/guards/nodes.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findShownNode, listShown } from "../../tools/scene/contents.ts";
@@ -35,7 +35,11 @@ const getPlayScene = ({ layout }: Editor): Scene | null => {
 function getRequiredPlayScene(editor: Editor): Scene {
 	const scene = getPlayScene(editor);
 	if (!scene) {
-		throw new Error("The scene is not playing: start it with `play_scene` first.");
+		throw new Error(
+			isPlaying()
+				? "The game is still loading a scene. Try again in a moment."
+				: "The scene is not playing: start it with `play_scene` first.",
+		);
 	}
 	return scene;
 }
@@ -164,7 +168,7 @@ function getSurroundings(node: Node): { center: Vector3; radius: number } {
 /** Until its first picture a game stands still, and that can take longer than the whole watch. */
 async function letRun(editor: Editor, duration: number): Promise<void> {
 	let stood = 0;
-	for (let elapsed = 0; elapsed < duration && getPlayScene(editor); ) {
+	for (let elapsed = 0; elapsed < duration && isGameRunning(); ) {
 		const step = Math.min(100, duration - elapsed);
 		await wait(step);
 		if (getPlayScene(editor)?.isStill && stood < longestPreparation) {
@@ -193,14 +197,14 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 			console.error(`Failed to play the scene: ${reasonOf(error)}`);
 		}
 		const compiled = !getConsoleReport(editor, since).errors.some((message) => message.includes("Failed to compile play scripts"));
-		if (!compiled || !getPlayScene(editor)) {
+		if (!compiled || !isGameRunning()) {
 			// A start that has failed has ended the game itself.
 			return { playing: false, compiled, ...getConsoleReport(editor, since) };
 		}
 		await letRun(editor, toDuration(durationMs, 2000));
 		const scene = getPlayScene(editor);
 		return {
-			playing: scene !== null,
+			playing: isGameRunning(),
 			compiled,
 			activeCamera: getCameraSummary(scene?.activeCamera),
 			fps: getFps(scene),
@@ -239,7 +243,7 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 		for (const description of descriptions) {
 			press(target, "keydown", description);
 		}
-		for (let step = 0; step < steps && getPlayScene(editor); step++) {
+		for (let step = 0; step < steps && isGameRunning(); step++) {
 			if (isMoving) {
 				pointer.move(x / steps, y / steps);
 			}
@@ -248,14 +252,14 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 		for (const description of descriptions.toReversed()) {
 			press(target, "keyup", description);
 		}
-		if (click && !holdClick && getPlayScene(editor)) {
+		if (click && !holdClick && isGameRunning()) {
 			pointer.down();
 			await wait(50);
 		}
 		pointer.up();
 		await wait(100);
 		const { errors, logs } = getConsoleReport(editor, since);
-		return { playing: getPlayScene(editor) !== null, keys: names, durationMs: duration, errors, logs };
+		return { playing: isGameRunning(), keys: names, durationMs: duration, errors, logs };
 	},
 
 	inspect_play_scene(_scene, { nodeIds, nodeNames }, { editor }) {
@@ -288,7 +292,7 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 
 	async get_screenshot(scene, { width, height }, { editor }) {
 		const size = getSize(width, height);
-		const playScene = getPlayScene(editor);
+		const playScene = isPlaying() ? getRequiredPlayScene(editor) : null;
 		// What was just made is drawn once its textures and shaders are there.
 		await Promise.race([(playScene ?? scene).whenReadyAsync(), wait(longestPreparation)]);
 		const picture = playScene ? await takeGamePicture(playScene, size) : await getBase64SceneScreenshot(scene, size);

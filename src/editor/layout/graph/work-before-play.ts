@@ -1,3 +1,4 @@
+import type { Camera } from "korvale";
 import type { EditorWindow } from "../../editor-window.ts";
 import type { GraphObject } from "../../graph-object.ts";
 
@@ -7,6 +8,7 @@ export class WorkBeforePlay {
 	private readonly _editedObject: unknown;
 	private readonly _animatedObject: unknown;
 	private readonly _attachedObject: unknown;
+	private readonly _previewCamera: Camera | null;
 	private readonly _scene: unknown;
 
 	constructor({ layout: { graph, inspector, animations, preview } }: EditorWindow) {
@@ -14,6 +16,7 @@ export class WorkBeforePlay {
 		this._editedObject = inspector.state.editedObject;
 		this._animatedObject = animations.state.animatable;
 		this._attachedObject = preview.gizmo.attachedObject;
+		this._previewCamera = preview.previewCamera;
 		this._scene = preview.scene;
 	}
 
@@ -26,5 +29,6 @@ export class WorkBeforePlay {
 		inspector.setEditedObject(this._editedObject);
 		animations.setEditedObject(this._animatedObject);
 		preview.gizmo.setAttachedObject(this._attachedObject);
+		preview.setCameraPreviewActive(this._previewCamera);
 	}
 }

@@ -452,13 +452,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	/** In the main view only. While the game is being prepared, nothing is drawn. */
 	private _renderGame() {
-		if (!isGameRunning() || this.engine?.activeView?.camera) {
-			return;
-		}
-		try {
-			this.play?.scene?.render();
-		} catch (error) {
-			this.play?.failToDraw(error);
+		if (isGameRunning() && !this.engine?.activeView?.camera) {
+			this.play?.drawGame();
 		}
 	}
 

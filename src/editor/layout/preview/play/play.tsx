@@ -23,6 +23,7 @@ import { GameCode } from "./game-code.ts";
 import { Run } from "./run.ts";
 import type { EarlyFile } from "./sandbox/replace.ts";
 import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
+import { followSeenScene } from "./seen-scene.ts";
 import { SourceWatch } from "./source-watch.ts";
 
 interface PlayProps {
@@ -51,7 +52,7 @@ interface PlayState {
  * viewport's engine. Stop and restart may come at any moment; a start that no longer counts ends by itself (run.ts).
  */
 export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> {
-	/** Of the game; null when none runs. */
+	/** The one that the game's player sees; null when none is there. */
 	scene: Scene | null = null;
 
 	override state: PlayState = {
@@ -65,6 +66,9 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		totalMeshes: 0,
 	};
 
+	/** The one with which the game has begun. */
+	private _firstScene: Scene | null = null;
+	private _stopFollowing: (() => void) | null = null;
 	private _run: Run | null = null;
 	private _watch: SourceWatch | null = null;
 	private _badgeTimer: ReturnType<typeof setInterval> | undefined;
@@ -165,7 +169,12 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		const run = this._beginRun();
 		this._setActivity("loading");
 		await wait(0);
-		await this._load(run, sceneFile);
+		// The scene may have another name since, and no game by that yet.
+		const isThere = await files.exists(this._exportFolder + this._sceneFileName);
+		if (!isThere) {
+			await run.wait(exportProject(this.props.editor, { debugMode: true, noProgress: true }));
+		}
+		await this._load(run, isThere ? sceneFile : undefined);
 	}
 
 	async playOrStopApplication(): Promise<void> {
@@ -183,8 +192,16 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		void (isPlaying() ? this.restart() : this.play());
 	}
 
-	/** The game can't be drawn. */
-	failToDraw(error: unknown): void {
+	/** Draws what was loaded. What the game itself has opened since, it also draws itself. */
+	drawGame(): void {
+		try {
+			this._firstScene?.render();
+		} catch (error) {
+			this._failToDraw(error);
+		}
+	}
+
+	private _failToDraw(error: unknown): void {
 		this._fail(this._run, "Error while playing the scene", error);
 	}
 
@@ -253,7 +270,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			applyOverrides(this.props.editor, this._code.sources, sceneFile);
 			// One would take the editor with it, and whatever the user has not saved.
 			this._stopEndingLoops = currentWindow.endLoops(() =>
-				this.failToDraw(new Error(`${runtime.describeScriptAtWork() ?? "A script"} went on without an end.`)),
+				this._failToDraw(new Error(`${runtime.describeScriptAtWork() ?? "A script"} went on without an end.`)),
 			);
 			await this._loadScene(run);
 		} catch (error) {
@@ -263,14 +280,13 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 
 	private async _loadScene(run: Run) {
 		const { editor } = this.props;
-		const { preview, graph, inspector } = editor.layout;
+		const { preview, graph } = editor.layout;
 		const bundle = await runtime.runInOwnTurn(() => this._code.load());
 		if (run.isOver) {
 			return;
 		}
 		const scene = new Scene(preview.engine!);
-		this.scene = scene;
-		giveToGame(scene);
+		this.scene = this._firstScene = scene;
 		enablePhysics(scene);
 		graph.setState({ isLoading: true });
 
@@ -283,8 +299,6 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		if (run.isOver) {
 			return;
 		}
-		// Plug-ins ask the editor's copy of the runtime package for what the game shows.
-		runtime.shareEffects(scene.activeCamera?.postProcesses ?? []);
 		scene.activeCamera?.attachControl(true);
 		await run.wait(forceCompileAllSceneMaterials(scene));
 		if (run.isOver) {
@@ -292,9 +306,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		}
 		this._setActivity("running");
 		graph.setState({ isLoading: false });
-		graph.setPlayScene(scene);
-		inspector.setEditedObject(scene);
-		runtime.onFirstPicture(scene, () => this.setState({ unseen: false }));
+		this._show(scene);
+		this._stopFollowing = followSeenScene(preview.engine!, scene, (next) => this._show(next));
 		preview.takeKeyboard();
 		this._badgeTimer = setInterval(() => this._measure(), 1000);
 		if (!scene.activeCamera) {
@@ -302,6 +315,18 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			editor.layout.console.warn(warning);
 			toast.warning(warning);
 		}
+	}
+
+	/** Tree, inspector, badges and agents' tools are about this scene from now on. */
+	private _show(scene: Scene) {
+		const { graph, inspector } = this.props.editor.layout;
+		this.scene = scene;
+		giveToGame(scene);
+		// Plug-ins ask the editor's copy of the runtime package for what the game shows.
+		runtime.shareEffects(scene.activeCamera?.postProcesses ?? []);
+		graph.setPlayScene(scene);
+		inspector.setEditedObject(scene);
+		runtime.onFirstPicture(scene, () => this.setState({ unseen: false }));
 	}
 
 	private _measure() {
@@ -322,9 +347,12 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		clearInterval(this._badgeTimer);
 		this._stopEndingLoops?.();
 		this._stopEndingLoops = null;
-		const { scene } = this;
-		this.scene = null;
+		this._stopFollowing?.();
+		this._stopFollowing = null;
+		const { _firstScene: scene } = this;
+		this.scene = this._firstScene = null;
 		try {
+			// The sandbox ends all others.
 			scene?.dispose();
 		} catch (error) {
 			// What the game listens for may fail, too.

@@ -1,0 +1,28 @@
+import type { Engine, Scene } from "korvale";
+
+/**
+ * A game begins in the scene that was loaded for it, but its scripts may open the next one, which they draw themselves. Tells which
+ * one its player sees from then on. The result ends that.
+ */
+export function followSeenScene(engine: Engine, first: Scene, show: (scene: Scene) => void): () => void {
+	const known = new Set(engine.scenes);
+	let seen = first;
+	let drawn = first;
+	const watch = (scene: Scene) =>
+		scene.onAfterRenderObservable.add(() => {
+			// Others lie over the picture, such as a menu in a scene of its own.
+			drawn = scene.autoClear ? scene : drawn;
+		});
+	watch(first);
+	const observer = engine.onEndFrameObservable.add(() => {
+		for (const scene of engine.scenes.filter((scene) => !known.has(scene))) {
+			known.add(scene);
+			watch(scene);
+		}
+		if (drawn !== seen) {
+			seen = drawn;
+			show(seen);
+		}
+	});
+	return () => void engine.onEndFrameObservable.remove(observer);
+}
