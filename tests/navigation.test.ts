@@ -238,6 +238,20 @@ test("the lists take what is dropped, and are searched, selected and emptied", a
 	await drop("car", "crate", "ramp");
 	expect(await names()).toEqual(["court", "ramp", "car", "crate"]);
 
+	mkdirSync(pathOf("assets/house.scene"));
+	cpSync(pathOf("assets/main.scene/config.json"), pathOf("assets/house.scene/config.json"));
+	await viewport.dropAssets([0, 0, 0], pathOf("assets/house.scene"));
+	const link = editor.page.getByTestId("graph").getByRole("treeitem", { name: "house.scene", exact: true });
+	await link.waitFor();
+	const linkId = await viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getTransformNodeByName("house.scene")!.id);
+	await editor.tells("Only the scene's own meshes can be added, none of linked scenes.", () =>
+		editor.drop(list("Static meshes"), "graph/node", linkId),
+	);
+	expect(await names()).toHaveLength(4);
+	await link.click();
+	await editor.keys("Delete");
+	await editor.click("NavMesh Editor");
+
 	await row("Static meshes", "ramp").click();
 	await row("Static meshes", "crate").click({ modifiers: ["Shift"] });
 	expect(await chosen()).toEqual(["ramp", "car", "crate"]);

@@ -1,5 +1,7 @@
 import { Mesh, MeshBuilder, NullEngine, Scene } from "korvale";
 import { expect, test } from "vitest";
+import { SceneLinkNode } from "../../../kinds/scene-link/scene-link-node.ts";
+import { giveToLink } from "../../../tools/scene/contents.ts";
 import { createNavMeshConfiguration, readNavMeshConfiguration } from "./configuration.ts";
 import { getSolidMeshes } from "./meshes.ts";
 import { selectByClick } from "./selection.ts";
@@ -46,5 +48,11 @@ test("of an imported model, whose root is empty, its meshes are listed", () => {
 	const far = MeshBuilder.CreateBox("far wall", {}, scene);
 	wall.parent = far.parent = root;
 	wall.addLODLevel(5000, far);
+	// A linked scene can hang below, too.
+	const link = new SceneLinkNode("house", scene);
+	const door = MeshBuilder.CreateBox("door", {}, scene);
+	link.parent = root;
+	door.parent = link;
+	giveToLink([door], link);
 	expect([root, wall, empty].map((mesh) => getSolidMeshes(mesh).map(({ name }) => name))).toEqual([["wall"], ["wall"], ["empty"]]);
 });

@@ -17,7 +17,7 @@ import type { AssetEditorProps } from "../../../assets/kind.ts";
 import { listen } from "../../../tools/listen.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { reasonOf } from "../../../tools/reason.ts";
-import { findOwnNode } from "../../../tools/scene/contents.ts";
+import { findShownNode } from "../../../tools/scene/contents.ts";
 import { initializeRecast } from "../../../tools/scene/recast.ts";
 import { readAtRest } from "../../../tools/scene/tried-animations.ts";
 import { wait } from "../../../tools/tools.ts";
@@ -331,7 +331,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			return null;
 		}
 		const { scene } = this.props.editor.layout.preview;
-		const node = scene && referenceNodeId ? findOwnNode(scene, "id", referenceNodeId) : null;
+		const node = scene && referenceNodeId ? findShownNode(scene, "id", referenceNodeId) : null;
 		return { minimumArea, referencePosition: node?.computeWorldMatrix(true).getTranslation() ?? null };
 	}
 

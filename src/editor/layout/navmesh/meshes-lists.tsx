@@ -2,6 +2,9 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import type { AbstractMesh, Scene } from "korvale";
 import { Box, X } from "lucide-react";
 import { type MouseEvent, useMemo, useState } from "react";
+import { toast } from "sonner";
+import { isSceneLinkNode } from "../../../tools/guards/scene.ts";
+import { findOwn } from "../../../tools/scene/contents.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { MenuGroups } from "../../../ui/menu-groups.tsx";
@@ -89,6 +92,9 @@ function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: Nav
 		const present = scene && indexMeshes(scene);
 		const dropped = new Set(ids.flatMap((id) => present?.get(id) ?? []).flatMap(getSolidMeshes));
 		const added = [...dropped].filter(({ id }) => !entries.has(id));
+		if (scene && ids.some((id) => isSceneLinkNode(findOwn(scene, "transformNodes", "id", id)))) {
+			toast.warning("Only the scene's own meshes can be added, none of linked scenes.");
+		}
 		onItemsChange([...items, ...added.map(onCreateItem)]);
 	});
 	const click = ({ id }: AbstractMesh, { ctrlKey, metaKey, shiftKey }: MouseEvent) => {

@@ -1,27 +1,27 @@
 import type { AbstractMesh, Mesh, Scene } from "korvale";
 import type { MeshInWorld } from "korvale-addons";
 import { isCollisionInstancedMesh, isCollisionMesh, isInstancedMesh } from "../../../tools/guards/nodes.ts";
-import { listOwn } from "../../../tools/scene/contents.ts";
+import { keepOwn, listShown } from "../../../tools/scene/contents.ts";
 import type { NavMeshStaticMeshEntry } from "./configuration.ts";
 
 /** The meshes that entries name, in the scene's own order. */
 export const listMeshes = (scene: Scene, entries: readonly { id: string }[]): AbstractMesh[] => {
 	const ids = new Set(entries.map(({ id }) => id));
-	return listOwn(scene, "meshes").filter((mesh) => ids.has(mesh.id));
+	return listShown(scene, "meshes").filter((mesh) => ids.has(mesh.id));
 };
 
 /** An imported model is an empty mesh with all others below it. Who drops it means those that he sees in the tree. */
 export function getSolidMeshes(mesh: AbstractMesh): AbstractMesh[] {
 	const isSolid = (mesh: AbstractMesh) =>
 		mesh.getTotalVertices() > 0 && !mesh.isBlocked && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh);
-	const below = isSolid(mesh) ? [] : mesh.getChildMeshes(false).filter(isSolid);
+	const below = isSolid(mesh) ? [] : keepOwn(mesh.getChildMeshes(false)).filter(isSolid);
 	return below.length > 0 ? below : [mesh];
 }
 
 /** By their ids: thousands are looked for at once. Of two with one id the first counts. */
 export const indexMeshes = (scene: Scene): ReadonlyMap<string, AbstractMesh> =>
 	new Map(
-		listOwn(scene, "meshes")
+		listShown(scene, "meshes")
 			.map((mesh) => [mesh.id, mesh] as const)
 			.reverse(),
 	);
