@@ -1,4 +1,4 @@
-import { DynamicTexture, Layer, type PlainRecord, type Scene } from "korvale";
+import { BaseTexture, DynamicTexture, Layer, type PlainRecord, type Scene } from "korvale";
 import { Button } from "./controls/button.ts";
 import { Container } from "./controls/container.ts";
 import { Control, type Size } from "./controls/control.ts";
@@ -128,8 +128,13 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		this[inner].unread = unread;
 	}
 
+	/** Its controls say what to paint. */
 	override serialize(): PlainRecord {
-		return { ...super.serialize(), guiType: this.guiType };
+		return { ...BaseTexture.prototype.serialize.call(this), guiType: this.guiType };
+	}
+
+	override clone(): null {
+		return null;
 	}
 
 	override dispose(): void {

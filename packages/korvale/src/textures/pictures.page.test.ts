@@ -22,3 +22,12 @@ test.each(["image/png", "image/jpeg", "image/webp"])(
 		}
 	},
 );
+
+test("a painted texture is stored and copied with its pixels, which are encoded once for each painting", async () => {
+	expect(await page.call("storePainted")).toEqual({
+		read: [16, 255, 128, 0, 255],
+		copied: [16, 255, 128, 0, 255],
+		painted: [16, 0, 0, 255, 255],
+		encoded: [1, 1, 2],
+	});
+});

@@ -1,4 +1,4 @@
-import { NullEngine, Scene, Texture } from "../index.ts";
+import { type BaseTexture, DynamicTexture, NullEngine, Scene, StandardMaterial, Texture } from "../index.ts";
 
 /** Red above blue, the blue half seen through; the page's own encoders make the file. */
 async function makeFile(type: string): Promise<ArrayBuffer> {
@@ -35,4 +35,46 @@ export async function decode(type: string, invertY: boolean): Promise<{ lowest: 
 		bottom: [...pixels.subarray(-4)],
 		size: texture.getSize().width,
 	};
+}
+
+/** The first pixel of a painted texture after a material was stored, read again and copied, and how often it was encoded. */
+export async function storePainted(): Promise<{ read: number[]; copied: number[]; painted: number[]; encoded: number[] }> {
+	const encode = HTMLCanvasElement.prototype.toDataURL;
+	let count = 0;
+	HTMLCanvasElement.prototype.toDataURL = function (...args) {
+		count++;
+		return encode.apply(this, args);
+	};
+	const scene = new Scene(new NullEngine());
+	const paint = (texture: DynamicTexture, color: string) => {
+		const context = texture.getContext()!;
+		context.fillStyle = color;
+		context.fillRect(0, 0, 16, 4);
+		texture.update();
+	};
+	const readTexture = async (texture: BaseTexture | null) => {
+		while (!texture!.isReady()) {
+			await new Promise(requestAnimationFrame);
+		}
+		return [texture!.getSize().width, ...((await texture!.readPixels()) as Uint8Array).subarray(0, 4)];
+	};
+
+	const material = new StandardMaterial("painted", scene);
+	const texture = new DynamicTexture("sign", scene, { width: 16, height: 4 });
+	material.diffuseTexture = texture;
+	paint(texture, "rgb(255 128 0)");
+	const record = JSON.parse(JSON.stringify(material.serialize()));
+	material.serialize();
+	const stored = StandardMaterial.Parse(record, scene) as StandardMaterial;
+	const again = stored.diffuseTexture as DynamicTexture;
+	const encoded = [count];
+	const read = await readTexture(again);
+	const copied = await readTexture(again.clone());
+	stored.serialize();
+	encoded.push(count);
+	paint(again, "rgb(0 0 255)");
+	const painted = await readTexture((StandardMaterial.Parse(stored.serialize(), scene) as StandardMaterial).diffuseTexture);
+	encoded.push(count);
+	HTMLCanvasElement.prototype.toDataURL = encode;
+	return { read, copied, painted, encoded };
 }

@@ -5,7 +5,7 @@ import type { Scene } from "../scene/index.ts";
 import type { BaseTexture } from "./baseTexture.ts";
 
 interface ParsedTextureClass {
-	_FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): BaseTexture;
+	_FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): BaseTexture | null;
 }
 
 export const resolveAddress = (name: string | null | undefined, rootUrl: string): string | null =>
