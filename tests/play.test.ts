@@ -562,6 +562,28 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	expect(await hearingCamera()).toBe("camera");
 });
 
+test("a game shows a picture as a paint program has left it, and so does the edited scene then", async () => {
+	const path = pathOf("assets/wood.png");
+	const wood = readFileSync(path);
+	writeFileSync(
+		path,
+		await sharp({ create: { width: 4, height: 4, channels: 3, background: "#ff0000" } })
+			.png()
+			.toBuffer(),
+	);
+	const readColor = (isGame: boolean) =>
+		viewport.editor.evaluate(async ({ layout: { preview } }, isGame) => {
+			const { textures } = (isGame ? preview.play!.scene : preview.scene)!;
+			const texture = textures.find(({ name }) => name.endsWith("wood.png"))!;
+			return [...((await texture.readPixels()) as Uint8Array).subarray(0, 3)];
+		}, isGame);
+	await startGame();
+	expect(await readColor(true)).toEqual([255, 0, 0]);
+	await endGame();
+	expect(await readColor(false)).toEqual([255, 0, 0]);
+	writeFileSync(path, wood);
+});
+
 test("a GUI is switched off and on in a running game as in the edited scene", async () => {
 	const root = { className: "Container", name: "root", width: "100%", height: "100%", children: [] };
 	const content = { name: "Menu", uniqueId: 4711, guiType: "fullscreen", content: { root } };

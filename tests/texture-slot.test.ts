@@ -97,6 +97,28 @@ test("a picture that can't be read leaves the slot as it was, and is named", asy
 	expect(await thumbnail().count()).toBe(1);
 });
 
+test("a picture that another program has changed shows when it is dropped anew, and not before it is whole", async () => {
+	const readColor = () =>
+		viewport.editor.evaluate(async ({ layout: { preview } }) => {
+			const { albedoTexture } = preview.scene!.meshes[0]!.material as PBRMaterial;
+			return albedoTexture && [...((await albedoTexture.readPixels()) as Uint8Array).subarray(0, 3)];
+		});
+	const blue = await sharp({ create: { width: 8, height: 4, channels: 3, background: "#0000ff" } })
+		.webp({ lossless: true })
+		.toBuffer();
+	await editor.click("Clear Albedo Texture");
+	writeFileSync(asset("green.webp"), blue.subarray(0, blue.length / 2));
+	await drop("green.webp");
+	await editor.click("Console");
+	await editor.sees(/green\.webp" has changed, but can't be read, so its former picture stays/);
+	expect((await readColor())![1]).toBeGreaterThan(250);
+
+	writeFileSync(asset("green.webp"), blue);
+	await editor.click("Clear Albedo Texture");
+	await drop("green.webp");
+	await expect.poll(readColor).toEqual([0, 0, 255]);
+});
+
 test("a panorama is a reflection and no colour; its settings turn it", async () => {
 	await editor.drop(slot(), "assets", asset("sky.hdr"));
 	const reflection = editor.page.getByRole("group", { name: "Reflection Texture", exact: true });

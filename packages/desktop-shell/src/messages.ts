@@ -122,6 +122,7 @@ export interface ShellRequests {
 	"files.claim"(path: string, content: string): boolean;
 	"files.exists"(path: string): boolean;
 	"files.stat"(path: string): FileStat | null;
+	"files.getTags"(paths: string[]): (string | null)[];
 	/** One text for thousands of entries: "+" before a folder's name, "-" before others, "/" between them. */
 	"files.list"(folder: string, most?: number): string;
 	"files.listTree"(folder: string, linkedFolders: readonly string[]): FileTree;

@@ -56,6 +56,7 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 			),
 		exists: (path: string) => call<boolean>("files.exists", path),
 		stat: (path: string) => call("files.stat", path),
+		getTags: (paths: string[]) => call<(string | null)[]>("files.getTags", paths),
 		list: async (folder: string, most?: number) => readEntries(await call<string>("files.list", folder, most)),
 		listTree: async (folder: string, linkedFolders: string[] = []) =>
 			readFileTree(await call<FileTree>("files.listTree", folder, linkedFolders)),

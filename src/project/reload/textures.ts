@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import { type BaseTexture, CubeTexture, Texture } from "korvale";
+import { type BaseTexture, CubeTexture, type Scene, Texture } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isTexture } from "../../tools/guards/texture.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
@@ -27,19 +27,23 @@ async function tryPicture(load: (ends: Ends) => BaseTexture): Promise<void> {
 	}
 }
 
+export const reloadTextures = async ({ layout: { preview } }: EditorWindow, absolutePath: string): Promise<number> =>
+	preview.scene ? reloadPicture(preview.scene, absolutePath) : 0;
+
 /** All textures that show the picture. Its bytes are handed over: an address could lead to a copy that the page has kept. */
-export async function reloadTextures({ layout: { preview } }: EditorWindow, absolutePath: string): Promise<number> {
+export async function reloadPicture(scene: Scene, absolutePath: string): Promise<number> {
 	const folder = projectConfiguration.path && paths.dirname(projectConfiguration.path);
 	const names = [absolutePath, folder && paths.relative(folder, absolutePath)];
 	const isShowing = ({ name, url }: BaseTexture) =>
 		url && !url.startsWith("data:") && (names.includes(toPath(name)!) || names.includes(toPath(url)!));
-	const { scene } = preview;
-	const textures = scene ? listShown(scene, "textures").filter(isShowing) : [];
+	const textures = listShown(scene, "textures").filter(isShowing);
 	const [flat, around] = [textures.filter(isTexture), textures.filter(isSurrounding)];
-	if (!scene || flat.length + around.length === 0) {
+	if (flat.length + around.length === 0) {
 		return 0;
 	}
 	const engine = scene.getEngine();
+	// First: what is written while it is read counts as a change.
+	const [tag = null] = await files.getTags([absolutePath]);
 	const buffer = await files.read(absolutePath);
 	if (flat.length > 0) {
 		await tryPicture((ends) => new Texture(absolutePath, engine, { buffer, noMipmap: true, ...ends }));
@@ -50,7 +54,10 @@ export async function reloadTextures({ layout: { preview } }: EditorWindow, abso
 	// Whoever asks for the address from now on must not get the former picture.
 	engine.removeTextureFromCache(absolutePath);
 	for (const texture of flat.filter(({ isDisposed }) => !isDisposed)) {
-		texture.reload(absolutePath, { buffer, keepUrl: true });
+		const noteTag = () => {
+			texture.internalTexture!.tag = tag; // it has just come
+		};
+		texture.reload(absolutePath, { buffer, keepUrl: true, onLoad: noteTag });
 	}
 	for (const texture of around.filter(({ isDisposed }) => !isDisposed)) {
 		texture.reload(absolutePath, { keepUrl: true });

@@ -143,6 +143,8 @@ export const files = {
 	claim: (path: string, content: string): Promise<boolean> => request("files.claim", path, content),
 	exists: (path: string): Promise<boolean> => request("files.exists", path),
 	stat: (path: string): Promise<FileStat | null> => request("files.stat", path),
+	/** The "etag" with which each file would be loaded now: another one than before tells that it has changed. Null for none. */
+	getTags: (paths: string[]): Promise<(string | null)[]> => request("files.getTags", paths),
 	/** All that a folder holds, or no more than its first entries. Both come in the same order. */
 	list: (folder: string, most?: number): Promise<FolderEntry[]> => request("files.list", folder, most).then(readEntries),
 	/**

@@ -111,7 +111,8 @@ const filesAtOnce = 500;
 let underWay = 0;
 const waiting: (() => void)[] = [];
 
-export async function LoadFile(url: string, onProgress?: LoadProgress): Promise<ArrayBuffer> {
+/** `onTag` hears the "etag" of what comes over the network. */
+export async function LoadFile(url: string, onProgress?: LoadProgress, onTag?: (tag: string | null) => void): Promise<ArrayBuffer> {
 	// The reader may answer many at once, if they are asked for at once.
 	const opened = openRequest(url);
 	const bytes = await opened.read()?.catch((error) => fail(url, error));
@@ -126,7 +127,9 @@ export async function LoadFile(url: string, onProgress?: LoadProgress): Promise<
 		underWay++;
 	}
 	try {
-		return await loadWhole(await request(url, opened), onProgress);
+		const response = await request(url, opened);
+		onTag?.(response.headers.get("etag"));
+		return await loadWhole(response, onProgress);
 	} finally {
 		const next = waiting.shift();
 		next ? next() : underWay--;

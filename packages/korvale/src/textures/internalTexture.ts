@@ -45,5 +45,7 @@ export interface InternalTexture {
 	version: number;
 	/** The ending of the file that was really loaded. */
 	loadedExtension: string;
+	/** What the server said of the file's version ("etag"); null when it said nothing. */
+	tag: string | null;
 	onLoadedObservable: Observable<InternalTexture>;
 }

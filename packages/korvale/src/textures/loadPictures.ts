@@ -56,7 +56,10 @@ function readExtension(url: string | null, options: TextureLoadOptions): string 
 async function fillPicture(engine: Engine, picture: InternalTexture, options: TextureLoadOptions, decode: Decode): Promise<void> {
 	const { url } = picture;
 	try {
-		const bytes = options.buffer ? await readBuffer(options.buffer) : new Uint8Array(await LoadFile(url!)); // one of both is there
+		const noteTag = (tag: string | null) => {
+			picture.tag = tag;
+		};
+		const bytes = options.buffer ? await readBuffer(options.buffer) : new Uint8Array(await LoadFile(url!, undefined, noteTag)); // one of both is there
 		if (engine.isDisposed || picture.references <= 0) {
 			return;
 		}

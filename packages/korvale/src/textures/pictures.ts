@@ -28,6 +28,7 @@ export function newPicture(url: string | null): InternalTexture {
 		data: null,
 		version: 0,
 		loadedExtension: "",
+		tag: null,
 		onLoadedObservable: new Observable(),
 	};
 }

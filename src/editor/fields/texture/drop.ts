@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { type BaseTexture, ColorGradingTexture, CubeTexture, HDRCubeTexture, type Scene, Texture } from "korvale";
 import { isAsset } from "../../../assets/index.ts";
+import { reloadChangedPictures } from "../../../project/reload/changed-pictures.ts";
 import { onAssetFailedObservable } from "../../../tools/failed-assets.ts";
 import { configureImportedTexture } from "../../../tools/node/imported.ts";
 import { toast } from "../../../ui/toaster.tsx";
@@ -29,6 +30,10 @@ function load(path: string, scene: Scene, { acceptCubeTexture, accept3dlTexture 
 /** The texture of a dropped file, whose picture is still to come; null for files that aren't taken. */
 export function loadDroppedTexture(path: string, scene: Scene, accepted: AcceptedTextures): BaseTexture | null {
 	const texture = load(path, scene, accepted);
+	if (texture) {
+		// Others may show the file as it was, and it shares their picture.
+		void reloadChangedPictures(scene, path);
+	}
 	return texture && configureImportedTexture(texture);
 }
 

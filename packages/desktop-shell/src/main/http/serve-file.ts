@@ -2,6 +2,7 @@ import { createReadStream } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { pipeline } from "node:stream";
 import { lookup } from "mrmime";
+import { toFileTag } from "./file-tag.ts";
 import { findFile } from "./find-file.ts";
 
 /** First and last byte asked for; null when the range lies outside the file. */
@@ -53,7 +54,7 @@ export async function serveFile(
 	if (!isOwn) {
 		await checkFile(path);
 	}
-	const tag = `"${stats.size.toString(36)}-${stats.mtimeMs.toString(36)}"`;
+	const tag = toFileTag(stats);
 	const type = lookup(path) ?? "application/octet-stream";
 	response.setHeader("content-type", /^text\/|javascript|json/.test(type) ? `${type};charset=utf-8` : type);
 	response.setHeader("x-content-type-options", "nosniff");

@@ -4,12 +4,13 @@ import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { largeFile } from "../../addresses.ts";
 import type { FileStat, LargeFile } from "../../messages.ts";
 import { type FileAccess, isBelow, realPath, slashes } from "../file-access.ts";
+import { toFileTag } from "../http/file-tag.ts";
 import type { PageResource } from "../windows/page.ts";
 import { flush } from "./flush.ts";
 import { findByPattern } from "./glob.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { listFolders } from "./list-folders.ts";
-import { listTree } from "./list-tree.ts";
+import { listTree, statAll } from "./list-tree.ts";
 import { takeQuickSteps } from "./quick-steps.ts";
 import { noFile, readRegularFile, readRegularText, readSmallFileNow, requireRegularFile } from "./regular-file.ts";
 import { copyFile, writeFile } from "./write-file.ts";
@@ -205,6 +206,11 @@ export const files: HandlersOf<"files"> = {
 			() => false,
 		),
 	"files.stat": async ({ window: { fileAccess } }, path) => (fileAccess.isElsewhere(path) ? null : fs.stat(path).then(toStat, () => null)),
+	"files.getTags": async ({ window: { fileAccess } }, paths) => {
+		// No file has an empty name.
+		const facts = await statAll(paths.map((path) => (fileAccess.isElsewhere(path) ? "" : path)));
+		return facts.map((file) => (file.isFile() ? toFileTag(file) : null));
+	},
 	"files.list": async ({ window: { fileAccess } }, folder, most) => {
 		await fileAccess.mayRead(folder);
 		const entries = (await fs.readdir(folder, { withFileTypes: true })).slice(0, most);

@@ -19,7 +19,8 @@ function statNow(path: string): Facts {
 	}
 }
 
-const statAll = (paths: string[]) =>
+/** Of thousands at once, each nothing where there is no file. */
+export const statAll = (paths: string[]) =>
 	takeQuickSteps(paths, filesAtOnce, statNow, (path): Promise<Facts> => statFile(path).catch(() => nothing));
 
 /** Every ordinary file below a folder. What a page compares with it may have changed a moment ago: nothing is remembered. */

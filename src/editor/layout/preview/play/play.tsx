@@ -6,6 +6,7 @@ import { toast } from "sonner";
 import { exportProject, waitForRunningExport } from "../../../../project/export/export.ts";
 import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
+import { reloadChangedPictures } from "../../../../project/reload/changed-pictures.ts";
 import { type Activity, getActivity, giveToGame, isFilming, isGameRunning, isPlaying, setActivity } from "../../../../tools/activity.ts";
 import { commitTypedText } from "../../../../tools/dom.ts";
 import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
@@ -118,7 +119,9 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		try {
 			await run.wait(tellUnsavedAssets());
 			// The index of the scripts comes with the export.
-			await run.wait(Promise.all([exportProject(editor, { debugMode: true, noProgress: true }), watch.ready]));
+			const exported = exportProject(editor, { debugMode: true, noProgress: true });
+			// The game shows the pictures of the edited scene.
+			await run.wait(Promise.all([exported, watch.ready, reloadChangedPictures(editor.layout.preview.scene!)]));
 			await run.wait(packOutdatedScenes(editor, this._projectFolder, editor.state.lastOpenedScenePath));
 			await run.wait(initializePhysics(editor));
 			if (run.isOver) {
