@@ -1,5 +1,7 @@
-import { AnimationGroup, NullEngine, Scene } from "korvale";
+import { AnimationGroup, NullEngine, Scene, TransformNode } from "korvale";
 import { beforeEach, expect, test } from "vitest";
+import { SceneLinkNode } from "../../../../../kinds/scene-link/scene-link-node.ts";
+import { giveToLink } from "../../../../../tools/scene/contents.ts";
 import { clearUndoRedo, hasUnsavedEdits, redo, undo } from "../../../../../tools/undoredo.ts";
 import { leaveOutOfGames, mergeGroups, removeGroups, renameGroup, reorderGroups, selectByClick } from "./edits.ts";
 
@@ -53,10 +55,16 @@ test.each<[string, () => unknown]>([
 test("a script goes on naming a group that is renamed, but for a name that others have, too", () => {
 	const values = Object.fromEntries(["walk", "run"].map((value) => [value, { type: "entity", value }]));
 	scene.metadata = { scripts: [{ key: "robot.ts", enabled: true, values }] };
+	// Those of a linked scene mean its own groups.
+	const linked = new TransformNode("robot", scene);
+	linked.metadata = structuredClone(scene.metadata);
+	const before = JSON.stringify(linked.metadata);
+	giveToLink([linked], new SceneLinkNode("yard", scene));
 	const read = () => [values["walk"]!.value, values["run"]!.value];
 	renameGroup(groups[0]!, "stroll");
 	renameGroup(groups[1]!, "sprint");
 	expect(read()).toEqual(["walk", "sprint"]);
+	expect(JSON.stringify(linked.metadata)).toBe(before);
 	undo();
 	expect(read()).toEqual(["walk", "run"]);
 });

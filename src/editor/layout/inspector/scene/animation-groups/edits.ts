@@ -1,7 +1,7 @@
 import { AnimationGroup, type Scene } from "korvale";
 import { getScriptedObjects } from "korvale-editor-tools";
 import { followObjects } from "../../../../../kinds/named-objects.ts";
-import { listOwn, listShown } from "../../../../../tools/scene/contents.ts";
+import { keepOwn, listOwn, listShown } from "../../../../../tools/scene/contents.ts";
 import { stopAnimations } from "../../../../../tools/scene/tried-animations.ts";
 import { noteOtherEdit } from "../../../../../tools/undoredo.ts";
 import { runListedEdit } from "../../../../edits/edit.ts";
@@ -30,7 +30,7 @@ export function removeGroups(scene: Scene, groups: readonly AnimationGroup[]): v
 	runListedEdit({ objects: removed, redo: remove, undo: add });
 }
 
-/** Scripts know groups by their names, and go on meaning this one, unless another one is called so too. */
+/** The scene's scripts know groups by their names, and go on meaning this one, unless another one is called so too. */
 export function renameGroup(group: AnimationGroup, name: string): void {
 	const former = group.name;
 	const scene = group.getScene();
@@ -38,7 +38,7 @@ export function renameGroup(group: AnimationGroup, name: string): void {
 	const rename = (from: string, to: string) => () => {
 		group.name = to;
 		if (isAlone) {
-			followObjects(getScriptedObjects(scene), new Map([[from, to]]));
+			followObjects(keepOwn(getScriptedObjects(scene)), new Map([[from, to]]));
 		}
 	};
 	runListedEdit({ objects: [group], redo: rename(former, name), undo: rename(name, former) });
