@@ -4,12 +4,14 @@ import {
 	type AbstractMesh,
 	Animation,
 	AnimationGroup,
+	DirectionalLight,
 	FileReading,
 	FreeCamera,
 	MeshBuilder,
 	NullEngine,
 	type PlainRecord,
 	Scene,
+	ShadowGenerator,
 	Vector3,
 } from "korvale";
 import { type Cinematic, loadScene as loadGame, parseCinematic } from "korvale-editor-tools";
@@ -189,7 +191,8 @@ test("a scene that was never opened shows the same objects at each load, and at 
 	await writeFile(join(path, "config.json"), JSON.stringify({ newScene: true }));
 	const listObjects = ({ meshes, lights }: Pick<Scene, "meshes" | "lights">) =>
 		[...meshes, ...lights.filter(({ name }) => name === "sun")].map(({ name, id, uniqueId }) => `${name} ${id} ${uniqueId}`).sort();
-	const { editor } = createSelectingEditor();
+	const { editor, scene } = createSelectingEditor();
+	new ShadowGenerator(256, giveNewIds(new DirectionalLight("moon", new Vector3(0, -1, 0), scene)));
 	const link = (await createSceneLink(editor, path))!;
 	const first = listObjects(link.content!);
 	expect(first).toHaveLength(3);
@@ -199,6 +202,12 @@ test("a scene that was never opened shows the same objects at each load, and at 
 	const opened = createSelectingEditor();
 	await loadScene(opened.editor, project(), path);
 	expect([link.content!, again.content!, opened.scene].map(listObjects)).toEqual([first, first, first]);
+
+	// The scene that shows it stays as it is, too.
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	const saved = await readFolder();
+	expect(await (await openScene()).save()).toBe(true);
+	expect(compare(saved, await readFolder())).toEqual([]);
 });
 
 test("a film moves the door that was chosen, where the scene and its links have groups of one name, also in the game", async () => {
