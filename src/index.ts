@@ -31,7 +31,7 @@ let application: Application | undefined;
 /** Starts that came before this one was ready. */
 const earlyStarts: Start[] = [];
 
-const projectFile = readProjectArgument({ commandLine: process.argv, workingFolder: process.cwd() });
+const projectFile = await readProjectArgument({ commandLine: process.argv, workingFolder: process.cwd() });
 const shell = await createShell({
 	name: "korvale-editor",
 	title: "Korvale Editor",

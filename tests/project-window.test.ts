@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openFixture, TestApplication } from "./support/application.ts";
@@ -65,6 +65,15 @@ test("a second start hands its project to the running instance, which shares its
 	await first.click("Minimize");
 	await expect.poll(() => first.state()).toBe("minimized");
 	expect(await application.startAgain()).toBe(0);
+	await expect.poll(() => first.state()).not.toBe("minimized");
+	expect(application.pages("editor")).toHaveLength(1);
+
+	// As on a desktop.
+	const link = join(application.folder, "link.kvleditor");
+	symlinkSync(first.projectFile, link);
+	await first.click("Minimize");
+	await expect.poll(() => first.state()).toBe("minimized");
+	expect(await application.startAgain({ args: [link] })).toBe(0);
 	await expect.poll(() => first.state()).not.toBe("minimized");
 	expect(application.pages("editor")).toHaveLength(1);
 

@@ -13,6 +13,7 @@ import {
 	trySetProjectsInLocalStorage,
 } from "../tools/local-storage.ts";
 import { projectsKey } from "../tools/project.ts";
+import { followProjectLink } from "../tools/project-link.ts";
 import { onWindowMessage } from "../tools/window-messages.ts";
 import { Button } from "../ui/button.tsx";
 import { Separator } from "../ui/separator.tsx";
@@ -165,13 +166,14 @@ export class Dashboard extends Component<object, DashboardState> {
 	}
 
 	private async _handleImportProject(): Promise<void> {
-		const absolutePath = openSingleFileDialog({
+		const chosenPath = openSingleFileDialog({
 			title: "Open Project",
 			filters: [{ name: "Korvale Editor Project File", extensions: ["kvleditor"] }],
 		});
-		if (!absolutePath) {
+		if (!chosenPath) {
 			return;
 		}
+		const absolutePath = await followProjectLink(chosenPath, files.realPath);
 		if (tryGetProjectsFromLocalStorage().some((project) => project.absolutePath === absolutePath)) {
 			const { showAlert } = await dialogs();
 			showAlert("Project already exists", "The project you are trying to import already exists in the dashboard.");

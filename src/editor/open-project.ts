@@ -1,10 +1,11 @@
-import { currentWindow, paths } from "desktop-shell/page";
+import { currentWindow, files, paths } from "desktop-shell/page";
 import { endImports } from "../marketplace/import-asset.ts";
 import { waitForRunningExport } from "../project/export/export.ts";
 import { readProjectFile } from "../project/read-project-file.ts";
 import { stopProjectDevProcess } from "../project/run-project.tsx";
 import { waitForRunningSave } from "../project/save/save.ts";
 import { closeAllPlugins } from "../tools/plugin.ts";
+import { followProjectLink } from "../tools/project-link.ts";
 import { clearUndoRedo } from "../tools/undoredo.ts";
 import { askMainProcess } from "../tools/window-messages.ts";
 import { showConfirm } from "../ui/dialog.tsx";
@@ -15,7 +16,8 @@ import { closeTabsWithWork, offerToSave } from "./unsaved-work.ts";
  * Opens another project in this window. Its file is read first: a file that can't be read must not cost the user the
  * scene that is open.
  */
-export async function openProjectFile(editor: EditorWindow, path: string): Promise<void> {
+export async function openProjectFile(editor: EditorWindow, chosenPath: string): Promise<void> {
+	const path = await followProjectLink(chosenPath, files.realPath);
 	await readProjectFile(path);
 	const isSettled = await offerToSave();
 	if (isSettled === false) {

@@ -1,6 +1,8 @@
+import { realpath } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ShellWindow } from "desktop-shell/main";
 import type { MainProcessMessages, MainProcessRequests } from "../tools/messages.ts";
+import { followProjectLink } from "../tools/project-link.ts";
 import type { Application } from "./application.ts";
 import { endAgentSession, findAgent, prepareAgent } from "./assistant/sessions.ts";
 import { closeDashboard, openDashboard } from "./dashboard.ts";
@@ -44,7 +46,8 @@ export function answerRequests(application: Application): void {
 				window.send("asset-updated", ...news);
 			}
 		},
-		"main:open-project": async (sender, projectFile, closesDashboard) => {
+		"main:open-project": async (sender, path, closesDashboard) => {
+			const projectFile = await followProjectLink(path, realpath);
 			const opening = openProject(application, projectFile);
 			await Promise.all([opening, sender.minimize()]);
 			if (!application.openedProjects.includes(projectFile)) {

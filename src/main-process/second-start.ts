@@ -1,5 +1,7 @@
+import { realpath } from "node:fs/promises";
 import { resolve } from "node:path";
 import { getFilePathArgument } from "../tools/command-line.ts";
+import { followProjectLink } from "../tools/project-link.ts";
 import type { Application } from "./application.ts";
 import { openDashboard } from "./dashboard.ts";
 import { openProject } from "./projects.ts";
@@ -11,15 +13,15 @@ export interface Start {
 }
 
 /** The project file of a command line, as an absolute path with "/" separators. */
-export function readProjectArgument({ commandLine, workingFolder }: Start): string | null {
+export async function readProjectArgument({ commandLine, workingFolder }: Start): Promise<string | null> {
 	const argument = getFilePathArgument(commandLine);
-	return argument && resolve(workingFolder, argument).replaceAll("\\", "/");
+	return argument && followProjectLink(resolve(workingFolder, argument).replaceAll("\\", "/"), realpath);
 }
 
 /** Another start with the same profile has handed over its command line and ended. */
 export async function takeOverSecondStart(application: Application, start: Start): Promise<void> {
 	const address = start.commandLine.find((argument) => argument.startsWith("korvale-editor://"));
-	const projectFile = address ? null : readProjectArgument(start);
+	const projectFile = address ? null : await readProjectArgument(start);
 	if (address) {
 		await deliverSchemeAddress(address);
 	} else {
