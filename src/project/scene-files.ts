@@ -28,6 +28,8 @@ export class SceneFiles implements SceneMemory {
 	readonly unreadLevels = new WeakMap<object, ReadonlyMap<number, string>>();
 	/** What stands beside a mesh in its file, and nobody here knows. */
 	readonly unknownSections = new WeakMap<object, PlainRecord>();
+	/** What the scene folder was called in the project when its files were last read or written here, if that was another name. */
+	formerPath: string | null = null;
 	/** What config.json holds, and what the scene said itself when that was read or written. */
 	settings: { stored: PlainRecord; said: PlainRecord } = { stored: {}, said: {} };
 

@@ -1,30 +1,41 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { CreateGroundVertexData, FreeCamera, type Geometry, type Mesh, MeshBuilder, type PlainRecord, type Scene, Vector3 } from "korvale";
 import { expect, test, vi } from "vitest";
 import { gitIn } from "../../tests/support/git.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
-import { createScene, project, scenePath, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
+import { compare, createScene, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
 import { buildShape } from "../kinds/mesh/shapes.ts";
+import { showSaveQuestion } from "../ui/dialog.tsx";
 import { loadScene } from "./load/scene.ts";
+import { saveProject } from "./save/save.ts";
 import { saveScene } from "./save/scene.ts";
+import { isRemnant } from "./scene-folder.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
+
+vi.mock("../tools/dom.ts", () => ({ commitTypedText() {} }));
+vi.mock("../ui/dialog.tsx", () => ({ showSaveQuestion: vi.fn() }));
+// Notices ask for it.
+vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
 
 // Two people work in one scene, each in a clone of the project, and git joins what they have made.
 
 startWithSceneFolder();
 
 class Clone {
-	constructor(readonly folder: string) {}
+	constructor(
+		readonly folder: string,
+		private readonly _scene = "assets/main.scene",
+	) {}
 
 	git(...args: string[]) {
 		return gitIn(this.folder, ...args);
 	}
 
 	pathOf(name: string) {
-		return join(this.folder, "assets/main.scene", name);
+		return join(this.folder, this._scene, name);
 	}
 
 	async read(name: string) {
@@ -156,4 +167,45 @@ test("after a merge shapes have the size that both gave them, and other meshes s
 	]);
 	expect(await save()).toBe(true);
 	expect(trouble((await mine.open()).lines)).toEqual([expect.stringMatching(/"rock\.json"/)]);
+});
+
+test("a pull renames the open scene: the user says where his work goes", async () => {
+	const [mine, theirs] = await startTwoClones();
+	theirs.git("mv", "assets/main.scene", "assets/arena.scene");
+	const arena = new Clone(theirs.folder, "assets/arena.scene");
+	for (const name of Object.keys(await readFolder(arena.pathOf(""))).filter((name) => name.endsWith(".json"))) {
+		await arena.change(name, (text) => text.replaceAll("assets/main.scene/", "assets/arena.scene/"));
+	}
+	await arena.change("nodes/group.json", (text) => text.replace('"Group"', '"Their group"'));
+	theirs.commit();
+
+	const { scene, editor, lines } = await mine.open();
+	Object.assign(editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: scenePath() });
+	scene.getNodeById("torch")!.name = "My torch";
+	await writeFile(mine.pathOf("preview.png"), "");
+	pull(mine);
+	expect(Object.keys(await readFolder())).toEqual(["preview.png"]);
+	expect(await isRemnant(scenePath())).toBe(true);
+
+	const answer = vi.mocked(showSaveQuestion);
+	answer.mockResolvedValueOnce(null);
+	expect(await saveProject(editor)).toBe(false);
+	expect(await isRemnant(scenePath())).toBe(true);
+
+	answer.mockResolvedValueOnce(true);
+	expect(await saveProject(editor)).toBe(true);
+	const here = new Clone(project(), "assets/arena.scene");
+	expect(editor.layout.preview.loadedScenePath).toBe(here.pathOf(""));
+	expect([(await here.read("lights/torch.json")).name, (await here.read("nodes/group.json")).name]).toEqual(["My torch", "Their group"]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/not here, so that version stays.*: Their group \(nodes\/group\.json\)$/)]);
+	expect(await readdir(join(project(), "trash"))).toEqual([]);
+	expect(await isRemnant(scenePath())).toBe(true);
+
+	// Another window has still the former name, and a copy is no reason to leave it.
+	const former = await here.open();
+	Object.assign(former.editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: here.pathOf("") });
+	await rename(here.pathOf(""), join(project(), "assets/copy.scene"));
+	answer.mockResolvedValueOnce(false);
+	expect(await saveProject(former.editor)).toBe(true);
+	expect(compare(await readFolder(here.pathOf("")), await readFolder(join(project(), "assets/copy.scene")))).toEqual([]);
 });

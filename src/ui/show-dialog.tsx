@@ -140,7 +140,11 @@ export function showConfirm(title: ReactNode, children: ReactNode, options: Conf
 }
 
 /** Before unsaved work goes. True: save it. False: give it up. Null: go on with it. */
-export function showSaveQuestion(title: ReactNode, children: ReactNode): Promise<boolean | null> {
+export function showSaveQuestion(
+	title: ReactNode,
+	children: ReactNode,
+	{ saveText = "Save", refuseText = "Don't Save" } = {},
+): Promise<boolean | null> {
 	return new Promise((resolve) => {
 		openLayer(({ close }) => {
 			const answer = (isSaved: boolean | null) => () => {
@@ -155,9 +159,9 @@ export function showSaveQuestion(title: ReactNode, children: ReactNode): Promise
 				footer: (
 					<>
 						<AlertDialogCancel onClick={answer(null)}>Cancel</AlertDialogCancel>
-						<AlertDialogCancel onClick={answer(false)}>Don't Save</AlertDialogCancel>
+						<AlertDialogCancel onClick={answer(false)}>{refuseText}</AlertDialogCancel>
 						<AlertDialogAction data-first onClick={answer(true)}>
-							Save
+							{saveText}
 						</AlertDialogAction>
 					</>
 				),

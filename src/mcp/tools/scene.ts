@@ -4,6 +4,7 @@ import { isAround, runMove } from "../../editor/edits/move-nodes.ts";
 import { removeObjects } from "../../editor/edits/remove.ts";
 import { turnByAngles } from "../../editor/timeline/animated-value.ts";
 import { saveProject, waitForRunningSave } from "../../project/save/save.ts";
+import { isRemnant } from "../../project/scene-folder.ts";
 import { isGameRunning } from "../../tools/activity.ts";
 import {
 	isAbstractMesh,
@@ -80,7 +81,9 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	async list_scenes(_scene, _data, { editor }) {
 		const folder = getProjectFolder();
 		const open = editor.state.lastOpenedScenePath;
-		const found = await findInProject(folder, [".scene"]);
+		const folders = await findInProject(folder, [".scene"]);
+		const areRemnants = await Promise.all(folders.map((path) => isRemnant(paths.join(folder, path))));
+		const found = folders.filter((_, index) => !areRemnants[index]);
 		const isActive = (path: string) => open !== null && paths.normalize(open) === paths.join(folder, path);
 		return { scenes: found.map((path) => ({ name: nameOfScene(path), path, isActive: isActive(path) })) };
 	},

@@ -9,6 +9,7 @@ import { endTrials, tellSceneIsRead } from "../../tools/scene/tried-animations.t
 import { toJsonBlob } from "../json-blob.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
+import { isRemnant } from "../scene-folder.ts";
 import { writeCaptures } from "./captures.ts";
 import { getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
@@ -179,6 +180,9 @@ async function warnOfNamesakes({ layout }: EditorWindow, { projectFolder, sceneP
 	const scenes = folders.filter((folder) => folder.endsWith(".scene")).map((folder) => paths.join(projectFolder, "assets", folder));
 	const others = scenes.filter((folder) => folder !== scenePath && getExportedName(folder) === name);
 	for (const other of others) {
+		if (await isRemnant(other)) {
+			continue;
+		}
 		const names = [scenePath, other].map((folder) => `"${paths.relative(projectFolder, folder)}"`).join(" and ");
 		layout.console.warn(`${names} have the same name in the game, "${name}": each export replaces the other.`);
 	}

@@ -17,6 +17,7 @@ import { updateDashboardRecord } from "./dashboard-record.ts";
 import { openNewScene } from "./new-scene.ts";
 import { EditorSaveProjectProgressComponent } from "./notice.tsx";
 import { saveProjectConfiguration } from "./project-file.ts";
+import { settleRenamedScene } from "./renamed-scene.ts";
 import { saveScene } from "./scene.ts";
 import { saveScenePicture } from "./scene-picture.ts";
 
@@ -77,6 +78,10 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	const end = { id, duration: 4000 };
 	try {
 		await held;
+		if (!(await settleRenamedScene(editor))) {
+			toast.dismiss(id);
+			return null;
+		}
 		const state = getEditState();
 		const isComplete = await writeFiles(editor);
 		if (isComplete) {

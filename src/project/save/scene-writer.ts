@@ -119,6 +119,7 @@ export class SceneWriter implements SceneSaving {
 			};
 			const text = this._others.collectNeeds(name, () => getText(need));
 			const digest = typeof text === "string" ? digestText(text) : digestText(...text);
+			this._followRename(name, digest, text);
 			if (this._isUpToDate(name, digest)) {
 				return;
 			}
@@ -234,6 +235,21 @@ export class SceneWriter implements SceneSaving {
 		}
 	}
 
+	/** Records name the files beside them with the scene's folder. With another name of that they say what they said before. */
+	private _followRename(name: string, digest: number, text: FileText) {
+		const { formerPath, digests, theirs } = this.files;
+		const known = digests.get(name);
+		if (formerPath === null || known === digest) {
+			return;
+		}
+		if (digestText(toText(text).replaceAll(this.relativeScenePath, formerPath)) === known) {
+			digests.set(name, digest);
+			if (theirs.get(name) === digest) {
+				theirs.delete(name);
+			}
+		}
+	}
+
 	private _isUpToDate(name: string, digest: number): boolean {
 		return this.files.digests.get(name) === digest && this._changes.present.has(name) && !this.files.theirs.has(name);
 	}
@@ -312,6 +328,7 @@ export class SceneWriter implements SceneSaving {
 			files.theirs.delete(name);
 		}
 		files.seen = seen;
+		files.formerPath = null;
 		for (const name of added) {
 			files.added.add(name);
 		}

@@ -1,9 +1,10 @@
 import { type FolderEntry, files, paths, watchers } from "desktop-shell/page";
 import { Component, createRef, type DragEvent, type MouseEvent } from "react";
-import { isPackage } from "../../../assets/index.ts";
+import { isAsset, isPackage } from "../../../assets/index.ts";
 import { openAsset } from "../../../assets/open.ts";
 import { followOtherWindows } from "../../../assets/reload.ts";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
+import { isRemnant } from "../../../project/scene-folder.ts";
 import { listen } from "../../../tools/listen.ts";
 import { onAssetsBrowsedPathChanged, onProjectSavedObservable, onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
@@ -49,6 +50,13 @@ function keepListed(selectedKeys: string[], listed: readonly FolderEntry[]): str
 	}
 	const names = new Set(listed.map(({ name }) => name));
 	return selectedKeys.filter((key) => names.has(paths.basename(key)));
+}
+
+async function leaveOutRemnants(folder: string, entries: FolderEntry[]): Promise<FolderEntry[]> {
+	const scenes = entries.filter(({ name, isFolder }) => isFolder && isAsset(name, "scene"));
+	const areRemnants = await Promise.all(scenes.map(({ name }) => isRemnant(paths.join(folder, name))));
+	const remnants = new Set(scenes.filter((_, index) => areRemnants[index]));
+	return remnants.size > 0 ? entries.filter((entry) => !remnants.has(entry)) : entries;
 }
 
 /**
@@ -176,13 +184,13 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		let entries: FolderEntry[] = [];
 		let failure: string | null = null;
 		try {
-			const shown = await first;
+			const shown = await first?.then((entries) => leaveOutRemnants(folder, entries));
 			if (shown && listing === this._listings) {
 				this.setState({ files: this._getListed(folder, shown) });
 			}
 			// Whatever comes later is told.
 			await this._watch?.ready;
-			entries = await files.list(folder);
+			entries = await leaveOutRemnants(folder, await files.list(folder));
 		} catch (error) {
 			const reason = reasonOf(error);
 			failure = (await files.exists(folder)) ? reason : "It was removed or has another name now.";

@@ -1,0 +1,66 @@
+import { files, paths } from "desktop-shell/page";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { showSaveQuestion } from "../../ui/dialog.tsx";
+import { followInWindow } from "../moves/follow-in-window.ts";
+import { getSceneFiles } from "../scene-files.ts";
+import { listSceneFiles, standingFiles } from "../scene-folder.ts";
+import { moveSceneView } from "../scene-view.ts";
+
+// Git renames scenes, too. It takes the open one's files away, and the same ones turn up in a folder of another name.
+
+/** Asks where to save the open scene when its files seem to have gone elsewhere. False: nowhere for now. */
+export async function settleRenamedScene(editor: EditorWindow): Promise<boolean> {
+	const { scene, loadedScenePath } = editor.layout.preview;
+	const { projectPath, lastOpenedScenePath } = editor.state;
+	const own = scene ? getSceneFiles(scene).own : new Set<string>();
+	if (!projectPath || !loadedScenePath || loadedScenePath !== lastOpenedScenePath || own.size === 0 || !(await isLost(loadedScenePath))) {
+		return true;
+	}
+	const projectFolder = paths.dirname(projectPath);
+	const found = await findSceneWith(own, projectFolder, loadedScenePath);
+	if (!found) {
+		return true;
+	}
+	const [formerName, name] = [loadedScenePath, found].map((path) => paths.relative(projectFolder, path)) as [string, string];
+	// A copy holds the same files: only the user knows.
+	const isFollowing = await showSaveQuestion(
+		"Has the scene another name now?",
+		`The files of "${formerName}" are gone, and "${name}" holds the same objects. Save there from now on, or write "${formerName}" anew?`,
+		{ saveText: `Go on in "${paths.basename(name)}"`, refuseText: "Write anew" },
+	);
+	if (isFollowing === null) {
+		return false;
+	}
+	if (isFollowing) {
+		getSceneFiles(scene!).formerPath = formerName;
+		await followInWindow(editor, { projectFolder, moves: [{ from: loadedScenePath, to: found }], named: [[formerName, name]] });
+		await moveSceneView(projectFolder, loadedScenePath, found);
+	} else {
+		await files.createFolder(loadedScenePath);
+	}
+	return true;
+}
+
+const listObjects = async (scenePath: string): Promise<string[]> => {
+	const listing = await listSceneFiles(scenePath).catch(() => new Map<string, unknown>());
+	return [...listing.keys()].filter((name) => !standingFiles.has(name));
+};
+
+/** One file is asked for at each save, and the others only when it is gone. */
+const isLost = async (scenePath: string): Promise<boolean> =>
+	!(await files.exists(paths.join(scenePath, "config.json"))) && (await listObjects(scenePath)).length === 0;
+
+/** The scene that has most of these files and least beside them; null when none has half of them. */
+async function findSceneWith(names: ReadonlySet<string>, projectFolder: string, except: string): Promise<string | null> {
+	const scenes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
+	let [best, mostShared] = [null as string | null, 0.5];
+	for (const scenePath of scenes.filter((path) => path !== except)) {
+		const present = await listObjects(scenePath);
+		const common = present.filter((name) => names.has(name)).length;
+		const share = common / (present.length + names.size - common);
+		if (share > mostShared) {
+			[best, mostShared] = [scenePath, share];
+		}
+	}
+	return best;
+}
