@@ -10,7 +10,7 @@ import { findOwn, listShown } from "../../tools/scene/contents.ts";
 import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
 import { findByPath } from "../../tools/scene/object-path.ts";
 import { getMovedPath } from "../assets-cache.ts";
-import { serializeEditorCamera, serializeSceneSettings } from "../save/settings.ts";
+import { serializeSceneSettings } from "../save/settings.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
 const fogValues = ["fogEnabled", "fogMode", "fogStart", "fogEnd", "fogDensity"] as const;
@@ -67,7 +67,7 @@ export function applySceneSettings(
 	reader: SceneReader,
 	fail: (error: unknown) => void,
 ): void {
-	const wrong = findWrongValues(settings, { ...serializeSceneSettings(editor, scene), editorCamera: serializeEditorCamera(editor) });
+	const wrong = findWrongValues(settings, serializeSceneSettings(editor, scene));
 	if (wrong.length > 0) {
 		fail(new Error(`wrong values for ${wrong.join(", ")}`));
 	}

@@ -143,8 +143,7 @@ async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWri
 		}
 		files.settings = { ...files.settings, stored: others.settings };
 	}
-	// Effects are stored for this camera, too, by the id that it has here. How it stands now is no part of the scene.
-	const stored = { editorCamera: serializeEditorCamera(editor), ...joinSceneSettings(now, files.settings) };
+	const stored = joinSceneSettings(now, files.settings);
 	await writer.save(null, "config.json", "Failed to write configuration.", () => toFileText(stored));
 	files.settings = { stored, said: now };
 }

@@ -50,6 +50,10 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 		// Compared later with what it will be then.
 		metadata: metadata ? cloneJSObject(metadata) : null,
 	};
+	const editorCamera = serializeEditorCamera(editor);
+	if (editorCamera) {
+		settings["editorCamera"] = editorCamera;
+	}
 	const gameCamera = getGameCamera(scene);
 	if (gameCamera) {
 		settings.gameCamera = gameCamera.id;
@@ -76,7 +80,10 @@ function describeEffects(camera: Camera): PlainRecord {
 /** Joins the scene's settings with what config.json holds beside them. */
 export function joinSceneSettings(now: PlainRecord, { stored, said }: SceneFiles["settings"]): PlainRecord {
 	// Keys in the order that they always had.
-	const joined = keepUnread({ ...now, ...stored }, { ...now, ...said }, now) as PlainRecord; // of records comes a record
+	// The view that a file has stays in it, wherever the user looks from now: effects know the camera by the id in there.
+	const { editorCamera } = now;
+	const saidThen = { ...now, ...said, ...(editorCamera && { editorCamera }) };
+	const joined = keepUnread({ ...now, ...stored }, saidThen, now) as PlainRecord; // of records comes a record
 	if (isRecord(joined.clusteredLight)) {
 		joined.clusteredLight.lights = keepOrder(stored.clusteredLight?.lights, joined.clusteredLight.lights);
 	}
@@ -107,7 +114,7 @@ function joinRenderingEntries(stored: unknown, said: PlainRecord[] | undefined, 
 	return sortInto(kept, added, ({ cameraId }) => cameraId);
 }
 
-/** Sections that were changed both here and by another program. */
+/** Sections that were changed both here and by another program. Looking around is no work that anybody would miss. */
 export function findContestedSettings(now: PlainRecord, { stored, said }: SceneFiles["settings"], theirs: PlainRecord): string[] {
 	const differ = (a: unknown, b: unknown) => JSON.stringify(a) !== JSON.stringify(b);
 	return Object.keys(now).filter((key) => differ(now[key], said[key]) && differ(stored[key], theirs[key]) && differ(now[key], theirs[key]));
