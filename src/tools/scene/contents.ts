@@ -1,4 +1,4 @@
-import { type ListName, type Material, type Node, type ObjectOf, type Scene, Sprite, type TransformNode } from "korvale";
+import { Bone, type ListName, type Material, type Node, type ObjectOf, type Scene, Sprite, type TransformNode } from "korvale";
 import type { OwnKind } from "../guards/own-kinds.ts";
 
 // The engine keeps everything that is drawn in the lists of one scene: what belongs to the edited scene, and what its links
@@ -27,8 +27,12 @@ export function inheritOwner(successor: object, predecessor: object): void {
 	}
 }
 
+/** Sprites and bones come and go within what holds them. */
+const getHolder = (object: object): object =>
+	object instanceof Sprite ? object.manager : object instanceof Bone ? object.getSkeleton() : object;
+
 /** The link that an object came with; null for what belongs to the edited scene, its links among them. */
-export const getOwner = (object: object): SceneLink | null => owners.get(object instanceof Sprite ? object.manager : object) ?? null;
+export const getOwner = (object: object): SceneLink | null => owners.get(getHolder(object)) ?? null;
 
 /** Whether an object of any kind belongs to a linked scene. The links of the edited scene itself don't. */
 export const isLinked = (object: object): boolean => getOwner(object) !== null;
@@ -56,14 +60,14 @@ type Key = "id" | "name" | "uniqueId";
 /** An own object comes before all that links show: they may have namesakes. */
 function find(scene: Scene, names: readonly ListName[], key: Key, value: unknown, withLinked: boolean): object | null {
 	let linked: object | null = null;
-	for (const object of names.flatMap((name): readonly { [key in Key]?: unknown }[] => scene[name])) {
-		if (object[key] !== value) {
-			continue;
+	for (const name of names) {
+		const objects: readonly { [key in Key]?: unknown }[] = scene[name];
+		for (const object of objects.filter((object) => object[key] === value)) {
+			if (!isLinked(object)) {
+				return object;
+			}
+			linked ??= object;
 		}
-		if (!isLinked(object)) {
-			return object;
-		}
-		linked ??= object;
 	}
 	return withLinked ? linked : null;
 }

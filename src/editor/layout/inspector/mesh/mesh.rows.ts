@@ -74,7 +74,7 @@ export const inspector: ObjectInspector<AbstractMesh> = {
 			when: (mesh) => hasGeometry(mesh) && !isSplatPart(mesh) && getAllLights(mesh.getScene()).length > 0,
 			rows: [
 				{ kind: "component", component: CastShadows, when: hasShadows },
-				{ kind: "info", label: "Cast Shadows", text: () => "No light of this scene has shadows.", when: (mesh) => !hasShadows(mesh) },
+				{ kind: "info", text: () => "Cast Shadows needs a light of this scene that has shadows.", when: (mesh) => !hasShadows(mesh) },
 				{ kind: "switch", label: "Receive Shadows", property: "receiveShadows" },
 			],
 		},
