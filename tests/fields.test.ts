@@ -13,6 +13,23 @@ beforeAll(async () => {
 
 beforeEach(() => viewport.reset());
 
+test("where nothing was done yet, an undo still takes back what is typed, and is grey for everybody else", async () => {
+	const { page } = editor;
+	const undo = page.getByRole("menuitem", { name: "Undo" });
+	const search = page.getByLabel("Search assets");
+	await search.click();
+	await page.keyboard.type("w");
+	await editor.keys("Control+Z");
+	await expect.poll(() => search.inputValue()).toBe("");
+	await page.keyboard.type("w");
+	await editor.click("Edit", undo);
+	await expect.poll(() => search.inputValue()).toBe("");
+	await page.getByTestId("preview").locator("canvas").first().click();
+	await editor.click("Edit");
+	await undo.and(page.locator("[aria-disabled=true]")).waitFor();
+	await editor.keys("Escape");
+});
+
 test("a number is dragged in the inspector; the keys take the edit back and bring it again", async () => {
 	const { page } = editor;
 	await editor.click("Add", "Box Mesh");

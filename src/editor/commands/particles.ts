@@ -9,8 +9,9 @@ const withAll = (text: string, run: (system: ObjectOf<"particleSystems">) => voi
 	palette: "Scene",
 	icon: Sparkles,
 	run({ layout: { preview } }) {
-		if (preview.scene) {
-			[...listShown(preview.scene, "particleSystems")].forEach(run);
+		const scene = preview.shownScene;
+		if (scene) {
+			[...listShown(scene, "particleSystems")].forEach(run);
 		}
 	},
 });

@@ -3,7 +3,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { setActivity } from "../../tools/activity.ts";
-import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
+import { clearUndoRedo, hasUnsavedEdits, undo } from "../../tools/undoredo.ts";
 import { meshesHandlers } from "./meshes.ts";
 import { sceneHandlers } from "./scene.ts";
 
@@ -59,9 +59,12 @@ test("one angle of a model is set, and the others stay", () => {
 	expect([hero.rotation.x, hero.rotation.y]).toEqual([expect.closeTo(0.5), 1]);
 });
 
-test("nothing of the edited scene is selected while a game runs, and that is told", () => {
+test("while a game runs nothing of the edited scene is selected, which is told, but what changes there has to be saved", () => {
 	new TransformNode("group", window.scene);
 	setActivity("running");
 	onTestFinished(() => setActivity("editing"));
 	expect(() => call("select_node", { nodeName: "group" })).toThrow("Stop it first.");
+	expect(hasUnsavedEdits()).toBe(false);
+	call("rename_node", { nodeName: "group", newName: "crates" });
+	expect(hasUnsavedEdits()).toBe(true);
 });
