@@ -12,6 +12,7 @@ import {
 	type PlainRecord,
 	Scene,
 	ShadowGenerator,
+	TransformNode,
 	Vector3,
 } from "korvale";
 import { type Cinematic, loadScene as loadGame, parseCinematic } from "korvale-editor-tools";
@@ -106,7 +107,9 @@ test("a removed link comes back at once, and then shows what was saved meanwhile
 	const { editor, scene, lines } = createSelectingEditor();
 	const link = (await createSceneLink(editor, house.path))!;
 	const main = join(project(), "assets/main.scene");
-	removeObjects(editor, [link]);
+	const street = giveNewIds(new TransformNode("street", scene));
+	link.parent = street;
+	removeObjects(editor, [street]);
 	house.door.position.y = 7;
 	expect(await house.save()).toBe(true);
 	await reloadSceneLinks(editor, house.path);

@@ -53,13 +53,12 @@ export async function completeLinks(editor: EditorWindow): Promise<void> {
 	}
 }
 
-const listRemovedLinks = (): SceneLinkNode[] =>
-	stack
-		.flatMap(({ objects = [] }) => objects)
-		.filter(isNode)
-		.flatMap((node) => [node, ...node.getDescendants()])
-		.filter(isSceneLinkNode)
-		.filter((link) => !link._isInScene && !link.isDisposed());
+/** Those that the history can bring back, alone or with what they hang on. */
+function listRemovedLinks(): SceneLinkNode[] {
+	const touched = new Set(stack.flatMap(({ objects = [] }) => objects));
+	const removed = [...touched].filter(isNode).filter((node) => !node._isInScene && !node.isDisposed());
+	return removed.flatMap((node) => [node, ...node.getDescendants()]).filter(isSceneLinkNode);
+}
 
 function readAnew(editor: EditorWindow, links: readonly SceneLinkNode[]): Promise<void> {
 	const reading = readEach(editor, links).finally(() => running.delete(reading));
