@@ -16,6 +16,7 @@ const small = [
 	"tests/random-edits.test.ts",
 	"tests/templates.test.ts",
 	"tests/two-applications.test.ts",
+	"tests/two-links.test.ts",
 	"tests/unsaved-work.test.ts",
 ];
 

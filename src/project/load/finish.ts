@@ -6,7 +6,6 @@ import { isCubeTexture, isHDRCubeTexture, isTexture } from "../../tools/guards/t
 import { getDecalSource, hangOnLink, isDecal } from "../../tools/mesh/decal.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findOwn, listOwn, listRootNodes, listShown } from "../../tools/scene/contents.ts";
-import { getObjectPath } from "../../tools/scene/object-path.ts";
 import { isMergedDecalFile, isObjectPlace } from "../scene-folder.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
@@ -55,7 +54,6 @@ export function hangDecalsOnLinks({ waitingParents }: SceneReader): void {
 			const source = getDecalSource(decal);
 			if (source) {
 				hangOnLink(decal, source);
-				decal.metadata!["decal"].meshId = getObjectPath(source); // what tells a decal
 			}
 		}
 	}
