@@ -1,5 +1,5 @@
 import { readFileSync, writeFileSync } from "node:fs";
-import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { FileReading, FreeCamera, type Mesh, MeshBuilder, NullEngine, type PlainRecord, Scene, TransformNode, Vector3 } from "korvale";
 import { CancellationToken, type PackOptions, type S3Options } from "korvale-editor-cli";
@@ -136,6 +136,20 @@ test("only scenes that have changed since are packed again, with those that link
 	await pack({ onStepChanged: (step) => step === "assets" && rename("Candle", "Torch") });
 	expect(await packAgain()).toEqual(["second", "host"]);
 	expect(editor.layout.preview.scene?.isDisposed).toBe(false);
+});
+
+test("a scene that a pull has renamed leaves the game, and what the user has put there stays", async () => {
+	const { pack } = await openProject();
+	await rm(join(project(), "assets/broken.scene"), { recursive: true });
+	expect(await pack()).toEqual([]);
+	await writeFile(join(exported(), "own.korvale"), "{}");
+	await rename(join(project(), "assets/second.scene"), join(project(), "assets/third.scene"));
+	expect(await pack()).toEqual([]);
+	expect((await readdir(exported())).filter((name) => /^(second|third|own)/.test(name)).sort()).toEqual([
+		"own.korvale",
+		"third",
+		"third.korvale",
+	]);
 });
 
 test("a played scene finds the others as they are saved", async () => {

@@ -10,7 +10,7 @@ import { fillScene } from "../load/scene.ts";
 import { SceneReader } from "../load/scene-reader.ts";
 import { replaceDecals } from "../save/merged-decals.ts";
 import { createBackgroundWindow } from "./background-window.ts";
-import { comparePackedScenes } from "./packed-scenes.ts";
+import { comparePackedScenes, removeGoneScenes } from "./packed-scenes.ts";
 
 /*
  * Makes the files of the whole game: all scenes of the project as they were saved last, their assets and the index of their
@@ -60,6 +60,7 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 		// Each save of a scene exports it, also of one that is kept out of the game.
 		await removeExportedScene(projectFolder, scenePath, scenes);
 	}
+	await removeGoneScenes(projectFolder, [...scenes, ...leftOut]);
 	onStepChanged("scenes", { message: `${scenes.length} ${scenes.length === 1 ? "scene" : "scenes"} generated`, success: true });
 
 	onStepChanged("scripts", { message: "Collecting scripts" });

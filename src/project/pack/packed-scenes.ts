@@ -1,7 +1,8 @@
 import { application, type FileInfo, files, paths } from "desktop-shell/page";
 import { type ExportCache, extractedTexturesFolder, type PackOptions } from "korvale-editor-cli";
+import { isAsset } from "../../assets/index.ts";
 import { digestText } from "../../tools/digest.ts";
-import { getExportedName, getExportFolder } from "../export/exported-scene.ts";
+import { getExportedName, getExportFolder, removeExportedScene } from "../export/exported-scene.ts";
 import { exportCachePath, listFiles } from "../export/files.ts";
 import { listMaterialFiles } from "../material-files.ts";
 import { standingFiles } from "../scene-folder.ts";
@@ -58,6 +59,20 @@ function describeMerging({ mergeDecals, mergeGeometries }: PackOptions): string 
 }
 
 const readCache = (projectFolder: string) => files.readJson<ExportCache>(exportCachePath(projectFolder)).catch((): ExportCache => ({}));
+
+/** Scenes that others have renamed or removed leave the game. What was not packed here stays: it may be the user's own. */
+export async function removeGoneScenes(projectFolder: string, present: readonly string[]): Promise<void> {
+	const cache = await readCache(projectFolder);
+	const known = new Set(present.map((scenePath) => paths.relative(projectFolder, scenePath)));
+	const gone = Object.keys(cache).filter((name) => isAsset(name, "scene") && !known.has(name));
+	for (const name of gone) {
+		await removeExportedScene(projectFolder, name, present);
+		delete cache[name];
+	}
+	if (gone.length > 0) {
+		await files.write(exportCachePath(projectFolder), JSON.stringify(cache, null, "\t"));
+	}
+}
 
 async function describeScenes(projectFolder: string, scenes: string[]): Promise<Map<string, SceneState>> {
 	const [assets, exported, materials] = await Promise.all([
