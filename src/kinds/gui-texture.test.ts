@@ -67,13 +67,14 @@ test("a layout that was moved is found by its number", async () => {
 test.each([
 	["missing", () => rm(layoutPath())],
 	["damaged", () => writeFile(layoutPath(), "{")],
+	["in conflict", () => writeFile(layoutPath(), "<<<<<<< HEAD\n{\n=======\n"), /4711\.json.*assets\/menu\.gui.*git could not merge/],
 	["without controls that can be read", () => writeFile(layoutPath(), '{"uniqueId":4711,"guiType":"fullscreen","content":{"root":7}}')],
-])("a layout that is %s costs one line, and the scene goes on naming it", async (_, spoil) => {
+])("a layout that is %s costs one line, and the scene goes on naming it", async (_, spoil, told = /4711\.json/) => {
 	await spoil();
 	const before = await readFile(join(scenePath(), entry), "utf8");
 	const { gui, scene, save, lines } = await open();
 	expect([gui, scene.layers.length]).toEqual([undefined, 0]);
-	expect(trouble(lines)).toEqual([expect.stringContaining("4711.json")]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(told)]);
 	await save();
 	expect((await readFolder())[entry]).toBe(before);
 });

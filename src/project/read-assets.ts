@@ -1,3 +1,4 @@
+import { parseJsonFile } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { AssetRecords } from "../kinds/files/scene-file-kind.ts";
@@ -5,13 +6,14 @@ import { type MovedPath, replaceMovedPaths } from "../tools/assets/replace-paths
 import { loadSavedAssetsCache } from "./assets-cache.ts";
 import { listFiles } from "./export/files.ts";
 
-function parse(content: Uint8Array | Error, moves: MovedPath[]): PlainRecord | Error {
+function parse(name: string, content: Uint8Array | Error, moves: MovedPath[]): PlainRecord | Error {
+	if (content instanceof Error) {
+		return content;
+	}
+	const path = `assets/${name}`;
 	try {
-		if (content instanceof Error) {
-			return content;
-		}
-		const record: unknown = JSON.parse(replaceMovedPaths(new TextDecoder().decode(content), moves));
-		return typeof record === "object" && record !== null ? record : new Error("it holds no record");
+		const record = parseJsonFile(path, replaceMovedPaths(new TextDecoder().decode(content), moves));
+		return typeof record === "object" && record !== null ? record : new Error(`${path} holds no record`);
 	} catch (error) {
 		return error as Error; // the parser throws no others
 	}
@@ -23,5 +25,5 @@ export async function readAssets(projectPath: string, extension: string): Promis
 	const names = [...(await listFiles(folder)).keys()].filter((name) => name.toLowerCase().endsWith(extension));
 	const moves = Object.entries(loadSavedAssetsCache());
 	const contents = await files.readMany(names.map((name) => paths.join(folder, name)));
-	return new Map(names.map((name, index) => [name, parse(contents[index]!, moves)]));
+	return new Map(names.map((name, index) => [name, parse(name, contents[index]!, moves)]));
 }

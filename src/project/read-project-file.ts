@@ -1,17 +1,11 @@
-import { chooseFirstVersion, parseJson } from "desktop-shell/json";
+import { chooseFirstVersion, parseJsonFile } from "desktop-shell/json";
 import { files } from "desktop-shell/page";
 import { isRecord } from "../kinds/files/unread-values.ts";
 import type { ProjectFile } from "./save/project-file.ts";
 
 /** Two people who worked in different scenes always conflict in this file: the project opens with the first version. */
 export async function readProjectFile(path: string): Promise<Partial<ProjectFile>> {
-	const text = chooseFirstVersion(await files.readText(path));
-	let project: unknown;
-	try {
-		project = parseJson(text);
-	} catch (error) {
-		throw new Error(`${path} is no valid JSON: ${(error as Error).message}`);
-	}
+	const project = parseJsonFile(path, chooseFirstVersion(await files.readText(path)));
 	if (!isRecord(project)) {
 		throw new Error(`${path} is not a project file.`);
 	}

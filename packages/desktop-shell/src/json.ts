@@ -7,6 +7,15 @@ export function parseJson(text: string): unknown {
 	}
 }
 
+/** The error names the file, too. */
+export function parseJsonFile(path: string, text: string): unknown {
+	try {
+		return parseJson(text);
+	} catch (error) {
+		throw new Error(`${path} is no valid JSON: ${(error as Error).message}`);
+	}
+}
+
 /** A file in which a merge has left two versions, with the first of them chosen everywhere. */
 export const chooseFirstVersion = (text: string): string =>
 	text.replace(/^<{7}.*\r?\n([\s\S]*?)(?:^\|{7}[\s\S]*?)?^={7}\r?\n[\s\S]*?^>{7}.*(?:\r?\n)?/gm, "$1");

@@ -92,4 +92,7 @@ test("projects get the korvale packages from the application, whoever asks for t
 	await expectInstalled("0b");
 	expect(registry.requests).toContain("sharp");
 	expect(registry.requests.filter((path) => path.includes("korvale"))).toEqual([]);
+
+	await writeFile(join(project, "package.json"), `<<<<<<< HEAD\n${text}=======\n${text}>>>>>>> main\n`);
+	await expect(provideKorvalePackages(project, "npm", archives)).rejects.toThrow(/package\.json .*git could not merge/);
 });

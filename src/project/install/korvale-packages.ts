@@ -1,3 +1,4 @@
+import { parseJsonFile } from "desktop-shell/json";
 import { digests, files, paths } from "desktop-shell/page";
 import { getApplicationFolder } from "../../tools/application-folder.ts";
 import { getPackageManager } from "./package-managers.ts";
@@ -97,7 +98,7 @@ async function copyArchives(archives: Archives, source: string, target: string):
 async function pointManifest(projectFolder: string, packageManager: string, archives: Archives): Promise<Record<string, string>> {
 	const path = paths.join(projectFolder, "package.json");
 	const text = (await files.exists(path)) ? await files.readText(path) : "{}";
-	const manifest: Manifest = JSON.parse(text);
+	const manifest = parseJsonFile(path, text) as Manifest;
 	pointDependencies(manifest, archives);
 	const overrides = getOverrides(manifest, archives);
 	const place = getPackageManager(packageManager).overridesKey;

@@ -1,5 +1,5 @@
 import { fileUrl, largeFile, windowHeader, writePath } from "../addresses.ts";
-import { parseJson } from "../json.ts";
+import { parseJsonFile } from "../json.ts";
 import type { FileStat, FolderEntry, GlobOptions, LargeFile } from "../messages.ts";
 import { credentials } from "./bootstrap.ts";
 import { type FileInfo, readEntries, readFileTree } from "./file-tree.ts";
@@ -126,14 +126,7 @@ export const files = {
 	/** Many at once in one message; one result for each file, failures do not stop the others. The contents share buffers. */
 	readMany,
 	readText: async (path: string): Promise<string> => decoder.decode(await read(path)),
-	async readJson<T = unknown>(path: string): Promise<T> {
-		const text = decoder.decode(await read(path));
-		try {
-			return parseJson(text) as T;
-		} catch (error) {
-			throw new Error(`${path} is no valid JSON: ${(error as Error).message}`);
-		}
-	},
+	readJson: async <T = unknown>(path: string): Promise<T> => parseJsonFile(path, decoder.decode(await read(path))) as T,
 	/** Atomic: a temporary file beside the target, then a rename. Its content is safe from a power cut. Creates no folders. */
 	write,
 	openWrite,
