@@ -5,6 +5,7 @@ import { chromium, type Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { openDashboard } from "./support/application.ts";
 import { findChromium, testBrowserFlags } from "./support/chromium.ts";
+import { gitIn } from "./support/git.ts";
 import type { TestWindow } from "./support/window.ts";
 
 async function choose(dashboard: TestWindow, list: string, item: string) {
@@ -83,6 +84,8 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 	await dashboard.click("No");
 	expect(JSON.parse(readFileSync(join(folder, "project.kvleditor"), "utf8")).packageManager).toBe("npm");
 	expect(readFileSync(join(folder, ".gitignore"), "utf8")).toMatch(/^notes\n(.*\n)*\.env\n/);
+	gitIn(folder, "init");
+	expect(gitIn(folder, "check-attr", "eol", "--", "package.json")).toMatch(/lf$/);
 	expect(readdirSync(join(folder, "public/scene"))).toContain("example.korvale");
 	expect(readdirSync(folder).filter((name) => name.startsWith(".new"))).toEqual([]);
 

@@ -7,6 +7,7 @@ import { restoreMissingReferences } from "../kinds/files/missing-references.ts";
 import { isRecord, writeEndless } from "../kinds/files/unread-values.ts";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { digestText } from "../tools/digest.ts";
+import { withLineEndsOf } from "../tools/line-ends.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
 import { readAtRest } from "../tools/scene/tried-animations.ts";
@@ -161,7 +162,7 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 	for await (const { path, text, record } of readMaterialFiles(projectPath, tellUnread)) {
 		const material = materials.get(record.uniqueId);
 		const own = material && toMaterialText(material);
-		if (!own || own === text) {
+		if (!own || withLineEndsOf(text, own) === text) {
 			continue;
 		}
 		const digest = digestText(own);

@@ -1,5 +1,5 @@
 import type { FileInfo } from "desktop-shell/page";
-import { digestBytes } from "../tools/digest.ts";
+import { digestFile } from "../tools/digest.ts";
 import { readFiles } from "./load/read-files.ts";
 import type { SceneFiles } from "./scene-files.ts";
 import { isMergedDecalFile, listSceneFiles, standingFiles } from "./scene-folder.ts";
@@ -30,7 +30,7 @@ export async function noticeOutsideChanges(scenePath: string, known: SceneFiles)
 	const changed: string[] = [];
 	for await (const { name, content } of readFiles(scenePath, rewritten)) {
 		// What can't be read is nothing that this window has written.
-		const digest = content instanceof Error ? Number.NaN : digestBytes(content);
+		const digest = content instanceof Error ? Number.NaN : digestFile(name, content);
 		if (digest === known.digests.get(name)) {
 			known.theirs.delete(name);
 		} else {

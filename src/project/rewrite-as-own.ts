@@ -1,5 +1,5 @@
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { digestBytes } from "../tools/digest.ts";
+import { digestFile } from "../tools/digest.ts";
 import { readFiles } from "./load/read-files.ts";
 import { compareFacts, noticeOutsideChanges } from "./outside-changes.ts";
 import { getSceneFiles } from "./scene-files.ts";
@@ -23,7 +23,7 @@ export async function rewriteAsOwn<T>({ layout: { preview } }: EditorWindow, wor
 		const rewritten = compareFacts(before, after).rewritten.filter((name) => known.digests.has(name) && !known.theirs.has(name));
 		for await (const { name, content } of readFiles(loadedScenePath, rewritten)) {
 			if (!(content instanceof Error)) {
-				known.digests.set(name, digestBytes(content));
+				known.digests.set(name, digestFile(name, content));
 			}
 		}
 		known.seen = after;

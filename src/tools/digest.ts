@@ -1,6 +1,8 @@
 // Numbers that differ when contents differ, made quickly: they tell whether a file must be written again, and protect
 // against nobody.
 
+import { withOwnLineEnds } from "./line-ends.ts";
+
 const encoder = new TextEncoder();
 let scratch = new Uint8Array(1 << 16);
 
@@ -32,6 +34,10 @@ export function digestBytes(bytes: Uint8Array): number {
 	reserve(bytes.length + 4).set(bytes);
 	return digestScratch(bytes.length);
 }
+
+/** Of a file's content, whatever line ends a text has. */
+export const digestFile = (name: string, content: Uint8Array): number =>
+	digestBytes(name.endsWith(".json") ? withOwnLineEnds(content) : content);
 
 function digestScratch(length: number): number {
 	scratch.fill(0, length, length + 4);

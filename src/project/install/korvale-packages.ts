@@ -1,6 +1,7 @@
 import { parseJsonFile } from "desktop-shell/json";
 import { digests, files, paths } from "desktop-shell/page";
 import { getApplicationFolder } from "../../tools/application-folder.ts";
+import { withLineEndsOf } from "../../tools/line-ends.ts";
 import { getPackageManager } from "./package-managers.ts";
 import { pointPnpmWorkspace } from "./pnpm-workspace.ts";
 
@@ -105,7 +106,7 @@ async function pointManifest(projectFolder: string, packageManager: string, arch
 	manifest[place] = { ...manifest[place], ...overrides };
 
 	const indent = /^([ \t]+)"/m.exec(text)?.[1] ?? "\t";
-	const changed = JSON.stringify(manifest, null, indent) + (text.endsWith("\n") || text === "{}" ? "\n" : "");
+	const changed = withLineEndsOf(text, JSON.stringify(manifest, null, indent) + (text.endsWith("\n") || text === "{}" ? "\n" : ""));
 	if (changed !== text) {
 		await files.write(path, changed);
 	}

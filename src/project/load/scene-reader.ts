@@ -6,7 +6,7 @@ import type { AssetRecords, ReadFile, SceneLoading, StoredData } from "../../kin
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { Breath } from "../../tools/breath.ts";
-import { digestBytes } from "../../tools/digest.ts";
+import { digestBytes, digestFile } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { loadSavedAssetsCache } from "../assets-cache.ts";
@@ -117,7 +117,7 @@ export class SceneReader implements SceneLoading {
 		if (typeof record !== "object" || record === null || Array.isArray(record)) {
 			throw new Error("it holds no record");
 		}
-		this.files.digests.set(name, digestBytes(content as Uint8Array)); // an error was thrown above
+		this.files.digests.set(name, digestFile(name, content as Uint8Array)); // an error was thrown above
 		this._separateCopy(name, record);
 		return record;
 	}

@@ -14,6 +14,7 @@ import {
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
 import { loadProject } from "../load/project.ts";
+import { toMaterialText } from "../material-files.ts";
 import { hasUnsavedSettings } from "./project-file.ts";
 import { saveProject } from "./save.ts";
 
@@ -108,6 +109,32 @@ test("without the scene that was open last, work goes into a new one, and the pr
 	expect(await saveProject(editor)).toBe(true);
 	expect((await readProject(path)).lastOpenedScene).toBe("/assets/New Scene.scene");
 	expect(await readdir(join(project(), "assets/New Scene.scene/nodes"))).toHaveLength(1);
+});
+
+test("texts that git has checked out with other line ends stay as they are", async () => {
+	const { scene } = await createScene();
+	const { editor, path, opening } = await openProject({ lastOpenedScene: "/assets/main.scene" });
+	await writeFile(join(project(), "assets/wood.material"), toMaterialText(scene.getMaterialById("wood")!));
+	await opening;
+	expect(await saveProject(editor)).toBe(true);
+	const texts = (await readdir(project(), { recursive: true })).filter((name) => /(\.json|\.material|project\.kvleditor)$/.test(name));
+	const checkedOut = new Map<string, string>();
+	for (const name of texts) {
+		checkedOut.set(name, (await readFile(join(project(), name), "utf8")).replaceAll("\n", "\r\n"));
+		await writeFile(join(project(), name), checkedOut.get(name)!);
+	}
+
+	const again = createSceneEditor();
+	await loadProject(again.editor, path);
+	expect(await saveProject(again.editor)).toBe(true);
+	const changed: string[] = [];
+	for (const name of texts) {
+		if ((await readFile(join(project(), name), "utf8")) !== checkedOut.get(name)) {
+			changed.push(name);
+		}
+	}
+	expect(changed).toEqual([]);
+	expect(trouble(again.lines)).toEqual([]);
 });
 
 test("two saves at once are one", async () => {

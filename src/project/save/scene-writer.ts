@@ -2,7 +2,7 @@ import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { AssetRecords, FileText, Need, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
 import { Breath } from "../../tools/breath.ts";
-import { digestBytes, digestText } from "../../tools/digest.ts";
+import { digestBytes, digestFile, digestText } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
 import { noticeOutsideChanges, type OutsideChanges } from "../outside-changes.ts";
@@ -276,7 +276,7 @@ export class SceneWriter implements SceneSaving {
 		if (this._changes.present.has(name)) {
 			const path = paths.join(this.scenePath, name);
 			const [present, status] = await Promise.all([files.read(path).catch(() => null), files.stat(path)]);
-			const presentDigest = present && digestBytes(present);
+			const presentDigest = present && digestFile(name, present);
 			if (presentDigest === digest) {
 				this._staged.set(name, digest);
 				return;

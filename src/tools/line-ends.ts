@@ -1,0 +1,12 @@
+// Git can check texts out with the line ends of Windows. These make no other content: a save that wrote them anew would change
+// files in which nobody has edited anything.
+
+const lineFeed = 10;
+const carriageReturn = 13;
+
+/** A new version of a text, with the line ends that the former one has. */
+export const withLineEndsOf = (former: string, text: string): string => (former.includes("\r\n") ? text.replace(/\r?\n/g, "\r\n") : text);
+
+/** A text with the line ends that the editor writes. */
+export const withOwnLineEnds = (text: Uint8Array): Uint8Array =>
+	text.includes(carriageReturn) ? text.filter((byte, index) => byte !== carriageReturn || text[index + 1] !== lineFeed) : text;
