@@ -61,3 +61,13 @@ export async function isRemnant(scenePath: string): Promise<boolean> {
 	}
 	return [...(await listSceneFiles(scenePath)).keys()].every((name) => name === "preview.png");
 }
+
+/** What a scene folder holds of its scene. None there holds nothing. */
+export const listObjects = async (scenePath: string): Promise<string[]> => {
+	const listing = await listSceneFiles(scenePath).catch(() => new Map<string, unknown>());
+	return [...listing.keys()].filter((name) => !standingFiles.has(name));
+};
+
+/** Nothing of the scene is left. One file is asked for at each save, and the others only when it is gone. */
+export const isLost = async (scenePath: string): Promise<boolean> =>
+	!(await files.exists(paths.join(scenePath, "config.json"))) && (await listObjects(scenePath)).length === 0;

@@ -5,9 +5,12 @@ import { expect, test, vi } from "vitest";
 import { gitIn } from "../../tests/support/git.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { compare, createScene, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
+import type { EditorWindow } from "../editor/editor-window.ts";
 import { buildShape } from "../kinds/mesh/shapes.ts";
 import { showSaveQuestion } from "../ui/dialog.tsx";
+import { loadProject } from "./load/project.ts";
 import { loadScene } from "./load/scene.ts";
+import { saveProjectConfiguration } from "./save/project-file.ts";
 import { saveProject } from "./save/save.ts";
 import { saveScene } from "./save/scene.ts";
 import { isRemnant } from "./scene-folder.ts";
@@ -15,6 +18,7 @@ import { isRemnant } from "./scene-folder.ts";
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
 
+vi.mock("./load/trust.ts", () => ({ askForTrust: async () => false, prepareOnceTrusted() {} }));
 vi.mock("../tools/dom.ts", () => ({ commitTypedText() {} }));
 vi.mock("../ui/dialog.tsx", () => ({ showSaveQuestion: vi.fn() }));
 // Notices ask for it.
@@ -93,6 +97,34 @@ test("a save after a pull keeps a colleague's fog, also where git could not merg
 	expect([settings.fog.fogDensity, settings.ambientColor[0]]).toEqual([0.75, 0.25]);
 	expect(await readFile(join(project(), "trash/config.json"), "utf8")).toContain("<<<<<<<");
 	expect(trouble(lines)).toEqual([expect.stringMatching(/replaced by this save.*trash: config\.json/)]);
+});
+
+test("who has worked in another scene than a colleague keeps his settings and plug-ins, though both are in conflict over the scene", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const projectFile = ({ folder }: Clone) => join(folder, "project.kvleditor");
+	const work = async (clone: Clone, scene: string, change: Partial<EditorWindow["state"]>) => {
+		const { editor, lines } = createSceneEditor();
+		await loadProject(editor, projectFile(clone));
+		Object.assign(editor.state, { lastOpenedScenePath: join(clone.folder, scene), ...change });
+		await saveProjectConfiguration(editor);
+		clone.commit();
+		return { editor, lines };
+	};
+	await writeFile(projectFile(mine), JSON.stringify({ plugins: [], lastOpenedScene: "/assets/main.scene" }));
+	await work(mine, "assets/main.scene", {});
+	theirs.git("pull", "-q", "origin", "main");
+	await work(theirs, "assets/harbour.scene", { plugins: ["waves"], compressedTextureQuality: "high" });
+	const { editor, lines } = await work(mine, "assets/desert.scene", {});
+	expect(() => pull(mine)).toThrow();
+
+	editor.setState({ plugins: ["dunes"] });
+	await saveProjectConfiguration(editor);
+	expect(JSON.parse(await readFile(projectFile(mine), "utf8"))).toMatchObject({
+		plugins: [{ nameOrPath: "waves" }, { nameOrPath: "dunes" }],
+		lastOpenedScene: "/assets/desert.scene",
+		compressedTextureQuality: "high",
+	});
+	expect(trouble(lines)).toEqual([expect.stringMatching(/project\.kvleditor.*in the trash/)]);
 });
 
 const getCasters = (scene: Scene) => scene.getLightById("sun")!.getShadowGenerator()!.getShadowMap()!.renderList!; // it lists some

@@ -8,6 +8,7 @@ import { forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../asse
 import { type CheckDependenciesOptions, checkDependencies, installingHindrance } from "../install/check-dependencies.ts";
 import { readProjectFile } from "../read-project-file.ts";
 import { listPlugins, noteStoredSettings } from "../save/project-file.ts";
+import { checkScenePath, isLost } from "../scene-folder.ts";
 import { loadProjectPlugins } from "./plugins.ts";
 import { loadScene } from "./scene.ts";
 import { askForTrust, prepareOnceTrusted } from "./trust.ts";
@@ -25,7 +26,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	// It may have moved after the project file was written last.
 	const lastScenePath = lastOpenedScene ? paths.join(directory, getMovedPath(lastOpenedScene.replace(/^\//, ""))) : null;
 	// It may be on another branch. Work that is done without it must not wait for it: the next save makes a scene for that.
-	const scenePath = lastScenePath && (await files.exists(lastScenePath)) ? lastScenePath : null;
+	const scenePath = lastScenePath && !(await isGone(directory, lastScenePath)) ? lastScenePath : null;
 	const gizmoSnap = roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...project.gizmoSnap });
 
 	await new Promise<void>((resolve) =>
@@ -83,6 +84,17 @@ async function prepareToRun(editor: EditorWindow, options: CheckDependenciesOpti
 		editor.layout.preview.setState({ playEnabled: false, playHindrance });
 		prepareOnceTrusted(prepare);
 	}
+}
+
+/** What was never a scene is refused when it is loaded, and nobody looks through it. */
+async function isGone(projectFolder: string, scenePath: string): Promise<boolean> {
+	if (!(await files.exists(scenePath))) {
+		return true;
+	}
+	return checkScenePath(projectFolder, scenePath).then(
+		() => isLost(scenePath),
+		() => false,
+	);
 }
 
 async function showLastScene(editor: EditorWindow, directory: string, scenePath: string) {

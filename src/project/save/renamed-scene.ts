@@ -3,7 +3,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { showSaveQuestion } from "../../ui/dialog.tsx";
 import { followInWindow } from "../moves/follow-in-window.ts";
 import { getSceneFiles } from "../scene-files.ts";
-import { listSceneFiles, standingFiles } from "../scene-folder.ts";
+import { isLost, listObjects } from "../scene-folder.ts";
 import { moveSceneView } from "../scene-view.ts";
 
 // Git renames scenes, too. It takes the open one's files away, and the same ones turn up in a folder of another name.
@@ -40,15 +40,6 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 	}
 	return true;
 }
-
-const listObjects = async (scenePath: string): Promise<string[]> => {
-	const listing = await listSceneFiles(scenePath).catch(() => new Map<string, unknown>());
-	return [...listing.keys()].filter((name) => !standingFiles.has(name));
-};
-
-/** One file is asked for at each save, and the others only when it is gone. */
-const isLost = async (scenePath: string): Promise<boolean> =>
-	!(await files.exists(paths.join(scenePath, "config.json"))) && (await listObjects(scenePath)).length === 0;
 
 /** The scene that has most of these files and least beside them; null when none has half of them. */
 async function findSceneWith(names: ReadonlySet<string>, projectFolder: string, except: string): Promise<string | null> {

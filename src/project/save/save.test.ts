@@ -99,6 +99,9 @@ test("a project file in conflict opens with its first version, and goes to the t
 });
 
 test("without the scene that was open last, work goes into a new one, and the project file keeps the name until then", async () => {
+	// Git doesn't know of its picture.
+	await mkdir(join(project(), "assets/on a branch.scene"));
+	await writeFile(join(project(), "assets/on a branch.scene/preview.png"), "picture");
 	const { editor, scene, path, opening, lines } = await openProject({ lastOpenedScene: "/assets/on a branch.scene" });
 	await opening;
 	expect(trouble(lines)).toEqual([expect.stringContaining('Scene "/assets/on a branch.scene" does not exist.')]);
