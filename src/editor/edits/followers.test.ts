@@ -1,6 +1,7 @@
-import { MeshBuilder, ParticleSystem, PointLight, ShadowGenerator, Skeleton, Sprite, SpriteManager, Vector3 } from "korvale";
+import { MeshBuilder, ParticleSystem, PointLight, ShadowGenerator, Skeleton, Sprite, SpriteManager, TransformNode, Vector3 } from "korvale";
 import { expect, test, vi } from "vitest";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
+import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { followEdits } from "./followers.ts";
 import { renameObject } from "./rename.ts";
 import { keepSelectionTogether } from "./select-object.ts";
@@ -31,6 +32,22 @@ test("shadows of a light that has come keep to its range, and no map is drawn an
 	frames[0]!();
 	expect([near, far].map((mesh) => map.renderListPredicate?.(mesh!))).toEqual([true, false]);
 	expect(map.refreshVersion).toBe(refreshVersion);
+});
+
+test("a lamp of a model in metres casts the shadows of what stands within its range in the scene", () => {
+	const { scene } = createSelectingEditor();
+	const root = new TransformNode("model", scene);
+	root.scaling.set(100, 100, 100);
+	const light = new PointLight("lamp", Vector3.Zero(), scene);
+	Object.assign(light, { parent: root, range: 10, unitsPerMeter: 1 });
+	const map = new ShadowGenerator(64, light).getShadowMap()!;
+	limitShadowsByRange(scene);
+	const casts = [900, 1100].map((distance) => {
+		const box = MeshBuilder.CreateBox("box", {}, scene);
+		box.position.x = distance;
+		return map.renderListPredicate?.(box);
+	});
+	expect(casts).toEqual([true, false]);
 });
 
 test("the inspector lets go of what an undo has taken away, whatever it is", () => {

@@ -10,7 +10,7 @@ export function updatePointLightShadowMapRenderListPredicate(light: Light): void
 	}
 	shadowMap.renderListPredicate = (mesh) => {
 		const isSplat: boolean = isAnyGaussianSplattingMesh(mesh);
-		return !isSplat && Vector3.Distance(mesh.getAbsolutePosition(), light.getAbsolutePosition()) <= light.range;
+		return !isSplat && Vector3.Distance(mesh.getAbsolutePosition(), light.getAbsolutePosition()) <= light.worldRange;
 	};
 }
 
