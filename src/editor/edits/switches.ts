@@ -1,6 +1,7 @@
-import type { Node } from "korvale";
+import type { Layer, Node } from "korvale";
 import { isClusteredLightContainer, isNode } from "../../tools/guards/nodes.ts";
 import { isNodeLocked, isNodeSerializable, setNodeLocked, setNodeSerializable } from "../../tools/node/metadata.ts";
+import { onEditedObservable } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { tellFollowers } from "./edit.ts";
@@ -48,4 +49,10 @@ export function toggleEnabled(editor: EditorWindow, clicked: GraphObject & { isE
 		node.setEnabled(enabled);
 	}
 	tellFollowers(clicked);
+}
+
+/** Only clears the view for editing: no file has a place for it, so there is nothing to save. */
+export function toggleMenu(layer: Layer): void {
+	layer.isEnabled = !layer.isEnabled;
+	onEditedObservable.notify({ isShown: false });
 }

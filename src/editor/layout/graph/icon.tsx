@@ -1,4 +1,3 @@
-import type { PlainRecord } from "korvale";
 import { CircleHelp } from "lucide-react";
 import type { ReactNode } from "react";
 import { getKind, kinds } from "../../../kinds/index.ts";
@@ -6,8 +5,7 @@ import { isClusteredLightContainer, isNode } from "../../../tools/guards/nodes.t
 import { isAdvancedDynamicTexture } from "../../../tools/guards/texture.ts";
 import { listShown } from "../../../tools/scene/contents.ts";
 import type { EditorWindow } from "../../editor-window.ts";
-import { tellFollowers } from "../../edits/edit.ts";
-import { toggleEnabled } from "../../edits/switches.ts";
+import { toggleEnabled, toggleMenu } from "../../edits/switches.ts";
 import type { GraphTreeNode } from "./tree-node.ts";
 
 function Glyph({ row }: { row: GraphTreeNode }) {
@@ -33,13 +31,9 @@ export function EditorGraphIcon({ editor, row }: { editor: EditorWindow; row: Gr
 	}
 	// In the edited scene, or in that of a running game.
 	const scene = object.getScene();
-	const layer: PlainRecord | undefined = scene ? listShown(scene, "layers").find(({ texture }) => texture === object) : undefined;
-	const toggle = () => {
-		layer!.isEnabled = !layer!.isEnabled;
-		tellFollowers(object);
-	};
+	const layer = scene ? listShown(scene, "layers").find(({ texture }) => texture === object) : undefined;
 	return layer ? (
-		<Toggle isOn={layer.isEnabled} onToggle={toggle}>
+		<Toggle isOn={layer.isEnabled} onToggle={() => toggleMenu(layer)}>
 			{glyph}
 		</Toggle>
 	) : (
