@@ -81,13 +81,14 @@ test("who signs in may load models, and his token stays a secret", async () => {
 	rmSync(opened());
 	for (const [link, message] of [
 		["Decline", "Sketchfab OAuth failed: The user declined"],
-		["Forge", "Sketchfab OAuth failed: invalid state."],
 		["Forget", "Sketchfab OAuth failed: missing access token."],
 	] as const) {
 		await editor.click("Login to Sketchfab");
 		expect(await answer(link)).toContain(`Authentication Failed ${message}`);
 		await notice(editor, message).waitFor();
 	}
+	await editor.click("Login to Sketchfab");
+	expect(await answer("Forge")).toContain("Authentication Failed No window of Korvale Editor waits for this answer.");
 
 	// Another window waits for nothing, and learns of it all the same.
 	await application.startAgain({ args: [application.copyFixture("empty")] });

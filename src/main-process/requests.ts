@@ -72,7 +72,7 @@ export function answerRequests(application: Application): void {
 		"main:find-agent": (sender, agent, customPath) => findAgent(application, sender, agent, customPath),
 		"main:prepare-agent": (sender, request) => prepareAgent(application, sender, request),
 		"main:end-agent": (sender) => endAgentSession(sender),
-		"main:start-sign-in-listener": (sender) => startSignInListener(sender),
+		"main:start-sign-in-listener": (sender, state) => startSignInListener(sender, state),
 		"main:allow-downloads": (sender, folder, mayAsk) => allowDownloads(application, sender, folder, mayAsk),
 	};
 	for (const [name, answer] of Object.entries({ ...answers, ...replies })) {

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { request } from "node:http";
 import { createServer } from "node:net";
 import type { ShellWindow } from "desktop-shell/main";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { deliverSchemeAddress, endSignIn, startSignInListener } from "./sign-in.ts";
 
 function createWindow() {
@@ -45,14 +45,14 @@ async function isStrangerRefused(): Promise<boolean> {
 test("the answer of a sign-in reaches the window that asked last, once, and nobody else", async () => {
 	const log = vi.spyOn(console, "log").mockImplementation(() => {});
 	const [first, last] = [createWindow(), createWindow()];
-	await Promise.all([startSignInListener(first), startSignInListener(last)]);
+	await Promise.all([startSignInListener(first, "0"), startSignInListener(last, "1")]);
 	expect(log).toHaveBeenCalledWith(`OAuth callback server listening on ${origin}`);
 
 	const refused: [Call, number][] = [
 		[{ headers: { host: "evil.example:9542" } }, 403],
 		[{ path: "/" }, 404],
-		[{ method: "POST", headers: { origin: "https://evil.example" }, body: "#access_token=planted" }, 403],
-		[{ method: "POST", body: "#access_token=planted" }, 403],
+		[{ method: "POST", headers: { origin: "https://evil.example" }, body: "#access_token=planted&state=1" }, 403],
+		[{ method: "POST", body: "#access_token=planted&state=1" }, 403],
 	];
 	for (const [attempt, status] of refused) {
 		expect(await call(attempt)).toMatchObject({ status });
@@ -73,18 +73,42 @@ test("the answer of a sign-in reaches the window that asked last, once, and nobo
 	// It would take a maximized window its size.
 	expect(last.restore).not.toHaveBeenCalled();
 
-	await deliverSchemeAddress("korvale-editor://oauth#access_token=other");
+	await deliverSchemeAddress("korvale-editor://oauth#access_token=other&state=1");
 	expect(last.send).toHaveBeenCalledTimes(1);
 	expect(first.send).not.toHaveBeenCalled();
 	expect(JSON.stringify(log.mock.calls)).not.toContain("secret");
 	await vi.waitFor(() => expect(log).toHaveBeenCalledWith("OAuth callback server stopped."), 5000);
 });
 
+test("a sign-in lasts until its own answer comes, be it a refusal, whatever web pages ask for", async () => {
+	vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+	onTestFinished(() => void vi.useRealTimers());
+	const log = vi
+		.spyOn(console, "log")
+		.mockClear()
+		.mockImplementation(() => {});
+	const window = createWindow();
+	window.send.mockImplementation(() => endSignIn("declined"));
+	await startSignInListener(window, "1");
+	const bring = (body: string) => call({ method: "POST", headers: { origin }, body });
+	await call({});
+	for (const foreign of ["#", "#error=access_denied", "#access_token=planted&state=0"]) {
+		expect((await bring(foreign)).text).toContain("No window");
+	}
+	await deliverSchemeAddress("korvale-editor://oauth#access_token=planted");
+	vi.advanceTimersByTime(4 * 60_000);
+	expect(window.send).not.toHaveBeenCalled();
+	expect((await bring("#error=access_denied&state=1")).text).toContain("declined");
+	expect(log).not.toHaveBeenCalledWith("OAuth callback server stopped.");
+	vi.advanceTimersByTime(2000);
+	expect(log).toHaveBeenCalledWith("OAuth callback server stopped.");
+});
+
 test("no sign-in begins while somebody else stands at one of the two loopback addresses", async () => {
 	const log = vi.spyOn(console, "error").mockImplementation(() => {});
 	const stranger = createServer().listen(9542, "::1");
 	await new Promise((resolve) => stranger.once("listening", resolve));
-	await expect(startSignInListener(createWindow())).rejects.toThrow();
+	await expect(startSignInListener(createWindow(), "1")).rejects.toThrow();
 	expect(log).toHaveBeenCalledWith(expect.stringContaining("OAuth callback server error: "));
 	await expect(fetch("http://127.0.0.1:9542/sketchfab/callback")).rejects.toThrow();
 	await new Promise((resolve) => stranger.close(resolve));

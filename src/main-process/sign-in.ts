@@ -16,15 +16,16 @@ const afterAnswer = 2000;
 /** A window answers at once, unless it stands still. */
 const patience = 5000;
 
-let requester: ShellWindow | undefined;
+/** The sign-in that was begun last, until its answer has come. */
+let pending: { window: ShellWindow; state: string } | undefined;
 let server: ReturnType<typeof listenOnLoopback> | undefined;
 let stopTimer: NodeJS.Timeout | undefined;
 /** Hears what the window has made of the answer. */
 let tellOutcome = (_problem: string | null) => {};
 
 /** Fails when the port can't be had. */
-export async function startSignInListener(sender: ShellWindow): Promise<void> {
-	requester = sender;
+export async function startSignInListener(window: ShellWindow, state: string): Promise<void> {
+	pending = { window, state };
 	// One that is about to stop after an answer would not hear the next one.
 	stopIn(longestSignIn);
 	if (server) {
@@ -84,24 +85,29 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
 			response.writeHead(fragment === null ? 413 : 400).end();
 			return;
 		}
-		// The page waits for the outcome.
-		clearTimeout(stopTimer);
 		const problem = await deliverAnswer(`korvale-editor://oauth${fragment}`);
 		response.writeHead(200, { "Content-Type": "application/json" }).end(JSON.stringify({ problem }));
-		stopIn(afterAnswer);
 		return;
 	}
+	// Any site can have the page fetched, as a picture: that ends nothing.
 	response.writeHead(200, { "Content-Type": "text/html" }).end(callbackPage);
-	stopIn(afterAnswer);
 }
 
 /** Null when somebody is signed in by it. */
 async function deliverAnswer(address: string): Promise<string | null> {
+	if (!isAwaited(address)) {
+		return "No window of Korvale Editor waits for this answer.";
+	}
 	const outcome = new Promise<string | null>((resolve) => {
 		tellOutcome = resolve;
 		setTimeout(() => resolve("Korvale Editor doesn't answer."), patience).unref();
 	});
-	return (await deliverSchemeAddress(address)) ? outcome : "No window of Korvale Editor waits for this answer.";
+	await deliverSchemeAddress(address);
+	const problem = await outcome;
+	if (!pending) {
+		stopIn(afterAnswer);
+	}
+	return problem;
 }
 
 export const endSignIn = (problem: string | null): void => tellOutcome(problem);
@@ -117,19 +123,23 @@ async function readText(request: IncomingMessage): Promise<string | null> {
 	return text;
 }
 
+/** Refusals hold the state, too. Without it anybody could end a sign-in, or bring a token of his own. */
+function isAwaited(address: string): boolean {
+	const state = new URLSearchParams(address.split("#")[1]).get("state");
+	return pending !== undefined && !pending.window.closed && pending.state === state;
+}
+
 /**
  * Hands an address of the application's scheme to the window that waits for it, once. Never logged, never to another
- * window: it holds an access token. Answers whether there is one.
+ * window: it holds an access token.
  */
-export async function deliverSchemeAddress(address: string): Promise<boolean> {
-	const window = requester;
-	if (!window || window.closed) {
-		return false;
+export async function deliverSchemeAddress(address: string): Promise<void> {
+	if (!pending || !isAwaited(address)) {
+		return;
 	}
-	requester = undefined;
+	const { window } = pending;
+	pending = undefined;
+	stopIn(patience + afterAnswer);
 	window.send("sign-in:callback", address);
-	if (address.includes("oauth")) {
-		await window.focus();
-	}
-	return true;
+	await window.focus();
 }

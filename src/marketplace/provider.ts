@@ -22,8 +22,8 @@ export interface Surroundings {
 	signIn: {
 		/** How services know this application. */
 		clientIds: Record<string, string>;
-		/** Fails when nobody could hear the answer. */
-		listen(): Promise<void>;
+		/** For the one answer that holds this state. Fails when nobody could hear it. */
+		listen(state: string): Promise<void>;
 		openUrl(url: string): void;
 	};
 }

@@ -63,7 +63,7 @@ function createProviders(): readonly MarketplaceProvider[] {
 		settings,
 		signIn: {
 			clientIds: { sketchfab: application.env["SKETCHFAB_CLIENT_ID"] ?? "" },
-			listen: () => askMainProcess("main:start-sign-in-listener"),
+			listen: (state) => askMainProcess("main:start-sign-in-listener", state),
 			openUrl: system.openUrl,
 		},
 	};

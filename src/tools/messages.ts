@@ -88,10 +88,11 @@ export interface MainProcessRequests {
 	/** The user lets the window's project run programs. Until then no link that leads out of it is read. */
 	"main:trust-project": () => void;
 	/**
-	 * The address that the browser comes back with goes to this window only, as "sign-in:callback". Fails when somebody
-	 * else has the listener's port: he would receive the token, so don't open the browser then.
+	 * The address that the browser comes back with goes to this window only, as "sign-in:callback", and only when it holds the
+	 * `state` of this sign-in. Fails when somebody else has the listener's port: he would receive the token, so don't open the
+	 * browser then.
 	 */
-	"main:start-sign-in-listener": () => void;
+	"main:start-sign-in-listener": (state: string) => void;
 	/**
 	 * Lets the window write downloads into a folder, wherever it lies. Outside the project the user has chosen it in a dialog, or
 	 * is asked, once; `mayAsk` false only finds out. Project code can write into the page's storage, so the main process itself

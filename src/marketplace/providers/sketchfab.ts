@@ -142,7 +142,7 @@ export class SketchfabProvider extends MarketplaceProvider {
 		}
 		const site = this.getAddress("sketchfabSite");
 		this._pendingState = [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
-		await listen();
+		await listen(this._pendingState);
 		const query = new URLSearchParams({
 			state: this._pendingState,
 			response_type: "token",
