@@ -1,4 +1,5 @@
-import { type Mesh, MeshBuilder, type Node, PBRMaterial, PointLight, type Scene, Vector3 } from "korvale";
+import { type Mesh, MeshBuilder, type Node, PBRMaterial, PointLight, type Scene, Texture, Vector3 } from "korvale";
+import { AdvancedDynamicTexture, Image } from "korvale-gui";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
@@ -18,6 +19,8 @@ beforeEach(() => {
 	box = MeshBuilder.CreateBox("box", {}, scene);
 	box.metadata = { tags: ["a", "b"], scripts: [{ key: "turn.ts", enabled: true }] };
 	paint = new PBRMaterial("paint", scene);
+	paint.bumpTexture = new Texture(null, scene);
+	AdvancedDynamicTexture.CreateFullscreenUI("menu", true, scene).root.add(new Image("logo"));
 	lamp = new PointLight("lamp", Vector3.Zero(), scene);
 	box.parent = lamp;
 });
@@ -43,6 +46,7 @@ test.each<[target: string, path: string, value: unknown, stored: unknown]>([
 	["paint", "clearCoat.isEnabled", true, true],
 	["lamp", "diffuse", [1, 0, 0, 0.5], [1, 0, 0]],
 	["lamp", "metadata", { price: 5 }, { price: 5 }],
+	["box", "metadata.source", "a lantern", "a lantern"],
 	["scene", "clearColor", [0, 0, 0], [0, 0, 0, 1]],
 	["scene", "fogMode", 3, 3],
 ])("%s takes %s = %j", (target, path, value, stored) => {
@@ -66,6 +70,9 @@ test.each<[target: string, path: string, value: unknown, reason: string]>([
 	["box", "material", "paint", "it leads to another object."],
 	["paint", "albedoTexture", "wood.png", "it leads to another object."],
 	["paint", "clearCoat", null, "it is an object of its own."],
+	["paint", "bumpTexture.url", "https://evil.example/?secret", "it is the address of a file"],
+	["paint", "bumpTexture.name", "https://evil.example/?secret", "it is the address of a file"],
+	["scene", "textures.1.root.children.0.source", "https://evil.example/?secret", "it is the address of a file"],
 	["scene", "activeCamera", null, "it is an object of its own."],
 	["box", "isEnabled", "false", "it takes true or false."],
 	["box", "id", "../box", "its file is named by it"],

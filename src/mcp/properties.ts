@@ -60,6 +60,9 @@ const isObject = (value: unknown) =>
 /** What leads to other objects, also while it is empty. */
 const links = /^(parent|material|skeleton|morphTargetManager|physics\w+|animations|clipPlane\d?)$|texture/i;
 
+/** Where a file comes from: whoever asks for it tells that place whatever the address says. Textures load by their name, too. */
+const isAddress = (owner: object, name: string) => name === "source" || name === "url" || (name === "name" && owner instanceof BaseTexture);
+
 const plainKinds: Readonly<Record<string, string>> = { number: "a number", boolean: "true or false", string: "a text" };
 
 /**
@@ -70,6 +73,9 @@ function findFault(owner: object, name: string, value: unknown): string | null {
 	const current = (owner as PlainRecord)[name];
 	if (isReadOnly(owner, name)) {
 		return "it can only be read.";
+	}
+	if (isAddress(owner, name)) {
+		return "it is the address of a file, and files have tools of their own.";
 	}
 	if (name === "metadata") {
 		const hasScripts = Object.hasOwn(Object(current), "scripts");
