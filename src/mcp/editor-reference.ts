@@ -15,7 +15,7 @@ export async function main(editor) {
 ## Imports
 
 - "korvale": the engine (Vector3, Quaternion, Color3, MeshBuilder, VertexData, Mesh, TransformNode, Tools, ...).
-- Beside it: "korvale-materials", "korvale-gui", "korvale-loaders", "korvale-post-process", "korvale-procedural-textures", "korvale-addons".
+- Beside it: "korvale-materials", "korvale-gui", "korvale-loaders", "korvale-addons".
 - "korvale-editor": the editor's own helpers, such as UniqueNumber.
 Names such as "@korvale/core/..." are rewritten to these. You always get the engine that the editor itself runs on.
 
@@ -34,7 +34,7 @@ editor.layout.inspector:
 editor.layout.assets, the assets browser:
 - refresh().
 editor.layout.console:
-- log(text), warn(text), error(text): the user reads them, you don't.
+- log(text), warn(text), error(text): the user reads them, and you do with get_console_logs.
 editor.path: the folder of the application.
 
 ## Conventions

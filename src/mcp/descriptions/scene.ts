@@ -53,7 +53,7 @@ export const sceneTools = {
 	},
 	delete_node: {
 		description:
-			"Removes a node with all below it, and the instances of its meshes, wherever they stand: the answer tells how many. The user can bring it back with Ctrl+Z.",
+			"Removes a node with all below it, and the instances of its meshes, wherever they stand: the answer tells how many, and which animation groups went along. The user can bring it back with Ctrl+Z.",
 		arguments: nodeArguments,
 	},
 	select_node: {

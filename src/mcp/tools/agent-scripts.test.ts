@@ -76,6 +76,14 @@ test("the example that agents read runs as it stands there", async () => {
 	expect(instances.every(({ parent }) => parent === tree.parent)).toBe(true);
 });
 
+test("agents read only of packages that there are", async () => {
+	const { reference } = await call("get_editor_api");
+	const [line] = /^- Beside it: .*$/m.exec(reference)!;
+	const packages = [...line.matchAll(/"(.+?)"/g)].map(([, name]) => name!);
+	expect(packages).toContain("korvale-gui");
+	expect(packages.filter((name) => !existsSync(`packages/${name}`))).toEqual([]);
+});
+
 test.each([
 	["forest", "agentdata/forest.js"],
 	["./forest", "agentdata/forest.js"],

@@ -1,4 +1,4 @@
-import { Mesh, type Node, type PlainRecord, Quaternion, TransformNode } from "korvale";
+import { Animation, AnimationGroup, Mesh, type Node, type PlainRecord, Quaternion, TransformNode } from "korvale";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import type { Editor } from "../../editor/main.tsx";
@@ -36,6 +36,28 @@ test("a removed mesh tells how many of its instances went with it", () => {
 	call("create_primitive_mesh", { type: "box", name: "Wall", parentName: "House" });
 	call("create_instance", { sourceNodeName: "House" });
 	expect(call("delete_node", { nodeName: "House" })["message"]).toMatch(/^An instance of/);
+});
+
+test("a removed node tells which animations went with it", () => {
+	const [door, lamp] = ["Door", "Lamp"].map((name) => new TransformNode(name, window.scene));
+	for (const [name, targets] of Object.entries({ Open: [door], Blink: [lamp], Storm: [door, lamp] })) {
+		const group = new AnimationGroup(name, window.scene);
+		for (const target of targets) {
+			group.addTargetedAnimation(new Animation("x", "position.x", 60, Animation.ANIMATIONTYPE_FLOAT), target!);
+		}
+	}
+	expect(call("delete_node", { nodeName: "Door" })).toEqual({ deleted: true, deletedAnimationGroups: ["Open"] });
+});
+
+test("settings of the scene lead into none of its lists", () => {
+	window.scene.fogColor.r = 0;
+	new TransformNode("group", window.scene);
+	expect(() => call("set_scene_settings", { properties: { "fogColor.r": 1, "transformNodes.0.name": "x" } })).toThrow(
+		'"transformNodes" is a list of objects',
+	);
+	expect(call("set_scene_settings", { properties: { "fogColor.r": 1 } })).toMatchObject({
+		fogColor: [1, expect.anything(), expect.anything()],
+	});
 });
 
 test("what belongs to the editor gets no parent, and isn't removed with one", () => {

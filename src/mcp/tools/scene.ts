@@ -46,6 +46,16 @@ const describeSettings = (scene: Scene): PlainRecord => ({
 	activeCamera: scene.activeCamera?.name ?? null,
 });
 
+/** What stands in the scene's lists is no setting of the scene. */
+function checkAreSettings(scene: Scene, properties: unknown): void {
+	for (const path of Object.keys(properties ?? {})) {
+		const [name, ...rest] = path.split(".");
+		if (rest.length > 0 && Array.isArray((scene as PlainRecord)[name!])) {
+			throw new Error(`Cannot set property "${path}": "${name}" is a list of objects, which have tools of their own.`);
+		}
+	}
+}
+
 const nameOfScene = (path: string) => paths.basename(path).replace(/\.scene$/, "");
 
 /** The editor's own, without which it can't go on. */
@@ -122,6 +132,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	get_scene_settings: (scene) => describeSettings(scene),
 
 	set_scene_settings(scene, { properties }, { editor }) {
+		checkAreSettings(scene, properties);
 		const news = changeAtRest(editor, () => deepSetAll(scene, properties));
 		return { ...describeSettings(scene), ...news };
 	},
@@ -201,8 +212,11 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 			throw new Error(`"${equipment.name}" belongs to the editor and can't be deleted${place}.`);
 		}
 		checkCanDelete();
+		const groups = [...listShown(scene, "animationGroups")];
 		const message = removeObjects(editor, [node]);
-		return { deleted: true, ...(message && { message }) };
+		const left = new Set(listShown(scene, "animationGroups"));
+		const deletedAnimationGroups = groups.filter((group) => !left.has(group)).map(({ name }) => name);
+		return { deleted: true, ...(message && { message }), ...(deletedAnimationGroups.length > 0 && { deletedAnimationGroups }) };
 	},
 
 	select_node(scene, { nodeId, nodeName }, { editor }) {

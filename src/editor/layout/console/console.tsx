@@ -99,7 +99,8 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 	/** Adds a progress line; resolves with its handle once it is shown. Jobs wait for it, so it resolves without a panel, too. */
 	async progress(message: ReactNode): Promise<ConsoleProgress> {
 		const progress = new ConsoleProgress(message);
-		await new Promise<void>((resolve) => this._add("log", <EditorConsoleProgressLogComponent progress={progress} />, resolve));
+		const line = <EditorConsoleProgressLogComponent progress={progress} />;
+		await new Promise<void>((resolve) => this._add("log", line, resolve, () => readElementText(progress.state.message)));
 		return progress;
 	}
 
@@ -152,8 +153,16 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 		this._rowText = text;
 	};
 
-	private _add(level: ConsoleLevel, message: ReactNode, onShown?: () => void) {
-		this._entries = appendLimited(this._entries, { level, time: Date.now(), id: this.nextEntryId++, message: readElementText(message) });
+	/** `readProgress`: the text of a line that goes on changing. */
+	private _add(level: ConsoleLevel, message: ReactNode, onShown?: () => void, readProgress?: () => string) {
+		const text = readElementText(message);
+		const entry = {
+			...{ level, time: Date.now(), id: this.nextEntryId++ },
+			get message() {
+				return readProgress?.() ?? text;
+			},
+		};
+		this._entries = appendLimited(this._entries, entry);
 		this._rows = appendLimited(this._rows, { key: UniqueNumber.Get(), level, message });
 		if (!this._mounted) {
 			onShown?.();
