@@ -133,7 +133,7 @@ export class WaterMaterial extends CustomMaterial {
 
 	/** How files name what water mirrors. Replaceable, for scenes that show others within them. */
 	static readonly meshNames = {
-		get: (mesh: AbstractMesh): string => mesh.id,
+		get: (_water: WaterMaterial, mesh: AbstractMesh): string => mesh.id,
 		find: (water: WaterMaterial, name: string): AbstractMesh | null => water.getScene().getMeshById(name),
 	};
 
@@ -176,7 +176,7 @@ export class WaterMaterial extends CustomMaterial {
 			for (const one of mirrored.filter(({ mesh }) => !mesh)) {
 				const mesh = WaterMaterial.meshNames.find(this, one.name);
 				if (mesh && !this._getList().includes(mesh)) {
-					Object.assign(one, { mesh, called: WaterMaterial.meshNames.get(mesh) });
+					Object.assign(one, { mesh, called: WaterMaterial.meshNames.get(this, mesh) });
 					this._getList().push(mesh);
 				}
 			}
@@ -197,7 +197,7 @@ export class WaterMaterial extends CustomMaterial {
 		const list = this._getList();
 		if (!list.includes(mesh)) {
 			list.push(mesh);
-			const name = WaterMaterial.meshNames.get(mesh);
+			const name = WaterMaterial.meshNames.get(this, mesh);
 			this[reflection].mirrored.push({ name, mesh, called: name });
 		}
 	}
@@ -219,11 +219,11 @@ export class WaterMaterial extends CustomMaterial {
 		const names = mirrored
 			.filter(({ mesh }) => !mesh || list.includes(mesh))
 			.map(({ name, mesh, called }) => {
-				const now = mesh && WaterMaterial.meshNames.get(mesh);
+				const now = mesh && WaterMaterial.meshNames.get(this, mesh);
 				return now && now !== called ? now : name;
 			});
 		// Games also write into the list itself.
-		const all = [...names, ...list.filter((mesh) => !known.has(mesh)).map(WaterMaterial.meshNames.get)];
+		const all = [...names, ...list.filter((mesh) => !known.has(mesh)).map((mesh) => WaterMaterial.meshNames.get(this, mesh))];
 		return all.length > 0 ? all : undefined;
 	}
 

@@ -2,7 +2,7 @@ import { type AssetContainer, type Node, RegisterNodeType, type Scene, Tools, Tr
 import { setLinkOfAnimationGroup } from "korvale-editor-tools";
 import { WaterMaterial } from "korvale-materials";
 import { isSceneLinkNode } from "../../tools/guards/scene.ts";
-import { getOwner, listShown } from "../../tools/scene/contents.ts";
+import { getOwner, isLinked, listShown } from "../../tools/scene/contents.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 
 const shown = Symbol("shown");
@@ -71,7 +71,8 @@ export class SceneLinkNode extends TransformNode {
 // Water can mirror what a link shows.
 const { find } = WaterMaterial.meshNames;
 Object.assign(WaterMaterial.meshNames, {
-	get: getObjectPath,
+	// A linked scene's own water knows meshes by what they are called here, as its scripts do.
+	get: (water, mesh) => (isLinked(water) ? mesh.id : getObjectPath(mesh)),
 	find: (water, name) => find(water, name) ?? findByPath(listShown(water.getScene(), "meshes"), name, getOwner(water)),
 } satisfies typeof WaterMaterial.meshNames);
 
