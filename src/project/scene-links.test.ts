@@ -231,6 +231,9 @@ test("what is kept out of a game is kept out of links too, with all below it, bu
 	copy.position.x = 7;
 	await new CollisionMesh("collider", scene, source).setType("cube", source);
 	addCopy(own, "out, a copy");
+	const wall = addBox("out, with a copy that collides");
+	wall.checkCollisions = true;
+	addCopy(wall, "wall").position.x = 9;
 	new ParticleSystem("smoke", 10, scene).emitter = source;
 	own.addLODLevel(10, addBox("level")).addLODLevel(20, addBox("out, a level"));
 	for (const node of [...scene.transformNodes, ...scene.meshes].filter(({ name, parent }) => name.startsWith("out") && !parent)) {
@@ -246,9 +249,10 @@ test("what is kept out of a game is kept out of links too, with all below it, bu
 	const describe = (meshes: AbstractMesh[]) => meshes.map((mesh) => `${mesh.name} ${mesh.getAbsolutePosition().x}`).sort();
 	for (const { meshes, particleSystems } of [game, host.scene]) {
 		expect(particleSystems).toEqual([]);
-		expect(describe(meshes.filter(({ isVisible }) => isVisible))).toEqual(["copy 7", "level 0", "own 0"]);
+		expect(describe(meshes.filter(({ isVisible }) => isVisible))).toEqual(["copy 7", "level 0", "own 0", "wall 9"]);
 	}
-	expect(describe(game.meshes.filter(({ checkCollisions }) => checkCollisions))).toEqual(["collider 7"]);
+	expect(describe(game.meshes.filter(({ checkCollisions }) => checkCollisions))).toEqual(["collider 7", "wall 9"]);
+	expect(host.scene.getMeshByName("wall")?.checkCollisions).toBe(true);
 });
 
 test("links in a circle, and to what is no scene, cost only themselves", async () => {

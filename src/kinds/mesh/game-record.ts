@@ -7,7 +7,12 @@ import { getCollisionMeshFor } from "./collision.ts";
 export function completeMeshForGame(mesh: AbstractMesh, record: PlainRecord): void {
 	leaveOutPassingLook(mesh, record);
 	const isShape = isCollisionMesh(mesh);
+	const instances: PlainRecord[] = record.instances ?? [];
 	if (!isShape && !getCollisionMeshFor(mesh)) {
+		// The switch of an instance is its source's. Some have a value of their own, from former versions and scripts.
+		for (const own of instances) {
+			own.checkCollisions ||= mesh.checkCollisions;
+		}
 		return;
 	}
 	if (isShape) {
@@ -15,7 +20,7 @@ export function completeMeshForGame(mesh: AbstractMesh, record: PlainRecord): vo
 		delete record.materialId;
 		delete record.materialUniqueId;
 	}
-	for (const own of [record, ...(record.instances ?? [])]) {
+	for (const own of [record, ...instances]) {
 		own.checkCollisions = isShape;
 		if (!isShape) {
 			own.isPickable = false;

@@ -1,4 +1,4 @@
-import type { AssetContainer, Node } from "korvale";
+import type { AssetContainer, Mesh, Node } from "korvale";
 import type { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { Belongings } from "../../tools/node/belongings.ts";
@@ -9,6 +9,9 @@ import { findLeftOut } from "../export/left-out.ts";
 export function dropLeftOut(link: SceneLinkNode, content: AssetContainer): void {
 	const { isLeftOut, isUnseen } = findLeftOut(content);
 	for (const mesh of content.meshes.filter(isUnseen)) {
+		for (const instance of (mesh as Mesh).instances) {
+			instance.checkCollisions ||= mesh.checkCollisions; // its source, which says so, collides no more
+		}
 		mesh.isVisible = mesh.isPickable = mesh.checkCollisions = false;
 		mesh.parent = link; // what it hangs under may end
 	}
