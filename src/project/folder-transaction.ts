@@ -116,6 +116,10 @@ export class FolderTransaction {
 	}
 
 	private async _createStaging(): Promise<void> {
+		// A disk that failed may have kept what the save before this one left: its names would be in the way.
+		if (await files.exists(this._staging)) {
+			await removeStaging(this._folder);
+		}
 		await files.createFolder(this._staging);
 		// Left behind by a crash, it must not reach anybody else with the next commit.
 		await files.claim(paths.join(this._staging, ".gitignore"), "*");

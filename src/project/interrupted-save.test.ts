@@ -363,3 +363,18 @@ test.each([false, true])(
 		}
 	},
 );
+
+test("what a failing disk has kept of one save is not in the way of the next", async () => {
+	await createScene();
+	const { scene, save } = await openScene();
+	scene.getNodeById("group")!.name = "Saved in vain";
+	shell.beforeChange = (operation) => {
+		if (/rename|remove/.test(operation)) {
+			throw new Error("EIO: i/o error");
+		}
+	};
+	await expect(save()).rejects.toThrow("EIO");
+	shell.beforeChange = () => {};
+	expect(await save()).toBe(true);
+	expect((await readFolder())["nodes/group.json"]).toContain("Saved in vain");
+});
