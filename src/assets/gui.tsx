@@ -5,6 +5,7 @@ import { LayoutTemplate } from "lucide-react";
 import { createObjects } from "../editor/edits/create-objects.ts";
 import type { Editor } from "../editor/main.tsx";
 import { tellFailure } from "../editor/tell-failure.ts";
+import { readNamingAsset } from "../project/assets-cache.ts";
 import { applyImportedGuiFile } from "../project/load/gui.ts";
 import { reloadGuiTexture } from "../project/reload/gui.ts";
 import { UniqueNumber } from "../tools/tools.ts";
@@ -19,7 +20,7 @@ export const gui: AssetKind = {
 	drop: dropGui,
 	reload: {
 		type: "gui",
-		fromFile: async (editor, path) => reloadGuiTexture(editor, await files.readJson(path)),
+		fromFile: async (editor, path) => reloadGuiTexture(editor, await readNamingAsset(path)),
 		fromNews: reloadGuiTexture,
 	},
 	open: { window: "gui" },

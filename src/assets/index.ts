@@ -139,8 +139,11 @@ export function findPackage(path: string): string | undefined {
 export const isExportedAsset = (path: string): boolean =>
 	!basename(path).startsWith("editor_preview") && (findAssetFacts(findPackage(path) ?? path)?.isExported ?? false);
 
-/** Finds all files that name others by their paths. */
-export const listNamingPatterns = (): string[] =>
-	[...kinds.values()]
-		.filter(({ namesOthers }) => namesOthers)
-		.flatMap(({ extensions, isPackage }) => extensions.map((extension) => `**/*${extension}${isPackage ? "/**/*.json" : ""}`));
+/** Whether a file, by its name in a folder, is a text that names others by their paths. */
+export function namesOthers(name: string): boolean {
+	if (findAssetFacts(name)?.namesOthers) {
+		return true;
+	}
+	const packaged = name.endsWith(".json") && findPackage(name);
+	return packaged ? (findAssetFacts(packaged)?.namesOthers ?? false) : false;
+}

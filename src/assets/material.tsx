@@ -5,6 +5,7 @@ import { applyMaterialAssetToObject } from "../editor/edits/apply-material.ts";
 import type { Editor } from "../editor/main.tsx";
 import { toTextAsRead } from "../kinds/files/unread-values.ts";
 import { libraryMaterialCommands, materialCommands } from "../project/add/material.ts";
+import { findMovedPathsHere, nameByPresentPaths } from "../project/assets-cache.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { withNewNumbers } from "../project/newcomers.ts";
 import { followNodeMaterial, reloadMaterial } from "../project/reload/material.ts";
@@ -29,7 +30,10 @@ export const material: AssetKind = {
 	apply: applyMaterialAssetToObject,
 	reload: {
 		type: "material",
-		fromFile: async (editor, path) => reloadMaterial(editor, await files.readJson(path)),
+		async fromFile(editor, path) {
+			const stored = await files.readJson<PlainRecord>(path);
+			return reloadMaterial(editor, nameByPresentPaths(stored, await findMovedPathsHere()), stored);
+		},
 		fromNews: followNodeMaterial,
 	},
 	async open(editor, path) {

@@ -10,10 +10,9 @@ import { getAddGroups } from "../editor/layout/assets-browser/add-menu.ts";
 import type { EditorAssetsBrowser } from "../editor/layout/assets-browser/assets-browser.tsx";
 import { AssetsBrowserItem } from "../editor/layout/assets-browser/item.tsx";
 import type { Editor } from "../editor/main.tsx";
-import { applyDirectoryAssetsCache } from "../project/assets-cache.ts";
 import { copyAssets } from "../project/export/export.ts";
 import { moveAssets } from "../project/moves/move-assets.ts";
-import { replaceMovedPaths } from "../tools/assets/replace-paths.ts";
+import { waitForRewriting } from "../project/moves/rewrite-references.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { dropAssets } from "./drop.ts";
 import { addAssetFacts, listAssetNames } from "./index.ts";
@@ -23,14 +22,6 @@ import { openAsset } from "./open.ts";
 import { reloadAsset } from "./reload.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
-vi.mock("../tools/assets/files-replace.ts", () => ({
-	async replacePathsInFiles({ allFiles, entries }: { allFiles: string[]; entries: Parameters<typeof replaceMovedPaths>[1] }) {
-		for (const path of allFiles) {
-			await writeFile(path, replaceMovedPaths(await readFile(path, "utf8"), entries));
-		}
-		return [];
-	},
-}));
 
 // A kind of asset that no room has heard of: a folder with the recipe of a dish.
 addAssetFacts("dish", { extensions: [".dish"], isPackage: true, isExported: true, namesOthers: true });
@@ -111,7 +102,7 @@ test("a kind that nobody knows is made, seen, dropped, followed, opened, moved a
 	await openAsset(editor, moved);
 	expect([...tabs.values()]).toEqual([`Kitchen: ${path}`]);
 
-	await applyDirectoryAssetsCache(join(folder, "assets"), [["assets/New Dish.dish", { newRelativePath: "assets/menu/Soup.dish" }]]);
+	await waitForRewriting(folder);
 	await copyAssets(editor, { projectFolder: folder }, {}, { show() {} });
 	expect(await readFile(join(folder, "public/scene/assets/menu/Soup.dish/recipe.json"), "utf8")).toBe('{"after":"assets/menu/Soup.dish"}');
 });

@@ -1,6 +1,6 @@
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { forgetAssetsCache } from "../project/assets-cache.ts";
 import { followInWindow } from "../project/moves/follow-in-window.ts";
+import { noteRewritten } from "../project/moves/note-rewritten.ts";
 import { type MovedAssets, onOtherWindowsNews } from "../tools/asset-news.ts";
 import { onScenePictureSavedObservable } from "../tools/observables.ts";
 import { getAssetName } from "../tools/project-configuration.ts";
@@ -41,6 +41,7 @@ function tellPanels(reloaded: unknown): void {
 const others = new Map<string, (editor: EditorWindow, data: never) => unknown>([
 	["scene-picture", (_: EditorWindow, scenePath: string) => onScenePictureSavedObservable.notify(scenePath)],
 	["moved", (editor: EditorWindow, news: MovedAssets) => followInWindow(editor, news)],
+	["rewritten", noteRewritten],
 ]);
 
 const findFollower = (type: string) =>
@@ -52,8 +53,6 @@ const findFollower = (type: string) =>
 /** What other windows save, this one shows. Returns how to stop. */
 export function followOtherWindows(editor: EditorWindow): () => void {
 	return onOtherWindowsNews(async (type, data) => {
-		// The list of moves is longer by now, or a save has ended it. It is read again when it is needed.
-		forgetAssetsCache();
 		try {
 			tellPanels(await findFollower(type)?.(editor, data as never)); // each takes what the window sends that saves such assets
 		} catch (error) {

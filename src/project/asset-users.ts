@@ -1,19 +1,20 @@
 import { files, paths } from "desktop-shell/page";
-import { findPackage, listNamingPatterns } from "../assets/index.ts";
+import { findPackage, namesOthers } from "../assets/index.ts";
 import { type MovedPath, replaceMovedPaths } from "../tools/assets/replace-paths.ts";
 import { splitArrayIntoChunks } from "../tools/tools.ts";
-import { loadSavedAssetsCache } from "./assets-cache.ts";
+import { findMovedPaths } from "./assets-cache.ts";
 
 /** The assets of a project whose files name one of these files and folders, by their paths in the project. */
 export async function findUsers(projectFolder: string, named: readonly string[]): Promise<string[]> {
 	const present = named.map((path) => paths.relative(projectFolder, path));
 	const isNamed = (path: string) => present.some((name) => path === name || paths.isInside(name, path));
-	// Until the next save, files know what was moved by its former name.
-	const former = Object.entries(loadSavedAssetsCache()).flatMap(([oldPath, moved]) => (isNamed(moved.newRelativePath) ? [oldPath] : []));
+	// Some may still know by its former name what was moved.
+	const moved = await findMovedPaths(projectFolder);
+	const former = moved.flatMap(([oldPath, { newRelativePath }]) => (isNamed(newRelativePath) ? [oldPath] : []));
 	// Whoever would have to follow a move of an asset uses it.
 	const moves = [...present, ...former].map((path): MovedPath => [path, { newRelativePath: `${path}.moved` }]);
 	const assetsFolder = paths.join(projectFolder, "assets");
-	const names = await files.glob(listNamingPatterns(), { cwd: assetsFolder, nodir: true });
+	const names = [...(await files.listTree(assetsFolder)).keys()].filter(namesOthers);
 	const users = new Set<string>();
 	for (const chunk of splitArrayIntoChunks(names, 100)) {
 		await Promise.all(

@@ -1,64 +1,72 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
+import { shell } from "../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { project, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
-import { replaceMovedPaths } from "../tools/assets/replace-paths.ts";
-import { projectConfiguration } from "../tools/project-configuration.ts";
-import { applyAssetsCache, assetsCache, forgetAssetsCache, getMovedPath, recordAssetMoves, saveAssetsCache } from "./assets-cache.ts";
+import { findMovedPaths, listRecordedMoves, recordMoves } from "./assets-cache.ts";
+import { finishMoves } from "./moves/rewrite-references.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
-vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
-/** The worker's own work, in this thread. */
-vi.mock("../tools/assets/files-replace.ts", () => ({
-	async replacePathsInFiles({ allFiles, entries }: { allFiles: string[]; entries: Parameters<typeof replaceMovedPaths>[1] }) {
-		const failures = [];
-		for (const path of allFiles) {
-			if (path.includes("stubborn")) {
-				failures.push({ path, message: "EACCES" });
-			} else {
-				await writeFile(path, replaceMovedPaths(await readFile(path, "utf8"), entries));
-			}
-		}
-		return failures;
-	},
-}));
 
 startWithSceneFolder();
-beforeEach(() => {
-	projectConfiguration.path = join(project(), "project.kvleditor");
-	forgetAssetsCache();
-});
-afterEach(() => {
-	projectConfiguration.path = null;
+
+const inAssets = (name: string) => join(project(), "assets", name);
+
+const move = (from: string, to: string) =>
+	recordMoves(project(), new Map([[`assets/${from}`, `assets/${to}`]]), async () => {
+		await rename(inAssets(from), inAssets(to));
+		return [];
+	});
+
+const find = async (name: string) =>
+	(await findMovedPaths(project())).find(([oldPath]) => oldPath === `assets/${name}`)?.[1].newRelativePath.slice("assets/".length) ?? name;
+
+test("whoever looks up an asset finds where it went last, on the way out and on the way back", async () => {
+	await writeFile(inAssets("a.png"), "");
+	await move("a.png", "b.png");
+	await move("b.png", "c.png");
+	expect([await find("a.png"), await find("b.png")]).toEqual(["c.png", "c.png"]);
+	// Cut off before the file has moved.
+	await recordMoves(project(), new Map([["assets/c.png", "assets/a.png"]]), async () => []);
+	expect([await find("a.png"), await find("b.png"), await find("c.png")]).toEqual(["c.png", "c.png", "c.png"]);
+	await move("c.png", "a.png");
+	expect([await find("a.png"), await find("b.png"), await find("c.png")]).toEqual(["a.png", "a.png", "a.png"]);
+	expect(await find("constructor")).toBe("constructor");
 });
 
-test("whoever looks up an asset finds where it went last", () => {
-	recordAssetMoves(new Map([["assets/a.png", "assets/b.png"]]));
-	recordAssetMoves(new Map([["assets/b.png", "assets/c.png"]]));
-	expect(getMovedPath("assets/a.png")).toBe("assets/c.png");
-	recordAssetMoves(new Map([["assets/c.png", "assets/a.png"]]));
-	expect(getMovedPath("assets/a.png")).toBe("assets/a.png");
-	expect(getMovedPath("constructor")).toBe("constructor");
+test("an old name means the file that has it by now", async () => {
+	await writeFile(inAssets("a.png"), "");
+	await move("a.png", "b.png");
+	await writeFile(inAssets("a.png"), "painted anew");
+	expect(await find("a.png")).toBe("a.png");
 });
 
 test("moves outlive the window, reach every kind of file, and stay for those that could not follow", async () => {
-	recordAssetMoves(new Map([["assets/old.png", "assets/new.png"]]));
-	await saveAssetsCache();
-	forgetAssetsCache();
-	expect(getMovedPath("assets/old.png")).toBe("assets/new.png");
-
+	await writeFile(inAssets("old.png"), "");
 	const reference = '{"name":"assets/old.png"}';
 	const names = ["a.material", "a.npss", "a.gui", "a.ragdoll", "main.scene/meshes/1.json", "stubborn.material"];
-	await mkdir(join(project(), "assets/main.scene/meshes"));
+	await mkdir(inAssets("main.scene/meshes"));
 	for (const name of names) {
-		await writeFile(join(project(), "assets", name), reference);
+		await writeFile(inAssets(name), reference);
 	}
+	await move("old.png", "new.png");
 	const { editor, lines } = createSceneEditor();
-	expect(await applyAssetsCache(editor)).toBe(false);
+	shell.beforeChange = (operation, path) => {
+		if (operation === "worker.changeText" && path.includes("stubborn")) {
+			throw new Error("EACCES");
+		}
+	};
+	expect(await finishMoves(editor, project())).toBe(false);
 	for (const name of names.slice(0, -1)) {
-		expect(await readFile(join(project(), "assets", name), "utf8"), name).toBe('{"name":"assets/new.png"}');
+		expect(await readFile(inAssets(name), "utf8"), name).toBe('{"name":"assets/new.png"}');
 	}
 	expect(lines.join()).toContain("stubborn.material");
-	expect(Object.keys(assetsCache)).toEqual(["assets/old.png"]);
+	expect([...(await listRecordedMoves(project())).keys()]).toEqual(["assets/old.png"]);
+
+	shell.beforeChange = () => {};
+	expect(await finishMoves(editor, project())).toBe(true);
+	expect(await readFile(inAssets("stubborn.material"), "utf8")).toBe('{"name":"assets/new.png"}');
+	expect(existsSync(inAssets(".assets-cache.json"))).toBe(false);
 });

@@ -1,153 +1,171 @@
-import { application, files, paths } from "desktop-shell/page";
-import { listNamingPatterns } from "../assets/index.ts";
-import type { EditorWindow } from "../editor/editor-window.ts";
-import { replacePathsInFiles } from "../tools/assets/files-replace.ts";
-import type { MovedPath } from "../tools/assets/replace-paths.ts";
-import { projectConfiguration } from "../tools/project-configuration.ts";
-import { splitArrayIntoChunks } from "../tools/tools.ts";
-import { rewriteAsOwn } from "./rewrite-as-own.ts";
+import { files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
+import { type MovedPath, replaceMovedPaths } from "../tools/assets/replace-paths.ts";
+import { projectConfiguration } from "../tools/project-root.ts";
+import { takeTurn } from "./scene-turn.ts";
 
-// Where assets went that the user moved or renamed since the last save. Files of the project still name the old paths;
-// loaders translate them until a save rewrites the files.
+// Where assets went that somebody has moved or renamed since the last save. The project's files learn the new paths at once, in
+// the background (moves/rewrite-references.ts). This list is for whoever still has old ones until then: a load under way,
+// another application, files that an interrupted rewriting has not reached. All windows and applications share it.
 
-/** Old path in the project → the new one. */
-export const assetsCache: Record<string, { newRelativePath: string }> = Object.create(null);
+/** Old path in the project → the new one, as each move was recorded: what went on from there has a line of its own. */
+type Lines = ReadonlyMap<string, string>;
 
-/** The project whose saved moves were read. Ten thousand textures must not ask for the file ten thousand times. */
-let readFolder: string | null = null;
+const getListPath = (projectFolder: string) => paths.join(projectFolder, "assets/.assets-cache.json");
 
-const cacheName = ".assets-cache.json";
+/** The list may have ten thousand lines. */
+let lastRead = { path: "", version: "", lines: new Map() as Lines };
 
-/** Files that name assets, in these folders of the project. */
-const folders = ["assets", "public/scene"];
+const getVersion = async (path: string) => {
+	const status = await files.stat(path);
+	return status ? `${status.size} ${status.modified}` : "";
+};
 
-const getProjectFolder = () => (projectConfiguration.path ? paths.dirname(projectConfiguration.path) : null);
-
-/** Earlier moves that ended where one begins go on to the new place: whoever looks up the first name finds the last. */
-export function recordAssetMoves(moves: ReadonlyMap<string, string>): void {
-	const known = loadSavedAssetsCache();
-	for (const [earlierPath, moved] of Object.entries(known)) {
-		const newRelativePath = moves.get(moved.newRelativePath);
-		if (newRelativePath !== undefined) {
-			known[earlierPath] = { newRelativePath };
-		}
+async function readLines(projectFolder: string): Promise<Lines> {
+	const path = getListPath(projectFolder);
+	const version = await getVersion(path);
+	if (lastRead.path !== path || lastRead.version !== version) {
+		lastRead = { path, version, lines: version ? parse(await files.readText(path).catch(() => "")) : new Map() };
 	}
-	for (const [oldPath, newRelativePath] of moves) {
-		known[oldPath] = { newRelativePath };
-	}
-	for (const newPath of moves.values()) {
-		// Back where it was: nothing has moved.
-		delete known[newPath];
+	return lastRead.lines;
+}
+
+/** Empty when nobody can tell any more. */
+function parse(text: string): Lines {
+	try {
+		const saved: Record<string, { newRelativePath?: unknown } | null> = JSON.parse(text);
+		const lines = Object.entries(saved).map(([oldPath, moved]) => [oldPath, moved?.newRelativePath] as const);
+		return new Map(lines.filter((line): line is [string, string] => typeof line[1] === "string"));
+	} catch {
+		return new Map();
 	}
 }
 
-/**
- * A move is recorded before it happens, so that no reference is lost in between. Those that an end of the application has
- * prevented are forgotten here: the asset still lies in its old place.
- */
-export async function forgetInterruptedMoves(projectFolder: string): Promise<void> {
-	const moves = Object.entries(loadSavedAssetsCache());
-	const findThere = async (list: string[]) => {
-		const answers = await Promise.all(list.map((path) => files.exists(paths.join(projectFolder, path))));
-		return new Set(list.filter((_, index) => answers[index]));
-	};
-	const reached = await findThere([...new Set(moves.map(([, { newRelativePath }]) => newRelativePath))]);
-	const lost = moves.filter(([, { newRelativePath }]) => !reached.has(newRelativePath));
-	const staying = await findThere(lost.map(([oldPath]) => oldPath));
-	for (const [oldPath, { newRelativePath }] of lost.filter(([oldPath]) => staying.has(oldPath))) {
-		for (const [earlierPath, moved] of Object.entries(assetsCache)) {
-			if (moved.newRelativePath === newRelativePath) {
-				assetsCache[earlierPath] = { newRelativePath: oldPath };
-			}
-		}
-		delete assetsCache[oldPath];
-	}
-	if (staying.size > 0) {
-		await saveAssetsCache();
-	}
-}
-
-/** The present path of an asset that a file names. */
-export const getMovedPath = <T extends string | null | undefined>(path: T): T =>
-	((path && loadSavedAssetsCache()[path]?.newRelativePath) ?? path) as T;
-
-/** Holds the page while it reads: parsers can't wait. */
-export function loadSavedAssetsCache(): typeof assetsCache {
-	const folder = getProjectFolder();
-	if (folder && Object.keys(assetsCache).length === 0 && readFolder !== folder) {
-		readFolder = folder;
-		try {
-			const saved: typeof assetsCache = JSON.parse(files.readTextSync(paths.join(folder, "assets", cacheName)));
-			for (const [oldPath, moved] of Object.entries(saved)) {
-				if (typeof moved?.newRelativePath === "string") {
-					assetsCache[oldPath] = { newRelativePath: moved.newRelativePath };
-				}
-			}
-		} catch {
-			// Nothing has moved, or nobody can tell any more.
-		}
-	}
-	return assetsCache;
-}
-
-export async function saveAssetsCache(): Promise<void> {
-	const folder = getProjectFolder();
-	if (!folder) {
-		return;
-	}
-	const path = paths.join(folder, "assets", cacheName);
-	if (Object.keys(assetsCache).length > 0) {
-		await files.write(path, JSON.stringify(assetsCache, null, "\t"));
+async function writeLines(projectFolder: string, lines: Lines): Promise<void> {
+	const path = getListPath(projectFolder);
+	if (lines.size > 0) {
+		const record = Object.fromEntries([...lines].map(([oldPath, newRelativePath]) => [oldPath, { newRelativePath }]));
+		await files.write(path, JSON.stringify(record, null, "\t"));
 	} else {
 		await files.remove(path).catch(() => {}); // there was none
 	}
+	lastRead = { path, version: await getVersion(path), lines };
 }
 
-/** Another project opens in this window: its files know nothing of these moves. The old project keeps them on the disk. */
-export function forgetAssetsCache(): void {
-	readFolder = null;
-	for (const oldPath of Object.keys(assetsCache)) {
-		delete assetsCache[oldPath];
-	}
-}
+/** Windows and applications change the list one after the other: the later one would otherwise write over the lines of the first. */
+const inTurn = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> => takeTurn(paths.join(projectFolder, "assets"), work);
 
-/** Lets the project's files name the new paths. Moves that a file could not follow stay for the next save. */
-export async function applyAssetsCache(editor: EditorWindow): Promise<boolean> {
-	const folder = getProjectFolder();
-	if (!folder) {
-		return true;
-	}
-	const moves = Object.entries(loadSavedAssetsCache());
-	if (moves.length === 0) {
-		return true;
-	}
-	let isComplete = true;
-	for (const name of folders) {
-		const failures = await rewriteAsOwn(editor, () => applyDirectoryAssetsCache(paths.join(folder, name), moves));
-		for (const { path, message } of failures) {
-			isComplete = false;
-			editor.layout.console.error(`Failed to update the paths of moved assets in "${path}": ${message}`);
+/**
+ * Runs moves of assets, which stand in the list before they happen: who is interrupted must still find where everything went.
+ * `move` answers the old paths of those that did not happen.
+ */
+export function recordMoves(projectFolder: string, moves: Lines, move: () => Promise<Iterable<string>>): Promise<void> {
+	return inTurn(projectFolder, async () => {
+		const known = await readLines(projectFolder);
+		await writeLines(projectFolder, new Map([...known, ...moves]));
+		const failed = new Set(await move());
+		if (failed.size > 0) {
+			const done = [...moves].filter(([oldPath]) => !failed.has(oldPath));
+			// A line counts for nothing while its asset is where it was.
+			await writeLines(projectFolder, new Map([...known, ...done])).catch(() => {});
 		}
-	}
-	// Another window may have moved more meanwhile.
-	const known = loadSavedAssetsCache();
-	for (const [oldPath, { newRelativePath }] of isComplete ? moves : []) {
-		if (known[oldPath]?.newRelativePath === newRelativePath) {
-			delete known[oldPath];
-		}
-	}
-	await saveAssetsCache();
-	return isComplete;
+	});
 }
 
-export async function applyDirectoryAssetsCache(folder: string, entries: MovedPath[]) {
-	if (!(await files.exists(folder))) {
+/** The lines of all moves that have happened or ended: whoever moves something has the turn. */
+export const listRecordedMoves = (projectFolder: string): Promise<Lines> => inTurn(projectFolder, () => readLines(projectFolder));
+
+/** All files of the project know of these moves. */
+export function forgetMoves(projectFolder: string, moves: Lines): Promise<void> {
+	return inTurn(projectFolder, async () => {
+		// Others may have moved more meanwhile.
+		const lines = [...(await readLines(projectFolder))].filter(([oldPath, newPath]) => moves.get(oldPath) !== newPath);
+		await writeLines(projectFolder, new Map(lines));
+	});
+}
+
+/** Where an asset went from a path on, place by place. It may have come back. */
+function listWay(lines: Lines, path: string): string[] {
+	const way: string[] = [];
+	for (let next = lines.get(path); next !== undefined && next !== path && !way.includes(next); next = lines.get(next)) {
+		way.push(next);
+	}
+	return way;
+}
+
+/** The new paths of moves that bring an asset back to where it was since the last save. */
+export async function findReturning(projectFolder: string, moves: Lines): Promise<ReadonlySet<string>> {
+	const lines = await readLines(projectFolder);
+	const returning = [...moves].filter(([oldPath, newPath]) => listWay(lines, newPath).includes(oldPath));
+	return new Set(returning.map(([, newPath]) => newPath));
+}
+
+export const hasRecorded = async (projectFolder: string, isTaken: (path: string) => boolean): Promise<boolean> =>
+	[...(await readLines(projectFolder)).keys()].some(isTaken);
+
+/** Other assets take these names: what went on from there is found without them from now on. */
+export function forgetOldPaths(projectFolder: string, isTaken: (path: string) => boolean): Promise<void> {
+	return inTurn(projectFolder, async () => {
+		const lines = await readLines(projectFolder);
+		const findNext = (path: string) => (isTaken(path) ? (listWay(lines, path).find((next) => !isTaken(next)) ?? path) : path);
+		const others = [...lines].filter(([oldPath]) => !isTaken(oldPath)).map(([oldPath, newPath]) => [oldPath, findNext(newPath)] as const);
+		await writeLines(projectFolder, new Map(others.filter(([oldPath, newPath]) => oldPath !== newPath)));
+	});
+}
+
+/** Which of many paths in the project lead to something, capitals and small letters told apart on every disk. */
+async function findPresent(projectFolder: string, wanted: Iterable<string>): Promise<(path: string) => boolean> {
+	const listings = new Map<string, Promise<ReadonlySet<string>>>();
+	const list = (folder: string): Promise<ReadonlySet<string>> => {
+		const known = listings.get(folder);
+		if (known) {
+			return known;
+		}
+		const listing = readFolder(folder);
+		listings.set(folder, listing);
+		return listing;
+	};
+	const readFolder = async (folder: string): Promise<ReadonlySet<string>> => {
+		const isThere = folder === "." || (await list(paths.dirname(folder))).has(paths.basename(folder));
+		// A file has taken the folder's name, or it can't be read.
+		const entries = isThere ? await files.list(paths.join(projectFolder, folder)).catch(() => []) : [];
+		return new Set(entries.map(({ name }) => name));
+	};
+	const folders = [...new Set([...wanted].map((path) => paths.dirname(path)))];
+	const found = new Map(await Promise.all(folders.map(async (folder) => [folder, await list(folder)] as const)));
+	return (path) => found.get(paths.dirname(path))?.has(paths.basename(path)) ?? false;
+}
+
+/**
+ * Old and present paths of all that a file may still name by an old one. Where something lies at the old path by now, that is what
+ * is meant. This looks at the disk: once for a load or a save.
+ */
+export async function findMovedPaths(projectFolder: string): Promise<MovedPath[]> {
+	const lines = await readLines(projectFolder);
+	if (lines.size === 0) {
 		return [];
 	}
-	const allFiles = await files.glob(listNamingPatterns(), { cwd: folder, absolute: true, nodir: true });
-	const share = Math.max(1, Math.ceil(allFiles.length / Math.max(1, application.processors)));
-	const replies = await Promise.all(
-		splitArrayIntoChunks(allFiles, share).map((chunk) => replacePathsInFiles({ entries, allFiles: chunk })),
-	);
-	return replies.flat();
+	const isPresent = await findPresent(projectFolder, [...lines.keys(), ...lines.values()]);
+	const gone = [...lines.keys()].filter((oldPath) => !isPresent(oldPath));
+	return gone.flatMap((oldPath): MovedPath[] => {
+		const way = listWay(lines, oldPath);
+		// An interrupted move has left it at an earlier place.
+		const newRelativePath = way.findLast(isPresent) ?? way.at(-1);
+		return newRelativePath === undefined ? [] : [[oldPath, { newRelativePath }]];
+	});
 }
+
+/** The same for the project that is open in this window. */
+export async function findMovedPathsHere(): Promise<MovedPath[]> {
+	const { path } = projectConfiguration;
+	return path ? findMovedPaths(paths.dirname(path)) : [];
+}
+
+/** What a file holds, with the present paths of all that it names. */
+export function nameByPresentPaths<T extends PlainRecord>(record: T, moves: MovedPath[]): T {
+	return moves.length > 0 ? JSON.parse(replaceMovedPaths(JSON.stringify(record), moves)) : record;
+}
+
+/** An asset of the open project, as the scene takes it over. */
+export const readNamingAsset = async (path: string): Promise<PlainRecord> =>
+	nameByPresentPaths(await files.readJson<PlainRecord>(path), await findMovedPathsHere());

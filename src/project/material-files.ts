@@ -6,7 +6,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { restoreMissingReferences } from "../kinds/files/missing-references.ts";
 import { isRecord, writeEndless } from "../kinds/files/unread-values.ts";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
-import { digestText } from "../tools/digest.ts";
+import { digestRecord, digestText } from "../tools/digest.ts";
 import { withLineEndsOf } from "../tools/line-ends.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
@@ -42,9 +42,6 @@ export async function listMaterialFiles(projectPath: string): Promise<string[]> 
 export function withOwnNames({ mirroredMeshes: _, ...look }: PlainRecord, { id, uniqueId, mirroredMeshes }: PlainRecord): PlainRecord {
 	return { ...look, id, uniqueId, ...(mirroredMeshes && { mirroredMeshes }) };
 }
-
-/** The same for a record that is written in another form. */
-export const digestRecord = (record: PlainRecord): number => digestText(JSON.stringify(record));
 
 /** Of several with one number only the first counts. */
 async function* readMaterialFiles(
@@ -131,19 +128,27 @@ function rememberContent(known: SceneFiles, uniqueId: number, record: PlainRecor
 	known.materialContents.set(uniqueId, digest);
 }
 
+/**
+ * Changes the scene in a way that is no edit, such as new paths for what has moved. Materials that nobody has touched go on counting as
+ * such: a save would write them over the work of others. `isConcerned` says which can change.
+ */
+export function changeUnnoticed(scene: Scene, isConcerned: (material: Material) => boolean, change: () => void): void {
+	const { materials: known } = getSceneFiles(scene);
+	const digest = (material: Material) => digestText(toMaterialText(material));
+	const untouched = listMaterials(scene).filter(
+		(material) => known.has(material.uniqueId) && isConcerned(material) && known.get(material.uniqueId) === digest(material),
+	);
+	change();
+	for (const material of untouched) {
+		known.set(material.uniqueId, digest(material));
+	}
+}
+
 /** It says what its file says. */
 export function rememberMaterial(material: Material, record: PlainRecord): void {
 	const known = getSceneFiles(material.getScene());
 	known.materials.set(material.uniqueId, digestText(toMaterialText(material)));
 	rememberContent(known, material.uniqueId, record);
-}
-
-/** The editor itself has written into the files: that is nobody else's news. */
-export async function rememberMaterialFiles(scene: Scene, projectPath: string): Promise<void> {
-	const known = getSceneFiles(scene);
-	for await (const { record } of readMaterialFiles(projectPath, () => {})) {
-		rememberContent(known, record.uniqueId, record);
-	}
 }
 
 /**

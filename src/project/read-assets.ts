@@ -3,7 +3,6 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import type { AssetRecords } from "../kinds/files/scene-file-kind.ts";
 import { type MovedPath, replaceMovedPaths } from "../tools/assets/replace-paths.ts";
-import { loadSavedAssetsCache } from "./assets-cache.ts";
 import { listFiles } from "./export/files.ts";
 
 function parse(name: string, content: Uint8Array | Error, moves: MovedPath[]): PlainRecord | Error {
@@ -20,10 +19,9 @@ function parse(name: string, content: Uint8Array | Error, moves: MovedPath[]): P
 }
 
 /** The records in all assets with this extension, by their places below the project's assets. They name moved files by their new paths. */
-export async function readAssets(projectPath: string, extension: string): Promise<AssetRecords> {
+export async function readAssets(projectPath: string, extension: string, moves: MovedPath[]): Promise<AssetRecords> {
 	const folder = paths.join(projectPath, "assets");
 	const names = [...(await listFiles(folder)).keys()].filter((name) => name.toLowerCase().endsWith(extension));
-	const moves = Object.entries(loadSavedAssetsCache());
 	const contents = await files.readMany(names.map((name) => paths.join(folder, name)));
 	return new Map(names.map((name, index) => [name, parse(name, contents[index]!, moves)]));
 }

@@ -33,8 +33,7 @@ import { isClusteredLightContainer, isEditorCamera, isLight } from "../tools/gua
 import { isNodeParticleSystemSetMesh } from "../tools/guards/particles.ts";
 import { raiseLightCount } from "../tools/material/lights.ts";
 import { lookThrough } from "../tools/mesh/passing-look.ts";
-import { projectConfiguration } from "../tools/project-configuration.ts";
-import { forgetAssetsCache, recordAssetMoves } from "./assets-cache.ts";
+import { forgetMoves, listRecordedMoves, recordMoves } from "./assets-cache.ts";
 import { saveScene } from "./save/scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -537,12 +536,10 @@ test("an old path of a moved asset doesn't come back with a later edit", async (
 	const group = JSON.parse(saved["nodes/group.json"]!);
 	group.metadata.scripts = [{ key: "crane.ts" }];
 	await writeFolder({ ...saved, "nodes/group.json": JSON.stringify(group) });
-	projectConfiguration.path = join(project(), "project.kvleditor");
-	recordAssetMoves(new Map([["src/crane.ts", "src/machines/crane.ts"]]));
+	await recordMoves(project(), new Map([["src/crane.ts", "src/machines/crane.ts"]]), async () => []);
 	const { scene, save } = await openScene();
-	// As a save leaves it.
-	forgetAssetsCache();
-	projectConfiguration.path = null;
+	// As another window's save leaves it.
+	await forgetMoves(project(), await listRecordedMoves(project()));
 	scene.getNodeById("group")!.name = "Other group";
 	expect(await save()).toBe(true);
 	expect((await readFolder())["nodes/group.json"]).toContain('"machines/crane.ts"');

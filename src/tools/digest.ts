@@ -29,6 +29,9 @@ export function digestText(...pieces: (string | Uint8Array)[]): number {
 	return digestScratch(length);
 }
 
+/** The same for a record that is written in another form. */
+export const digestRecord = (record: object): number => digestText(JSON.stringify(record));
+
 export function digestBytes(bytes: Uint8Array): number {
 	// Copied to where whole words can be read: single bytes take many times as long.
 	reserve(bytes.length + 4).set(bytes);

@@ -1,7 +1,10 @@
 import { renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { changeText } from "../../packages/desktop-shell/src/main/services/write-file.ts";
 import { createFiles, fileAccess, provideLocks } from "../../packages/desktop-shell/src/node.ts";
+import type { ShellWorker } from "../../packages/desktop-shell/src/page/workers.ts";
+import { type RewriteRequest, rewriteFiles } from "../../src/tools/assets/rewrite-files.ts";
 
 // Stands in for "desktop-shell/page" where code that works on files runs without a window:
 //
@@ -50,26 +53,30 @@ export const shell = {
 	},
 };
 
-const operations = createFiles((operation, path) => {
+function track<T>(result: Promise<T>): Promise<T> {
+	const end = () => void running.delete(result);
+	running.add(result);
+	result.then(end, end);
+	return result;
+}
+
+function beforeChange(operation: string, path: string): void | Promise<void> {
 	shell.changes++;
 	if (shell.changes >= shell.endsAtChange) {
 		stopped++;
 		return new Promise(() => {}); // the process is gone: nobody hears of it again
 	}
 	shell.beforeChange(operation, path);
-});
+}
+
+const operations = createFiles(beforeChange);
 
 export const files = new Proxy(operations, {
 	get(_, name: keyof typeof operations) {
 		const operate = operations[name] as (...args: unknown[]) => unknown;
 		return (...args: unknown[]) => {
 			const result = operate(...args);
-			if (result instanceof Promise) {
-				const end = () => void running.delete(result);
-				running.add(result);
-				result.then(end, end);
-			}
-			return result;
+			return result instanceof Promise ? track(result) : result;
 		};
 	},
 });
@@ -89,9 +96,31 @@ export const system = {
 
 export const application = { version: "5.5.3", processors: 2, platform: "linux", env: {} as Record<string, string>, folder: "", home: "" };
 export const messages = { send: (name: string) => void shell.messages.push(name), request: async () => true, on: () => () => {} };
+
+/** Rewrites files in this thread, where a crash can end it; other workers are the tests' own. */
+function startReplacing(): ShellWorker {
+	const worker: ShellWorker = {
+		onmessage: null,
+		onerror: null,
+		async postMessage(request) {
+			const change = async (path: string, change: (text: string) => string) => {
+				await beforeChange("worker.changeText", path);
+				return changeText(path, change);
+			};
+			const access = { readText: files.readText, changeText: (...args: Parameters<typeof change>) => track(change(...args)) };
+			worker.onmessage?.({ data: await rewriteFiles(request as RewriteRequest, access) }); // the only one that it gets
+		},
+		terminate() {},
+	};
+	return worker;
+}
+
 export const workers = {
-	start() {
-		throw new Error("Tests that need workers bring their own.");
+	start(name: string): ShellWorker {
+		if (name !== "files-replace") {
+			throw new Error("Tests that need other workers bring their own.");
+		}
+		return startReplacing();
 	},
 };
 export const currentWindow = { setTitle() {} };

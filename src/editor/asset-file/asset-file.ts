@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { Observable } from "korvale";
-import { loadSavedAssetsCache } from "../../project/assets-cache.ts";
+import { findMovedPathsHere } from "../../project/assets-cache.ts";
 import { followMoves, type Moves } from "../../project/moves/follow.ts";
 import { followPath, listMovedNames } from "../../project/moves/follow-in-window.ts";
 import { type MovedAssets, onAssetsMovedObservable, tellOtherWindows } from "../../tools/asset-news.ts";
@@ -157,13 +157,11 @@ export class AssetFile<C extends object> {
 		this.problem = null;
 	}
 
-	/** Files still name by their old paths what has moved since the last save of the project. */
+	/** The file may still name by old paths what has moved. */
 	private async _load(): Promise<C> {
 		const content = await this._options.format.read(this.path);
-		this._isBehind = this._rename(
-			content,
-			new Map(Object.entries(loadSavedAssetsCache()).map(([path, moved]) => [path, moved.newRelativePath])),
-		);
+		const moves = await findMovedPathsHere();
+		this._isBehind = this._rename(content, new Map(moves.map(([oldPath, { newRelativePath }]) => [oldPath, newRelativePath])));
 		return content;
 	}
 

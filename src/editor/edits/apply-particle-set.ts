@@ -1,6 +1,7 @@
-import { files, paths } from "desktop-shell/page";
-import type { AbstractMesh, PlainRecord, Scene } from "korvale";
+import { paths } from "desktop-shell/page";
+import type { AbstractMesh, Scene } from "korvale";
 import { NodeParticleSystemSetMesh } from "../../kinds/particles/node-particle-system-set-mesh.ts";
+import { readNamingAsset } from "../../project/assets-cache.ts";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
@@ -11,7 +12,7 @@ import { tellDropPlace } from "./tell-drop-place.ts";
 
 /** Places the effect of a ".npss" file below a mesh. Fails, and leaves nothing, for files that describe none. */
 export async function loadImportedParticleSystemFile(scene: Scene, target: AbstractMesh, path: string): Promise<NodeParticleSystemSetMesh> {
-	const record = await files.readJson<PlainRecord>(path);
+	const record = await readNamingAsset(path);
 	const mesh = giveNewIds(new NodeParticleSystemSetMesh(paths.basename(path, paths.extname(path)), scene, target));
 	try {
 		await mesh.buildNodeParticleSystemSet(record);

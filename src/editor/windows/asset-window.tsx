@@ -1,7 +1,6 @@
 import { currentWindow } from "desktop-shell/page";
 import { FileWarning } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
-import { forgetAssetsCache } from "../../project/assets-cache.ts";
 import { followMoves, listUndone } from "../../project/moves/follow.ts";
 import { type MovedAssets, onAssetsMovedObservable, onOtherWindowsNews } from "../../tools/asset-news.ts";
 import { editText } from "../../tools/edit-text.ts";
@@ -55,14 +54,6 @@ export function AssetWindow<C extends object>({
 		projectConfiguration.path = rootUrl ? `${rootUrl}project.kvleditor` : null;
 		return {
 			...options,
-			format: {
-				...options.format,
-				read(path) {
-					// Editor windows write the list of moves, and end it with each save.
-					forgetAssetsCache();
-					return options.format.read(path);
-				},
-			},
 			async show(content) {
 				await options.show(content);
 				// The edits of before were made to something that is gone.

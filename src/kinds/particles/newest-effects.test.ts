@@ -11,7 +11,7 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
-import { assetsCache } from "../../project/assets-cache.ts";
+import { recordMoves } from "../../project/assets-cache.ts";
 import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 
@@ -92,8 +92,7 @@ test("the pictures of an effect that were moved since the last save are named by
 	const dot: PlainRecord = edited["blocks"].find(({ name }: PlainRecord) => name === "Soft Dot");
 	Object.assign(dot, { url: "assets/spark.png", textureDataUrl: null });
 	await write("fire.npss", edited);
-	assetsCache["assets/spark.png"] = { newRelativePath: "assets/fire/spark.png" };
+	await recordMoves(project(), new Map([["assets/spark.png", "assets/fire/spark.png"]]), async () => []);
 	const { graph } = await openCampfire();
-	delete assetsCache["assets/spark.png"];
 	expect(graph.attachedBlocks.find(({ isTexture }) => isTexture)!.url).toBe("assets/fire/spark.png");
 });

@@ -6,7 +6,6 @@ import { createSceneEditor, type SceneEditor } from "../../../tests/support/scen
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { moveAssets } from "../../project/moves/move-assets.ts";
-import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { materialTypesCatalog } from "../material-types.ts";
 import { animationsHandlers } from "./animations.ts";
@@ -15,16 +14,6 @@ import { materialsHandlers } from "./materials.ts";
 import { particlesAndSoundsHandlers } from "./particles-and-sounds.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
-
-/** The worker's own work, in this thread. */
-vi.mock("../../tools/assets/files-replace.ts", () => ({
-	async replacePathsInFiles({ allFiles, entries }: { allFiles: string[]; entries: Parameters<typeof replaceMovedPaths>[1] }) {
-		for (const path of allFiles) {
-			writeFileSync(path, replaceMovedPaths(readFileSync(path, "utf8"), entries));
-		}
-		return [];
-	},
-}));
 
 startWithSceneFolder();
 

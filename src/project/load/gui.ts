@@ -1,15 +1,14 @@
-import { files } from "desktop-shell/page";
-import type { PlainRecord } from "korvale";
 import type { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { createGui } from "../../kinds/gui-files.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwn } from "../../tools/scene/contents.ts";
 import { showAlert } from "../../ui/show-dialog.tsx";
+import { readNamingAsset } from "../assets-cache.ts";
 
 /** Lays the GUI of a file over the open scene, once. */
 export async function applyImportedGuiFile(editor: EditorWindow, absolutePath: string): Promise<AdvancedDynamicTexture | null> {
-	const layout = await files.readJson<PlainRecord>(absolutePath);
+	const layout = await readNamingAsset(absolutePath);
 	const { scene } = editor.layout.preview;
 	if (!scene) {
 		return null;

@@ -5,6 +5,7 @@ import { explainUnread } from "../../kinds/mesh/unread-material.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwnMaterial, getOwner, listShown } from "../../tools/scene/contents.ts";
+import { findMovedPathsHere, nameByPresentPaths } from "../assets-cache.ts";
 import { separateLinkedIdentities } from "../identities.ts";
 import { rememberMaterial } from "../material-files.ts";
 
@@ -32,12 +33,13 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 		return null;
 	}
 	const fail = (reason: string) => new Error(`"${paths.basename(path)}" holds no material: ${reason}.`);
-	const record = await files.readJson<PlainRecord>(path).catch((error: Error) => {
+	const stored = await files.readJson<PlainRecord>(path).catch((error: Error) => {
 		throw fail(error.message.replace(path, "it").replace(/\.$/, ""));
 	});
-	if (!isRecord(record)) {
+	if (!isRecord(stored)) {
 		throw fail("it is no record");
 	}
+	const record = nameByPresentPaths(stored, await findMovedPathsHere());
 	if (scene.isDisposed) {
 		return null;
 	}
@@ -54,6 +56,6 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 	// As when the scene is opened anew: else it would be lit differently from then on.
 	raiseLightCount(material);
 	giveWay(material);
-	rememberMaterial(material, record);
+	rememberMaterial(material, stored);
 	return material;
 }

@@ -5,6 +5,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { readAnimationGroup } from "../../kinds/animation-group.ts";
 import { kinds } from "../../kinds/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { findMovedPaths } from "../assets-cache.ts";
 import { findStoredMaterials } from "../material-files.ts";
 import { mendInterruptedTransaction } from "../mend-transaction.ts";
 import { getRelativeScenePath, getSceneSubfolders, isMissing, listSceneFiles } from "../scene-folder.ts";
@@ -41,11 +42,16 @@ export async function readObjects(
 	}
 	// A link says nothing that its host doesn't.
 	const warn = (message: string) => applySettings && reader.warn(message);
-	const [present, materials] = await Promise.all([listSceneFiles(reader.scenePath), findStoredMaterials(reader.projectPath, warn)]);
+	const [present, materials, moves] = await Promise.all([
+		listSceneFiles(reader.scenePath),
+		findStoredMaterials(reader.projectPath, warn),
+		findMovedPaths(reader.projectPath),
+	]);
 	// Thousands of names have just been taken in.
 	await reader.breath.pause();
 	reader.files.seen = present;
 	reader.materials = materials;
+	reader.moves = moves;
 	const listings = sortByFolder(reader.files.seen.keys());
 	const objectFiles = [...listings.values()].flat().filter((entry) => entry.endsWith(".json"));
 	reader.progressStep = 100 / Math.max(1, objectFiles.length);

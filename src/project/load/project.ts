@@ -4,7 +4,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
-import { forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
+import { findMovedPaths } from "../assets-cache.ts";
 import { type CheckDependenciesOptions, checkDependencies, installingHindrance } from "../install/check-dependencies.ts";
 import { readProjectFile } from "../read-project-file.ts";
 import { listPlugins, noteStoredSettings } from "../save/project-file.ts";
@@ -17,14 +17,11 @@ import { askForTrust, prepareOnceTrusted } from "./trust.ts";
 export async function loadProject(editor: EditorWindow, path: string): Promise<void> {
 	const directory = paths.dirname(path);
 	const project = await readProjectFile(path);
-	forgetAssetsCache();
-	await forgetInterruptedMoves(directory);
 	const packageManager = (project.packageManager ?? "yarn") as NonNullable<EditorWindow["state"]["packageManager"]>; // any other text means yarn
 	// What isn't offered here stays in the file.
 	const software = (project.compressedTextureSoftware ?? "PVRTexTool") as EditorWindow["state"]["compressedTextureSoftware"];
 	const { lastOpenedScene } = project;
-	// It may have moved after the project file was written last.
-	const lastScenePath = lastOpenedScene ? paths.join(directory, getMovedPath(lastOpenedScene.replace(/^\//, ""))) : null;
+	const lastScenePath = lastOpenedScene ? await findScene(directory, lastOpenedScene.replace(/^\//, "")) : null;
 	// It may be on another branch. Work that is done without it must not wait for it: the next save makes a scene for that.
 	const scenePath = lastScenePath && !(await isGone(directory, lastScenePath)) ? lastScenePath : null;
 	const gizmoSnap = roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...project.gizmoSnap });
@@ -95,6 +92,12 @@ async function isGone(projectFolder: string, scenePath: string): Promise<boolean
 		() => isLost(scenePath),
 		() => false,
 	);
+}
+
+/** It may have moved after the project file was written last. */
+async function findScene(directory: string, name: string): Promise<string> {
+	const move = (await findMovedPaths(directory)).find(([oldPath]) => oldPath === name);
+	return paths.join(directory, move?.[1].newRelativePath ?? name);
 }
 
 async function showLastScene(editor: EditorWindow, directory: string, scenePath: string) {

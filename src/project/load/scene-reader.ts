@@ -4,12 +4,12 @@ import { type AssetContainer, type Node, type ObjectLists, type PlainRecord, typ
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { AssetRecords, ReadFile, SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
-import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
+import { type MovedPath, replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { Breath } from "../../tools/breath.ts";
 import { digestBytes, digestFile } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
-import { loadSavedAssetsCache } from "../assets-cache.ts";
+import { nameByPresentPaths } from "../assets-cache.ts";
 import { withOwnNames } from "../material-files.ts";
 import { readAssets } from "../read-assets.ts";
 import { getSceneFiles, SceneFiles } from "../scene-files.ts";
@@ -68,10 +68,10 @@ export class SceneReader implements SceneLoading {
 	readonly captures = new Map<string, PlainRecord>();
 	/** Of the project's material files, by the number of their material. */
 	materials: ReadonlyMap<number, PlainRecord> = new Map();
+	/** What the project's files may still name by old paths. */
+	moves: MovedPath[] = [];
 
 	readonly lists: ObjectLists;
-
-	private readonly _movedPaths = Object.entries(loadSavedAssetsCache());
 
 	constructor(
 		private readonly _editor: EditorWindow,
@@ -107,13 +107,13 @@ export class SceneReader implements SceneLoading {
 	}
 
 	readAssets(extension: string): Promise<AssetRecords> {
-		return readAssets(this.projectPath, extension);
+		return readAssets(this.projectPath, extension, this.moves);
 	}
 
 	/** Remembers the content, so that a save can tell whether the file must change. */
 	parse(name: string, content: Uint8Array | Error): PlainRecord {
 		// At once and everywhere: the next save forgets the moves, and what still had an old path would bring it back.
-		const record: unknown = parseJson(replaceMovedPaths(decodeText(content), this._movedPaths));
+		const record: unknown = parseJson(replaceMovedPaths(decodeText(content), this.moves));
 		if (typeof record !== "object" || record === null || Array.isArray(record)) {
 			throw new Error("it holds no record");
 		}
@@ -123,8 +123,8 @@ export class SceneReader implements SceneLoading {
 	}
 
 	getNewest(material: PlainRecord): PlainRecord {
-		const newest = this.materials.get(material.uniqueId);
-		return newest ? withOwnNames(keepNumbers(newest, material), material) : material;
+		const stored = this.materials.get(material.uniqueId);
+		return stored ? withOwnNames(keepNumbers(nameByPresentPaths(stored, this.moves), material), material) : material;
 	}
 
 	/**

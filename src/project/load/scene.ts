@@ -2,7 +2,9 @@ import { paths } from "desktop-shell/page";
 import { type PlainRecord, type Scene, SceneLoader } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { type MovedAssets, onAssetsMovedObservable } from "../../tools/asset-news.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
+import { listen } from "../../tools/listen.ts";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { onSceneOpenedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -10,6 +12,8 @@ import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadow
 import { checkProjectCachedCompressedTextures } from "../compressed-textures.ts";
 import { separateIdentities } from "../identities.ts";
 import { rememberMaterials } from "../material-files.ts";
+import { followMovesInScene } from "../moves/follow.ts";
+import { followPath, listMovedNames } from "../moves/follow-in-window.ts";
 import { serializeSceneSettings } from "../save/settings.ts";
 import { checkScenePath, getRelativeScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
@@ -36,6 +40,8 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 	preview.setRenderScene(false);
 	console.log(`Loading scene "${relativeScenePath}"`);
 	const progress = await showLoadSceneProgressDialog(`Loading ${paths.basename(scenePath)}`);
+	const moved: MovedAssets[] = [];
+	const stopListening = listen(onAssetsMovedObservable, (news) => void moved.push(news));
 	try {
 		registerTextureParser(editor);
 		// Geometry in files of its own comes at once, wherever the engine itself loads a scene.
@@ -49,7 +55,11 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		await reader.breath.take();
 		limitShadowsByRange(scene);
 		updateIblShadowsRenderPipeline(scene);
-		preview.loadedScenePath = scenePath;
+		// What was read before a move, and made after it, has old names.
+		for (const news of moved) {
+			followMovesInScene(scene, listMovedNames(news));
+		}
+		preview.loadedScenePath = moved.reduce(followPath, scenePath);
 		onSceneOpenedObservable.notify();
 		console.log("Scene loaded and editor is ready.");
 		// Several may say so.
@@ -70,6 +80,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		}
 		throw error;
 	} finally {
+		stopListening();
 		progress.dispose();
 		if (preview.scene === scene) {
 			preview.setRenderScene(true);

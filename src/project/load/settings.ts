@@ -9,7 +9,6 @@ import { loadVolumetricLighting } from "../../tools/rendering/volumetric-lightin
 import { findOwn, listShown } from "../../tools/scene/contents.ts";
 import { chooseGameCamera } from "../../tools/scene/game-camera.ts";
 import { findByPath } from "../../tools/scene/object-path.ts";
-import { getMovedPath } from "../assets-cache.ts";
 import { serializeSceneSettings } from "../save/settings.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
@@ -32,9 +31,7 @@ const sections: Record<string, ApplySection> = {
 		scene.iblIntensity = environment.iblIntensity ?? 1;
 		scene.environmentIntensity = environment.environmentIntensity ?? scene.environmentIntensity;
 		if (environment.environmentTexture) {
-			const { name, url } = environment.environmentTexture;
-			const record = { ...environment.environmentTexture, name: getMovedPath(name), url: getMovedPath(url) };
-			scene.environmentTexture = Texture.Parse(record, scene, reader.rootUrl);
+			scene.environmentTexture = Texture.Parse(environment.environmentTexture, scene, reader.rootUrl);
 		}
 	},
 	fog(fog, scene) {

@@ -5,13 +5,12 @@ import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCo
 import { isTexture } from "../../tools/guards/texture.ts";
 import { temporaryDirectoryName } from "../../tools/project.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
-import { getMovedPath } from "../assets-cache.ts";
 
 let isRegistered = false;
 
 /**
- * From now on every texture that a file describes finds its picture where the user moved it, and shows its compressed
- * copy when the project wants that. The texture keeps the name of its source, so nothing saves the copy's path.
+ * From now on every texture that a file describes shows its picture's compressed copy when the project wants that. The texture
+ * keeps the name of its source, so nothing saves the copy's path.
  */
 export function registerTextureParser(editor: EditorWindow): void {
 	if (!isRegistered) {
@@ -20,8 +19,7 @@ export function registerTextureParser(editor: EditorWindow): void {
 	}
 }
 
-function parseTexture(editor: EditorWindow, stored: PlainRecord, scene: Scene, rootUrl: string): BaseTexture | null {
-	const record = { ...stored, name: getMovedPath(stored.name), url: getMovedPath(stored.url) };
+function parseTexture(editor: EditorWindow, record: PlainRecord, scene: Scene, rootUrl: string): BaseTexture | null {
 	const copy = findCompressedCopy(editor, record.name, scene);
 	if (copy) {
 		const texture = DefaultTextureParser({ ...record, name: copy }, scene, rootUrl);

@@ -5,7 +5,7 @@ import { FileInspectorObject } from "../../tools/assets/file-inspector-object.ts
 import { followMoves, followMovesInScene, type Moves } from "./follow.ts";
 
 /** For `followMoves`: files name each other by paths in the project, live objects also by absolute ones. */
-export function listMovedNames({ projectFolder, named }: MovedAssets): Moves {
+export function listMovedNames({ projectFolder, named }: Pick<MovedAssets, "projectFolder" | "named">): Moves {
 	const inProject = (path: string) => paths.join(projectFolder, path);
 	return new Map([...named, ...named.map(([oldPath, newPath]) => [inProject(oldPath), inProject(newPath)] as const)]);
 }

@@ -1,8 +1,9 @@
-import { type ListName, listNames, type Scene } from "korvale";
+import { type ListName, listNames, type Material, type Scene } from "korvale";
 import { isPackage } from "../../assets/index.ts";
 import { getHeldBack } from "../../kinds/files/missing-references.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 import { stack } from "../../tools/undoredo.ts";
+import { changeUnnoticed } from "../material-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
 
 /** Old path → new path. */
@@ -95,7 +96,10 @@ export const listUndone = (): object[] => stack.flatMap(({ objects = [], kept = 
 /** All that the open scene holds, and what an undo could bring back. Keys are paths in the project and absolute ones. */
 export function followMovesInScene(scene: Scene, moves: Moves): void {
 	const listed = listNames.flatMap((name) => listShown(scene, name) as object[]);
-	followMoves([scene, getSceneFiles(scene), ...listed, ...listed.flatMap(getHeldBack), ...listUndone()], moves);
+	const showsMoved = (material: Material) => material.getActiveTextures().some(({ name }) => moves.has(name));
+	changeUnnoticed(scene, showsMoved, () =>
+		followMoves([scene, getSceneFiles(scene), ...listed, ...listed.flatMap(getHeldBack), ...listUndone()], moves),
+	);
 	for (const { internalTexture } of listShown(scene, "textures")) {
 		const moved = internalTexture?.url && moves.get(internalTexture.url);
 		if (moved) {

@@ -16,33 +16,20 @@ import {
 } from "../../../tests/support/scene-folder.ts";
 import { attachScripts } from "../../editor/layout/inspector/script/attach.ts";
 import type { MovedAssets } from "../../tools/asset-news.ts";
-import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
-import { assetsCache, forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
+import { findMovedPaths, listRecordedMoves } from "../assets-cache.ts";
 import { loadScene } from "../load/scene.ts";
 import { saveProject } from "../save/save.ts";
 import { saveScene } from "../save/scene.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { moveAssets, moveAssetsNow } from "./move-assets.ts";
+import { waitForRewriting } from "./rewrite-references.ts";
 import { copyScene } from "./scene-paths.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
 vi.mock("../../tools/dom.ts", () => ({ commitTypedText() {} }));
-/** The worker's own work, in this thread. */
-vi.mock("../../tools/assets/files-replace.ts", () => ({
-	async replacePathsInFiles({ allFiles, entries }: { allFiles: string[]; entries: Parameters<typeof replaceMovedPaths>[1] }) {
-		for (const path of allFiles) {
-			const text = await readFile(path, "utf8");
-			const changed = replaceMovedPaths(text, entries);
-			if (changed !== text) {
-				await writeFile(path, changed);
-			}
-		}
-		return [];
-	},
-}));
 
 // Notices ask for it.
 vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
@@ -52,7 +39,6 @@ const inProject = (path: string) => join(project(), path);
 startWithSceneFolder();
 beforeEach(() => {
 	projectConfiguration.path = inProject("project.kvleditor");
-	forgetAssetsCache();
 });
 afterEach(() => {
 	projectConfiguration.path = null;
@@ -151,7 +137,7 @@ test("all that a scene uses is found where it was moved: at once, after reopenin
 	expect(describeUses(first)).toEqual(moved);
 
 	// The window ends without a save.
-	forgetAssetsCache();
+	await waitForRewriting(project());
 	const second = await open();
 	expect(describeUses(second)).toEqual(moved);
 
@@ -159,7 +145,7 @@ test("all that a scene uses is found where it was moved: at once, after reopenin
 		node.position.y++;
 	}
 	expect(await second.save()).toBe(true);
-	expect(assetsCache).toEqual({});
+	expect(await listRecordedMoves(project())).toEqual(new Map());
 	expect(await second.save()).toBe(true);
 	expect(trouble([...first.lines, ...second.lines])).toEqual([]);
 	const texts = Object.entries(await readFolder(project())).filter(([, text]) => /textures\/wood|crane\.ts/.test(text));
@@ -279,7 +265,7 @@ test.each(refusals)("a move %s changes nothing, and the others happen", async (_
 	const after = await readFolder(project());
 	const { "assets/table.material": table, ...others } = before;
 	expect(after).toMatchObject({ ...others, "assets/desk.material": table });
-	expect(Object.keys(assetsCache)).toEqual(["assets/table.material"]);
+	expect([...(await listRecordedMoves(project())).keys()]).toEqual(["assets/table.material"]);
 });
 
 test("an asset that takes the name of a moved one is not mistaken for it", async () => {
@@ -289,7 +275,7 @@ test("an asset that takes the name of a moved one is not mistaken for it", async
 		await window.move(["assets/textures/wood.png", "assets/textures/oak.png"], ["assets/sky.hdr", "assets/textures/wood.png"]),
 	).toEqual([]);
 	expect(await readFile(inProject("assets/table.material"), "utf8")).toContain("assets/textures/oak.png");
-	expect(getMovedPath("assets/textures/wood.png")).toBe("assets/textures/wood.png");
+	expect((await findMovedPaths(project())).map(([oldPath]) => oldPath)).toEqual(["assets/sky.hdr"]);
 	// The scene's own files were rewritten, and are nobody else's.
 	expect(await window.save()).toBe(true);
 	expect(trouble(window.lines)).toEqual([]);
@@ -305,16 +291,15 @@ test("whenever the application ends during a move, every asset has one place and
 			{ from: inProject("assets/textures"), to: inProject("assets/pictures") },
 			{ from: inProject("assets/sky.hdr"), to: inProject("assets/night.hdr") },
 		];
-		const done = moveAssetsNow(window.editor, moves).then(() => false);
+		const done = moveAssetsNow(window.editor, moves)
+			.then(() => waitForRewriting(project()))
+			.then(() => false);
 		isInterrupted = await Promise.race([done, shell.ended().then(() => true)]);
 		shell.reset();
-		forgetAssetsCache();
-		await forgetInterruptedMoves(project());
 		const places = ["assets/textures/wood.png", "assets/pictures/wood.png"].filter((path) => existsSync(inProject(path)));
 		expect(places, `ended at change ${end}`).toHaveLength(1);
 		expect(describeUses(await open()).texture, `ended at change ${end}`).toBe(places[0]);
 		await rm(inProject("assets"), { recursive: true });
 		await mkdir(scenePath(), { recursive: true });
-		forgetAssetsCache();
 	}
 });

@@ -3,14 +3,15 @@ import { findPackage, isAsset, isPackage } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { type MovedAssets, tellOtherWindows } from "../../tools/asset-news.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { applyAssetsCache, assetsCache, loadSavedAssetsCache, recordAssetMoves, saveAssetsCache } from "../assets-cache.ts";
+import { noteWriting } from "../../tools/running-writes.ts";
+import { findReturning, forgetOldPaths, hasRecorded, recordMoves } from "../assets-cache.ts";
 import { removeExportedScene } from "../export/exported-scene.ts";
-import { rewriteAsOwn } from "../rewrite-as-own.ts";
 import { saveProjectConfiguration } from "../save/project-file.ts";
 import { holdSaves } from "../save/save.ts";
 import { moveSceneView } from "../scene-view.ts";
+import { followInProjectFile } from "./follow-in-project-file.ts";
 import { followInWindow } from "./follow-in-window.ts";
-import { rewriteSceneFolder } from "./scene-paths.ts";
+import { rewriteReferences } from "./rewrite-references.ts";
 
 /** A file or folder, by absolute paths. */
 export interface AssetMove {
@@ -29,7 +30,7 @@ interface PlannedMove extends AssetMove {
 
 /**
  * Moves or renames files and folders of the project, none of which lies in another. The open scene names them by their new
- * paths from then on, all other files from the next save on. What can't be moved stays where it is, with all that names it.
+ * paths from then on, all files of the project a moment later. What can't be moved stays where it is, with all that names it.
  */
 export const moveAssets = (editor: EditorWindow, moves: readonly AssetMove[]): Promise<FailedMove[]> =>
 	holdSaves(() => moveAssetsNow(editor, moves));
@@ -53,33 +54,30 @@ export async function moveAssetsNow(editor: EditorWindow, moves: readonly AssetM
 	if (planned.length === 0) {
 		return failed;
 	}
-	const known = { ...loadSavedAssetsCache() };
-	const recorded = record(planned);
-	const done = await forEach(planned, async (move) => {
-		// First: who is interrupted during the moves must still find where everything went.
-		await recorded;
-		await files.move(move.from, move.to);
-		return move;
-	});
-	if (done.length < planned.length) {
-		for (const path of Object.keys(assetsCache)) {
-			delete assetsCache[path];
+	const projectFolder = paths.dirname(editor.state.projectPath!); // a move was planned in it
+	const done: PlannedMove[] = [];
+	const moveFiles = async () => {
+		const moved = await forEach(planned, async (move) => {
+			await files.move(move.from, move.to);
+			return move;
+		});
+		done.push(...moved);
+		return joinNamed(planned.filter((move) => !moved.includes(move))).keys();
+	};
+	// Closing the window waits for these files. The rewriting of others can be cut off.
+	const endWriting = noteWriting();
+	try {
+		await recordMoves(projectFolder, joinNamed(planned), moveFiles).catch((error) => forEach(planned, () => Promise.reject(error)));
+		if (done.length > 0) {
+			await followEverywhere(editor, done);
 		}
-		Object.assign(assetsCache, known);
-		await record(done).catch(() => {}); // the next opening of the project drops what never happened
-	}
-	if (done.length > 0) {
-		await followEverywhere(editor, done);
+	} finally {
+		endWriting();
 	}
 	return failed;
 }
 
 const joinNamed = (moves: readonly PlannedMove[]) => new Map(moves.flatMap(({ named }) => [...named]));
-
-async function record(moves: readonly PlannedMove[]): Promise<void> {
-	recordAssetMoves(joinNamed(moves));
-	await saveAssetsCache();
-}
 
 async function planMove(editor: EditorWindow, { from, to }: AssetMove): Promise<PlannedMove> {
 	const { projectPath } = editor.state;
@@ -95,9 +93,12 @@ async function planMove(editor: EditorWindow, { from, to }: AssetMove): Promise<
 		throw new Error(`there is a "${paths.basename(to)}" already`);
 	}
 	const named = await listNamed(projectFolder, { from, to });
-	const isReturning = ([oldPath, newPath]: [string, string]) => loadSavedAssetsCache()[newPath]?.newRelativePath === oldPath;
-	const arriving = [...named].filter((pair) => !isReturning(pair)).map(([, newPath]) => newPath);
-	await freeNames(editor, arriving);
+	// What comes back is what the old references mean.
+	const returning = await findReturning(projectFolder, named);
+	await freeNames(
+		editor,
+		[...named.values()].filter((newPath) => !returning.has(newPath)),
+	);
 	return { from, to, named };
 }
 
@@ -124,15 +125,20 @@ async function listNamed(projectFolder: string, { from, to }: AssetMove): Promis
 }
 
 /**
- * Files of the project still name moved assets by their old paths. Before other assets take such names, or names below them,
+ * Files of the project may still name moved assets by their old paths. Before other assets take such names, or names below them,
  * these files must learn the new ones: they would find the wrong asset.
  */
 export async function freeNames(editor: EditorWindow, newPaths: readonly string[]): Promise<void> {
 	const taken = new Set(newPaths);
 	const isTaken = (path: string): boolean => taken.has(path) || (path.includes("/") && isTaken(path.slice(0, path.lastIndexOf("/"))));
-	if (Object.keys(loadSavedAssetsCache()).some(isTaken) && !(await applyAssetsCache(editor))) {
+	const projectFolder = paths.dirname(editor.state.projectPath!); // the names are of an open project
+	if (!(await hasRecorded(projectFolder, isTaken))) {
+		return;
+	}
+	if (!(await rewriteReferences(editor, projectFolder))) {
 		throw new Error("another asset had this name before, and files that name it can't be updated; see the console");
 	}
+	await forgetOldPaths(projectFolder, isTaken);
 }
 
 async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMove[]): Promise<void> {
@@ -145,10 +151,16 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 	if (lastOpenedScenePath !== editor.state.lastOpenedScenePath) {
 		await saveProjectConfiguration(editor);
 	}
-	for (const [oldPath, newPath] of named.filter(([path]) => isAsset(path, "scene"))) {
+	void rewriteReferences(editor, projectFolder);
+	const movedScenes = named.filter(([path]) => isAsset(path, "scene"));
+	if (movedScenes.length > 0) {
+		await followInProjectFile(projectPath!, news).catch((error) =>
+			console.warn(`The project file still names a scene where it was before: ${reasonOf(error)}`),
+		);
+	}
+	for (const [oldPath, newPath] of movedScenes) {
 		try {
 			await moveSceneView(projectFolder, paths.join(projectFolder, oldPath), paths.join(projectFolder, newPath));
-			await rewriteAsOwn(editor, () => rewriteSceneFolder(paths.join(projectFolder, newPath), oldPath, newPath));
 			const scenes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
 			await removeExportedScene(projectFolder, oldPath, scenes);
 		} catch (error) {

@@ -1,12 +1,13 @@
 import { files, paths } from "desktop-shell/page";
 import { replacePathsInFiles } from "../../tools/assets/files-replace.ts";
+import { findMovedPaths } from "../assets-cache.ts";
 import { markName, takeTurn } from "../scene-turn.ts";
 import { readSceneView, writeSceneView } from "../scene-view.ts";
 
-/** Lets the files of a scene folder that was copied or moved name its own geometry, wherever they name the former folder. */
-export async function rewriteSceneFolder(scenePath: string, oldRelativePath: string, newRelativePath: string): Promise<void> {
-	const allFiles = await files.glob("*/*.json", { cwd: scenePath, absolute: true, nodir: true });
-	const failures = await replacePathsInFiles({ entries: [[oldRelativePath, { newRelativePath }]], allFiles });
+/** Lets the files of a scene folder that was copied name its own geometry, wherever they name the former folder. */
+async function rewriteSceneFolder(scenePath: string, formerNames: string[], newRelativePath: string): Promise<void> {
+	const names = await files.glob("*/*.json", { cwd: scenePath, absolute: true, nodir: true });
+	const { failures } = await replacePathsInFiles({ moves: formerNames.map((name) => [name, { newRelativePath }]), paths: names });
 	if (failures.length > 0) {
 		throw new Error(
 			`${failures.length} files of "${paths.basename(scenePath)}" could not be updated: ${failures[0]!.path}: ${failures[0]!.message}`,
@@ -23,7 +24,10 @@ export async function copyScene(projectFolder: string, from: string, to: string)
 	try {
 		await takeTurn(from, () => files.copy(from, draft));
 		await files.remove(paths.join(draft, markName)).catch(() => {}); // where nobody may write there was none
-		await rewriteSceneFolder(draft, paths.relative(projectFolder, from), paths.relative(projectFolder, to));
+		const name = paths.relative(projectFolder, from);
+		// Renamed a moment ago, it may know itself by an earlier one.
+		const earlier = (await findMovedPaths(projectFolder)).filter(([, { newRelativePath }]) => newRelativePath === name);
+		await rewriteSceneFolder(draft, [name, ...earlier.map(([oldPath]) => oldPath)], paths.relative(projectFolder, to));
 		await writeSceneView(projectFolder, to, await readSceneView(projectFolder, from));
 		await files.rename(draft, to);
 	} catch (error) {

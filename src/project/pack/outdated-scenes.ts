@@ -5,6 +5,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { getExportedName, getGamePath } from "../export/exported-scene.ts";
 import { listFiles } from "../export/files.ts";
+import { waitForRewriting } from "../moves/rewrite-references.ts";
 import { standingFiles } from "../scene-folder.ts";
 import { findScenes, packScene } from "./pack.ts";
 import { describeMaterials } from "./packed-scenes.ts";
@@ -23,6 +24,8 @@ export function packOutdatedScenes(editor: EditorWindow, projectFolder: string, 
 }
 
 async function packThem(editor: EditorWindow, projectFolder: string, openScene: string): Promise<void> {
+	// Until a move has reached the games, they are older than what they were made of.
+	await waitForRewriting(projectFolder);
 	const [{ scenes }, sources] = await Promise.all([findScenes(projectFolder), readSources(projectFolder)]);
 	// Of several with one name, the game has the first.
 	const others = new Map(scenes.reverse().map((scenePath) => [getExportedName(scenePath), scenePath]));

@@ -1,12 +1,13 @@
 import { type AssetContainer, Material, NodeMaterial, type PlainRecord, type Scene } from "korvale";
 import { createScratch } from "../../kinds/files/file-for-each.ts";
 import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
+import { digestRecord } from "../../tools/digest.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwn, listOwn, listShown } from "../../tools/scene/contents.ts";
 import { readAtRest } from "../../tools/scene/tried-animations.ts";
-import { digestRecord, findStoredMaterials, withOwnNames } from "../material-files.ts";
+import { findStoredMaterials, withOwnNames } from "../material-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { endFormerTextures, replaceGraph, replaceMaterial } from "./replace-material.ts";
 

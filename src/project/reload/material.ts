@@ -16,8 +16,11 @@ export function followNodeMaterial(editor: EditorWindow, data: PlainRecord): voi
 	}
 }
 
-/** Shows what the file of a material says, also on what links show. Answers how many materials of the scene do. */
-export function reloadMaterial(editor: EditorWindow, data: PlainRecord): number {
+/**
+ * Shows what the file of a material says, also on what links show. Answers how many materials of the scene do. `stored` is the file's
+ * record, should that still name something by an old path.
+ */
+export function reloadMaterial(editor: EditorWindow, data: PlainRecord, stored = data): number {
 	const { preview, inspector } = editor.layout;
 	const { scene } = preview;
 	const old = scene && findOwn(scene, "materials", "uniqueId", data.uniqueId);
@@ -32,7 +35,7 @@ export function reloadMaterial(editor: EditorWindow, data: PlainRecord): number 
 	if (!material) {
 		return 0;
 	}
-	rememberMaterial(material, data);
+	rememberMaterial(material, stored);
 	if (inspector.state.editedObject === old) {
 		inspector.setEditedObject(material);
 	}

@@ -4,6 +4,7 @@ import type { AssetRecords, FileText, Need, SceneSaving } from "../../kinds/file
 import { Breath } from "../../tools/breath.ts";
 import { digestBytes, digestFile, digestText } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { findMovedPaths } from "../assets-cache.ts";
 import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
 import { noticeOutsideChanges, type OutsideChanges } from "../outside-changes.ts";
 import { readAssets } from "../read-assets.ts";
@@ -69,8 +70,8 @@ export class SceneWriter implements SceneSaving {
 		}
 	}
 
-	readAssets(extension: string): Promise<AssetRecords> {
-		return readAssets(this._projectPath, extension);
+	async readAssets(extension: string): Promise<AssetRecords> {
+		return readAssets(this._projectPath, extension, await findMovedPaths(this._projectPath));
 	}
 
 	/** Whether the folder has the file as it was last read or written here. */

@@ -9,10 +9,12 @@ import type { ObjectKind } from "../../kinds/kind.ts";
 import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
 import { keepOwn } from "../../tools/scene/contents.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
-import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
+import { findMovedPaths } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
-import { refreshMaterialFiles, rememberMaterialFiles } from "../material-files.ts";
-import { noticeOutsideChanges } from "../outside-changes.ts";
+import { refreshMaterialFiles } from "../material-files.ts";
+import { followMovesInScene } from "../moves/follow.ts";
+import { listMovedNames } from "../moves/follow-in-window.ts";
+import { finishMoves, rewriteScene } from "../moves/rewrite-references.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
 import { getSceneFiles } from "../scene-files.ts";
@@ -38,24 +40,31 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		if (!(await isSceneFolder(editor, projectPath, scenePath))) {
 			return false;
 		}
+		await followOtherApplications(scene, projectPath);
 		await completeLinks(editor);
 		await followMaterials(scene);
-		isComplete = await takeTurn(scenePath, () => writeSceneFolder(editor, scene, projectPath, scenePath, progress));
+		isComplete = await takeTurn(scenePath, async () => {
+			await rewriteScene(editor, projectPath, scenePath);
+			return writeSceneFolder(editor, scene, projectPath, scenePath, progress);
+		});
 		await writeSceneView(projectPath, scenePath, serializeEditorCamera(editor) ?? null).catch((error) =>
 			console.warn("The scene will open with the view that it had before.", error),
 		);
 		progress.setName("Updating assets links");
-		const hasMoves = Object.keys(loadSavedAssetsCache()).length > 0;
-		isComplete = (await applyAssetsCache(editor)) && isComplete;
-		if (hasMoves) {
-			// The next save must not take these changes for somebody else's news.
-			await noticeOutsideChanges(scenePath, getSceneFiles(scene));
-			await rememberMaterialFiles(scene, projectPath);
-		}
+		isComplete = (await finishMoves(editor, projectPath)) && isComplete;
 	} finally {
 		progress.dispose();
 	}
 	return isComplete;
+}
+
+/** Nobody tells this window what they have moved. */
+async function followOtherApplications(scene: Scene, projectPath: string): Promise<void> {
+	const moves = await findMovedPaths(projectPath);
+	if (moves.length > 0) {
+		const named = moves.map(([oldPath, { newRelativePath }]): [string, string] => [oldPath, newRelativePath]);
+		followMovesInScene(scene, listMovedNames({ projectFolder: projectPath, named }));
+	}
 }
 
 async function writeSceneFolder(

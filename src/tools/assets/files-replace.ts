@@ -1,25 +1,68 @@
-import { workers } from "desktop-shell/page";
-import type { MovedPath } from "./replace-paths.ts";
+import { application, workers } from "desktop-shell/page";
+import { splitArrayIntoChunks } from "../tools.ts";
+import type { RewriteReply, RewriteRequest } from "./rewrite-files.ts";
 
-export interface FilesReplaceRequest {
-	entries: MovedPath[];
-	/** Absolute paths. */
-	allFiles: string[];
+/** Another thread takes longer to start than these to be read. */
+const fewestForThread = 200;
+
+interface Thread {
+	/** It has ended by itself, and answers nobody. */
+	isLost: boolean;
+	run(request: RewriteRequest): Promise<RewriteReply>;
+	end(): void;
 }
 
-/** The files that could not be rewritten. */
-export type FilesReplaceReply = { path: string; message: string }[];
+/** A thread that ends without an answer has rewritten nothing for sure. */
+function startThread(): Thread {
+	const worker = workers.start("files-replace");
+	const thread: Thread = {
+		isLost: false,
+		run: (request) =>
+			new Promise((resolve) => {
+				worker.onmessage = ({ data }) => resolve(data as RewriteReply); // the worker's one answer to each request
+				worker.onerror = ({ message }) => {
+					thread.isLost = true;
+					resolve({ rewritten: [], failures: request.paths.map((path) => ({ path, message })) });
+				};
+				worker.postMessage(request);
+			}),
+		end: () => worker.terminate(),
+	};
+	return thread;
+}
 
-/** Runs one request in a background worker of its own. A worker that ends without an answer has rewritten nothing for sure. */
-export function replacePathsInFiles(request: FilesReplaceRequest): Promise<FilesReplaceReply> {
-	return new Promise((resolve) => {
-		const worker = workers.start("files-replace");
-		const finish = (reply: FilesReplaceReply) => {
-			worker.terminate();
-			resolve(reply);
-		};
-		worker.onmessage = ({ data }) => finish(data as FilesReplaceReply); // the worker's one answer
-		worker.onerror = ({ message }) => finish(request.allFiles.map((path) => ({ path, message })));
-		worker.postMessage(request);
-	});
+/**
+ * Background workers that let files name moved assets by their new paths. They stay for the next request until they are ended:
+ * their start takes longer than most requests. One request at a time.
+ */
+export class PathReplacers {
+	private _threads: Thread[] = [];
+
+	async run(request: RewriteRequest): Promise<RewriteReply> {
+		const { paths } = request;
+		const count = Math.min(Math.max(1, application.processors), Math.ceil(paths.length / fewestForThread));
+		const chunks = splitArrayIntoChunks(paths, Math.ceil(paths.length / Math.max(1, count)));
+		this._threads = this._threads.filter(({ isLost }) => !isLost);
+		while (this._threads.length < chunks.length) {
+			this._threads.push(startThread());
+		}
+		const replies = await Promise.all(chunks.map((paths, index) => this._threads[index]!.run({ ...request, paths })));
+		return { rewritten: replies.flatMap(({ rewritten }) => rewritten), failures: replies.flatMap(({ failures }) => failures) };
+	}
+
+	end(): void {
+		for (const thread of this._threads.splice(0)) {
+			thread.end();
+		}
+	}
+}
+
+/** Rewrites some files at once. */
+export async function replacePathsInFiles(request: RewriteRequest): Promise<RewriteReply> {
+	const replacers = new PathReplacers();
+	try {
+		return await replacers.run(request);
+	} finally {
+		replacers.end();
+	}
 }

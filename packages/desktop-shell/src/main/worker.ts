@@ -4,7 +4,7 @@ import { encodeFrame, largeMessage } from "../wire.ts";
 import { FileAccess } from "./file-access.ts";
 import { createImages } from "./services/images.ts";
 import { readRegularFile, readRegularText } from "./services/regular-file.ts";
-import { writeFile } from "./services/write-file.ts";
+import { changeText as changeFile, writeFile } from "./services/write-file.ts";
 
 const fileAccess = FileAccess.from(workerData.fileAccess);
 
@@ -33,9 +33,10 @@ export async function writeBytes(path: string, bytes: Uint8Array): Promise<void>
 	await writeFile(await resolveToWrite(path), bytes);
 }
 
-/** Whole or not at all. */
-export async function writeText(path: string, text: string): Promise<void> {
-	await writeFile(await resolveToWrite(path), text);
+/** Whole or not at all, and never over what others have written meanwhile. Null: there was nothing to change. */
+export async function changeText(path: string, change: (text: string) => string): Promise<{ before: string; after: string } | null> {
+	await fileAccess.mayRead(path);
+	return changeFile(await resolveToWrite(path), change);
 }
 
 /**

@@ -4,7 +4,6 @@ import type { EditorWindow } from "../../../editor/editor-window.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { askMainProcess } from "../../../tools/window-messages.ts";
 import { executeSimpleWorker, loadWorker } from "../../../tools/worker.ts";
-import { forgetAssetsCache } from "../../assets-cache.ts";
 import { readProjectFile } from "../../read-project-file.ts";
 import { packProject } from "../pack.ts";
 import { uploadGame } from "../upload.ts";
@@ -42,7 +41,6 @@ export const pack: Operations["pack"] = async (path, options = {}) => {
 	} finally {
 		if (!openPath) {
 			projectConfiguration.path = null;
-			forgetAssetsCache();
 		}
 	}
 };

@@ -17,6 +17,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { createFiles, fileAccess } from "../../node.ts";
 import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
+import { changeText } from "./write-file.ts";
 
 let shell: TestShell;
 let page: TestWindow;
@@ -109,6 +110,22 @@ test("a write replaces a file whole, keeps its mode and leaves nothing beside it
 	const [all, first] = await page.run(({ files }, folder) => Promise.all([files.list(folder), files.list(folder, 1)]), join(root, "keep"));
 	expect(all).toHaveLength(2);
 	expect(first).toEqual(all.slice(0, 1));
+});
+
+test("a text that others write while it is being changed is changed anew, not replaced", async () => {
+	const file = join(root, "contested.json");
+	writeFileSync(file, "old wood.png");
+	let count = 0;
+	const changed = await changeText(file, (text) => {
+		if (count++ === 0) {
+			writeFileSync(file, "new wood.png");
+		}
+		return text.replace("wood", "oak");
+	});
+	expect(changed).toEqual({ before: "new wood.png", after: "new oak.png" });
+	expect(readFileSync(file, "utf8")).toBe("new oak.png");
+	expect(readdirSync(root).filter((name) => name.startsWith(".contested"))).toEqual([]);
+	expect(await changeText(file, (text) => text.replace("wood", "oak"))).toBeNull();
 });
 
 test("moving never overwrites, copying does", async () => {

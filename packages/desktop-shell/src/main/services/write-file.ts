@@ -1,14 +1,20 @@
 import { randomUUID } from "node:crypto";
-import { constants, createWriteStream, promises as fs } from "node:fs";
+import { constants, createWriteStream, promises as fs, renameSync, type Stats, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { readRegularText } from "./regular-file.ts";
 
 /** A name beside the target, so that the final rename stays on one disk. A character may take three of its 255 bytes. */
 const temporaryName = (path: string) => join(dirname(path), `.${basename(path).slice(0, 50)}.${randomUUID().slice(0, 8)}.tmp`);
 
 /** Writes beside the target, then renames: a write that fails, or a crash, leaves the old file whole. */
-async function replaceFile(path: string, mode: number | undefined, write: (temporary: string, mode: number) => Promise<void>) {
+async function replaceFile(
+	path: string,
+	mode: number | undefined,
+	write: (temporary: string, mode: number) => Promise<void>,
+	rename: (temporary: string, target: string) => void | Promise<void> = fs.rename,
+) {
 	// A link stays a link: the file behind it is replaced.
 	const target = await fs.realpath(path).catch(() => path);
 	const former = await fs.stat(target).catch(() => undefined);
@@ -26,7 +32,7 @@ async function replaceFile(path: string, mode: number | undefined, write: (tempo
 			// Its user would otherwise be locked out of his own file.
 			await fs.chown(temporary, former.uid, former.gid);
 		}
-		await fs.rename(temporary, target);
+		await rename(temporary, target);
 	} catch (error) {
 		await fs.rm(temporary, { force: true });
 		if (error instanceof Error) {
@@ -53,4 +59,39 @@ export function writeStream(path: string, content: Readable, mode?: number): Pro
 
 export function copyFile(from: string, to: string): Promise<void> {
 	return replaceFile(to, undefined, (temporary) => fs.copyFile(from, temporary, constants.COPYFILE_EXCL));
+}
+
+/** Somebody else has written the file meanwhile. */
+class NewerFileError extends Error {}
+
+const isSame = (a: Stats, b: Stats) => a.ino === b.ino && a.size === b.size && a.mtimeMs === b.mtimeMs;
+
+/**
+ * Changes a text of which others may write a new version at any time: it replaces only the version that it was made of, and begins
+ * anew with a newer one. Answers what the file said before and after; null when there was nothing to change.
+ */
+export async function changeText(path: string, change: (text: string) => string): Promise<{ before: string; after: string } | null> {
+	for (;;) {
+		const former = await fs.stat(path);
+		const before = await readRegularText(path);
+		const after = change(before);
+		if (after === before) {
+			return null;
+		}
+		const write = (temporary: string, mode: number) => fs.writeFile(temporary, after, { mode, flag: "wx", flush: true });
+		try {
+			// In one go: nobody comes between the look and the new name.
+			await replaceFile(path, undefined, write, (temporary, target) => {
+				if (!isSame(former, statSync(target))) {
+					throw new NewerFileError();
+				}
+				renameSync(temporary, target);
+			});
+			return { before, after };
+		} catch (error) {
+			if (!(error instanceof NewerFileError)) {
+				throw error;
+			}
+		}
+	}
 }

@@ -1,0 +1,19 @@
+import { files, paths } from "desktop-shell/page";
+import type { MovedAssets } from "../../tools/asset-news.ts";
+import { followPath } from "./follow-in-window.ts";
+
+/**
+ * The project file names the scene with which the project opens, which may be another one than the window shows. All else in the file
+ * stays as it is, letter by letter.
+ */
+export async function followInProjectFile(projectPath: string, news: MovedAssets): Promise<void> {
+	const text = await files.readText(projectPath);
+	const changed = text.replace(/("lastOpenedScene"\s*:\s*)("(?:[^"\\]|\\.)*")/g, (entry, name: string, value: string) => {
+		const scenePath = paths.join(news.projectFolder, JSON.parse(value));
+		const present = followPath(scenePath, news);
+		return present === scenePath ? entry : `${name}${JSON.stringify(`/${paths.relative(news.projectFolder, present)}`)}`;
+	});
+	if (changed !== text) {
+		await files.write(projectPath, changed);
+	}
+}

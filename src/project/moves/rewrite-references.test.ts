@@ -1,0 +1,169 @@
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { PBRMaterial, Texture } from "korvale";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { messages, shell } from "../../../tests/support/file-shell.ts";
+import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
+import { createScene, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import type { MovedAssets } from "../../tools/asset-news.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { findMovedPaths, recordMoves } from "../assets-cache.ts";
+import { loadScene } from "../load/scene.ts";
+import { toMaterialText } from "../material-files.ts";
+import { packProject } from "../pack/pack.ts";
+import { saveScene } from "../save/scene.ts";
+import { followInWindow } from "./follow-in-window.ts";
+import { moveAssets } from "./move-assets.ts";
+import { noteRewritten, type RewrittenNews } from "./note-rewritten.ts";
+import { waitForRewriting } from "./rewrite-references.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
+
+const inProject = (path: string) => join(project(), path);
+
+startWithSceneFolder();
+beforeEach(() => {
+	projectConfiguration.path = inProject("project.kvleditor");
+	writeFileSync(projectConfiguration.path, "{}");
+	writeFileSync(inProject("assets/wood.png"), "");
+});
+afterEach(() => {
+	projectConfiguration.path = null;
+	vi.restoreAllMocks();
+});
+
+/** A window of one application, in which all windows hear what one tells. */
+async function open(path = scenePath()) {
+	const window = createSceneEditor({ projectPath: projectConfiguration.path, lastOpenedScenePath: path });
+	await loadScene(window.editor, project(), path);
+	return {
+		...window,
+		wood: window.scene.getMaterialById("wood") as PBRMaterial,
+		save: () => saveScene(window.editor, project(), path),
+		rename: (from: string, to: string) => moveAssets(window.editor, [{ from: inProject(from), to: inProject(to) }]),
+	};
+}
+
+function connect(...windows: Awaited<ReturnType<typeof open>>[]) {
+	vi.spyOn(messages, "send").mockImplementation((...message: unknown[]) => {
+		const [name, kind, data] = message;
+		for (const { editor } of name === "main:asset-updated" ? windows : []) {
+			if (kind === "moved") {
+				void followInWindow(editor, data as MovedAssets);
+			} else if (kind === "rewritten") {
+				noteRewritten(editor, data as RewrittenNews);
+			}
+		}
+	});
+}
+
+test.each([
+	["renamed it", [1, 0]],
+	["has the work", [0, 1]],
+])(
+	"a picture is renamed while another window has unsaved work on its scene: both save, first the one that %s, and nothing is contested",
+	async (_, order) => {
+		const { scene } = await createScene();
+		writeFileSync(inProject("assets/wood.material"), toMaterialText(scene.getMaterialById("wood")!));
+		const [first, second] = [await open(), await open()];
+		connect(first, second);
+		first.scene.getNodeById("group")!.name = "Unsaved";
+		first.wood.roughness = 0.123;
+		expect(await second.rename("assets/wood.png", "assets/oak.png")).toEqual([]);
+		for (const index of order) {
+			expect(await [first, second][index]!.save()).toBe(true);
+		}
+
+		expect(trouble(first.lines)).toEqual([]);
+		// What the other window has saved meanwhile.
+		expect(trouble(second.lines).filter((line) => !/by another program and not here, so that version stays/.test(line))).toEqual([]);
+		expect(readdirSync(inProject("trash"))).toEqual([]);
+		const saved = await readFolder(project());
+		expect(Object.entries(saved).flatMap(([name, text]) => (text.includes("assets/wood.png") ? [name] : []))).toEqual([]);
+		expect(saved["assets/main.scene/nodes/group.json"]).toContain("Unsaved");
+		expect(saved["assets/wood.material"]).toContain("0.123");
+	},
+);
+
+test("a material's own file may still name a moved picture by its old path, in games and in the scene", async () => {
+	const { scene } = await createScene();
+	writeFileSync(inProject("assets/wood.material"), toMaterialText(scene.getMaterialById("wood")!));
+	await recordMoves(project(), new Map([["assets/wood.png", "assets/oak.png"]]), async () => {
+		renameSync(inProject("assets/wood.png"), inProject("assets/oak.png"));
+		return [];
+	});
+	const window = await open();
+	expect(window.wood.albedoTexture!.name).toBe("assets/oak.png");
+	await packProject(window.editor, project());
+	expect(readFileSync(inProject("public/scene/main.korvale"), "utf8")).not.toContain("assets/wood.png");
+});
+
+test("a new picture under the name of a renamed one is shown by those that chose it, also after saves", async () => {
+	await createScene();
+	const window = await open();
+	expect(await window.rename("assets/wood.png", "assets/oak.png")).toEqual([]);
+	await waitForRewriting(project());
+	writeFileSync(inProject("assets/wood.png"), "painted anew");
+	const paint = new PBRMaterial("New", window.scene);
+	paint.albedoTexture = new Texture("assets/wood.png", window.scene);
+	window.scene.meshes.find(({ id }) => id === "ground")!.material = paint;
+	expect([await window.save(), await window.save()]).toEqual([true, true]);
+	const { scene, wood } = await open();
+	const ground = scene.meshes.find(({ id }) => id === "ground")!.material as PBRMaterial;
+	expect([ground.albedoTexture!.name, wood.albedoTexture!.name]).toEqual(["assets/wood.png", "assets/oak.png"]);
+});
+
+test("two applications that rename assets keep what the other has moved", async () => {
+	await createScene();
+	writeFileSync(inProject("assets/sky.png"), "");
+	const [one, other] = [await open(), await open()];
+	shell.beforeChange = (operation) => {
+		if (operation === "worker.changeText") {
+			throw new Error("EIO"); // neither comes to rewrite anything
+		}
+	};
+	await Promise.all([one.rename("assets/wood.png", "assets/oak.png"), other.rename("assets/sky.png", "assets/night.png")]);
+	expect((await findMovedPaths(project())).map(([oldPath]) => oldPath).sort()).toEqual(["assets/sky.png", "assets/wood.png"]);
+	expect((await open()).wood.albedoTexture!.name).toBe("assets/oak.png");
+});
+
+test("the project opens with the scene that it names, also when that was renamed while another one was open", async () => {
+	await createScene();
+	const otherPath = inProject("assets/other.scene");
+	cpSync(scenePath(), otherPath, { recursive: true });
+	const text = '{\n  "lastOpenedScene": "/assets/main.scene", "mine": [1]\n}';
+	writeFileSync(inProject("project.kvleditor"), text);
+	const window = await open(otherPath);
+	expect(await window.rename("assets/main.scene", "assets/first.scene")).toEqual([]);
+	expect(readFileSync(inProject("project.kvleditor"), "utf8")).toBe(text.replace("main", "first"));
+	await waitForRewriting(project());
+});
+
+test("what is saved while files are rewritten stays, and learns the new path, too", async () => {
+	await createScene();
+	const otherPath = inProject("assets/other.scene");
+	cpSync(scenePath(), otherPath, { recursive: true });
+	const table = inProject("assets/table.material");
+	writeFileSync(table, '{"albedoTexture":{"name":"assets/wood.png"}}');
+	const [first, other] = [await open(), await open(otherPath)];
+	connect(first, other);
+	other.scene.getNodeById("group")!.name = "Saved meanwhile";
+	let save: Promise<boolean> | undefined;
+	shell.beforeChange = (operation) => {
+		if (operation === "worker.changeText" && !save) {
+			save = other.save();
+			writeFileSync(table, '{"albedoTexture":{"name":"assets/wood.png"},"roughness":0.5}');
+		}
+	};
+	expect(await first.rename("assets/wood.png", "assets/oak.png")).toEqual([]);
+	await waitForRewriting(project());
+	expect(await save).toBe(true);
+	expect(await first.save()).toBe(true);
+
+	expect([first, other].flatMap(({ lines }) => trouble(lines))).toEqual([]);
+	expect(readFileSync(table, "utf8")).toBe('{"albedoTexture":{"name":"assets/oak.png"},"roughness":0.5}');
+	expect(readFileSync(join(otherPath, "nodes/group.json"), "utf8")).toContain("Saved meanwhile");
+	expect(JSON.stringify(await readFolder(project()))).not.toContain("assets/wood.png");
+	expect(existsSync(inProject("assets/.assets-cache.json"))).toBe(false);
+});

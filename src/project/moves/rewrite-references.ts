@@ -1,0 +1,215 @@
+import { type FileInfo, paths } from "desktop-shell/page";
+import { findPackage, isAsset, namesOthers } from "../../assets/index.ts";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { tellOtherWindows } from "../../tools/asset-news.ts";
+import { PathReplacers } from "../../tools/assets/files-replace.ts";
+import type { MovedPath } from "../../tools/assets/replace-paths.ts";
+import type { RewriteReply, RewrittenFile } from "../../tools/assets/rewrite-files.ts";
+import { reasonOf } from "../../tools/reason.ts";
+import { findMovedPaths, forgetMoves, listRecordedMoves } from "../assets-cache.ts";
+import { listFiles } from "../export/files.ts";
+import { mendInterruptedTransaction } from "../mend-transaction.ts";
+import { takeTurn } from "../scene-turn.ts";
+import { noteRewritten } from "./note-rewritten.ts";
+
+// After a move, the project's files learn the new paths in the background. What has not got there yet finds them in the list of
+// ../assets-cache.ts.
+
+/** Games come last: "Play" exports those anew that are older than their scenes and assets. */
+const folders = ["assets", "public/scene"];
+
+/** One run after the other, whichever window it belongs to. */
+const inTurn = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> =>
+	navigator.locks.request(`references in ${projectFolder}`, work);
+
+/** Runs that have not begun yet, by their windows: they take all moves until then. */
+const waiting = new WeakMap<EditorWindow, Promise<boolean>>();
+
+/** Answers whether all files of the project name what has moved by its present path. */
+export function rewriteReferences(editor: EditorWindow, projectFolder: string): Promise<boolean> {
+	const known = waiting.get(editor);
+	if (known) {
+		return known;
+	}
+	const run = inTurn(projectFolder, () => {
+		waiting.delete(editor);
+		return rewriteAll(editor, projectFolder);
+	});
+	waiting.set(editor, run);
+	return run;
+}
+
+/** For those who compare the times of files. */
+export const waitForRewriting = (projectFolder: string): Promise<void> => inTurn(projectFolder, async () => {});
+
+/**
+ * The beginning of a save, in the turn of its scene: otherwise other windows would learn of the new paths only together with what was
+ * edited here, and take all of it for edits.
+ */
+export async function rewriteScene(editor: EditorWindow, projectFolder: string, scenePath: string): Promise<void> {
+	const moves = await findMovedPaths(projectFolder);
+	if (moves.length > 0) {
+		await new Rewriting(editor, projectFolder, moves).runIn(scenePath);
+	}
+}
+
+/** The end of a save: nobody needs the old paths any more. Where a file could not follow, they stay for the next one. */
+export async function finishMoves(editor: EditorWindow, projectFolder: string): Promise<boolean> {
+	const moves = await listRecordedMoves(projectFolder);
+	if (moves.size === 0) {
+		return true;
+	}
+	const isComplete = await rewriteReferences(editor, projectFolder);
+	if (isComplete) {
+		await forgetMoves(projectFolder, moves);
+	}
+	return isComplete;
+}
+
+async function rewriteAll(editor: EditorWindow, projectFolder: string): Promise<boolean> {
+	try {
+		const moves = await findMovedPaths(projectFolder);
+		return moves.length === 0 || (await new Rewriting(editor, projectFolder, moves).run());
+	} catch (error) {
+		editor.layout.console.error(`Failed to update the paths of moved assets: ${reasonOf(error)}`);
+		return false;
+	}
+}
+
+/** What earlier runs have looked through: for which moves, and how the files lay then. Most of it needs no second look. */
+let searched = { projectFolder: "", moves: new Map<string, string>(), versions: new Map<string, string>() };
+
+const getVersion = ({ size, modified }: FileInfo) => `${size} ${modified}`;
+
+class Rewriting {
+	private readonly _replacers = new PathReplacers();
+	private readonly _versions = new Map<string, string>();
+	private readonly _newMoves: MovedPath[];
+	/** By file or scene folder. */
+	private readonly _failures = new Map<string, string>();
+
+	constructor(
+		private readonly _editor: EditorWindow,
+		private readonly _projectFolder: string,
+		private readonly _moves: MovedPath[],
+	) {
+		if (searched.projectFolder !== _projectFolder) {
+			searched = { projectFolder: _projectFolder, moves: new Map(), versions: new Map() };
+		}
+		this._newMoves = _moves.filter(([oldPath, { newRelativePath }]) => searched.moves.get(oldPath) !== newRelativePath);
+	}
+
+	async run(): Promise<boolean> {
+		try {
+			for (const folder of folders) {
+				await this._rewriteFolder(paths.join(this._projectFolder, folder));
+			}
+			const moves = new Map(this._moves.map(([oldPath, { newRelativePath }]) => [oldPath, newRelativePath]));
+			searched = { projectFolder: this._projectFolder, moves, versions: this._versions };
+			for (const [path, message] of this._failures) {
+				this._editor.layout.console.error(`Failed to update the paths of moved assets in "${path}": ${message}`);
+			}
+			return this._failures.size === 0;
+		} finally {
+			this._replacers.end();
+		}
+	}
+
+	/** What fails here is tried again with all others. */
+	async runIn(scenePath: string): Promise<void> {
+		try {
+			const found = await this._search(scenePath);
+			await this._rewrite(
+				scenePath,
+				found.map(({ path }) => path),
+			);
+		} finally {
+			this._replacers.end();
+		}
+	}
+
+	private async _rewriteFolder(folder: string): Promise<void> {
+		const scenes = new Map<string, string[]>();
+		const others: RewrittenFile[] = [];
+		for (const file of await this._search(folder)) {
+			const name = findPackage(paths.relative(folder, file.path));
+			if (name && isAsset(name, "scene")) {
+				const scenePath = paths.join(folder, name);
+				const members = scenes.get(scenePath) ?? [];
+				scenes.set(scenePath, members);
+				members.push(file.path);
+			} else {
+				others.push(file);
+			}
+		}
+		// Before it happens: whoever reads such a file next must know already whose work it is.
+		this._tell(null, others);
+		await this._rewrite(
+			null,
+			others.map(({ path }) => path),
+		);
+		for (const [scenePath, names] of scenes) {
+			// Loads and saves wait for one scene at most.
+			await takeTurn(scenePath, () => this._rewriteScene(scenePath, names)).catch((error) =>
+				this._noteFailures([{ path: scenePath, message: reasonOf(error) }]),
+			);
+		}
+	}
+
+	private async _rewriteScene(scenePath: string, names: string[]): Promise<void> {
+		// An interrupted save is finished only in a folder that nobody has changed since.
+		const news = await mendInterruptedTransaction(scenePath, () => {});
+		if (news) {
+			this._editor.layout.console.warn(news);
+		}
+		await this._rewrite(scenePath, names);
+	}
+
+	/** Those that name something by an old path. */
+	private async _search(folder: string): Promise<RewrittenFile[]> {
+		const changed: string[] = [];
+		const unchanged: string[] = [];
+		for (const [name, facts] of await listFiles(folder)) {
+			const path = paths.join(folder, name);
+			if (namesOthers(paths.relative(this._projectFolder, path))) {
+				const version = getVersion(facts);
+				this._versions.set(path, version);
+				(searched.versions.get(path) === version ? unchanged : changed).push(path);
+			}
+		}
+		const found: RewrittenFile[] = [];
+		for (const request of [
+			{ moves: this._moves, paths: changed },
+			{ moves: this._newMoves, paths: this._newMoves.length > 0 ? unchanged : [] },
+		]) {
+			const { rewritten, failures } = await this._replacers.run({ ...request, isTrial: true });
+			found.push(...rewritten);
+			this._noteFailures(failures);
+		}
+		return found;
+	}
+
+	private async _rewrite(scenePath: string | null, names: string[]): Promise<void> {
+		const { rewritten, failures } = await this._replacers.run({ moves: this._moves, paths: names });
+		this._tell(scenePath, rewritten);
+		this._noteFailures(failures);
+		for (const path of names) {
+			this._versions.delete(path); // it lies there as nobody has looked at it yet
+		}
+	}
+
+	/** In each window that shows the scene this counts as its own work. */
+	private _tell(scenePath: string | null, files: RewrittenFile[]): void {
+		if (files.length > 0) {
+			noteRewritten(this._editor, { scenePath, files });
+			tellOtherWindows("rewritten", this._projectFolder, { scenePath, files });
+		}
+	}
+
+	private _noteFailures(failures: RewriteReply["failures"]): void {
+		for (const { path, message } of failures) {
+			this._failures.set(path, message);
+			this._versions.delete(path);
+		}
+	}
+}

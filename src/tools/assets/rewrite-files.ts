@@ -1,0 +1,78 @@
+import { parseJson } from "desktop-shell/json";
+import { digestFile, digestRecord } from "../digest.ts";
+import { type MovedPath, replaceMovedPaths } from "./replace-paths.ts";
+
+export interface RewriteRequest {
+	moves: MovedPath[];
+	/** Absolute. */
+	paths: string[];
+	/** Only answers which files would change. */
+	isTrial?: boolean;
+}
+
+/** A file that names what has moved by new paths, with digests of what it said before and says now. */
+export interface RewrittenFile {
+	path: string;
+	before: number;
+	after: number;
+	/** The same of the record in a material's file. */
+	material?: { uniqueId: number; before: number; after: number };
+}
+
+export interface RewriteReply {
+	rewritten: RewrittenFile[];
+	failures: { path: string; message: string }[];
+}
+
+/** How to reach the files. */
+export interface RewriteFiles {
+	readText(path: string): Promise<string>;
+	/** Never writes over what others have written meanwhile. */
+	changeText(path: string, change: (text: string) => string): Promise<{ before: string; after: string } | null>;
+}
+
+interface MaterialRecord {
+	uniqueId: number;
+}
+
+const encoder = new TextEncoder();
+
+function describe(path: string, before: string, after: string): RewrittenFile {
+	const digest = (text: string) => digestFile(path, encoder.encode(text));
+	const described: RewrittenFile = { path, before: digest(before), after: digest(after) };
+	if (path.endsWith(".material")) {
+		try {
+			const [former, present] = [before, after].map((text) => parseJson(text) as MaterialRecord);
+			described.material = { uniqueId: present!.uniqueId, before: digestRecord(former!), after: digestRecord(present!) };
+		} catch {
+			// Damaged ones are no materials.
+		}
+	}
+	return described;
+}
+
+/** Lets files name moved assets by their new paths, each file as a whole or not at all. */
+export async function rewriteFiles({ moves, paths, isTrial }: RewriteRequest, files: RewriteFiles): Promise<RewriteReply> {
+	const reply: RewriteReply = { rewritten: [], failures: [] };
+	const change = (text: string) => replaceMovedPaths(text, moves);
+	const tryOut = async (path: string) => {
+		const before = await files.readText(path);
+		const after = change(before);
+		return after === before ? null : { before, after };
+	};
+	const rewrite = async (path: string) => {
+		try {
+			const changed = await (isTrial ? tryOut(path) : files.changeText(path, change));
+			if (changed) {
+				reply.rewritten.push(describe(path, changed.before, changed.after));
+			}
+		} catch (error) {
+			// One that is gone names nothing any more.
+			if ((error as NodeJS.ErrnoException).code !== "ENOENT") {
+				reply.failures.push({ path, message: (error as Error).message });
+			}
+		}
+	};
+	await Promise.all(paths.map(rewrite));
+	return reply;
+}
