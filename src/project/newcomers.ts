@@ -4,7 +4,9 @@ import { type PlainRecord, Tools } from "korvale";
 import { findAssetFacts, getExtension, isPackage } from "../assets/index.ts";
 import { isRecord, toTextAsRead } from "../kinds/files/unread-values.ts";
 import { findAvailableFilename } from "../tools/fs.ts";
+import { noteWriting } from "../tools/running-writes.ts";
 import { UniqueNumber } from "../tools/tools.ts";
+import { getDraftPath, takePlace } from "./drafts.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { listOwnFiles } from "./material-files.ts";
 
@@ -30,12 +32,22 @@ const isOwnFolder = async (path: string) => (await isFolder(path)) && !(await is
 /** Packs of many makers have a folder "textures". A scene's folder is one thing, and what links lead to may be others' as well. */
 const areJoined = async (copy: string, target: string) => !isPackage(target) && (await isOwnFolder(target)) && isOwnFolder(copy);
 
-/** Makes way for what takes the name. */
-type SetAside = (path: string) => Promise<void>;
-
 async function moveToTrash(path: string, what = "is there already"): Promise<void> {
 	if (!system.trash([path])) {
 		throw new Error(`"${paths.basename(path)}" ${what} and can't be moved to the trash`);
+	}
+}
+
+const isPlainFile = async (path: string) => !(await isFolder(path)) && !(await isLink(path));
+
+/** A plain file has its name at every moment. A folder can't take that of another one as long as this has it. */
+async function replace(copy: string, target: string, formerPlace: string): Promise<void> {
+	await files.createFolder(paths.dirname(formerPlace));
+	if ((await isPlainFile(copy)) && (await isPlainFile(target))) {
+		await files.link(target, formerPlace);
+		await files.rename(copy, target);
+	} else {
+		await takePlace(copy, target, () => files.move(target, formerPlace));
 	}
 }
 
@@ -58,13 +70,15 @@ export class Newcomers {
 		}
 		const folder = paths.dirname(target);
 		// Whole before it takes the place: a source that vanishes halfway must not cost what was there.
-		const copy = paths.join(folder, `.${crypto.randomUUID()}`);
+		const copy = getDraftPath(target);
+		const endWriting = noteWriting();
 		try {
 			await files.copy(source, copy);
 			await this.separate(copy, target);
-			await ((await areJoined(copy, target)) ? this.join(copy, target) : this.put(copy, target, moveToTrash));
+			await ((await areJoined(copy, target)) ? this.join(copy, target) : this.put(copy, target));
 		} finally {
 			await files.removeTree(copy, folder).catch(() => {}); // it has its place by now
+			endWriting();
 		}
 	}
 
@@ -73,11 +87,7 @@ export class Newcomers {
 		const folder = paths.dirname(target);
 		const former = paths.join(folder, await findAvailableFilename(folder, `${paths.basename(target)} (replaced)`, ""));
 		try {
-			await this.putAll(copy, target, async (path) => {
-				const place = paths.join(former, paths.relative(target, path));
-				await files.createFolder(paths.dirname(place));
-				await files.move(path, place);
-			});
+			await this.putAll(copy, target, (path) => paths.join(former, paths.relative(target, path)));
 		} finally {
 			if (await files.exists(former)) {
 				await moveToTrash(former, "holds what was replaced");
@@ -86,14 +96,14 @@ export class Newcomers {
 	}
 
 	/** What else lies in the folder stays. A file that can't be replaced costs only itself. */
-	private async putAll(copy: string, target: string, setAside: SetAside): Promise<void> {
+	private async putAll(copy: string, target: string, getFormerPlace: (path: string) => string): Promise<void> {
 		// There, hidden files are the books of one project.
 		const areBooks = target === paths.join(this.projectFolder, "assets");
 		const entries = (await files.list(copy)).filter(({ name }) => !(areBooks && name.startsWith(".")));
 		const results = await Promise.allSettled(
 			entries.map(async ({ name }) => {
 				const [from, to] = [paths.join(copy, name), paths.join(target, name)];
-				await ((await areJoined(from, to)) ? this.putAll(from, to, setAside) : this.put(from, to, setAside));
+				await ((await areJoined(from, to)) ? this.putAll(from, to, getFormerPlace) : this.put(from, to, getFormerPlace(to)));
 			}),
 		);
 		const failure = results.find(({ status }) => status === "rejected");
@@ -102,12 +112,16 @@ export class Newcomers {
 		}
 	}
 
-	private async put(copy: string, target: string, setAside: SetAside): Promise<void> {
+	/** What has the name goes to the trash, or where the caller keeps it. */
+	private async put(copy: string, target: string, formerPlace?: string): Promise<void> {
 		const isReplacing = await files.exists(target);
-		if (isReplacing) {
-			await setAside(target);
+		if (!isReplacing) {
+			await files.move(copy, target);
+		} else if (!formerPlace) {
+			await takePlace(copy, target, () => moveToTrash(target));
+		} else {
+			await replace(copy, target, formerPlace);
 		}
-		await files.move(copy, target);
 		this.arrived.set(target, isReplacing);
 	}
 

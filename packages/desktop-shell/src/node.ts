@@ -62,6 +62,7 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 			readFileTree(await call<FileTree>("files.listTree", folder, linkedFolders)),
 		listFolders: async (folder: string, closedExtensions: string[] = []) =>
 			(await call<string>("files.listFolders", folder, closedExtensions)).split("//").filter(Boolean),
+		findHidden: (folder: string, extensions: string[]) => call<string[]>("files.findHidden", folder, extensions),
 		flush: (paths: string[]) => call<void>("files.flush", paths),
 		claim: (path: string, content: string) => change<boolean>("files.claim", path, content),
 		createFolder: (path: string) => change("files.createFolder", path),

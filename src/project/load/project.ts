@@ -5,6 +5,7 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { findMovedPaths } from "../assets-cache.ts";
+import { finishReplacements, removeDrafts } from "../drafts.ts";
 import { type CheckDependenciesOptions, checkDependencies, installingHindrance } from "../install/check-dependencies.ts";
 import { readProjectFile } from "../read-project-file.ts";
 import { listPlugins, noteStoredSettings } from "../save/project-file.ts";
@@ -17,6 +18,10 @@ import { askForTrust, prepareOnceTrusted } from "./trust.ts";
 export async function loadProject(editor: EditorWindow, path: string): Promise<void> {
 	const directory = paths.dirname(path);
 	const project = await readProjectFile(path);
+	await finishReplacements(directory).catch((error) =>
+		editor.layout.console.error(`Failed to finish what was interrupted: ${reasonOf(error)}`),
+	);
+	removeDrafts(directory).catch((error) => console.warn(`Half-written files of an earlier session stay: ${reasonOf(error)}`));
 	const packageManager = (project.packageManager ?? "yarn") as NonNullable<EditorWindow["state"]["packageManager"]>; // any other text means yarn
 	// What isn't offered here stays in the file.
 	const software = (project.compressedTextureSoftware ?? "PVRTexTool") as EditorWindow["state"]["compressedTextureSoftware"];

@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { findPackage, isAsset, isPackage } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { type MovedAssets, tellOtherWindows } from "../../tools/asset-news.ts";
+import { projectConfiguration } from "../../tools/project-root.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { findReturning, forgetOldPaths, hasRecorded, recordMoves } from "../assets-cache.ts";
@@ -131,8 +132,8 @@ async function listNamed(projectFolder: string, { from, to }: AssetMove): Promis
 export async function freeNames(editor: EditorWindow, newPaths: readonly string[]): Promise<void> {
 	const taken = new Set(newPaths);
 	const isTaken = (path: string): boolean => taken.has(path) || (path.includes("/") && isTaken(path.slice(0, path.lastIndexOf("/"))));
-	const projectFolder = paths.dirname(editor.state.projectPath!); // the names are of an open project
-	if (!(await hasRecorded(projectFolder, isTaken))) {
+	const projectFolder = projectConfiguration.path && paths.dirname(projectConfiguration.path);
+	if (!projectFolder || !(await hasRecorded(projectFolder, isTaken))) {
 		return;
 	}
 	if (!(await rewriteReferences(editor, projectFolder))) {

@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { replacePathsInFiles } from "../../tools/assets/files-replace.ts";
 import { findMovedPaths } from "../assets-cache.ts";
+import { getDraftPath } from "../drafts.ts";
 import { markName, takeTurn } from "../scene-turn.ts";
 import { readSceneView, writeSceneView } from "../scene-view.ts";
 
@@ -18,9 +19,7 @@ async function rewriteSceneFolder(scenePath: string, formerNames: string[], newR
 /** Makes a scene of its own out of another one, while nobody saves that. */
 export async function copyScene(projectFolder: string, from: string, to: string): Promise<void> {
 	// It gets its name when it is complete: nobody would see that half of a scene is missing.
-	const draft = paths.join(paths.dirname(to), `.${paths.basename(to)}`);
-	const removeDraft = () => files.removeTree(draft, projectFolder).catch(() => {}); // there is none
-	await removeDraft();
+	const draft = getDraftPath(to);
 	try {
 		await takeTurn(from, () => files.copy(from, draft));
 		await files.remove(paths.join(draft, markName)).catch(() => {}); // where nobody may write there was none
@@ -31,7 +30,7 @@ export async function copyScene(projectFolder: string, from: string, to: string)
 		await writeSceneView(projectFolder, to, await readSceneView(projectFolder, from));
 		await files.rename(draft, to);
 	} catch (error) {
-		await removeDraft();
+		await files.removeTree(draft, projectFolder).catch(() => {}); // the next opening does it
 		throw error;
 	}
 }

@@ -154,6 +154,8 @@ export const files = {
 		const names = await request("files.listFolders", folder, closedExtensions);
 		return names === "" ? [] : names.split("//");
 	},
+	/** Hidden files and folders below one that have one of these extensions, by their names in it. */
+	findHidden: (folder: string, extensions: readonly string[]): Promise<string[]> => request("files.findHidden", folder, extensions),
 	/** With its parents. */
 	createFolder: (path: string): Promise<void> => request("files.createFolder", path),
 	/** A file or a whole folder; overwrites. */

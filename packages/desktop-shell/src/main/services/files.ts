@@ -6,6 +6,7 @@ import type { FileStat, LargeFile } from "../../messages.ts";
 import { type FileAccess, isBelow, realPath, slashes } from "../file-access.ts";
 import { toFileTag } from "../http/file-tag.ts";
 import type { PageResource } from "../windows/page.ts";
+import { findHidden } from "./find-hidden.ts";
 import { flush } from "./flush.ts";
 import { findByPattern } from "./glob.ts";
 import type { HandlersOf } from "./handlers.ts";
@@ -236,6 +237,14 @@ export const files: HandlersOf<"files"> = {
 	"files.listFolders": async ({ window: { fileAccess } }, folder, closedExtensions) => {
 		await fileAccess.mayRead(folder);
 		return listFolders(folder, closedExtensions);
+	},
+	"files.findHidden": async ({ window: { fileAccess } }, folder, extensions) => {
+		// Unless it leads out of the project.
+		const isOpen = await fileAccess.mayRead(folder).then(
+			() => true,
+			() => false,
+		);
+		return isOpen ? findHidden(folder, extensions) : [];
 	},
 	"files.createFolder": async ({ window: { fileAccess } }, path) => {
 		const resolvedPath = await fileAccess.resolveToWrite(path);

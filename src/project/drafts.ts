@@ -1,0 +1,82 @@
+import { files, paths } from "desktop-shell/page";
+import { setTimeout } from "../tools/load-time-timers.ts";
+
+// What is being written lies hidden beside the place that it will have:
+//
+//     .wood.png.1a2b3c4d.tmp    may be half of it. Single files come by this name, too.
+//     .wood.png.1a2b3c4d.new    is whole, and about to take the place of something else.
+//
+// A crash leaves it there. The next opening of the project gives the second kind its place where that is free, and removes all else.
+
+const nameDraft = (path: string, extension: string) =>
+	paths.join(paths.dirname(path), `.${paths.basename(path)}.${crypto.randomUUID().slice(0, 8)}.${extension}`);
+
+/** Where something can be put together that will lie at this path. */
+export const getDraftPath = (path: string): string => nameDraft(path, "tmp");
+
+/** Puts a whole draft in the place of what `setAside` takes away. For a moment there is neither. */
+export async function takePlace(draft: string, path: string, setAside: () => Promise<void>): Promise<void> {
+	const whole = nameDraft(path, "new");
+	await files.rename(draft, whole);
+	try {
+		await setAside();
+	} catch (error) {
+		await files.rename(whole, draft);
+		throw error;
+	}
+	const finish = () => files.rename(whole, path);
+	// Programs that look through new files may hold it for a moment.
+	await finish()
+		.catch(finish)
+		.catch(async (error: Error) => {
+			// Another application that opens the project may have done it.
+			if (await files.exists(whole)) {
+				throw new Error(`${error.message}. It takes its place when the project is opened again`);
+			}
+		});
+}
+
+/** Absolute paths. */
+async function find(projectFolder: string, ...extensions: string[]): Promise<string[]> {
+	const folders = ["assets", "public/scene"].map((name) => paths.join(projectFolder, name));
+	const found = await Promise.all(folders.map(async (folder) => [folder, await files.findHidden(folder, extensions)] as const));
+	return found.flatMap(([folder, names]) => names.map((name) => paths.join(folder, name)));
+}
+
+/** Finishes what a crash has cut off between two names. */
+export async function finishReplacements(projectFolder: string): Promise<void> {
+	for (const whole of await find(projectFolder, ".new")) {
+		const [, replaced] = /^\.(.+)\.[0-9a-f]{8}\.new$/.exec(paths.basename(whole)) ?? [];
+		if (replaced) {
+			const place = paths.join(paths.dirname(whole), replaced);
+			// What still has the place was never set aside, or is just about to be.
+			if (!(await files.exists(place))) {
+				await files.move(whole, place);
+			}
+		}
+	}
+}
+
+/** How a draft lies on the disk: it changes as long as somebody writes it. */
+async function look(path: string): Promise<string> {
+	const status = await files.stat(path);
+	const content = status?.isFolder ? [...(await files.listTree(path))] : [];
+	return JSON.stringify([status, content]);
+}
+
+/** In milliseconds. */
+const longestSilence = 10_000;
+
+/** Removes what crashes have left half written, and nothing that somebody is still writing. */
+export async function removeDrafts(projectFolder: string, silence = longestSilence): Promise<void> {
+	const drafts = await find(projectFolder, ".tmp", ".new");
+	if (drafts.length === 0) {
+		return;
+	}
+	const before = await Promise.all(drafts.map(look));
+	await new Promise((resolve) => setTimeout(resolve, silence));
+	const after = await Promise.all(drafts.map(look));
+	for (const path of drafts.filter((_, index) => before[index] === after[index])) {
+		await files.removeTree(path, projectFolder);
+	}
+}
