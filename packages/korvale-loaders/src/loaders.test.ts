@@ -345,6 +345,18 @@ const nowhere = new Uint8Array(84 + 50);
 new DataView(nowhere.buffer).setUint32(80, 1, true);
 new DataView(nowhere.buffer).setFloat32(84 + 12, Number.NaN, true);
 
+/** A few bytes that want to be 175 million vertices. */
+const claim = (accessor: object) =>
+	JSON.stringify({
+		asset: { version: "2.0" },
+		scenes: [{ nodes: [0] }],
+		nodes: [{ mesh: 0 }],
+		meshes: [{ primitives: [{ attributes: { POSITION: 0 } }] }],
+		accessors: [{ ...accessor, componentType: 5126, type: "VEC3", count: 175_000_000 }],
+		bufferViews: [{ buffer: 0, byteLength: 12, byteStride: 0 }],
+		buffers: [{ byteLength: 12, uri: "data:application/octet-stream;base64,AAAAAAAAAAAAAAAA" }],
+	});
+
 const damaged: [name: string, content: string | Uint8Array, reason: RegExp][] = [
 	["text.gltf", "{ no json", /no valid JSON/],
 	["empty.glb", "", /empty/],
@@ -385,6 +397,8 @@ const damaged: [name: string, content: string | Uint8Array, reason: RegExp][] = 
 		/position/,
 	],
 	["list.gltf", JSON.stringify({ asset: { version: "2.0" }, nodes: "none" }), /damaged/],
+	["zeros.gltf", claim({}), /more numbers than the file can hold/],
+	["overlaid.gltf", claim({ bufferView: 0 }), /past the end of its data/],
 ];
 
 test.each(damaged)("%s gives one clear error and leaves the scene as it was", async (name, content, reason) => {

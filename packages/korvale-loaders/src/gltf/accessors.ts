@@ -3,10 +3,12 @@ import type { GltfAccessor, GltfJson } from "./gltfTypes.ts";
 
 type Components = Int8Array | Uint8Array | Int16Array | Uint16Array | Uint32Array | Float32Array;
 
-const componentTypes: Record<
-	number,
-	{ type: new (buffer: ArrayBufferLike, offset: number, length: number) => Components; highest: number }
-> = {
+interface ComponentType {
+	type: { new (buffer: ArrayBufferLike, offset: number, length: number): Components; readonly BYTES_PER_ELEMENT: number };
+	highest: number;
+}
+
+const componentTypes: Record<number, ComponentType> = {
 	5120: { type: Int8Array, highest: 127 },
 	5121: { type: Uint8Array, highest: 255 },
 	5122: { type: Int16Array, highest: 32767 },
@@ -16,6 +18,9 @@ const componentTypes: Record<
 };
 
 const itemSizes: Record<string, number> = { SCALAR: 1, VEC2: 2, VEC3: 3, VEC4: 4, MAT2: 4, MAT3: 9, MAT4: 16 };
+
+/** In bytes. Zeros needn't stand in a file, and so many are believed of any. */
+const fewZeros = 2 ** 20;
 
 /** Numbers out of the file's bytes. Floats that lie in one piece are not copied. */
 export class AccessorReader {
@@ -49,13 +54,23 @@ export class AccessorReader {
 		if (unpacked) {
 			return unpacked;
 		}
-		const { accessor, size } = this._open(index);
+		const { accessor, components, size } = this._open(index);
 		const { bufferView, byteOffset, componentType, count, sparse } = accessor;
 		const values =
 			bufferView === undefined
-				? new componentTypes[componentType]!.type(new ArrayBuffer(count * size * bytesOf(componentType)), 0, count * size)
+				? this._makeZeros(index, components, count * size)
 				: this._readView(index, bufferView, byteOffset ?? 0, componentType, count, size);
 		return sparse ? this._replaceSome(index, values.slice(), accessor, size) : values;
+	}
+
+	/** Shapes of a mesh leave out what they don't change. The file then holds as many numbers for the mesh itself. */
+	private _makeZeros(index: number, { type }: ComponentType, length: number): Components {
+		const held = [...this.views, ...this.unpacked.values()].reduce((sum, { byteLength }) => sum + byteLength, 0);
+		const size = length * type.BYTES_PER_ELEMENT;
+		if (size > Math.max(held, fewZeros)) {
+			throw new Error(`it is damaged: accessor ${index} claims more numbers than the file can hold`);
+		}
+		return new type(new ArrayBuffer(size), 0, length);
 	}
 
 	private _readView(index: number, bufferView: number, byteOffset: number, componentType: number, count: number, size: number): Components {
@@ -66,7 +81,8 @@ export class AccessorReader {
 		}
 		const itemBytes = bytesOf(componentType) * size;
 		const stride = this.json.bufferViews![bufferView]!.byteStride ?? itemBytes; // the view's bytes were found
-		if (count > 0 && byteOffset + stride * (count - 1) + itemBytes > bytes.length) {
+		// Items that lie over each other would make any number of them out of a few bytes.
+		if (count > 0 && byteOffset + Math.max(stride, itemBytes) * (count - 1) + itemBytes > bytes.length) {
 			throw new Error(`it is damaged: accessor ${index} reaches past the end of its data`);
 		}
 		const start = bytes.byteOffset + byteOffset;
