@@ -129,4 +129,5 @@ export const processes = {};
 export const terminals = {};
 export const watchers = {};
 export const archives = {};
-export const clean = (folder: string) => rm(folder, { recursive: true, force: true });
+/** What a window does beside its scene may still be writing. */
+export const clean = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 20 });
