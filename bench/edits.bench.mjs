@@ -1,4 +1,5 @@
-// How long a typed number and an undo wait for the picture that shows them: in a scene of 5,000 boxes, and in one of 50.
+// How long edits wait for the picture that shows them: in a scene of 5,000 boxes and in one of 50, and beside a link to 10,000
+// meshes and to 50. And how long a link takes to show that its scene was saved, against the opening of that scene.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -12,20 +13,25 @@ const rounds = 15;
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
 /** Runs in the page. */
-async function measureEdits(rounds) {
-	const { renderer } = window.benchEditor.layout.preview.engine;
-	const rest = () => new Promise((resolve) => setTimeout(resolve, 600));
-	const measure = async (edit) => {
-		await rest();
-		const { frameCount } = renderer;
+function preparePage() {
+	const { engine } = window.benchEditor.layout.preview;
+	window.rest = () => new Promise((resolve) => setTimeout(resolve, 600));
+	/** Milliseconds until the next picture. */
+	window.measure = async (edit) => {
+		const { frameCount } = engine.renderer;
 		const start = performance.now();
 		edit();
-		while (renderer.frameCount === frameCount) {
+		while (engine.renderer.frameCount === frameCount) {
 			await new Promise(requestAnimationFrame);
 		}
 		return performance.now() - start;
 	};
-	document.querySelectorAll('[role="treeitem"]')[4].dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true }));
+}
+
+/** Runs in the page. */
+async function measureMoves([rounds, row]) {
+	const { rest, measure } = window;
+	document.querySelectorAll('[role="treeitem"]')[row].dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true }));
 	await rest();
 	const times = { "a typed number": [], "an undo": [] };
 	for (let round = 0; round < rounds; round++) {
@@ -38,11 +44,98 @@ async function measureEdits(rounds) {
 			position.dispatchEvent(new InputEvent("input", { bubbles: true }));
 			position.blur();
 		};
+		await rest();
 		times["a typed number"].push(await measure(type));
 		const undo = new KeyboardEvent("keydown", { key: "z", ctrlKey: true, bubbles: true, cancelable: true });
+		await rest();
 		times["an undo"].push(await measure(() => document.body.dispatchEvent(undo)));
 	}
 	return times;
+}
+
+/** Runs in the page, which shows the picker of a colour that most linked meshes have, too. */
+async function measureColors(rounds) {
+	const { rest, measure } = window;
+	const surface = document.querySelector('[aria-label="Color"]');
+	const { left, top, width, height } = surface.getBoundingClientRect();
+	let y = 0.2;
+	const send = (target, Type, name, x) => {
+		const place = { clientX: left + x * width, clientY: top + y * height };
+		target.dispatchEvent(new Type(name, { bubbles: true, cancelable: true, buttons: 1, ...place }));
+	};
+	const { engine, scene } = window.benchEditor.layout.preview;
+	const linked = scene.materials.findLast(({ name }) => name === "Shared");
+	const times = { drags: [], ends: [], repaints: [] };
+	for (let round = 0; round < rounds; round++) {
+		await rest();
+		// The same colour once more would give no picture.
+		y = 0.7 - y;
+		send(surface, MouseEvent, "mousedown", 0.1);
+		for (let step = 2; step < 6; step++) {
+			times.drags.push(await measure(() => send(window, MouseEvent, "mousemove", step / 10)));
+		}
+		await rest();
+		const release = () => {
+			send(window, PointerEvent, "pointerup", 0.5);
+			send(window, MouseEvent, "mouseup", 0.5);
+		};
+		times.ends.push(await measure(release));
+		await rest();
+		const repaint = () => {
+			linked.albedoColor.g = 1 - linked.albedoColor.g;
+			engine.wake();
+		};
+		times.repaints.push(await measure(repaint));
+	}
+	return times;
+}
+
+async function openScene(build, folder) {
+	const editor = await openEditor(build, folder);
+	const { page } = editor;
+	await page.getByRole("button", { name: "Not now" }).click({ timeout: 120_000 });
+	await page.getByText("Scene loaded and editor is ready.").waitFor({ state: "attached", timeout: 120_000 });
+	await setTimeout(5000);
+	await takeEditor(page);
+	await page.evaluate(preparePage);
+	return editor;
+}
+
+/** How many times as long a link takes to show a save of its scene as the window that has saved it took to open that scene. */
+async function measureSave(page) {
+	const files = page.getByTestId("assets-browser");
+	await files.getByRole("option", { name: "assets", exact: true }).dblclick();
+	await files.getByRole("option", { name: "large.scene", exact: true }).click({ button: "right" });
+	const coming = page.context().waitForEvent("page");
+	await page.getByRole("menuitem", { name: "Edit..." }).click();
+	const window = await coming;
+	const begin = performance.now();
+	await window.getByText("Scene loaded and editor is ready.").waitFor({ state: "attached", timeout: 120_000 });
+	const opening = performance.now() - begin;
+	await setTimeout(5000);
+	const times = [];
+	for (let round = 0; round < 3; round++) {
+		await window
+			.getByRole("treeitem", { name: /^(Box|Edited)/ })
+			.first()
+			.click();
+		await window.getByLabel("Name", { exact: true }).first().fill(`Edited ${round}`);
+		const start = performance.now();
+		await window.keyboard.press("Control+S");
+		const isShown = (name) => window.benchEditor.layout.preview.scene.meshes.some((mesh) => mesh.name === name);
+		await page.waitForFunction(isShown, `Edited ${round}`, { timeout: 120_000, polling: 50 });
+		times.push(performance.now() - start);
+		await setTimeout(3000);
+	}
+	if (process.env.KORVALE_BENCH_DETAILS) console.log({ opening, times });
+	return median(times) / opening;
+}
+
+function compare(report, [few, many], place) {
+	for (const [name, times] of Object.entries(many)) {
+		if (process.env.KORVALE_BENCH_DETAILS) console.log({ name, few: median(few[name]), many: median(times) });
+		report(`${name} until the picture shows it, ${place}`, median(times) / median(few[name]), 1.5);
+	}
 }
 
 export default async function benchEdits(report) {
@@ -54,21 +147,33 @@ export default async function benchEdits(report) {
 		const results = [];
 		for (const count of [50, 5000]) {
 			await makeLargeScene(join(folder, `${count}/project`), count);
-			editor = await openEditor(build, join(folder, `${count}`));
-			const { page } = editor;
-			await page.getByRole("button", { name: "Not now" }).click({ timeout: 120_000 });
-			await page.getByText("Scene loaded and editor is ready.").waitFor({ state: "attached", timeout: 120_000 });
-			await setTimeout(5000);
-			await takeEditor(page);
-			results.push(await page.evaluate(measureEdits, rounds));
+			editor = await openScene(build, join(folder, `${count}`));
+			results.push(await editor.page.evaluate(measureMoves, [rounds, 4]));
 			await editor.end();
 			editor = undefined;
 		}
-		const [few, many] = results;
-		for (const [name, times] of Object.entries(many)) {
-			if (process.env.KORVALE_BENCH_DETAILS) console.log({ name, few: median(few[name]), many: median(times) });
-			report(`${name} until the picture shows it, 5,000 boxes against 50`, median(times) / median(few[name]), 1.5);
+		compare(report, results, "5,000 boxes against 50");
+
+		const { makeLinkingScene } = await importTypescript("tests/support/make-linking-scene.ts");
+		const besideLinks = [];
+		for (const count of [50, 10_000]) {
+			await makeLinkingScene(join(folder, `linked ${count}/project`), count);
+			editor = await openScene(build, join(folder, `linked ${count}`));
+			const { page } = editor;
+			const moves = await page.evaluate(measureMoves, [rounds, 3]);
+			await page.getByLabel("Albedo picker").click();
+			const { drags, ends, repaints } = await page.evaluate(measureColors, rounds);
+			besideLinks.push({ ...moves, "a dragged colour": drags });
+			await page.keyboard.press("Escape");
+			if (count === 10_000) {
+				if (process.env.KORVALE_BENCH_DETAILS) console.log({ end: median(ends), repaint: median(repaints) });
+				report("the end of that drag, against another colour for all linked meshes", median(ends) / median(repaints), 1.5);
+				report("a link of 10,000 meshes that shows a save of its scene, against opening that scene", await measureSave(page), 2);
+			}
+			await editor.end();
+			editor = undefined;
 		}
+		compare(report, besideLinks, "beside a link to 10,000 meshes against 50");
 	} finally {
 		await editor?.end();
 		rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
