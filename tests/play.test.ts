@@ -207,13 +207,14 @@ export default class {
 	onStart() {
 		const first = this.mesh.getScene();
 		const engine = first.getEngine();
-		setTimeout(() => {
+		requestAnimationFrame(() => {
 			const second = new Scene(engine);
 			new FreeCamera("Lookout", new Vector3(0, 0, -500), second);
 			MeshBuilder.CreateBox("Treasure", { size: 100 }, second);
 			engine.runRenderLoop(() => second.render());
 			first.dispose();
-		}, 300);
+			console.log("second level");
+		});
 	}
 }`;
 
@@ -228,7 +229,7 @@ test("tree and inspector follow a game into its next scene, and it begins anew a
 	await browser.cell("harbour.scene").waitFor();
 	await expect.poll(() => existsSync(pathOf("public/scene/main.korvale"))).toBe(false);
 	await editor.click("Restart");
-	await editor.page.getByRole("treeitem", { name: "Sphere", exact: true }).waitFor({ timeout: 60_000 });
+	await expect.poll(() => lines("[LOG] second level").count()).toBe(2);
 	await editor.select("Treasure");
 	await endGame();
 	await editor.click("Assets Browser");

@@ -42,7 +42,7 @@ const kite: Command = {
 registerCommands({ "fly-kite": kite });
 
 test("while a video is drawn no command runs", () => {
-	setActivity("filming");
+	setActivity("rendering-video");
 	runCommand(editor, "fly-kite");
 	setActivity("editing");
 	expect(flights).toEqual([]);

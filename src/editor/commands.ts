@@ -1,5 +1,5 @@
 import type { LucideIcon } from "lucide-react";
-import { isFilming } from "../tools/activity.ts";
+import { isRenderingVideo } from "../tools/activity.ts";
 import type { CommandItem } from "../tools/commands/command-item.ts";
 import { getMenuItems } from "../tools/commands.ts";
 import { isDomTextInputFocused } from "../tools/dom.ts";
@@ -80,7 +80,7 @@ export function isCommandEnabled(editor: Editor, command: Command): boolean {
 /** Menus of the system reach here whatever lies over the window. */
 export function runCommand(editor: Editor, id: string): void {
 	const command = findCommand(id);
-	if (command && !isFilming() && isCommandEnabled(editor, command)) {
+	if (command && !isRenderingVideo() && isCommandEnabled(editor, command)) {
 		void command.run(editor);
 	}
 }

@@ -76,7 +76,7 @@ test("a text in place of a number or a switch reaches no scene", () => {
 });
 
 test("while a video is drawn, tools only look, in batches too", async () => {
-	setActivity("filming");
+	setActivity("rendering-video");
 	onTestFinished(() => setActivity("editing"));
 	const scene = {} as Scene;
 	const layout = { preview: { scene }, graph: { refresh: async () => {} }, assets: { refresh: async () => {} } };

@@ -1,4 +1,4 @@
-import { isFilming } from "../tools/activity.ts";
+import { isRenderingVideo } from "../tools/activity.ts";
 import { withCheckedArguments, withReadArguments } from "./arguments.ts";
 import { createBatchHandler } from "./batch.ts";
 import type { MCPToolHandler } from "./handler.ts";
@@ -37,14 +37,14 @@ export const handlers: Readonly<Record<string, MCPToolHandler>> = {
 };
 
 /** These leave scene, view and files as they are. Every other tool counts as changing them, and so does a new one. */
-const onlyLooks = (name: string) =>
+const isReadOnly = (name: string) =>
 	name !== "get_screenshot" && /^(get|list|read|search|inspect)_|^(open_marketplace|execute_batch)$/.test(name);
 
 /** A video is drawn picture by picture: the rest of it would show what a tool does meanwhile, and a screenshot moves its bodies on. */
-const withWholeVideos =
+const withVideoLock =
 	(name: string, handler: MCPToolHandler): MCPToolHandler =>
 	(scene, data, options) => {
-		if (isFilming() && !onlyLooks(name)) {
+		if (isRenderingVideo() && !isReadOnly(name)) {
 			throw new Error(
 				"A video of the scene is being drawn, and this would show in it. Wait until that is over, or ask the user to cancel it.",
 			);
@@ -55,7 +55,7 @@ const withWholeVideos =
 for (const [name, handler] of Object.entries(handlers)) {
 	// What those for games can't use counts as absent.
 	const checked = Object.hasOwn(playHandlers, name) ? handler : withCheckedArguments(name, handler);
-	endpoints[name] = withWholeVideos(name, withReadArguments(name, checked));
+	endpoints[name] = withVideoLock(name, withReadArguments(name, checked));
 }
 
 /** Name → what it does. A batch runs any of them, another batch included. */

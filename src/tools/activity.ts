@@ -10,7 +10,7 @@ export type Activity =
 	/** Tree, inspector and commands mean the game's objects. Nothing is recorded, so nothing comes or goes. */
 	| "running"
 	/** A video is drawn, frame by frame in the edited scene: nobody else may have it meanwhile. */
-	| "filming";
+	| "rendering-video";
 
 let activity: Activity = "editing";
 
@@ -22,11 +22,11 @@ export function setActivity(next: Activity): void {
 }
 
 /** From the press on "Play" until "Stop": viewport and time belong to the game, whether it runs already or not. */
-export const isPlaying = (): boolean => activity !== "editing" && activity !== "filming";
+export const isPlaying = (): boolean => activity !== "editing" && activity !== "rendering-video";
 
 export const isGameRunning = (): boolean => activity === "running";
 
-export const isFilming = (): boolean => activity === "filming";
+export const isRenderingVideo = (): boolean => activity === "rendering-video";
 
 const gameScenes = new WeakSet<Scene>();
 

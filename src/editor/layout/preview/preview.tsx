@@ -10,7 +10,7 @@ import {
 } from "korvale";
 import { Component, type ReactNode } from "react";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
-import { isFilming, isGameRunning, isPlaying } from "../../../tools/activity.ts";
+import { isGameRunning, isPlaying, isRenderingVideo } from "../../../tools/activity.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import type { LightCluster } from "../../../tools/light/cluster.ts";
 import { listen } from "../../../tools/listen.ts";
@@ -438,7 +438,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 			return;
 		}
 		// A save that ends meanwhile switches the drawing on again, and each picture would move the video's bodies and particles on.
-		if (!this._renderScene || isFilming() || !this.scene?.activeCamera) {
+		if (!this._renderScene || isRenderingVideo() || !this.scene?.activeCamera) {
 			return;
 		}
 		this.scene.render();

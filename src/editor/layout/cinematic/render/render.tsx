@@ -93,7 +93,7 @@ async function draw(
 	folder: TemporaryFolder,
 	work: Work,
 ): Promise<readonly string[]> {
-	setActivity("filming");
+	setActivity("rendering-video");
 	const overlay = showOverlay(work);
 	const size = getVideoDimensions(type);
 	const chunks = new VideoChunks(folder.path, size);

@@ -7,7 +7,15 @@ import { exportProject, waitForRunningExport } from "../../../../project/export/
 import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
 import { reloadChangedPictures } from "../../../../project/reload/changed-pictures.ts";
-import { type Activity, getActivity, giveToGame, isFilming, isGameRunning, isPlaying, setActivity } from "../../../../tools/activity.ts";
+import {
+	type Activity,
+	getActivity,
+	giveToGame,
+	isGameRunning,
+	isPlaying,
+	isRenderingVideo,
+	setActivity,
+} from "../../../../tools/activity.ts";
 import { commitTypedText } from "../../../../tools/dom.ts";
 import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
@@ -24,8 +32,8 @@ import { GameCode } from "./game-code.ts";
 import { Run } from "./run.ts";
 import type { EarlyFile } from "./sandbox/replace.ts";
 import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
-import { followSeenScene } from "./seen-scene.ts";
 import { SourceWatch } from "./source-watch.ts";
+import { followVisibleScene } from "./visible-scene.ts";
 
 interface PlayProps {
 	editor: Editor;
@@ -104,7 +112,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			toast.warning("There is no scene to play. Open one in the assets browser.");
 			return;
 		}
-		if (isFilming()) {
+		if (isRenderingVideo()) {
 			toast.warning("The scene can't be played while a video of it is drawn. Wait until that is over, or cancel it.");
 			return;
 		}
@@ -288,6 +296,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		if (run.isOver) {
 			return;
 		}
+		const outside = [...preview.engine!.scenes];
 		const scene = new Scene(preview.engine!);
 		this.scene = this._firstScene = scene;
 		enablePhysics(scene);
@@ -310,7 +319,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		this._setActivity("running");
 		graph.setState({ isLoading: false });
 		this._show(scene);
-		this._stopFollowing = followSeenScene(preview.engine!, scene, (next) => this._show(next));
+		this._stopFollowing = followVisibleScene(scene, outside, (next) => this._show(next));
 		preview.takeKeyboard();
 		this._badgeTimer = setInterval(() => this._measure(), 1000);
 		if (!scene.activeCamera) {

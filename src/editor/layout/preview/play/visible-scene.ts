@@ -1,12 +1,13 @@
-import type { Engine, Scene } from "korvale";
+import type { Scene } from "korvale";
 
 /**
  * A game begins in the scene that was loaded for it, but its scripts may open the next one, which they draw themselves. Tells which
- * one its player sees from then on. The result ends that.
+ * one its player sees from then on; `outside` are those that are no part of the game. The result ends that.
  */
-export function followSeenScene(engine: Engine, first: Scene, show: (scene: Scene) => void): () => void {
-	const known = new Set(engine.scenes);
-	let seen = first;
+export function followVisibleScene(first: Scene, outside: readonly Scene[], show: (scene: Scene) => void): () => void {
+	const engine = first.getEngine();
+	const known = new Set([...outside, first]);
+	let visible = first;
 	let drawn = first;
 	const watch = (scene: Scene) =>
 		scene.onAfterRenderObservable.add(() => {
@@ -19,9 +20,9 @@ export function followSeenScene(engine: Engine, first: Scene, show: (scene: Scen
 			known.add(scene);
 			watch(scene);
 		}
-		if (drawn !== seen) {
-			seen = drawn;
-			show(seen);
+		if (drawn !== visible) {
+			visible = drawn;
+			show(visible);
 		}
 	});
 	return () => void engine.onEndFrameObservable.remove(observer);

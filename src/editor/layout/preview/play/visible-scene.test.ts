@@ -1,6 +1,6 @@
 import { FreeCamera, NullEngine, Scene, Vector3 } from "korvale";
 import { expect, test } from "vitest";
-import { followSeenScene } from "./seen-scene.ts";
+import { followVisibleScene } from "./visible-scene.ts";
 
 test("of all scenes of a game, the one that its player sees is followed", () => {
 	const engine = new NullEngine();
@@ -9,9 +9,9 @@ test("of all scenes of a game, the one that its player sees is followed", () => 
 		new FreeCamera("camera", Vector3.Zero(), scene);
 		return scene;
 	};
-	const [edited, first] = [open(), open()];
+	const [edited, first, hasty] = [open(), open(), open()];
 	const seen: Scene[] = [];
-	const end = followSeenScene(engine, first, (scene) => seen.push(scene));
+	const end = followVisibleScene(first, [edited], (scene) => seen.push(scene));
 	const draw = (...scenes: Scene[]) => {
 		for (const _ of ["noticed", "seen"]) {
 			engine.beginFrame();
@@ -31,7 +31,9 @@ test("of all scenes of a game, the one that its player sees is followed", () => 
 	first.dispose();
 	draw(first, second, menu);
 	expect(seen).toEqual([second]);
+	draw(hasty);
+	expect(seen).toEqual([second, hasty]);
 	end();
 	draw(open());
-	expect(seen).toEqual([second]);
+	expect(seen).toEqual([second, hasty]);
 });
