@@ -41,8 +41,8 @@ test("a project can use the packed engine under all its names, and they are one;
 
 		const types = Object.keys(digests).map((name, index) => `export type * as types${index} from "${name}";`);
 		// Scripts ask the navigation library's own classes for their ways.
-		const script = `import type { PlacedNavigation } from "korvale-editor-tools";
-			export const findHeights = ({ navMeshQuery }: PlacedNavigation, place: { x: number; y: number; z: number }) =>
+		const script = `import type { GameNavigation } from "korvale-editor-tools";
+			export const findHeights = ({ navMeshQuery }: GameNavigation, place: { x: number; y: number; z: number }) =>
 				navMeshQuery!.computePath(place, place).path.map(({ y }) => y);`;
 		writeFileSync(join(folder, "check.ts"), [...types, script].join("\n"));
 		const options = "--noEmit --strict --skipLibCheck false --target es2022 --module esnext --moduleResolution bundler --types";

@@ -216,7 +216,8 @@ test("scripts that are listed reach neither files nor programs nor the network",
 	const needy = `import { readFileSync } from "node:fs";\nexport const { name } = JSON.parse(readFileSync("${pathOf("package.json")}", "utf8"));`;
 	expect(await list(needy)).toMatchObject({ properties: [], compileError: expect.stringContaining('It asks for "node:fs"') });
 	const { metadata } = await agent.call("get_node", { nodeName: "Listed" });
-	expect(metadata.scripts[0].values).toEqual({ speed: { type: "number", value: 1 } });
+	// To list a script is no edit of the object.
+	expect(metadata.scripts).toEqual([{ key: "listed.ts", enabled: true }]);
 	expect([visits, existsSync(pathOf("written")), existsSync(pathOf("started"))]).toEqual([[], false, false]);
 	await batch(["delete_node", { nodeName: "Endless" }], ["delete_node", { nodeName: "Listed" }]);
 });

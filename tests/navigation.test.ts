@@ -302,9 +302,9 @@ test("a script finds its way round the crate, and straight on once that is gone"
 	mkdirSync(pathOf("src"), { recursive: true });
 	writeFileSync(
 		pathOf("src/guard.ts"),
-		`import { visibleAsAsset, type PlacedNavigation } from "korvale-editor-tools";
+		`import { visibleAsAsset, type GameNavigation } from "korvale-editor-tools";
 		export default class Guard {
-			@visibleAsAsset("navmesh", "Walk") walk: PlacedNavigation = null!;
+			@visibleAsAsset("navmesh", "Walk") walk: GameNavigation = null!;
 			constructor(private readonly crate: { id: string }) {}
 			findWay() {
 				const { path } = this.walk.navMeshQuery!.computePath({ x: 8400, y: 0, z: 0 }, { x: 9600, y: 0, z: 0 });
