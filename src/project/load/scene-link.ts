@@ -149,8 +149,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		throw error;
 	}
 	drawMenusOnce(scene);
-	followMaterialFiles(editor, scene, news);
-	await followMaterials(scene, new Set());
+	await followMaterials(scene, followMaterialFiles(editor, scene, news, reader.moves));
 	if (reader.hasFailures) {
 		toast.warning(`Not everything in ${paths.basename(name)} could be loaded. See the console.`);
 	}

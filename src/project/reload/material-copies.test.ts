@@ -32,7 +32,7 @@ import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { isLinked, listOwn, listShown } from "../../tools/scene/contents.ts";
 import { stopAnimations, tryAnimations } from "../../tools/scene/tried-animations.ts";
-import { clearUndoRedo, noteOtherEdit, registerSimpleUndoRedo, undo } from "../../tools/undoredo.ts";
+import { clearUndoRedo, noteOtherEdit, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
 import { exportProject } from "../export/export.ts";
 import { applyImportedGuiFile } from "../load/gui.ts";
 import { createSceneLink } from "../load/scene-link.ts";
@@ -142,7 +142,7 @@ test("a mesh that gets the material of a linked one has it for good, and all of 
 });
 
 test("what another window or an agent makes of a material shows everywhere, but for what was changed here", async () => {
-	const { editor, scene, box, wear } = await openBesideHouses();
+	const { editor, scene, box, wear, save } = await openBesideHouses();
 	const change = async (color: number[]) => {
 		const record = JSON.parse(await readFile(assetPath("brick.material"), "utf8"));
 		await writeAsset("brick.material", { ...record, albedoColor: color });
@@ -154,6 +154,18 @@ test("what another window or an agent makes of a material shows everywhere, but 
 	await wear("brick");
 	await change([0, 0, 1]);
 	await reloadSceneLinks(editor, housePath());
+	expect(colorsOf(scene)).toEqual(["0,0,1", "0,0,1", "0,0,1"]);
+
+	// An edit that was saved before can still be taken back. Fields write into the colour that they show.
+	const { albedoColor } = box.material as PBRMaterial;
+	const write = (g: number) => () => void Object.assign(albedoColor, { r: 0, g, b: 1 });
+	registerUndoRedo({ objects: [box.material!], redo: write(1), undo: write(0), executeRedo: true });
+	expect(await save()).toBe(true);
+	await change([0, 0, 0]);
+	await reloadSceneLinks(editor, housePath());
+	expect(colorsOf(scene)).toEqual(["0,0,0", "0,0,0", "0,0,0"]);
+	undo();
+	await frame();
 	expect(colorsOf(scene)).toEqual(["0,0,1", "0,0,1", "0,0,1"]);
 
 	paint(box.material, new Color3(1, 1, 0));

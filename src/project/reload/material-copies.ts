@@ -1,15 +1,14 @@
-import { type AssetContainer, Material, NodeMaterial, type PlainRecord, type Scene } from "korvale";
-import { createScratch } from "../../kinds/files/file-for-each.ts";
+import { type AssetContainer, Material, type PlainRecord, type Scene } from "korvale";
 import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
 import { digestRecord } from "../../tools/digest.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
-import { raiseLightCount } from "../../tools/material/lights.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwn, listOwn, listShown } from "../../tools/scene/contents.ts";
 import { readAtRest } from "../../tools/scene/tried-animations.ts";
-import { findStoredMaterials, withOwnNames } from "../material-files.ts";
+import { findMovedPathsHere, nameByPresentPaths } from "../assets-cache.ts";
+import { findStoredMaterials } from "../material-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
-import { endFormerTextures, replaceGraph, replaceMaterial } from "./replace-material.ts";
+import { changeLook, completeLook } from "./replace-material.ts";
 
 // Each link has copies of its materials, since animations and scripts of a game change them one by one. Those that come from one
 // ".material" file look alike all the same: as the edited scene's own material of that file, else as the file says.
@@ -59,45 +58,7 @@ export const getFileNumber = (copy: Material): number | undefined => sources.get
 export const listCopies = (scene: Scene, uniqueId: number): Material[] =>
 	listShown(scene, "materials").filter((material) => getFileNumber(material) === uniqueId);
 
-/** Numbers of textures tell nothing of a look. */
-const toText = (value: unknown) => JSON.stringify(value, (key, part) => (key === "uniqueId" ? undefined : part));
-
-/** It stays the same material where it can: animations of its link move it. */
-function dress(copy: Material, look: PlainRecord, source: Source): void {
-	const now = copy.serialize();
-	if (copy instanceof UnreadMaterial || look.customType !== now.customType) {
-		sources.set(replaceMaterial(copy, look) ?? copy, source);
-		return;
-	}
-	sources.set(copy, source);
-	const wanted = withOwnNames(look, now);
-	const news = Object.keys({ ...now, ...wanted }).filter((key) => toText(now[key]) !== toText(wanted[key]));
-	if (news.length === 0) {
-		return;
-	}
-	if (copy instanceof NodeMaterial) {
-		replaceGraph(copy, look);
-		return;
-	}
-	const textures = copy.getActiveTextures();
-	// Records without these leave what is there.
-	copy.metadata = wanted.metadata ? copy.metadata : null;
-	copy.animations = wanted.animations ? copy.animations : null;
-	copy._readRecord(Object.fromEntries(news.map((key) => [key, wanted[key]])), getProjectAssetsRootUrl() ?? "");
-	endFormerTextures(copy, textures);
-}
-
-/** All that a material says which is read from this record: files may leave out what is usual. */
-function completeLook(record: PlainRecord): PlainRecord {
-	const sample = record.customType === "KORVALE.NodeMaterial" ? null : Material.Parse(record, createScratch().scene);
-	if (!sample) {
-		return record;
-	}
-	raiseLightCount(sample);
-	const look = sample.serialize();
-	sample.dispose(true, true);
-	return look;
-}
+const dress = (copy: Material, look: PlainRecord, source: Source): unknown => sources.set(changeLook(copy, look), source);
 
 /** Gives copies the look that their file has now. Answers how many there are. */
 export function dressFromFile(scene: Scene, record: PlainRecord): number {
@@ -159,10 +120,10 @@ export async function followMaterials(scene: Scene, edited: ReadonlySet<object> 
 	}
 	const root = getProjectAssetsRootUrl();
 	if (left.size > 0 && root) {
-		const stored = await findStoredMaterials(root, () => {});
+		const [stored, moves] = await Promise.all([findStoredMaterials(root, () => {}), findMovedPathsHere()]);
 		for (const record of [...left].flatMap((uniqueId) => stored.get(uniqueId) ?? [])) {
 			if (!findOwn(scene, "materials", "uniqueId", record.uniqueId)) {
-				dressFromFile(scene, record);
+				dressFromFile(scene, nameByPresentPaths(record, moves));
 			}
 		}
 	}

@@ -1,10 +1,12 @@
-import { NodeMaterial, type PlainRecord, type Scene } from "korvale";
+import { type Material, NodeMaterial, type PlainRecord, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
+import type { MovedPath } from "../../tools/assets/replace-paths.ts";
 import { findOwn } from "../../tools/scene/contents.ts";
+import { nameByPresentPaths } from "../assets-cache.ts";
 import { isKnownMaterial, isUntouched, rememberMaterial } from "../material-files.ts";
 import { dressFromFile, followMaterials, listCopies } from "./material-copies.ts";
-import { replaceGraph, replaceMaterial } from "./replace-material.ts";
+import { changeLook, completeLook, replaceGraph, replaceMaterial } from "./replace-material.ts";
 
 /** What the window for material graphs has saved. One that couldn't be drawn before may have been mended there. */
 export function followNodeMaterial(editor: EditorWindow, data: PlainRecord): void {
@@ -45,18 +47,26 @@ export function reloadMaterial(editor: EditorWindow, data: PlainRecord, stored =
 
 /**
  * A link was read, and has shown that these files have changed. What else comes from them follows, but for those of the scene's own
- * materials that were changed here.
+ * materials that were changed here. Answers the own ones that did.
  */
-export function followMaterialFiles(editor: EditorWindow, scene: Scene, news: readonly PlainRecord[]): void {
-	for (const record of news) {
-		const own = findOwn(scene, "materials", "uniqueId", record.uniqueId);
-		if (own && (!isUntouched(own) || isKnownMaterial(scene, record))) {
+export function followMaterialFiles(editor: EditorWindow, scene: Scene, news: readonly PlainRecord[], moves: MovedPath[]): Set<Material> {
+	const changed = new Set<Material>();
+	for (const stored of news) {
+		const own = findOwn(scene, "materials", "uniqueId", stored.uniqueId);
+		if (own && (!isUntouched(own) || isKnownMaterial(scene, stored))) {
 			continue;
 		}
+		const record = nameByPresentPaths(stored, moves);
 		try {
-			reloadMaterial(editor, record);
+			if (own && record.customType === `KORVALE.${own.getClassName()}`) {
+				changed.add(changeLook(own, completeLook(record)));
+				rememberMaterial(own, stored);
+			} else {
+				reloadMaterial(editor, record, stored);
+			}
 		} catch {
 			// A graph that can't be drawn: the reading of the link has told of it, and the others keep their look.
 		}
 	}
+	return changed;
 }

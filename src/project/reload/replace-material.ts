@@ -1,5 +1,9 @@
-import { type BaseTexture, Material, type NodeMaterial, type PlainRecord } from "korvale";
+import { type BaseTexture, Material, NodeMaterial, type PlainRecord } from "korvale";
+import { createScratch } from "../../kinds/files/file-for-each.ts";
+import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
 import { normalizeNodeMaterialUniqueIds } from "../../tools/block-ids.ts";
+import { isColor3 } from "../../tools/guards/math.ts";
+import { raiseLightCount } from "../../tools/material/lights.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { getOwner, giveToLink, inheritOwner, listShown } from "../../tools/scene/contents.ts";
 import { isTextureUsed } from "../../tools/texture/in-use.ts";
@@ -50,4 +54,51 @@ export function endFormerTextures(material: Material, former: readonly BaseTextu
 	for (const texture of former.filter((texture) => !textures.includes(texture) && !isTextureUsed(texture))) {
 		texture.dispose();
 	}
+}
+
+/** All that a material says which is read from this record: files may leave out what is usual. */
+export function completeLook(record: PlainRecord): PlainRecord {
+	const sample = record.customType === "KORVALE.NodeMaterial" ? null : Material.Parse(record, createScratch().scene);
+	if (!sample) {
+		return record;
+	}
+	raiseLightCount(sample);
+	const look = sample.serialize();
+	sample.dispose(true, true);
+	return look;
+}
+
+/** Numbers of textures tell nothing of a look. */
+const toText = (value: unknown) => JSON.stringify(value, (key, part) => (key === "uniqueId" ? undefined : part));
+
+/**
+ * Gives a material the whole look of another, and answers it. It stays the same object unless that is of another kind, and so do its
+ * colours: animations move them, and an undo may still have to change them.
+ */
+export function changeLook(material: Material, look: PlainRecord): Material {
+	const now = material.serialize();
+	if (material instanceof UnreadMaterial || look.customType !== now.customType) {
+		return replaceMaterial(material, look) ?? material;
+	}
+	const wanted = withOwnNames(look, now);
+	const news = Object.keys({ ...now, ...wanted }).filter((key) => toText(now[key]) !== toText(wanted[key]));
+	if (news.length === 0) {
+		return material;
+	}
+	if (material instanceof NodeMaterial) {
+		replaceGraph(material, look);
+		return material;
+	}
+	const textures = material.getActiveTextures();
+	const values: PlainRecord = material;
+	const colors = Object.entries(values).filter(([key, value]) => news.includes(key) && isColor3(value));
+	// Records without these leave what is there.
+	material.metadata = wanted.metadata ? material.metadata : null;
+	material.animations = wanted.animations ? material.animations : null;
+	material._readRecord(Object.fromEntries(news.map((key) => [key, wanted[key]])), getProjectAssetsRootUrl() ?? "");
+	for (const [key, color] of colors) {
+		values[key] = color.copyFrom(values[key]);
+	}
+	endFormerTextures(material, textures);
+	return material;
 }
