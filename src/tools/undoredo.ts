@@ -2,6 +2,7 @@ import { system } from "desktop-shell/page";
 import { Observable } from "korvale";
 import { isGameRunning, isOfGame } from "./activity.ts";
 import { isDisposed } from "./disposed.ts";
+import { inParentSpace } from "./node/parent-space.ts";
 import { setInspectorEffectivePropertyValue } from "./property.ts";
 
 // The one history of this window. It knows nothing of what an edit changes: each entry brings the code that reverts and repeats it.
@@ -142,9 +143,10 @@ export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
 export function registerSimpleUndoRedo(configuration: SimpleUndoRedoConfiguration): void {
 	const { object, property, oldValue, newValue, onLost, executeRedo } = configuration;
 	const kept = { oldValue, newValue };
+	const inPlace = inParentSpace(object, property);
 	const write = (value: unknown) => {
 		if (!isDisposed(object)) {
-			setInspectorEffectivePropertyValue(object, property, value);
+			inPlace(() => setInspectorEffectivePropertyValue(object, property, value));
 		}
 	};
 	registerUndoRedo({ objects: [object], kept, undo: () => write(kept.oldValue), redo: () => write(kept.newValue), onLost, executeRedo });

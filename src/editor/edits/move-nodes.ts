@@ -2,6 +2,7 @@ import { type Light, type Node, type Scene, TransformNode } from "korvale";
 import { isClusteredLightContainer, isLight } from "../../tools/guards/nodes.ts";
 import { isScene } from "../../tools/guards/scene.ts";
 import { canBeClustered, isClusteredLight } from "../../tools/light/cluster.ts";
+import { writeInSpaceOf } from "../../tools/node/parent-space.ts";
 import {
 	applyNodeParentingConfiguration,
 	applyTransformNodeParentingConfiguration,
@@ -42,7 +43,8 @@ export function createMove(editor: EditorWindow, nodes: readonly Node[], newPare
 			putBack();
 			for (const [index, node] of nodes.entries()) {
 				if (!node.isDisposed()) {
-					applyNodeParentingConfiguration(node, { ...before[index], parent: node.parent });
+					const { parent, ...values } = before[index]!;
+					writeInSpaceOf(parent, node, () => applyNodeParentingConfiguration(node, { ...values, parent: node.parent }));
 				}
 			}
 		},

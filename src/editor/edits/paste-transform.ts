@@ -1,6 +1,7 @@
 import type { Node, Quaternion, Vector3 } from "korvale";
 import { Orbit } from "../../tools/camera/orbit.ts";
 import { isArcRotateCamera } from "../../tools/guards/nodes.ts";
+import { inParentSpace } from "../../tools/node/parent-space.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
 import { turnByAngles } from "../timeline/animated-value.ts";
 import { runEdit } from "./edit.ts";
@@ -14,32 +15,35 @@ type Transform = { [K in (typeof vectors)[number]]?: Vector3 } & { rotationQuate
 export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 	const source = sourceNode as Node & Transform;
 	const target = targetNode as Node & Transform;
+	const inPlace = inParentSpace(target, "position");
 	let putBack = () => {};
+	const paste = () => {
+		putBack = rememberTransform(target);
+		for (const name of vectors) {
+			if (source[name]) {
+				target[name]?.copyFrom(source[name]);
+			}
+		}
+		// A node with a quaternion doesn't turn by its angles.
+		const turn = source.rotationQuaternion ?? (target.rotationQuaternion && source.rotation?.toQuaternion());
+		if (turn && target.rotationQuaternion !== undefined) {
+			target.rotationQuaternion = turn.clone();
+			for (const path of listAnimatedPaths(target)) {
+				turnByAngles(target, path);
+			}
+		}
+	};
 
 	runEdit({
 		objects: [target],
 		redo: () => {
-			if (source.isDisposed() || target.isDisposed()) {
-				return;
-			}
-			putBack = rememberTransform(target);
-			for (const name of vectors) {
-				if (source[name]) {
-					target[name]?.copyFrom(source[name]);
-				}
-			}
-			// A node with a quaternion doesn't turn by its angles.
-			const turn = source.rotationQuaternion ?? (target.rotationQuaternion && source.rotation?.toQuaternion());
-			if (turn && target.rotationQuaternion !== undefined) {
-				target.rotationQuaternion = turn.clone();
-				for (const path of listAnimatedPaths(target)) {
-					turnByAngles(target, path);
-				}
+			if (!source.isDisposed() && !target.isDisposed()) {
+				inPlace(paste);
 			}
 		},
 		undo: () => {
 			if (!target.isDisposed()) {
-				putBack();
+				inPlace(() => putBack());
 			}
 		},
 	});

@@ -1,4 +1,5 @@
 import { isDisposed } from "../../tools/disposed.ts";
+import { inParentSpace } from "../../tools/node/parent-space.ts";
 import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../tools/property.ts";
 import { registerUndoRedo } from "../../tools/undoredo.ts";
 
@@ -44,9 +45,10 @@ export function recordEdit<T>(
 	const { object, noUndoRedo, isAside, settle } = edited;
 	if (!noUndoRedo) {
 		const kept = { oldValue, newValue };
+		const inPlace = inParentSpace(object, edited.property);
 		const apply = (which: keyof typeof kept) => () => {
 			if (!isDisposed(object)) {
-				write(kept[which]);
+				inPlace(() => write(kept[which]));
 			}
 		};
 		registerUndoRedo({ objects: [object], kept, undo: apply("oldValue"), redo: apply("newValue"), action: settle, onLost, isAside });

@@ -9,8 +9,8 @@ class EulerAngles {
 	private readonly _angles: Vector3;
 	readonly rotation: object;
 
-	constructor(private readonly _node: Turning) {
-		const first = _node.rotationQuaternion!.clone();
+	constructor(readonly node: Turning) {
+		const first = node.rotationQuaternion!.clone();
 		const firstAngles = first.toEulerAngles();
 		const angles = firstAngles.clone();
 		this._angles = angles;
@@ -19,7 +19,7 @@ class EulerAngles {
 			(axis, value) => {
 				angles[axis] = value;
 				// Back at the start, to the last digit: the next save has nothing to write.
-				_node.rotationQuaternion?.copyFrom(angles.equals(firstAngles) ? first : angles.toQuaternion());
+				node.rotationQuaternion?.copyFrom(angles.equals(firstAngles) ? first : angles.toQuaternion());
 			},
 		);
 	}
@@ -27,7 +27,7 @@ class EulerAngles {
 	/** Whether the node still stands as these angles say. */
 	get isCurrent(): boolean {
 		const { x, y, z, w } = this._angles.toQuaternion();
-		const now = this._node.rotationQuaternion!;
+		const now = this.node.rotationQuaternion!;
 		// A quaternion and its opposite are the same rotation.
 		return Math.abs(Math.abs(x * now.x + y * now.y + z * now.z + w * now.w) - now.length()) < 1e-9;
 	}

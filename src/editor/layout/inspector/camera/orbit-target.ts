@@ -9,7 +9,8 @@ class OrbitTarget {
 	private last: Orbit;
 	readonly target;
 
-	constructor(camera: ArcRotateCamera) {
+	constructor(readonly node: ArcRotateCamera) {
+		const camera = node;
 		this.first = this.last = new Orbit(camera);
 		this.target = makeAxes(
 			(axis) => camera.target[axis],

@@ -16,6 +16,7 @@ import { isAbstractMesh, isNode } from "../../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../../../tools/guards/particles.ts";
 import { isSprite } from "../../../../tools/guards/sprites.ts";
 import { isNodeEditable } from "../../../../tools/node/metadata.ts";
+import { inParentSpace } from "../../../../tools/node/parent-space.ts";
 import { onGizmoNodeChangedObservable } from "../../../../tools/observables.ts";
 import { listShown } from "../../../../tools/scene/contents.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences } from "../../../../tools/scene/gizmo.ts";
@@ -203,10 +204,11 @@ export class EditorPreviewGizmo {
 			if (!change || !object) {
 				return;
 			}
+			const inPlace = inParentSpace(object, property);
 			registerUndoRedo({
 				objects: [object],
-				undo: () => writeValue(object, property, change.before),
-				redo: () => writeValue(object, property, change.after),
+				undo: () => inPlace(() => writeValue(object, property, change.before)),
+				redo: () => inPlace(() => writeValue(object, property, change.after)),
 				// What moves is what the next key acts on.
 				action: () => !isDisposed(object) && selectObject(this.editor, object, { add: this.editor.layout.graph.isNodeSelected(object) }),
 				executeRedo: true,

@@ -1,0 +1,135 @@
+import { ArcRotateCamera, FreeCamera, MeshBuilder, type Node, SpotLight, TransformNode, Vector3 } from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
+import { pasteTransform } from "../../editor/edits/paste-transform.ts";
+import { setNewParentForGraphSelectedNodes } from "../../editor/edits/reparent.ts";
+import { recordEdit, writeValue } from "../../editor/fields/value.ts";
+import { getAngles } from "../../editor/layout/inspector/euler-angles.ts";
+import type { Editor } from "../../editor/main.tsx";
+import { sceneHandlers } from "../../mcp/tools/scene.ts";
+import { toast } from "../../ui/toaster.tsx";
+import { clearUndoRedo, redo, undo } from "../undoredo.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+
+let window: SelectingEditor;
+let crane: TransformNode;
+let yard: TransformNode;
+
+beforeEach(() => {
+	clearUndoRedo();
+	window = createSelectingEditor();
+	crane = new TransformNode("crane", window.scene);
+	crane.position.set(100, 0, 0);
+	crane.rotation.y = Math.PI / 2;
+	crane.scaling.set(2, 2, 2);
+	yard = new TransformNode("yard", window.scene);
+	yard.position.set(0, 0, 50);
+});
+
+const hang = (node: Node, parent: Node | null, preserveWorldTransform = true) =>
+	sceneHandlers.set_node_parent(
+		window.scene,
+		{ nodeId: node.id, parentId: parent?.id, preserveWorldTransform },
+		{ editor: window.editor as Editor },
+	);
+
+/** As a field does it. */
+function edit(object: object, property: string, before: unknown, after: unknown) {
+	writeValue({ object, property }, after);
+	recordEdit({ object, property }, before, after);
+}
+
+const round = (vector: Vector3) => vector.asArray().map((value) => Math.round(value * 1000) / 1000 + 0);
+const place = (node: Node) => round(node.getWorldMatrix().getTranslation());
+const look = (node: Node) => round(Vector3.TransformDirection(Vector3.Forward(), node.getWorldMatrix()).normalize());
+const shine = ({ direction, parent }: SpotLight) =>
+	round(parent ? Vector3.TransformDirection(direction, parent.getWorldMatrix()).normalize() : direction);
+
+const makeBox = () => MeshBuilder.CreateBox("box", {}, window.scene);
+const makeModel = () => Object.assign(new TransformNode("model", window.scene), { rotationQuaternion: Vector3.Zero().toQuaternion() });
+const makeLamp = () => new SpotLight("lamp", new Vector3(0, 5, 0), new Vector3(0, -1, 0), 1, 1, window.scene);
+const makeCamera = () => new FreeCamera("camera", new Vector3(1, 0, 0), window.scene);
+const makeOrbit = () => new ArcRotateCamera("camera", 0, 1, 10, new Vector3(1, 2, 3), window.scene);
+
+interface Case<T extends Node> {
+	make(): T;
+	change(node: T): void;
+	read(node: T): number[];
+}
+const ofKind = <T extends Node>(kind: string, row: Case<T>): [string, Case<Node>] => [kind, row as unknown as Case<Node>]; // each gets its own
+
+test.each([
+	ofKind("a box", { make: makeBox, change: (box) => edit(box, "position.x", 0, 10), read: place }),
+	ofKind("a box that was set on another", { make: makeBox, change: (box) => pasteTransform(crane, box), read: place }),
+	ofKind<TransformNode>("a model", { make: makeModel, change: (model) => edit(getAngles(model), "rotation.y", 0, 1), read: look }),
+	ofKind("a lamp", {
+		make: makeLamp,
+		change: (lamp) => edit(lamp, "direction", lamp.direction.clone(), new Vector3(0, 0, 1)),
+		read: shine,
+	}),
+	ofKind<FreeCamera>("a camera that was moved", {
+		make: makeCamera,
+		change: (camera) => edit(camera, "position", camera.position.clone(), new Vector3(7, 8, 9)),
+		read: place,
+	}),
+	ofKind("a camera that was turned", { make: makeCamera, change: (camera) => edit(camera, "rotation.y", 0, 1), read: look }),
+	ofKind("an orbiting camera", { make: makeOrbit, change: (camera) => edit(camera, "alpha", 0, 1), read: look }),
+])("%s goes to where its step had put it, also below another parent", (_, { make, change, read }) => {
+	const node = make();
+	const before = read(node);
+	change(node);
+	const after = read(node);
+	expect(after).not.toEqual(before);
+	hang(node, crane);
+	const sibling = new TransformNode("sibling", window.scene);
+	sibling.parent = crane;
+	for (const [step, expected] of [
+		[undo, before],
+		[redo, after],
+		[undo, before],
+	] as const) {
+		step();
+		expect(read(node)).toEqual(expected);
+		expect(crane.getChildren()).toEqual([node, sibling]);
+	}
+});
+
+test("what an agent has moved along with its parent stays there", () => {
+	const box = MeshBuilder.CreateBox("box", {}, window.scene);
+	box.parent = crane;
+	edit(box, "position.x", 0, 10);
+	crane.position.set(0, 0, 0);
+	undo();
+	expect(box.position.asArray()).toEqual([0, 0, 0]);
+});
+
+test("a step below a parent that is gone is passed over, which is told; other steps aren't", () => {
+	const tell = vi.spyOn(toast, "info");
+	const box = MeshBuilder.CreateBox("box", {}, window.scene);
+	box.parent = crane;
+	edit(box, "isVisible", true, false);
+	edit(box, "position.x", 0, 10);
+	hang(box, null);
+	crane.dispose();
+	const before = place(box);
+	undo();
+	expect(place(box)).toEqual(before);
+	expect(tell).toHaveBeenCalledWith('"box" stays where it is: "crane", below which it was moved then, is gone.');
+	undo();
+	expect(box.isVisible).toBe(true);
+});
+
+test("a move to another parent is taken back to the right place, wherever an agent had hung the object before it was done again", () => {
+	const box = MeshBuilder.CreateBox("box", {}, window.scene);
+	box.position.x = 5;
+	const before = place(box);
+	window.select(box);
+	setNewParentForGraphSelectedNodes(window.editor, yard, true);
+	undo();
+	hang(box, crane);
+	redo();
+	expect([place(box), box.parent]).toEqual([before, yard]);
+	undo();
+	expect([place(box), box.parent]).toEqual([before, null]);
+});

@@ -1,0 +1,102 @@
+import { Matrix, type Node, Quaternion, Vector3 } from "korvale";
+import { toast } from "../../ui/toaster.tsx";
+import { isAbstractMesh, isAnyTransformNode, isArcRotateCamera, isNode } from "../guards/nodes.ts";
+import { findShownNode, getSiblings } from "../scene/contents.ts";
+
+// What a step of the history writes of a node's place counts in the space of the parent that the node had then. Agents can hang
+// it elsewhere without a step.
+
+/** Where nodes keep their place. */
+const placed = /^(position|rotation|rotationQuaternion|scaling|direction|target)(\.|$)/;
+const placedInOrbit = /^(alpha|beta|radius)$/;
+
+type Write = () => void;
+
+/**
+ * How to write a property of an object later on, whatever the object hangs under by then. Some fields edit what stands in for a
+ * node, which they name.
+ */
+export function inParentSpace(object: object, property: string): (write: Write) => void {
+	const node = isNode(object) ? object : (object as { node?: unknown }).node;
+	if (!isNode(node) || !(placed.test(property) || (isArcRotateCamera(node) && placedInOrbit.test(property)))) {
+		return (write) => write();
+	}
+	const { parent } = node;
+	return (write) => writeInSpaceOf(parent, node, write);
+}
+
+/** Writes values that count below `parent`. The node takes the place that they mean there, and goes on hanging where it hangs. */
+export function writeInSpaceOf(parent: Node | null, node: Node, write: Write): void {
+	// A model or link that was read anew has successors with the same ids.
+	const former = parent?.isDisposed() ? findShownNode(node.getScene(), "id", parent.id) : parent;
+	const present = node.parent;
+	if (parent && (!former || former.isDescendantOf(node))) {
+		const fate = former ? "hangs under it now" : "is gone";
+		toast.info(`"${node.name}" stays where it is: "${parent.name}", below which it was moved then, ${fate}.`);
+	} else if (present === former) {
+		write();
+	} else {
+		const index = getSiblings(node).indexOf(node);
+		carry(node, former);
+		try {
+			write();
+		} finally {
+			carry(node, present);
+			const siblings = getSiblings(node);
+			siblings.splice(index, 0, ...siblings.splice(siblings.indexOf(node), 1));
+		}
+	}
+}
+
+/** Kinds of nodes differ in which of these they have. */
+type Placed = Partial<Record<"position" | "rotation" | "scaling" | "direction", Vector3>> & { rotationQuaternion?: Quaternion | null };
+
+const members = ["position", "rotation", "scaling", "direction", "rotationQuaternion"] as const;
+
+/** Hangs a node under another parent and keeps its place in the world. */
+function carry(node: Node, parent: Node | null): void {
+	if (isArcRotateCamera(node)) {
+		node.getWorldMatrix(); // its position follows its angles only when somebody asks
+		const way = changeParent(node, parent);
+		const position = Vector3.TransformPoint(node.position, way);
+		node.setTarget(Vector3.TransformPoint(node.target, way));
+		node.setPosition(position);
+		return;
+	}
+	const values = node as Placed;
+	for (const member of members) {
+		// A step may have put its own vector there, which it writes again later.
+		if (values[member]) {
+			values[member] = values[member].clone() as Vector3 & Quaternion;
+		}
+	}
+	if (isAbstractMesh(node) || isAnyTransformNode(node)) {
+		node.setParent(parent);
+		return;
+	}
+	const way = changeParent(node, parent);
+	const { position, direction, rotation, rotationQuaternion } = values;
+	if (position) {
+		Vector3.TransformPoint(position, way, position);
+	}
+	if (direction) {
+		const length = direction.length();
+		Vector3.TransformDirection(direction, way, direction).normalize().scaleInPlace(length);
+	}
+	if (rotation) {
+		const turn = new Quaternion();
+		Matrix.Compose(Vector3.One(), rotationQuaternion ?? rotation.toQuaternion(), Vector3.Zero())
+			.multiply(way)
+			.decompose(Vector3.One(), turn);
+		rotationQuaternion ? rotationQuaternion.copyFrom(turn) : turn.toEulerAnglesToRef(rotation);
+	}
+}
+
+const worldOf = (node: Node | null): Matrix => node?.getWorldMatrix() ?? new Matrix();
+
+/** The way from the space of the former parent into that of the new one. */
+function changeParent(node: Node, parent: Node | null): Matrix {
+	const way = worldOf(node.parent).multiply(worldOf(parent).inverse());
+	node.parent = parent;
+	return way;
+}
