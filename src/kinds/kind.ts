@@ -51,7 +51,7 @@ export interface ObjectKind<T extends object = object> {
 	classNames: readonly string[];
 	/** For nodes: those to which it belongs. Nodes of a family are moved, removed, focused and found alike. */
 	family?: NodeFamily;
-	/** All of them in a scene. */
+	/** All of them in a scene, with those that its links show. */
 	list?(scene: Scene): readonly T[];
 	/** What adds one. */
 	add?: readonly AddCommand[];
