@@ -56,6 +56,23 @@ test("a new edit throws away what was undone, oldest first", () => {
 	expect(stack).toHaveLength(2);
 });
 
+test("steps of what was closed are passed over, and still tell whether the scene is saved", () => {
+	const log: string[] = [];
+	const source = { isOver: false };
+	registerUndoRedo(entry(log, "box"));
+	registerUndoRedo({ ...entry(log, "film"), source });
+	noteSavedState(getEditState());
+	source.isOver = true;
+	undo();
+	expect([log, hasUnsavedEdits()]).toEqual([["box undo", "box refresh"], true]);
+	undo();
+	expect(beep).toHaveBeenCalledOnce();
+	redo();
+	expect([log.slice(2), hasUnsavedEdits()]).toEqual([["box redo", "box refresh"], false]);
+	redo();
+	expect(beep).toHaveBeenCalledTimes(2);
+});
+
 test("only the 200 newest edits stay, and those that leave release nothing", () => {
 	const log: string[] = [];
 	for (let count = 0; count <= 200; count++) {

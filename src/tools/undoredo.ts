@@ -7,6 +7,12 @@ import { setInspectorEffectivePropertyValue } from "./property.ts";
 
 // The one history of this window. It knows nothing of what an edit changes: each entry brings the code that reverts and repeats it.
 
+/** What steps of the history belong to, beside the scene: such as a film that is open. */
+export interface StepSource {
+	/** It was closed. Its steps do nothing any more, and undo and redo pass over them. */
+	isOver: boolean;
+}
+
 export interface UndoRedoConfiguration {
 	/** What the edit changes, brings or takes away. When files move, the paths in there follow, wherever it is by then. */
 	objects?: readonly object[];
@@ -22,6 +28,7 @@ export interface UndoRedoConfiguration {
 	executeRedo?: boolean;
 	/** Nothing that belongs to the scene changes, and its panels have nothing to follow. */
 	isAside?: boolean;
+	source?: StepSource | undefined;
 }
 
 export interface SimpleUndoRedoConfiguration {
@@ -161,8 +168,14 @@ export function noteOtherEdit({ isShown = false, object = null }: { isShown?: bo
 }
 
 /** What undo or redo would act on now. */
-export const getNextStep = (way: "undo" | "redo"): UndoRedoConfiguration | undefined =>
-	isUndoRedoEnabled() ? stack[way === "undo" ? cursor : cursor + 1] : undefined;
+export function getNextStep(way: "undo" | "redo"): UndoRedoConfiguration | undefined {
+	if (!isUndoRedoEnabled()) {
+		return undefined;
+	}
+	return way === "undo"
+		? stack.findLast((entry, index) => index <= cursor && !entry.source?.isOver)
+		: stack.find((entry, index) => index > cursor && !entry.source?.isOver);
+}
 
 export function undo(): void {
 	const entry = getNextStep("undo");
@@ -171,7 +184,7 @@ export function undo(): void {
 		return;
 	}
 	run(entry, "undo");
-	cursor--;
+	cursor = stack.indexOf(entry) - 1;
 	tell(entry);
 	onUndoObservable.notify();
 }
@@ -183,7 +196,11 @@ export function redo(): void {
 		return;
 	}
 	run(entry, "redo");
-	cursor++;
+	cursor = stack.indexOf(entry);
+	// Nothing has taken back what is passed over: the scene is as it was before the undo.
+	while (stack[cursor + 1]?.source?.isOver) {
+		cursor++;
+	}
 	tell(entry);
 	onRedoObservable.notify();
 }

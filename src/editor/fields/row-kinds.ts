@@ -1,5 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
+import type { StepSource } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { EditorInspectorAssetFieldProps } from "./asset.tsx";
 import type { EditorInspectorColorFieldProps } from "./color.tsx";
@@ -168,8 +169,8 @@ export function on<T, P extends object, E = EditorWindow>(
 }
 
 /** Rows for what belongs to a file of its own, and not to the scene. */
-export const aside = <T, E = EditorWindow>(rows: readonly Row<T, E>[]): Row<T, E>[] =>
+export const aside = <T, E = EditorWindow>(rows: readonly Row<T, E>[], source: StepSource): Row<T, E>[] =>
 	rows.map((row) => {
-		const parts = "rows" in row && Array.isArray(row.rows) ? { rows: aside(row.rows) } : {};
-		return { ...row, ...parts, ...("property" in row && { isAside: true }) } as Row<T, E>; // only fields have a property
+		const parts = "rows" in row && Array.isArray(row.rows) ? { rows: aside(row.rows, source) } : {};
+		return { ...row, ...parts, ...("property" in row && { isAside: true, source }) } as Row<T, E>; // only fields have a property
 	});

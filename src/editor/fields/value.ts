@@ -1,7 +1,7 @@
 import { isDisposed } from "../../tools/disposed.ts";
 import { inParentSpace } from "../../tools/node/parent-space.ts";
 import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../tools/property.ts";
-import { registerUndoRedo } from "../../tools/undoredo.ts";
+import { registerUndoRedo, type StepSource } from "../../tools/undoredo.ts";
 
 // The one way by which fields reach what they edit, and the only place where their edits enter the history.
 
@@ -21,6 +21,7 @@ export interface EditedValue {
 	noUndoRedo?: boolean;
 	/** Nothing that belongs to the scene changes, which then has no unsaved edits. */
 	isAside?: boolean;
+	source?: StepSource;
 	/** Runs after each write: the user's, and those of undo and redo. */
 	follow?: () => void;
 	/** Runs once an edit is complete, and after its undo and redo: for what would be too slow at each step of a drag. */
@@ -42,7 +43,7 @@ export function recordEdit<T>(
 	write = (value: T) => writeValue(edited, value),
 	onLost?: () => void,
 ): void {
-	const { object, noUndoRedo, isAside, settle } = edited;
+	const { object, noUndoRedo, isAside, source, settle } = edited;
 	if (!noUndoRedo) {
 		const kept = { oldValue, newValue };
 		const inPlace = inParentSpace(object, edited.property);
@@ -51,7 +52,8 @@ export function recordEdit<T>(
 				inPlace(() => write(kept[which]));
 			}
 		};
-		registerUndoRedo({ objects: [object], kept, undo: apply("oldValue"), redo: apply("newValue"), action: settle, onLost, isAside });
+		const steps = { undo: apply("oldValue"), redo: apply("newValue"), action: settle, onLost };
+		registerUndoRedo({ objects: [object], kept, ...steps, isAside, source });
 	}
 	settle?.();
 }

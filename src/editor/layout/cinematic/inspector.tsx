@@ -192,7 +192,7 @@ export function getKeySection(
 	};
 	const edited = { session, track, follow, settle };
 	const { sound, animationGroup } = track;
-	const section = <K,>(title: string, rows: Row<K>[]) => ({ title, rows: aside(rows) as Row<never>[] }); // drawn for this key only
+	const section = <K,>(title: string, rows: Row<K>[]) => ({ title, rows: aside(rows, session.source) as Row<never>[] }); // drawn for this key only
 	if (isCinematicKeyCut(key)) {
 		return section("Key Cut", getCutRows(edited));
 	}

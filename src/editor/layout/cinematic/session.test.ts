@@ -26,6 +26,7 @@ import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
 import { removeNodes } from "../../edits/remove.ts";
 import type { Editor } from "../../main.tsx";
 import { addAnimationGroupKey, addSoundKey, transformKey } from "./edits/keys.ts";
+import { addPropertyTrack } from "./edits/tracks.ts";
 import { CinematicSession } from "./session.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -249,6 +250,23 @@ test("what is set by hand on a picture is the scene's, and its undo brings back 
 	again.stop();
 	again.close();
 	expect(door.position.asArray()).toEqual([60, 1, 1]);
+});
+
+test("undo goes past the steps of a film that was closed since, or read anew", () => {
+	const { editor, film, session, door } = openDoor();
+	const { position } = door;
+	registerSimpleUndoRedo({ object: position, property: "x", oldValue: 5, newValue: 6, executeRedo: true });
+	addPropertyTrack(session);
+	session.close();
+	const again = openFilm(editor, film);
+	addPropertyTrack(again);
+	again.take(structuredClone(film));
+	addPropertyTrack(again);
+	undo();
+	expect([again.cinematic.tracks.length, position.x]).toEqual([1, 6]);
+	undo();
+	expect([again.cinematic.tracks.length, position.x]).toEqual([1, 5]);
+	again.close();
 });
 
 test("a film and an animation that is tried out follow each other, and neither leaves the other's moment in the scene", () => {

@@ -6,7 +6,7 @@ import { listen } from "../../../tools/listen.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
 import { onAfterSceneIsRead, onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
-import { onEditedObservable, onRedoObservable, onUndoObservable } from "../../../tools/undoredo.ts";
+import { onEditedObservable, onRedoObservable, onUndoObservable, type StepSource } from "../../../tools/undoredo.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
 import type { Clock } from "../../timeline/clock.ts";
@@ -56,6 +56,8 @@ export class CinematicSession implements Clock {
 	readonly scrolled = { left: 0, top: 0 };
 	/** In the edited scene. */
 	picture = new FilmPicture(this);
+	/** Of all steps since the film was read. */
+	source: StepSource = { isOver: false };
 
 	private _film: Film = {
 		cinematic: { name: "", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [] },
@@ -74,10 +76,6 @@ export class CinematicSession implements Clock {
 
 	get cinematic(): Cinematic {
 		return this._film.cinematic;
-	}
-
-	get isClosed(): boolean {
-		return this._isClosed;
 	}
 
 	/** Null while the film can't be shown. What an undo changes after the tab was closed moves nothing any more. */
@@ -99,6 +97,8 @@ export class CinematicSession implements Clock {
 		shareEditedEffects();
 		const faults: string[] = [];
 		this._film = readFilm(record, scene, { getSound, tell: (fault) => void faults.push(fault) });
+		this.source.isOver = true;
+		this.source = { isOver: false };
 		this._record = null;
 		this._isWhole = faults.length === 0;
 		if (!this._isWhole) {
@@ -149,6 +149,7 @@ export class CinematicSession implements Clock {
 
 	close(): void {
 		this._isClosed = true;
+		this.source.isOver = true;
 		for (const stop of this._stops.splice(0)) {
 			stop();
 		}

@@ -21,7 +21,7 @@ import { findShownNode } from "../../../tools/scene/contents.ts";
 import { initializeRecast } from "../../../tools/scene/recast.ts";
 import { readAtRest } from "../../../tools/scene/tried-animations.ts";
 import { wait } from "../../../tools/tools.ts";
-import { onEditedObservable, type UndoRedoConfiguration } from "../../../tools/undoredo.ts";
+import { onEditedObservable, type StepSource, type UndoRedoConfiguration } from "../../../tools/undoredo.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { toast } from "../../../ui/toaster.tsx";
 import { AssetFile } from "../../asset-file/asset-file.ts";
@@ -56,6 +56,9 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	configuration = readNavMeshConfiguration(createNavMeshConfiguration()).configuration;
 	plugin: NavigationPlugin | null = null;
 	result: NavigationMesh | null = null;
+
+	/** Of all steps since the folder was read. */
+	source: StepSource = { isOver: false };
 
 	override state: NavMeshEditorState = { initializing: true, generationProgress: null };
 
@@ -113,6 +116,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 
 	override componentWillUnmount() {
 		this._isClosed = true;
+		this.source.isOver = true;
 		for (const stop of this._stops) {
 			stop();
 		}
@@ -224,10 +228,8 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	}
 
 	/** Of the fields in this tab. Lists have no undo. */
-	isOwnStep({ objects = [] }: UndoRedoConfiguration): boolean {
-		const { configuration } = this;
-		const edited: object[] = [configuration, configuration.navMeshParameters, configuration.isolatedAreas];
-		return objects.some((object) => edited.includes(object));
+	isOwnStep({ source }: UndoRedoConfiguration): boolean {
+		return source === this.source;
 	}
 
 	save(): Promise<boolean> {
@@ -257,6 +259,8 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			isTileCacheData(data) || (data.length === 0 && configuration.navMeshParameters.maxObstacles === 0);
 		const areSound = [isSound(fileNames.navMesh, navMesh, isNavMeshData), isSound(fileNames.tileCache, tileCache, isTileCache)];
 		this.configuration = configuration;
+		this.source.isOver = true;
+		this.source = { isOver: false };
 		this._others = others;
 		this._data = areSound.every(Boolean) ? { navMesh: navMesh as Uint8Array, tileCache: tileCache as Uint8Array } : null; // looked at above
 		this._hide();

@@ -4,7 +4,7 @@ import { Hindered } from "../../../ui/hindered.tsx";
 import { GridSpinner } from "../../../ui/spinner.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
 import type { SceneEntity } from "../../fields/entity.tsx";
-import { aside, on } from "../../fields/row-kinds.ts";
+import { aside, on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import type { NavMeshConfiguration } from "./configuration.ts";
 import type NavMeshEditor from "./editor.tsx";
@@ -15,7 +15,7 @@ const positive = { kind: "number", min: 0.1, step: 0.1 } as const;
 /** What the library takes where a folder says nothing. */
 const defaults = { walkableSlopeAngle: 60, walkableClimb: 2 };
 
-export const parameterRows = aside<NavMeshConfiguration>([
+const parameterRows: Row<NavMeshConfiguration>[] = [
 	{
 		kind: "section",
 		title: "Parameters",
@@ -82,7 +82,7 @@ export const parameterRows = aside<NavMeshConfiguration>([
 			),
 		],
 	},
-]);
+];
 
 export interface NavMeshEditorInspectorProps {
 	editor: EditorWindow;
@@ -94,7 +94,7 @@ export function NavMeshEditorInspector({ editor, navMeshEditor, generationProgre
 	const { hindrance } = navMeshEditor;
 	return (
 		<>
-			<Rows rows={parameterRows} object={navMeshEditor.configuration} editor={editor} />
+			<Rows rows={aside(parameterRows, navMeshEditor.source)} object={navMeshEditor.configuration} editor={editor} />
 			{/* In sight, however far its panel is scrolled: it is what each change leads to. */}
 			<div className="sticky -bottom-2 -mb-2 bg-card pt-1 pb-2">
 				<Hindered hindrance={hindrance}>

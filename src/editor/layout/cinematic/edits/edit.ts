@@ -1,8 +1,9 @@
 import type { CinematicTrack } from "korvale-editor-tools";
+import type { StepSource } from "../../../../tools/undoredo.ts";
 import { runListedEdit } from "../../../edits/edit.ts";
 import type { CinematicSession } from "../session.ts";
 
-// All edits of a film go through here. Each is one step of the window's history, and does nothing any more once the tab is closed.
+// All edits of a film go through here. Each is one step of the window's history, which passes over it once the tab is closed.
 
 export interface FilmEdit {
 	redo(): void;
@@ -19,9 +20,10 @@ export function editFilm(session: CinematicSession, edit: FilmEdit, shows: Shows
 	isShown = shows !== "never";
 }
 
-export function makeSteps(session: CinematicSession, { redo, undo }: FilmEdit, isShown = () => false): FilmEdit {
+export function makeSteps(session: CinematicSession, { redo, undo }: FilmEdit, isShown = () => false): FilmEdit & { source: StepSource } {
+	const { source } = session;
 	const step = (run: () => void) => () => {
-		if (!session.isClosed) {
+		if (!source.isOver) {
 			const { length } = session.cinematic.tracks;
 			run();
 			session.change();
@@ -32,7 +34,7 @@ export function makeSteps(session: CinematicSession, { redo, undo }: FilmEdit, i
 			}
 		}
 	};
-	return { redo: step(redo), undo: step(undo) };
+	return { redo: step(redo), undo: step(undo), source };
 }
 
 /** Changes fields of a track. Undo brings back the very objects that were there. */
