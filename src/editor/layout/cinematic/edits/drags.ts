@@ -1,12 +1,17 @@
 import type { AnyCinematicKey, CinematicTrack } from "korvale-editor-tools";
 import { toWholeFrame } from "../../../timeline/frames.ts";
-import { getCurve, getKeyFrame, getTimelineKeys, setKeyFrame, sortKeys } from "../keys.ts";
+import { getCurve, getKeyFrame, getKeyLists, setKeyFrame, sortKeys } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
 import { editFilm } from "./edit.ts";
 
-/** The keys that a drag takes along: the pressed one, or with Shift all later ones of all tracks. */
+/** The keys that a drag takes along: the pressed one, or with Shift all later ones of all tracks, with loudness and weights. */
 function getMovedKeys({ cinematic: { tracks } }: CinematicSession, pressed: AnyCinematicKey, isAll: boolean): AnyCinematicKey[] {
-	return isAll ? tracks.flatMap(getTimelineKeys).filter((key) => getKeyFrame(key) >= getKeyFrame(pressed)) : [pressed];
+	return isAll
+		? tracks
+				.flatMap(getKeyLists)
+				.flat()
+				.filter((key) => getKeyFrame(key) >= getKeyFrame(pressed))
+		: [pressed];
 }
 
 /** Keys on their way along the timelines. They follow the pointer at once; sorted and recorded they are at the end. */
