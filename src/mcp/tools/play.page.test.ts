@@ -17,6 +17,12 @@ test("a game in which nothing moves gives its picture, as it shows or in exactly
 	]);
 });
 
+test("a picture shows the lights that have just come", async () => {
+	const [dark, bright] = await game.call("lightUp");
+	expect(dark).toBeLessThan(10);
+	expect(bright).toBeGreaterThan(100);
+});
+
 test("keys and moves carry what scripts of games read", async () => {
 	expect(await game.call("pressKeys")).toEqual([
 		["w", "KeyW", 87, 87],

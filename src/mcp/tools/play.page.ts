@@ -1,5 +1,6 @@
-import { Color4, Engine, FreeCamera, Scene, Vector3 } from "korvale";
+import { Color4, Engine, FreeCamera, MeshBuilder, PointLight, RawTexture, Scene, StandardMaterial, Vector3 } from "korvale";
 import type { Editor } from "../../editor/main.tsx";
+import { setActivity } from "../../tools/activity.ts";
 import { playHandlers } from "./play.ts";
 
 /** A red game in which nothing moves, on an engine that shows it as the viewport does. */
@@ -33,6 +34,29 @@ export async function takePictures() {
 	return [await take({ width: 300 }), await take({ width: 320, height: 90 })];
 }
 
+/** How bright a fence is right after its first lamp has come, while many surfaces still need shaders for it. */
+export async function lightUp() {
+	const { scene, editor } = await play();
+	scene.clearColor = new Color4(0, 0, 0, 1);
+	const slots = ["diffuseTexture", "emissiveTexture", "bumpTexture"] as const;
+	for (let index = 0; index < 8; index++) {
+		const material = new StandardMaterial(`${index}`, scene);
+		for (const [bit, slot] of slots.entries()) {
+			material[slot] = index & (1 << bit) ? new RawTexture(new Uint8Array([128, 128, 255, 255]), 1, 1, scene) : null;
+		}
+		const box = MeshBuilder.CreateBox(`${index}`, { size: 1 }, scene);
+		box.position.x = (index - 3.5) * 2.5;
+		box.scaling.set(2.5, 10, 1);
+		box.material = material;
+	}
+	const take = async () => readPicture((await playHandlers.get_screenshot(scene, {}, { editor })) as never);
+	const { pixel: dark } = await take();
+	new PointLight("lamp", new Vector3(0, 0, -10), scene);
+	const { pixel: bright } = await take();
+	scene.getEngine().dispose();
+	return [dark[0], bright[0]];
+}
+
 /** What scripts of a game read of the events. */
 export async function pressKeys() {
 	const { canvas, scene, editor } = await play();
@@ -40,6 +64,8 @@ export async function pressKeys() {
 	window.addEventListener("keydown", ({ key, code, keyCode, which }) => seen.push([key, code, keyCode, which]));
 	canvas.addEventListener("pointermove", ({ movementX, buttons }) => seen.push([movementX, buttons]));
 	const data = { keys: ["w", "Shift"], pointerMovement: [100, 0], click: "left", holdClick: true, durationMs: 50 };
+	setActivity("running");
 	await playHandlers.simulate_input(scene, data, { editor });
+	setActivity("editing");
 	return seen.slice(0, 3);
 }

@@ -1,5 +1,5 @@
 import { MeshBuilder, NullEngine, Scene, TransformNode, Vector3 } from "korvale";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { installingHindrance } from "../../project/install/check-dependencies.ts";
@@ -10,6 +10,10 @@ import { playHandlers } from "./play.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../../project/load/trust.ts", () => ({ askForTrust: vi.fn(async () => true) }));
+vi.mock("../../tools/scene/screenshot.ts", async (importActual) => ({
+	...(await importActual<object>()),
+	getBase64SceneScreenshot: async () => "data:image/png;base64,eA==",
+}));
 /** Node has no events of keys and pointers. */
 class MadeEvent extends Event {
 	constructor(type: string, { bubbles, cancelable, ...others }: EventInit) {
@@ -188,6 +192,18 @@ test("reads nodes where they are in the game's world", async () => {
 			{ id: box.id, position: [100, 1.235, 0], rotation: [0, 0, 0] },
 		],
 	});
+});
+
+test("a picture comes without lights that take too long, and says so", async () => {
+	let time = 0;
+	vi.spyOn(performance, "now").mockImplementation(() => (time += 1000));
+	onTestFinished(() => void vi.mocked(performance.now).mockRestore());
+	let waits = 3;
+	Object.defineProperty(scene.getEngine(), "renderer", { value: { isHoldingLights: () => --waits > 0 } });
+	const image = { imageBase64: "eA==", mimeType: "image/png" };
+	expect(await call("get_screenshot")).toEqual(image);
+	waits = Number.POSITIVE_INFINITY;
+	expect(await call("get_screenshot")).toEqual({ ...image, message: expect.stringContaining("lights are still missing") });
 });
 
 test("hands out the newest entries of the console", async () => {

@@ -150,6 +150,19 @@ function getSize(width: unknown, height: unknown): ScreenshotSize | undefined {
 	return { width, height };
 }
 
+/** What was just made is drawn once its textures and shaders are there. False: lights are missing, and would take too long. */
+async function prepareForPicture(scene: Scene): Promise<boolean> {
+	const end = performance.now() + longestPreparation;
+	const engine = scene.getEngine();
+	const isLit = () => scene.isDisposed || !engine.renderer?.isHoldingLights?.(scene);
+	await Promise.race([scene.whenReadyAsync(), wait(longestPreparation)]);
+	while (!isLit() && performance.now() < end) {
+		engine.wake();
+		await wait(20);
+	}
+	return isLit();
+}
+
 async function takeGamePicture(scene: Scene, size: ScreenshotSize | undefined): Promise<string | null> {
 	const picture = await readNextPicture(scene);
 	return picture && readBlobAsDataUrl(size ? await resizePicture(picture, size) : picture);
@@ -293,13 +306,13 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 	async get_screenshot(scene, { width, height }, { editor }) {
 		const size = getSize(width, height);
 		const playScene = isPlaying() ? getRequiredPlayScene(editor) : null;
-		// What was just made is drawn once its textures and shaders are there.
-		await Promise.race([(playScene ?? scene).whenReadyAsync(), wait(longestPreparation)]);
+		const isWhole = await prepareForPicture(playScene ?? scene);
 		const picture = playScene ? await takeGamePicture(playScene, size) : await getBase64SceneScreenshot(scene, size);
 		if (!picture) {
 			throw new Error("Failed to take a screenshot of the scene.");
 		}
-		return { imageBase64: picture.slice(picture.indexOf(",") + 1), mimeType: "image/png" };
+		const image = { imageBase64: picture.slice(picture.indexOf(",") + 1), mimeType: "image/png" };
+		return isWhole ? image : { ...image, message: "New lights are still missing in this picture. Take another one in a moment." };
 	},
 
 	focus_node(scene, { nodeId, nodeName }, { editor }) {

@@ -105,6 +105,10 @@ export class RecoveringRenderer implements Renderer {
 		await this.current?.prepare(scene);
 	}
 
+	isHoldingLights(scene: Scene): boolean {
+		return this.current?.isHoldingLights(scene) ?? false;
+	}
+
 	isAccumulating(scene: Scene): boolean {
 		return this.current?.isAccumulating(scene) ?? false;
 	}

@@ -277,6 +277,10 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 		}
 	}
 
+	isHoldingLights(scene: Scene): boolean {
+		return this.scenes.get(scene)?.lights.areHeld ?? false;
+	}
+
 	isAccumulating(scene: Scene): boolean {
 		return this.scenes.get(scene)?.isAccumulating ?? false;
 	}

@@ -22,6 +22,8 @@ export interface Renderer {
 	compile?(material: Material, mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean }): Promise<void>;
 	/** Resolves when the next picture of this scene shows all of it. What can't be drawn holds up nothing. */
 	prepare?(scene: Scene): Promise<void>;
+	/** The last picture of this scene lacks new lights: surfaces change to the shaders for them a few with each frame. */
+	isHoldingLights?(scene: Scene): boolean;
 	/** Unpacks a ".ktx2" file for this graphics card, so that its first picture shows it; rejects when it is damaged. */
 	unpack?(bytes: ArrayBuffer): Promise<void>;
 	/**

@@ -23,6 +23,7 @@ export class SceneLights {
 	private container: ClusteredLightContainer | null = null;
 	/** Those of the last picture for which no surface waited for its shader. */
 	private known: readonly Light[] = [];
+	private knownClustered: readonly Light[] = [];
 
 	update(scene: Scene, look: SceneLook, drawnCamera: DrawnCamera): void {
 		const lights = enabledLights(scene);
@@ -76,6 +77,7 @@ export class SceneLights {
 	holdNew(isWaiting: boolean): void {
 		if (!isWaiting) {
 			this.known = this.shining;
+			this.knownClustered = this.clustered;
 			return;
 		}
 		for (const [index, light] of this.shining.entries()) {
@@ -83,6 +85,12 @@ export class SceneLights {
 				this.table.turnOff(index);
 			}
 		}
+	}
+
+	/** Some lights don't shine yet, since surfaces wait for the shaders that know them. */
+	get areHeld(): boolean {
+		const known = new Set([...this.known, ...this.knownClustered]);
+		return [...this.shining, ...this.clustered].some((light) => !known.has(light));
 	}
 
 	describe(snapshot: ViewSnapshot): void {
