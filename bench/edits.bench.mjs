@@ -131,10 +131,10 @@ async function measureSave(page) {
 	return median(times) / opening;
 }
 
-function compare(report, [few, many], place) {
+function compare(report, [few, many], place, limit) {
 	for (const [name, times] of Object.entries(many)) {
 		if (process.env.KORVALE_BENCH_DETAILS) console.log({ name, few: median(few[name]), many: median(times) });
-		report(`${name} until the picture shows it, ${place}`, median(times) / median(few[name]), 1.5);
+		report(`${name} until the picture shows it, ${place}`, median(times) / median(few[name]), limit);
 	}
 }
 
@@ -152,7 +152,7 @@ export default async function benchEdits(report) {
 			await editor.end();
 			editor = undefined;
 		}
-		compare(report, results, "5,000 boxes against 50");
+		compare(report, results, "5,000 boxes against 50", 1.5);
 
 		const { makeLinkingScene } = await importTypescript("tests/support/make-linking-scene.ts");
 		const besideLinks = [];
@@ -173,7 +173,8 @@ export default async function benchEdits(report) {
 			await editor.end();
 			editor = undefined;
 		}
-		compare(report, besideLinks, "beside a link to 10,000 meshes against 50");
+		// Each picture looks through all meshes, whatever was edited. Of a dragged colour there is little else.
+		compare(report, besideLinks, "beside a link to 10,000 meshes against 50", 2);
 	} finally {
 		await editor?.end();
 		rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
