@@ -28,10 +28,10 @@ async function tryPicture(load: (ends: Ends) => BaseTexture): Promise<void> {
 }
 
 export const reloadTextures = async ({ layout: { preview } }: EditorWindow, absolutePath: string): Promise<number> =>
-	preview.scene ? reloadPicture(preview.scene, absolutePath) : 0;
+	preview.scene ? reloadImage(preview.scene, absolutePath) : 0;
 
 /** All textures that show the picture. Its bytes are handed over: an address could lead to a copy that the page has kept. */
-export async function reloadPicture(scene: Scene, absolutePath: string): Promise<number> {
+export async function reloadImage(scene: Scene, absolutePath: string): Promise<number> {
 	const folder = projectConfiguration.path && paths.dirname(projectConfiguration.path);
 	const names = [absolutePath, folder && paths.relative(folder, absolutePath)];
 	const isShowing = ({ name, url }: BaseTexture) =>

@@ -25,8 +25,8 @@ export class DynamicTexture extends BaseTexture {
 	noMipmap = true;
 	/** Off the enumerable fields, as all links are. */
 	[canvasOf]: OffscreenCanvas | null;
-	/** The address of a PNG picture for files, as of a version of what is shown. */
-	[encodedOf]: { picture: string | null; version: number; isComing: boolean } = { picture: null, version: 0, isComing: false };
+	/** The data URL of a PNG image for files, as of a version of what is shown. */
+	[encodedOf]: { url: string | null; version: number; isComing: boolean } = { url: null, version: 0, isComing: false };
 
 	constructor(name: string, owner: TextureOwner, size: { width: number; height: number }) {
 		super(owner);
@@ -98,22 +98,22 @@ export class DynamicTexture extends BaseTexture {
 		const encoded = this[encodedOf];
 		const picture = this.internalTexture;
 		if (picture && picture.version !== encoded.version) {
-			Object.assign(encoded, { picture: encodePixels(picture.data), version: picture.version });
+			Object.assign(encoded, { url: encodePixels(picture.data), version: picture.version });
 		}
-		return encoded.picture;
+		return encoded.url;
 	}
 
 	/** Paints what a file holds, unless somebody has painted something else by the time it is decoded. */
-	private async _paintEncoded(address: string): Promise<void> {
+	private async _paintEncoded(url: string): Promise<void> {
 		const picture = this.internalTexture!; // the texture is new
 		const encoded = this[encodedOf];
-		encoded.picture = address;
+		encoded.url = url;
 		if (!this[canvasOf]) {
 			return;
 		}
 		encoded.isComing = true;
 		try {
-			const bitmap = await createImageBitmap(new Blob([fromBase64(address)]));
+			const bitmap = await createImageBitmap(new Blob([fromBase64(url)]));
 			if (picture.version === 0 && !this.isDisposed) {
 				this.scaleTo(bitmap.width, bitmap.height);
 				this.getContext()!.drawImage(bitmap, 0, 0); // there is a canvas
@@ -132,16 +132,16 @@ export class DynamicTexture extends BaseTexture {
 	override clone(): BaseTexture | null {
 		const clone = new DynamicTexture(this.name, this.getScene() ?? this.getEngine(), this.getSize());
 		clone._copySettings(this);
-		const address = this._encode();
-		if (address) {
-			void clone._paintEncoded(address);
+		const url = this._encode();
+		if (url) {
+			void clone._paintEncoded(url);
 		}
 		return clone;
 	}
 
 	override serialize(): PlainRecord {
-		const address = this._encode();
-		return { ...super.serialize(), ...(address && { base64String: address }) };
+		const url = this._encode();
+		return { ...super.serialize(), ...(url && { base64String: url }) };
 	}
 
 	static _FromRecord(record: PlainRecord, scene: Scene): DynamicTexture | null {

@@ -147,6 +147,12 @@ test("a record that others have noted something in is written the same after it 
 	expect(JSON.stringify(Texture.Parse(record, scene)!.serialize())).toBe(JSON.stringify(record));
 });
 
+test("a painted texture keeps its image where nothing can be painted, as in the packer", () => {
+	const record = { customType: "KORVALE.DynamicTexture", name: "sign", base64String: `data:image/png;base64,${png}` };
+	const stored = Texture.Parse(record, scene)!;
+	expect([stored.serialize(), stored.clone()!.serialize()]).toMatchObject([record, record]);
+});
+
 test("surroundings become an environment file that shows the same light", async () => {
 	const rows = [
 		[128, 64, 0, 129],

@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { type BaseTexture, ColorGradingTexture, CubeTexture, HDRCubeTexture, type Scene, Texture } from "korvale";
 import { isAsset } from "../../../assets/index.ts";
-import { reloadChangedPictures } from "../../../project/reload/changed-pictures.ts";
+import { reloadChangedImages } from "../../../project/reload/changed-images.ts";
 import { onAssetFailedObservable } from "../../../tools/failed-assets.ts";
 import { configureImportedTexture } from "../../../tools/node/imported.ts";
 import { toast } from "../../../ui/toaster.tsx";
@@ -32,7 +32,7 @@ export function loadDroppedTexture(path: string, scene: Scene, accepted: Accepte
 	const texture = load(path, scene, accepted);
 	if (texture) {
 		// Others may show the file as it was, and it shares their picture.
-		void reloadChangedPictures(scene, path);
+		void reloadChangedImages(scene, path);
 	}
 	return texture && configureImportedTexture(texture);
 }

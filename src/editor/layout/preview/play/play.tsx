@@ -6,7 +6,7 @@ import { toast } from "sonner";
 import { exportProject, waitForRunningExport } from "../../../../project/export/export.ts";
 import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
 import { packOutdatedScenes } from "../../../../project/pack/outdated-scenes.ts";
-import { reloadChangedPictures } from "../../../../project/reload/changed-pictures.ts";
+import { reloadChangedImages } from "../../../../project/reload/changed-images.ts";
 import {
 	type Activity,
 	getActivity,
@@ -129,7 +129,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			// The index of the scripts comes with the export.
 			const exported = exportProject(editor, { debugMode: true, noProgress: true });
 			// The game shows the pictures of the edited scene.
-			await run.wait(Promise.all([exported, watch.ready, reloadChangedPictures(editor.layout.preview.scene!)]));
+			await run.wait(Promise.all([exported, watch.ready, reloadChangedImages(editor.layout.preview.scene!)]));
 			await run.wait(packOutdatedScenes(editor, this._projectFolder, editor.state.lastOpenedScenePath));
 			await run.wait(initializePhysics(editor));
 			if (run.isOver) {

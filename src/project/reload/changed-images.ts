@@ -4,15 +4,15 @@ import { onAssetFailedObservable } from "../../tools/failed-assets.ts";
 import { forEachPooled } from "../../tools/pool.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listShown } from "../../tools/scene/contents.ts";
-import { reloadPicture } from "./textures.ts";
+import { reloadImage } from "./textures.ts";
 
-const picturesAtOnce = 4;
+const imagesAtOnce = 4;
 
 /**
  * Lets the scene show what paint programs and pulls have made of its pictures since they were loaded: of all, or of one file.
  * One that is still being written leaves the former picture, and is looked at again next time.
  */
-export async function reloadChangedPictures(scene: Scene, path?: string): Promise<void> {
+export async function reloadChangedImages(scene: Scene, path?: string): Promise<void> {
 	const shown = listShown(scene, "textures").flatMap(({ internalTexture }) => {
 		const { url, tag } = internalTexture ?? {};
 		return url && tag && paths.isAbsolute(url) && (path ?? url) === url ? [{ url, tag }] : [];
@@ -23,9 +23,9 @@ export async function reloadChangedPictures(scene: Scene, path?: string): Promis
 	}
 	const tags = new Map((await files.getTags(names)).map((tag, index) => [names[index]!, tag]));
 	const changed = new Set(shown.filter(({ url, tag }) => tags.get(url) && tags.get(url) !== tag).map(({ url }) => url));
-	await forEachPooled(changed, picturesAtOnce, async (path) => {
+	await forEachPooled(changed, imagesAtOnce, async (path) => {
 		try {
-			await reloadPicture(scene, path);
+			await reloadImage(scene, path);
 		} catch (error) {
 			onAssetFailedObservable.notify(`"${path}" has changed, but can't be read, so its former picture stays: ${reasonOf(error)}`);
 		}
