@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { findPackage, namesOthers } from "../assets/index.ts";
-import { type MovedPath, replaceMovedPaths } from "../tools/assets/replace-paths.ts";
+import { type MovedPath, namesMovedPaths } from "../tools/assets/replace-paths.ts";
 import { splitArrayIntoChunks } from "../tools/tools.ts";
 import { findMovedPaths } from "./assets-cache.ts";
 
@@ -22,7 +22,7 @@ export async function findUsers(projectFolder: string, named: readonly string[])
 				const user = `assets/${findPackage(name) ?? name}`;
 				// A file that can't be read tells nothing.
 				const text = users.has(user) ? "" : await files.readText(paths.join(assetsFolder, name)).catch(() => "");
-				if (replaceMovedPaths(text, moves) !== text) {
+				if (namesMovedPaths(text, moves)) {
 					users.add(user);
 				}
 			}),

@@ -99,6 +99,7 @@ export const messages = { send: (name: string) => void shell.messages.push(name)
 
 /** Rewrites files in this thread, where a crash can end it; other workers are the tests' own. */
 function startReplacing(): ShellWorker {
+	let moves: RewriteRequest["moves"] = [];
 	const worker: ShellWorker = {
 		onmessage: null,
 		onerror: null,
@@ -108,7 +109,9 @@ function startReplacing(): ShellWorker {
 				return changeText(path, change);
 			};
 			const access = { readText: files.readText, changeText: (...args: Parameters<typeof change>) => track(change(...args)) };
-			worker.onmessage?.({ data: await rewriteFiles(request as RewriteRequest, access) }); // the only one that it gets
+			const { isSameMoves, ...others } = request as RewriteRequest & { isSameMoves?: boolean }; // the only one that it gets
+			moves = isSameMoves ? moves : others.moves;
+			worker.onmessage?.({ data: await rewriteFiles({ ...others, moves }, access) });
 		},
 		terminate() {},
 	};

@@ -1,9 +1,14 @@
 import { parentPort } from "node:worker_threads";
 import { changeText, readText } from "desktop-shell/worker";
+import type { MovedPath } from "../../tools/assets/replace-paths.ts";
 import { type RewriteRequest, rewriteFiles } from "../../tools/assets/rewrite-files.ts";
 
 // Rewrites the paths of moved assets in its share of a project's files.
 
-parentPort?.on("message", async (request: RewriteRequest) => {
-	parentPort!.postMessage(await rewriteFiles(request, { readText, changeText }));
+let moves: MovedPath[] = [];
+
+parentPort?.on("message", async (request: RewriteRequest & { isSameMoves?: boolean }) => {
+	// Ten thousand of them take a while to prepare.
+	moves = request.isSameMoves ? moves : request.moves;
+	parentPort!.postMessage(await rewriteFiles({ ...request, moves }, { readText, changeText }));
 });

@@ -1,4 +1,4 @@
-import { type FileInfo, paths } from "desktop-shell/page";
+import { paths } from "desktop-shell/page";
 import { findPackage, isAsset, namesOthers } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { tellOtherWindows } from "../../tools/asset-news.ts";
@@ -11,6 +11,7 @@ import { listFiles } from "../export/files.ts";
 import { mendInterruptedTransaction } from "../mend-transaction.ts";
 import { takeTurn } from "../scene-turn.ts";
 import { noteRewritten } from "./note-rewritten.ts";
+import { SearchedFiles } from "./searched-files.ts";
 
 // After a move, the project's files learn the new paths in the background. What has not got there yet finds them in the list of
 // ../assets-cache.ts.
@@ -76,15 +77,11 @@ async function rewriteAll(editor: EditorWindow, projectFolder: string): Promise<
 	}
 }
 
-/** What earlier runs have looked through: for which moves, and how the files lay then. Most of it needs no second look. */
-let searched = { projectFolder: "", moves: new Map<string, string>(), versions: new Map<string, string>() };
-
-const getVersion = ({ size, modified }: FileInfo) => `${size} ${modified}`;
+/** Of the project that is open. */
+let searched = { projectFolder: "", files: new SearchedFiles() };
 
 class Rewriting {
 	private readonly _replacers = new PathReplacers();
-	private readonly _versions = new Map<string, string>();
-	private readonly _newMoves: MovedPath[];
 	/** By file or scene folder. */
 	private readonly _failures = new Map<string, string>();
 
@@ -94,9 +91,8 @@ class Rewriting {
 		private readonly _moves: MovedPath[],
 	) {
 		if (searched.projectFolder !== _projectFolder) {
-			searched = { projectFolder: _projectFolder, moves: new Map(), versions: new Map() };
+			searched = { projectFolder: _projectFolder, files: new SearchedFiles() };
 		}
-		this._newMoves = _moves.filter(([oldPath, { newRelativePath }]) => searched.moves.get(oldPath) !== newRelativePath);
 	}
 
 	async run(): Promise<boolean> {
@@ -104,8 +100,6 @@ class Rewriting {
 			for (const folder of folders) {
 				await this._rewriteFolder(paths.join(this._projectFolder, folder));
 			}
-			const moves = new Map(this._moves.map(([oldPath, { newRelativePath }]) => [oldPath, newRelativePath]));
-			searched = { projectFolder: this._projectFolder, moves, versions: this._versions };
 			for (const [path, message] of this._failures) {
 				this._editor.layout.console.error(`Failed to update the paths of moved assets in "${path}": ${message}`);
 			}
@@ -167,24 +161,17 @@ class Rewriting {
 
 	/** Those that name something by an old path. */
 	private async _search(folder: string): Promise<RewrittenFile[]> {
-		const changed: string[] = [];
-		const unchanged: string[] = [];
-		for (const [name, facts] of await listFiles(folder)) {
-			const path = paths.join(folder, name);
-			if (namesOthers(paths.relative(this._projectFolder, path))) {
-				const version = getVersion(facts);
-				this._versions.set(path, version);
-				(searched.versions.get(path) === version ? unchanged : changed).push(path);
-			}
-		}
+		const listed = [...(await listFiles(folder))].map(([name, info]) => [paths.join(folder, name), info] as const);
+		const files = new Map(listed.filter(([path]) => namesOthers(paths.relative(this._projectFolder, path))));
 		const found: RewrittenFile[] = [];
-		for (const request of [
-			{ moves: this._moves, paths: changed },
-			{ moves: this._newMoves, paths: this._newMoves.length > 0 ? unchanged : [] },
-		]) {
+		for (const request of searched.files.select(files, this._moves)) {
 			const { rewritten, failures } = await this._replacers.run({ ...request, isTrial: true });
 			found.push(...rewritten);
 			this._noteFailures(failures);
+			const left = new Set([...rewritten, ...failures].map(({ path }) => path));
+			for (const path of request.paths.filter((path) => !left.has(path))) {
+				searched.files.note(path, files.get(path)!); // it was selected from these
+			}
 		}
 		return found;
 	}
@@ -193,8 +180,10 @@ class Rewriting {
 		const { rewritten, failures } = await this._replacers.run({ moves: this._moves, paths: names });
 		this._tell(scenePath, rewritten);
 		this._noteFailures(failures);
-		for (const path of names) {
-			this._versions.delete(path); // it lies there as nobody has looked at it yet
+		for (const { path, info } of rewritten) {
+			if (info) {
+				searched.files.note(path, info);
+			}
 		}
 	}
 
@@ -209,7 +198,6 @@ class Rewriting {
 	private _noteFailures(failures: RewriteReply["failures"]): void {
 		for (const { path, message } of failures) {
 			this._failures.set(path, message);
-			this._versions.delete(path);
 		}
 	}
 }

@@ -1,5 +1,6 @@
 import { application, workers } from "desktop-shell/page";
 import { splitArrayIntoChunks } from "../tools.ts";
+import type { MovedPath } from "./replace-paths.ts";
 import type { RewriteReply, RewriteRequest } from "./rewrite-files.ts";
 
 /** Another thread takes longer to start than these to be read. */
@@ -15,6 +16,7 @@ interface Thread {
 /** A thread that ends without an answer has rewritten nothing for sure. */
 function startThread(): Thread {
 	const worker = workers.start("files-replace");
+	let moves: MovedPath[] | null = null;
 	const thread: Thread = {
 		isLost: false,
 		run: (request) =>
@@ -24,7 +26,8 @@ function startThread(): Thread {
 					thread.isLost = true;
 					resolve({ rewritten: [], failures: request.paths.map((path) => ({ path, message })) });
 				};
-				worker.postMessage(request);
+				worker.postMessage(request.moves === moves ? { ...request, moves: [], isSameMoves: true } : request);
+				moves = request.moves;
 			}),
 		end: () => worker.terminate(),
 	};

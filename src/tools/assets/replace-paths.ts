@@ -53,16 +53,27 @@ function prepare(moves: MovedPath[]): Replacement | null {
 	return targets.size > 0 ? { pattern, targets } : null;
 }
 
+function getReplacement(moves: MovedPath[]): Replacement | null {
+	let replacement = replacements.get(moves);
+	if (replacement === undefined) {
+		replacement = prepare(moves);
+		replacements.set(moves, replacement);
+	}
+	return replacement;
+}
+
+/** Whether `replaceMovedPaths` has something to replace: quicker than doing it. */
+export function namesMovedPaths(text: string, moves: MovedPath[]): boolean {
+	const replacement = getReplacement(moves);
+	return replacement !== null && text.search(replacement.pattern) >= 0;
+}
+
 /**
  * Lets a JSON text name moved assets by their new paths. A path must begin where a reference begins and end where it
  * ends, or go on with "/": "a.ts" is not meant by "data.ts", nor "sky.hdr" by "sky.hdr.env". All moves happen in one
  * pass, so that what one has written another doesn't change.
  */
 export function replaceMovedPaths(text: string, moves: MovedPath[]): string {
-	let replacement = replacements.get(moves);
-	if (replacement === undefined) {
-		replacement = prepare(moves);
-		replacements.set(moves, replacement);
-	}
+	const replacement = getReplacement(moves);
 	return replacement ? text.replace(replacement.pattern, (found) => replacement.targets.get(found)!) : text;
 }

@@ -1,6 +1,6 @@
 import { parseJson } from "desktop-shell/json";
 import { digestFile, digestRecord } from "../digest.ts";
-import { type MovedPath, replaceMovedPaths } from "./replace-paths.ts";
+import { type MovedPath, namesMovedPaths, replaceMovedPaths } from "./replace-paths.ts";
 
 export interface RewriteRequest {
 	moves: MovedPath[];
@@ -15,6 +15,8 @@ export interface RewrittenFile {
 	path: string;
 	before: number;
 	after: number;
+	/** How it lies on the disk now. */
+	info?: { size: number; modified: number };
 	/** The same of the record in a material's file. */
 	material?: { uniqueId: number; before: number; after: number };
 }
@@ -24,11 +26,17 @@ export interface RewriteReply {
 	failures: { path: string; message: string }[];
 }
 
+interface ChangedText {
+	before: string;
+	after: string;
+	info?: { size: number; modified: number };
+}
+
 /** How to reach the files. */
 export interface RewriteFiles {
 	readText(path: string): Promise<string>;
 	/** Never writes over what others have written meanwhile. */
-	changeText(path: string, change: (text: string) => string): Promise<{ before: string; after: string } | null>;
+	changeText(path: string, change: (text: string) => string): Promise<ChangedText | null>;
 }
 
 interface MaterialRecord {
@@ -37,9 +45,9 @@ interface MaterialRecord {
 
 const encoder = new TextEncoder();
 
-function describe(path: string, before: string, after: string): RewrittenFile {
+function describe(path: string, { before, after, info }: ChangedText): RewrittenFile {
 	const digest = (text: string) => digestFile(path, encoder.encode(text));
-	const described: RewrittenFile = { path, before: digest(before), after: digest(after) };
+	const described: RewrittenFile = { path, before: digest(before), after: digest(after), ...(info && { info }) };
 	if (path.endsWith(".material")) {
 		try {
 			const [former, present] = [before, after].map((text) => parseJson(text) as MaterialRecord);
@@ -55,16 +63,16 @@ function describe(path: string, before: string, after: string): RewrittenFile {
 export async function rewriteFiles({ moves, paths, isTrial }: RewriteRequest, files: RewriteFiles): Promise<RewriteReply> {
 	const reply: RewriteReply = { rewritten: [], failures: [] };
 	const change = (text: string) => replaceMovedPaths(text, moves);
-	const tryOut = async (path: string) => {
+	const tryOut = async (path: string): Promise<ChangedText | null> => {
 		const before = await files.readText(path);
-		const after = change(before);
-		return after === before ? null : { before, after };
+		// Only what a material will say must be known beforehand.
+		return namesMovedPaths(before, moves) ? { before, after: path.endsWith(".material") ? change(before) : "" } : null;
 	};
 	const rewrite = async (path: string) => {
 		try {
 			const changed = await (isTrial ? tryOut(path) : files.changeText(path, change));
 			if (changed) {
-				reply.rewritten.push(describe(path, changed.before, changed.after));
+				reply.rewritten.push(describe(path, changed));
 			}
 		} catch (error) {
 			// One that is gone names nothing any more.

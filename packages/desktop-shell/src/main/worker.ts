@@ -4,7 +4,7 @@ import { encodeFrame, largeMessage } from "../wire.ts";
 import { FileAccess } from "./file-access.ts";
 import { createImages } from "./services/images.ts";
 import { readRegularFile, readRegularText } from "./services/regular-file.ts";
-import { changeText as changeFile, writeFile } from "./services/write-file.ts";
+import { type ChangedText, changeText as changeFile, writeFile } from "./services/write-file.ts";
 
 const fileAccess = FileAccess.from(workerData.fileAccess);
 
@@ -34,7 +34,7 @@ export async function writeBytes(path: string, bytes: Uint8Array): Promise<void>
 }
 
 /** Whole or not at all, and never over what others have written meanwhile. Null: there was nothing to change. */
-export async function changeText(path: string, change: (text: string) => string): Promise<{ before: string; after: string } | null> {
+export async function changeText(path: string, change: (text: string) => string): Promise<ChangedText | null> {
 	await fileAccess.mayRead(path);
 	return changeFile(await resolveToWrite(path), change);
 }

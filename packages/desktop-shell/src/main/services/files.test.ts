@@ -122,7 +122,7 @@ test("a text that others write while it is being changed is changed anew, not re
 		}
 		return text.replace("wood", "oak");
 	});
-	expect(changed).toEqual({ before: "new wood.png", after: "new oak.png" });
+	expect(changed).toMatchObject({ before: "new wood.png", after: "new oak.png", info: { size: 11 } });
 	expect(readFileSync(file, "utf8")).toBe("new oak.png");
 	expect(readdirSync(root).filter((name) => name.startsWith(".contested"))).toEqual([]);
 	expect(await changeText(file, (text) => text.replace("wood", "oak"))).toBeNull();

@@ -61,6 +61,13 @@ export function copyFile(from: string, to: string): Promise<void> {
 	return replaceFile(to, undefined, (temporary) => fs.copyFile(from, temporary, constants.COPYFILE_EXCL));
 }
 
+export interface ChangedText {
+	before: string;
+	after: string;
+	/** How the file lies there now. */
+	info: { size: number; modified: number };
+}
+
 /** Somebody else has written the file meanwhile. */
 class NewerFileError extends Error {}
 
@@ -70,7 +77,7 @@ const isSame = (a: Stats, b: Stats) => a.ino === b.ino && a.size === b.size && a
  * Changes a text of which others may write a new version at any time: it replaces only the version that it was made of, and begins
  * anew with a newer one. Answers what the file said before and after; null when there was nothing to change.
  */
-export async function changeText(path: string, change: (text: string) => string): Promise<{ before: string; after: string } | null> {
+export async function changeText(path: string, change: (text: string) => string): Promise<ChangedText | null> {
 	for (;;) {
 		const former = await fs.stat(path);
 		const before = await readRegularText(path);
@@ -78,6 +85,7 @@ export async function changeText(path: string, change: (text: string) => string)
 		if (after === before) {
 			return null;
 		}
+		let written: Stats | undefined;
 		const write = (temporary: string, mode: number) => fs.writeFile(temporary, after, { mode, flag: "wx", flush: true });
 		try {
 			// In one go: nobody comes between the look and the new name.
@@ -86,8 +94,10 @@ export async function changeText(path: string, change: (text: string) => string)
 					throw new NewerFileError();
 				}
 				renameSync(temporary, target);
+				written = statSync(target);
 			});
-			return { before, after };
+			const { size, mtimeMs: modified } = written!; // the file was replaced
+			return { before, after, info: { size, modified } };
 		} catch (error) {
 			if (!(error instanceof NewerFileError)) {
 				throw error;
