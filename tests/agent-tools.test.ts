@@ -147,7 +147,7 @@ test("a first wish: built, played, seen and saved", async () => {
 		fps: expect.any(Number),
 		errors: [],
 		warnings: [],
-		logs: ["[LOG] hello 3"],
+		logs: ["Scripts compiled", "[LOG] hello 3"],
 	});
 	const look = async () => (await agent.call("inspect_play_scene", { nodeNames: ["Throne", "Nobody"] }))["nodes"];
 	await expect.poll(async () => (await look())[0].position[1]).toBeCloseTo(50, 0);
