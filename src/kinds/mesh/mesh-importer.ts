@@ -25,7 +25,7 @@ import { readBody } from "./body-records.ts";
 import { CollisionMesh } from "./collision-mesh.ts";
 import { getGeometryVersion } from "./geometry-files.ts";
 import { hasCounts, hasSize } from "./merged-geometry.ts";
-import { buildShape, findExcess, isShape } from "./shapes.ts";
+import { agreeOnShape, buildShape, findExcess, isShape } from "./shapes.ts";
 import { explainUnread, UnreadMaterial } from "./unread-material.ts";
 
 /** So many mesh files are read together with their geometry. While some become meshes, the next are on their way. */
@@ -96,6 +96,7 @@ export async function loadMeshes(names: readonly string[], loading: SceneLoading
 		}
 	}
 	importer.importMerged();
+	importer.agreeOnShapes();
 }
 
 /** Of values from files. Thousands of meshes share a material, so nothing is made of them to compare them. */
@@ -202,6 +203,12 @@ class MeshImporter {
 					`The file with the vertices of "${name}" is of another version than its values, as after a merge. ${data ? "It was built anew from these, and the next save stores it." : "It keeps the shape in that file until one of its values is changed."}`,
 				);
 			}
+		}
+	}
+
+	agreeOnShapes(): void {
+		for (const { geometry } of this._geometries.values()) {
+			agreeOnShape(geometry);
 		}
 	}
 

@@ -8,6 +8,7 @@ import {
 	type PlainRecord,
 	type VertexData,
 } from "korvale";
+import { shareShape } from "../../../../../kinds/mesh/shapes.ts";
 import { getAssetName, getAssetPath } from "../../../../../tools/project-configuration.ts";
 import { toast } from "../../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../../editor-window.ts";
@@ -88,6 +89,7 @@ export function correctSubdivisions(editor: EditorWindow, ground: Mesh): void {
 	const record = ground.metadata!; // a ground has such
 	if (getName(ground) && hasTooFewRows(record)) {
 		record["subdivisions"] = fewestRows;
+		shareShape(ground);
 		toast.warning("Subdivisions set to 32. See console for more information.", { id: "subdivisions" });
 		editor.layout.console.warn(`Ground's subdivisions were less or equal to 1. Subdivisions set to 32 for mesh "${ground.name}"`);
 	}
@@ -147,6 +149,7 @@ function setHeightMap(editor: EditorWindow, ground: Mesh, name: string | null) {
 	const write = (values: PlainRecord) => () => {
 		if (!ground.isDisposed()) {
 			Object.assign(ground.metadata!, values); // a ground has such
+			shareShape(ground);
 			rebuildGround(editor, ground);
 			correctSubdivisions(editor, ground);
 		}

@@ -1,8 +1,11 @@
 import { type Mesh, MeshBuilder, type PlainRecord } from "korvale";
 import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../../../../tests/support/scene-editor.ts";
+import { cloneNode } from "../../../../../kinds/clone.ts";
 import { addMeshCommands } from "../../../../../kinds/mesh/primitives.ts";
+import { undo } from "../../../../../tools/undoredo.ts";
 import { toast } from "../../../../../ui/toaster.tsx";
+import { readValue, recordEdit, writeValue } from "../../../../fields/value.ts";
 import { getShape } from "./shapes.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../../../tests/support/file-shell.ts"));
@@ -25,6 +28,32 @@ test("a changed value builds the shape anew for all that share it, in their plac
 		[250, 100, 100],
 	]);
 	expect([clone.position.x, getShape(box, "Sphere")]).toEqual([300, null]);
+});
+
+test("clones with one geometry have the same values, so that an edit of one takes none of another back", () => {
+	const box = addMeshCommands.find(({ id }) => id === "add-box-mesh")!.make(editor) as Mesh;
+	box.metadata!["price"] = 5;
+	const clone = cloneNode(editor, box, { shareGeometry: true })!;
+	const own = cloneNode(editor, box)!;
+	const resize = (mesh: Mesh, property: string, value: number) => {
+		const edited = { object: getShape(mesh, "Box")!, property };
+		const before = readValue(edited);
+		writeValue(edited, value);
+		recordEdit(edited, before, value);
+	};
+	clone.metadata!["price"] = 7;
+	resize(box, "height", 250);
+	resize(clone, "width", 50);
+	const read = () => [box, clone, own].map((mesh) => [...sizeOf(mesh), mesh.metadata!["width"], mesh.metadata!["height"]]);
+	expect(read()).toEqual([
+		[50, 250, 100, 50, 250],
+		[50, 250, 100, 50, 250],
+		[100, 100, 100, 100, 100],
+	]);
+	undo();
+	undo();
+	expect(read()).toEqual(Array(3).fill([100, 100, 100, 100, 100]));
+	expect(clone.metadata!["price"]).toBe(7);
 });
 
 test("a shape too large to build stays as it was, and says so", () => {

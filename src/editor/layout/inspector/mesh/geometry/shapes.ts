@@ -1,5 +1,5 @@
 import type { Mesh, PlainRecord } from "korvale";
-import { buildShape, findExcess } from "../../../../../kinds/mesh/shapes.ts";
+import { buildShape, findExcess, shareShape } from "../../../../../kinds/mesh/shapes.ts";
 import { toast } from "../../../../../ui/toaster.tsx";
 import { getProxy } from "./proxy.ts";
 
@@ -21,6 +21,7 @@ export function getShape(mesh: Mesh, type: ShapeType, rebuild = rebuildShape): P
 				id: "large-shape",
 			});
 		} else if (!mesh.isDisposed()) {
+			shareShape(mesh);
 			rebuild(mesh);
 		}
 	});
