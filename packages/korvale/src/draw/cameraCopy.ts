@@ -2,12 +2,12 @@ import { type Camera as DrawnCamera, OrthographicCamera, PerspectiveCamera, type
 import type { Camera } from "../cameras/index.ts";
 import { still } from "./stillCamera.ts";
 
-/** The library's two cameras, which take the place of whichever camera is looking. */
+/** The two cameras of three.js that stand for whichever camera of the scene is looking. */
 export class CameraCopy {
 	private readonly perspective = still(new PerspectiveCamera());
 	private readonly orthographic = still(new OrthographicCamera());
 
-	/** Else the library would work out the projection anew with its first picture, in the middle of ours. */
+	/** Else three.js would compute the projection anew with its first frame, in the middle of ours. */
 	constructor({ coordinateSystem }: WebGPURenderer) {
 		this.perspective.coordinateSystem = this.orthographic.coordinateSystem = coordinateSystem;
 	}
@@ -27,7 +27,7 @@ export class CameraCopy {
 		}
 		drawn.near = camera.minZ;
 		drawn.far = camera.maxZ;
-		// Mirrored along z on both sides, so that it stays a camera that looks along -z, as the library's do.
+		// Mirrored along z on both sides, so that it stays a camera that looks along -z, as those of three.js do.
 		const { elements } = drawn.matrixWorld.fromArray(camera.worldMatrix.m as unknown as number[]); // only read
 		for (const at of [2, 6, 8, 9, 11, 14]) {
 			elements[at] = -elements[at]!;

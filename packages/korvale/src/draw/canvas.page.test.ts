@@ -3,7 +3,7 @@ import { readMiddle } from "../../../../tests/support/read-middle.ts";
 import { openTestPage } from "../../../../tests/support/test-page.ts";
 
 test("effects show on a WebGPU canvas, also below the editor's helpers", async ({ skip }) => {
-	// Only so does a browser without a graphics card bring WebGPU's pictures to a canvas.
+	// Only so does a browser without a GPU bring WebGPU's frames to a canvas.
 	const stage = await openTestPage<typeof import("./canvas.page.ts")>("packages/korvale/src/draw/canvas.page.ts", {
 		flags: ["--use-vulkan=swiftshader"],
 	});

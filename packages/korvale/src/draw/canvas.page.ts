@@ -31,7 +31,7 @@ export async function showEffect(): Promise<boolean> {
 	return true;
 }
 
-/** Shows a black scene on a white page, then frames in which only something is computed, as for particles while a picture is under way. */
+/** Shows a black scene on a white page, then frames in which only something is computed, as for particles while a frame is pending. */
 export async function compute(): Promise<void> {
 	const canvas = document.body.appendChild(document.createElement("canvas"));
 	[canvas.width, canvas.height] = [64, 48];

@@ -1,10 +1,10 @@
-// While nothing that shows has changed, no picture is drawn. The frame sees for itself which objects are drawn, where, and
-// with which geometry and material; tables of values report what is written into them. Whatever else decides how
-// something looks must be noted here when it changes.
+// While nothing visible has changed, no frame is drawn. The renderer sees for itself which objects are drawn, with which
+// transform, geometry and material; tables of values report what is written into them. Whatever else decides how something
+// looks must be noted here when it changes.
 
 let count = 0;
 
-/** The next picture will look different. */
+/** The next frame will look different. */
 export function noteChange(): void {
 	count++;
 }

@@ -1,6 +1,6 @@
 /**
- * The library leaves out what the graphics card has been told already, but not what an empty picture looks like: that costs
- * the page two calls for each. To be asked anew when the card has been reset.
+ * three.js skips state that the context already has, but not the clear values: setting them costs two calls for each frame.
+ * To be called anew when the context was lost.
  */
 export function rememberClearValues(context: WebGL2RenderingContext): void {
 	const { clearColor, clearDepth } = WebGL2RenderingContext.prototype;

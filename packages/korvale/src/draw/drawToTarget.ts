@@ -1,8 +1,8 @@
 import { Color, type RenderTarget, type WebGPURenderer } from "three/webgpu";
 
 /**
- * Draws into a target of its own, which is empty at first unless it `keeps` what it holds. Afterwards the renderer is as it
- * was, also when this fails: all that is drawn later would land in that target otherwise.
+ * Draws into a target of its own, which is cleared first unless it `keeps` what it holds. Afterwards the renderer is as it
+ * was, also when this fails: all that is drawn later would go to that target otherwise.
  */
 export function drawToTarget(renderer: WebGPURenderer, target: RenderTarget, draw: () => void, { keeps = false } = {}): void {
 	const former = renderer.getRenderTarget();

@@ -3,13 +3,13 @@ import { internalsOf } from "./threeInternals/internals.ts";
 
 export interface GpuCapabilities {
 	maxTextureSize: number;
-	/** Endings of compressed pictures that it shows, the best first. */
+	/** Suffixes of compressed textures that it supports, the best first. */
 	textureFormats: string[];
-	/** There is none: the processor draws, many times slower. */
+	/** There is none: software rendering, many times slower. */
 	isSoftware: boolean;
 }
 
-/** Compressed pictures by the names under which the two interfaces know them. */
+/** Compressed texture formats by the names under which the two interfaces know them. */
 const formats = [
 	{ suffix: "-astc.ktx", webgl: "WEBGL_compressed_texture_astc", webgpu: "texture-compression-astc" },
 	{ suffix: "-dxt.ktx", webgl: "WEBGL_compressed_texture_s3tc", webgpu: "texture-compression-bc" },

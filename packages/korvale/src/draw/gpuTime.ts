@@ -1,9 +1,9 @@
 import type { WebGPURenderer } from "three/webgpu";
 import { internalsOf } from "./threeInternals/internals.ts";
 
-/** How long the graphics card works on a frame. */
+/** How long the GPU works on a frame. */
 export class GpuTime {
-	/** In nanoseconds. Null while nobody measures, and where the card doesn't tell. */
+	/** In nanoseconds. Null while nobody measures, and where the GPU doesn't tell. */
 	last: number | null = null;
 	private isPending = false;
 
@@ -20,7 +20,7 @@ export class GpuTime {
 		}
 	}
 
-	/** To be called when something has been drawn. The card answers some frames later. */
+	/** To be called when something has been drawn. The GPU answers some frames later. */
 	read(): void {
 		if (!this.isMeasured || this.isPending) {
 			return;

@@ -9,7 +9,7 @@ const waitTimeout = 30_000;
 const switches = new WeakMap<WebGL2RenderingContext, WEBGL_lose_context>();
 /**
  * Lost on purpose, with the moment from which the browser has told of it and gives them back. Others come back by
- * themselves when the graphics card has recovered.
+ * themselves when the GPU has recovered.
  */
 const givenUp = new WeakMap<WebGL2RenderingContext, Promise<void>>();
 
@@ -51,7 +51,7 @@ async function callBack(canvas: AnyCanvas, context: WebGL2RenderingContext): Pro
 	}
 }
 
-/** Frees all that the graphics card holds for the canvas, unless somebody else draws there by now. `openContext` makes it usable again. */
+/** Frees all that the GPU holds for the canvas, unless somebody else draws there by now. `openContext` makes it usable again. */
 export function closeContext(canvas: AnyCanvas, user: object, context: WebGL2RenderingContext): void {
 	if (newest.get(canvas) !== user) {
 		return;

@@ -1,8 +1,8 @@
-// Draws scenes with the WebGL library; the only folder that knows it. `frame/` says what a picture is made of: kinds of
-// things that can be drawn, and the steps from shadow maps to the selection's outline; to add one of either, begin there.
-// `scene/` compares live meshes with what is on the graphics card, `surface/` is the shader of all materials, `lights/` and
-// `shadows/` are what shines on them. `ThreeDrawing` does this for one engine, and `LastingDrawing` starts it again when the
-// graphics card has lost everything.
+// Draws scenes with three.js; the only folder that knows it. `frame/` says how a view is rendered: kinds of objects that can
+// be drawn, and the steps from shadow maps to the selection's outline; to add one of either, begin there. `scene/` compares
+// live meshes with what is on the GPU, `surface/` is the shader of all materials, `lights/` and `shadows/` are what lights
+// them. `ThreeRenderer` does this for one engine, and `RecoveringRenderer` starts it again when the GPU has lost
+// everything.
 
 import { WebGPURenderer } from "three/webgpu";
 import type { Engine } from "../engine/index.ts";

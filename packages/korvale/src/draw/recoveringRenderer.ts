@@ -6,8 +6,8 @@ import type { Scene } from "../scene/index.ts";
 import type { ThreeRenderer } from "./threeRenderer.ts";
 
 /**
- * A graphics card can lose all that it holds: a driver is updated, a laptop wakes up. The live objects are whole, so
- * everything is sent again as soon as the card answers; until then the last picture stays.
+ * A GPU can lose all that it holds: a driver is updated, a laptop wakes up. The live objects are whole, so everything is
+ * uploaded again as soon as it answers; until then the last frame stays.
  */
 export class RecoveringRenderer implements Renderer {
 	private readonly open: (onLost: () => void) => Promise<ThreeRenderer>;
@@ -44,7 +44,7 @@ export class RecoveringRenderer implements Renderer {
 		this.start().catch((error) => console.error("The graphics card doesn't come back; nothing is drawn any more.", error));
 	}
 
-	/** The library's renderer, for tests that read what it draws. */
+	/** The renderer of three.js, for tests that read what it draws. */
 	get renderer() {
 		return this.current?.renderer;
 	}

@@ -7,7 +7,7 @@ import { SeenValues } from "./seenValues.ts";
 
 const scene = new Scene(new NullEngine());
 
-/** The numbers and switches of an object and of all that belongs to it, by their way from it. */
+/** The numbers and switches of an object and of all that belongs to it, with their property paths. */
 function findPlainValues(owner: object, way = ""): { owner: Record<string, unknown>; name: string; way: string }[] {
 	return Object.entries(owner).flatMap(([name, value]) => {
 		if (value && typeof value === "object") {

@@ -10,12 +10,12 @@ type Links = Node[typeof links];
 const unseen = new Set(["metadata", "reservedDataStore", "animations", "animationRanges"]);
 
 /**
- * Values as they were when they were read. To see that all of them are still the same costs far less than to read them
- * again, and to work out what they mean.
+ * Dirty checking: values as they were when they were read. To see that all of them are still the same costs far less than to
+ * read them again, and to work out what they mean.
  */
 export class SeenValues {
 	// Each kind has its own lists and its own loop: where all is of one kind, a value is read many times as quickly.
-	/** Single values: where they stand, and what they were. */
+	/** Single values: their owner and name, and what they were. */
 	private readonly owners: Owner[] = [];
 	private readonly names: string[] = [];
 	private readonly values: unknown[] = [];
@@ -23,7 +23,7 @@ export class SeenValues {
 	/** Of each list its length, and what stands in it. */
 	private readonly members: unknown[] = [];
 	private readonly nodes: Links[] = [];
-	/** Of each node the version of its place, its parent, and whether it is switched on. */
+	/** Of each node the version of its transform, its parent, and whether it is switched on. */
 	private readonly nodeStates: unknown[] = [];
 	/** Objects of which all values count, and these values one after the other. */
 	private readonly wholes: Owner[] = [];
@@ -73,7 +73,7 @@ export class SeenValues {
 	}
 
 	/**
-	 * All that an object has, and its colours, places and parts have. False when there is something that changes in itself,
+	 * All that an object has, and its colours, vectors and parts have. False when there is something that changes in itself,
 	 * as textures do: with it nothing is ever the same.
 	 */
 	seeAll(owner: object): boolean {
@@ -99,7 +99,7 @@ export class SeenValues {
 		return true;
 	}
 
-	/** Where a node stands, and whether it takes part at all. */
+	/** The world transform of a node, and whether it is enabled at all. */
 	seeNode(node: Node): void {
 		for (let one: Node | null = node; one; one = one.parent) {
 			const { world, parent, isEnabled } = one[links];

@@ -17,7 +17,7 @@ test("while frames run, what needs a new shader waits for it, unless it was to b
 	budget.begin(true);
 	expect(budget.hasNew).toBe(true);
 	expect(admit().filter((isAdmitted) => isAdmitted).length).toBeLessThan(20);
-	// A single picture shows everything.
+	// A single frame shows everything.
 	groups.push(makeGroup("water"));
 	budget.begin(false);
 	expect(admit()).not.toContain(false);

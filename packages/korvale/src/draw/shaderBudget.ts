@@ -8,9 +8,9 @@ const busyTime = 3;
 const maxNewGroups = 8;
 
 /**
- * Building a shader holds up the page. While frames run, things that need new ones are shown only when these have been
- * built beside the frames (see `Preparation`). Surfaces that are to be seen already change to other shaders a few with each
- * frame, as when a scene gets its first lamp. A single picture always shows everything.
+ * Building a shader blocks the page. While frames run, objects that need new ones are shown only when these have been
+ * compiled asynchronously (see `ShaderCompilation`). Surfaces that are visible already change to other shaders a few with
+ * each frame, as when a scene gets its first light. A single frame, as for a screenshot, always shows everything.
  */
 export class ShaderBudget {
 	/** By shader: the kinds of geometry for which it was built. */
@@ -39,12 +39,12 @@ export class ShaderBudget {
 		this.groupsLeft = maxNewGroups;
 	}
 
-	/** This picture needs shaders that are new. */
+	/** This frame needs shaders that are new. */
 	get hasNew(): boolean {
 		return this.taken > 0;
 	}
 
-	/** Tells whether a group may be drawn in this frame. Others are to be prepared. */
+	/** Tells whether a group may be drawn in this frame. Others are to be compiled first. */
 	admit(group: MeshGroup): boolean {
 		if (this.admitted.has(group)) {
 			return true;
@@ -63,12 +63,12 @@ export class ShaderBudget {
 		this.admitted.add(group);
 	}
 
-	/** Some things are to be seen, but not yet ready. */
+	/** Some groups are visible, but not yet ready. */
 	get isPreparing(): boolean {
 		return this.coming.size > 0;
 	}
 
-	/** These get ready beside the frames. */
+	/** These are compiled while frames run. */
 	prepare(groups: readonly MeshGroup[]): void {
 		for (const group of groups) {
 			this.coming.add(group);
@@ -84,7 +84,7 @@ export class ShaderBudget {
 		}
 	}
 
-	/** Tells whether surfaces that are to be seen may change to this shader in this frame. */
+	/** Tells whether visible surfaces may change to this shader in this frame. */
 	admitChange(shader: string): boolean {
 		if (!this.built.has(shader)) {
 			if (!this.takeOne()) {
@@ -95,7 +95,7 @@ export class ShaderBudget {
 		return true;
 	}
 
-	/** The graphics card has let go of it. */
+	/** The GPU has freed it. */
 	forget(shader: string): void {
 		this.built.delete(shader);
 	}
@@ -124,7 +124,7 @@ export class ShaderBudget {
 		return kinds;
 	}
 
-	/** To be called when the picture has been drawn. */
+	/** To be called when the frame has been drawn. */
 	end(): void {
 		if (this.taken > 0) {
 			const time = performance.now() - this.start;

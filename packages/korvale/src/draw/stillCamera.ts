@@ -1,6 +1,6 @@
 import type { OrthographicCamera, PerspectiveCamera } from "three/webgpu";
 
-/** Lets a camera stand where its world matrix says: the library would work that out anew for every picture. */
+/** Keeps a camera's world matrix as it was set: three.js would compute it anew for every frame. */
 export function still<T extends PerspectiveCamera | OrthographicCamera>(camera: T): T {
 	camera.matrixAutoUpdate = false;
 	camera.matrixWorldAutoUpdate = false;

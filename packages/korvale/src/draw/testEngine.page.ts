@@ -1,4 +1,4 @@
-// An engine for tests that look at pictures. It draws small ones, on WebGL or WebGPU, and hands out their pixels.
+// An engine for tests that compare images. It draws small ones, on WebGL or WebGPU, and hands out their pixels.
 
 import { RenderTarget, type WebGPURenderer } from "three/webgpu";
 import { Engine } from "../engine/index.ts";
@@ -38,7 +38,7 @@ export async function openTestStage(webgpu: boolean, width: number, height: numb
 	return { engine, read };
 }
 
-/** Browsers without a screen can't show what WebGPU draws on a canvas, and reset the graphics card instead. */
+/** Browsers without a screen can't show what WebGPU draws on a canvas, and reset the GPU instead. */
 export function drawBesideCanvas(engine: Engine, width: number, height: number): { renderer: WebGPURenderer; target: RenderTarget } {
 	const { renderer } = engine.renderer as unknown as { renderer: WebGPURenderer };
 	const target = new RenderTarget(width, height);
@@ -46,7 +46,7 @@ export function drawBesideCanvas(engine: Engine, width: number, height: number):
 	return { renderer, target };
 }
 
-/** Takes the graphics card away from an engine on WebGL, and gives it back. */
+/** Takes the WebGL context from an engine, and gives it back. */
 export async function resetGraphicsCard(engine: Engine): Promise<void> {
 	const canvas = engine.getRenderingCanvas()!; // that of a test stage
 	const card = canvas.getContext("webgl2")!.getExtension("WEBGL_lose_context")!;
@@ -57,7 +57,7 @@ export async function resetGraphicsCard(engine: Engine): Promise<void> {
 	card.restoreContext();
 }
 
-/** How much two pictures differ on average, of 255. */
+/** How much two images differ on average, of 255. */
 export function comparePictures(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
 	return a.reduce((sum, value, index) => sum + Math.abs(value - b[index]!), 0) / a.length;
 }

@@ -30,12 +30,12 @@ import { patchPartialUploads } from "./threeInternals/partialUploads.ts";
 import { patchBindings } from "./threeInternals/programBindings.ts";
 import { followUser } from "./userActivity.ts";
 
-/** Milliseconds after which a scene that no frame has looked at counts as one that isn't being drawn. */
+/** Milliseconds after which a scene that no frame has updated counts as one that isn't being drawn. */
 const pauseTimeout = 500;
 
 /**
- * Draws the scenes of one engine with the library's renderer. How a scene is drawn says `SceneDrawing`; where and when its
- * pictures are seen, `Canvases`.
+ * Draws the scenes of one engine with three.js. How a scene is drawn says `SceneRenderer`; where and when its frames are
+ * shown, `Canvases`.
  */
 export class ThreeRenderer implements Renderer, LayerRenderer {
 	readonly capabilities: GpuCapabilities;
@@ -45,7 +45,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 	private readonly close: () => void;
 	private readonly scenes = new Map<Scene, SceneRenderer>();
 	private readonly canvases: Canvases;
-	/** Of pictures that are drawn in any case. */
+	/** Of views that are drawn in any case. */
 	private readonly numbers = new WeakMap<Camera, ViewSnapshot>();
 	private readonly compilations = new Map<Scene, Promise<void>>();
 	private readonly textures: TextureCopies;
@@ -82,7 +82,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 			movedTransform: new MovedTransform(renderer),
 		};
 		this.canvases = new Canvases(engine, renderer, this, context === null);
-		// Surfaces write what the screen shows, straight into the canvas.
+		// Surfaces write sRGB values, straight into the canvas.
 		renderer.outputColorSpace = LinearSRGBColorSpace;
 		renderer.toneMapping = NoToneMapping;
 		this.countFrame = takeOverFrames(renderer);
@@ -186,7 +186,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 	look(sceneRenderer: SceneRenderer, camera: Camera, snapshot: ViewSnapshot): boolean {
 		this.budget.begin(this.engine.isInFrame);
 		if (this.isDozing) {
-			// Somebody wants a picture after all, and the scene has left this out.
+			// Somebody wants a frame after all, and the scene has left this out.
 			sceneRenderer.scene._settle();
 		}
 		sceneRenderer.update(camera, this.engine.getAspectRatio(camera), this.canvases.width, this.canvases.height);
@@ -223,12 +223,12 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 		this.gpuTime.isMeasured = value;
 	}
 
-	/** Builds the shaders that a mesh needs, beside the page's other work. */
+	/** Builds the shaders that a mesh needs, without blocking the page. */
 	async compile(_material: Material, mesh: AbstractMesh): Promise<void> {
 		const scene = mesh.getScene();
 		let compilation = this.compilations.get(scene);
 		if (!compilation) {
-			// Mostly all meshes of a scene are asked for at once. One look at the scene is enough for them.
+			// Mostly all meshes of a scene are asked for at once. One update of the scene is enough for them.
 			compilation = Promise.resolve().then(() => {
 				this.compilations.delete(scene);
 				return this.compileScene(scene);
@@ -241,7 +241,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 	async prepare(scene: Scene): Promise<void> {
 		const start = performance.now();
 		this.engine.wake();
-		// While frames run, things get ready beside them. Building all at once would hold them up.
+		// While frames run, new objects are compiled between them. Building all at once would hold the frames up.
 		for (let sceneRenderer = this.scenes.get(scene); sceneRenderer && performance.now() - sceneRenderer.lastFrame < pauseTimeout; ) {
 			if (sceneRenderer.lastFrame > start && sceneRenderer.meshes.coming.length === 0 && !this.textures.isWaiting) {
 				return;
@@ -268,7 +268,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 		this.budget.begin(false);
 		const view = sceneRenderer.update(camera, this.engine.getAspectRatio(camera), this.canvases.width, this.canvases.height);
 		sceneRenderer.drawAhead(view);
-		// What the camera doesn't see yet is prepared too. The library looks at this before its first pause.
+		// What is outside the frustum is compiled too. three.js collects the objects before it first yields.
 		const errors = await listenToErrors(() =>
 			sceneRenderer.meshes.withUnseen(() => this.renderer.compileAsync(view.drawn, view.drawnCamera)),
 		);

@@ -1,5 +1,5 @@
-// The words in which shaders are written here. The library's own types follow every value's exact kind through every
-// operation, which costs the compiler seconds and the reader his patience; one loose type for all values is enough.
+// The shading language of three.js (TSL), as shaders are written here. Its own types follow every value's exact kind through
+// every operation, which costs the compiler seconds and the reader his patience; one loose type for all values is enough.
 
 import {
 	acos,
@@ -192,11 +192,11 @@ export interface Value {
 	onRenderUpdate(read: () => unknown): Value;
 	discard(): Value;
 	context(context: object): Value;
-	/** Lets the shaders of things that are drawn read any element of a list, also on WebGL. */
+	/** Lets vertex and fragment shaders read any element of a storage buffer, also on WebGL. */
 	setPBO(isOn: boolean): Value;
-	/** A program that runs once for each element of its lists. */
+	/** A compute shader that runs once for each element of its buffers. */
 	computeKernel(): Value;
-	/** Of uniforms and textures: what is shown at present. */
+	/** Of uniforms and textures: what is bound at present. */
 	value: unknown;
 }
 
@@ -248,7 +248,7 @@ interface Words {
 	select: Make;
 	attribute(name: string, type: string): Value;
 	buffer(data: Float32Array, type: string, count: number): Value;
-	/** A list that programs on the graphics card write. */
+	/** A storage buffer, which compute shaders write. */
 	storage(list: object, type: string, count: number): Value;
 	uniform(value: number | object, type: string): Value;
 	renderGroup: Value;
@@ -256,7 +256,7 @@ interface Words {
 	uniformCubeTexture(texture: object): Value;
 	texture(texture: object, at?: Value): Value;
 	texture3D(texture: object, at?: Value): Value;
-	/** How much of what comes from all around a surface mirrors. */
+	/** The share of the environment's light that a surface reflects. */
 	EnvironmentBRDF(surface: { dotNV: Value; specularColor: Value; specularF90: Value; roughness: Value }): Value;
 	/** Smoothly, also where a pixel of the texture covers many of the screen's. */
 	textureBicubicLevel(texture: Value, level: Operand): Value;
@@ -294,7 +294,7 @@ interface Words {
 	cameraFar: Value;
 	modelWorldMatrix: Value;
 	modelNormalMatrix: Value;
-	/** What the shader of a surface gives as its colour. */
+	/** The colour that a surface's fragment shader gives. */
 	output: Value;
 	screenCoordinate: Value;
 	vertexIndex: Value;
@@ -432,12 +432,12 @@ export const tsl = {
 	anisotropyB,
 } as unknown as Words;
 
-/** For the places where the library's own types are asked for. */
+/** Where the types of three.js are asked for. */
 export function asNode<T = Node>(value: Value): T {
 	return value as unknown as T;
 }
 
-/** For what the library gives in its own types. */
+/** For what three.js gives in its own types. */
 export function asValue(node: object): Value {
 	return node as Value;
 }

@@ -1,6 +1,6 @@
-// Numbers on their way to shaders. Whatever is drawn has an entry in a table, with rows of four numbers that the shader
-// reads by name. So a change of any value is a write into an array, and things that differ only in their values are
-// drawn together.
+// Values for shaders, in data textures. Whatever is drawn has an entry in a table, with rows of four numbers that the shader
+// reads by name. So a change of any value is a write into an array, and objects that differ only in their values are drawn
+// together.
 
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import { noteChange } from "./changes.ts";
@@ -9,13 +9,13 @@ import { sendPart } from "./threeInternals/partialUploads.ts";
 import { textureInput } from "./threeInternals/textureInput.ts";
 import { tsl, type Value } from "./tsl.ts";
 
-/** The names of an entry's rows, and the way to them in shaders. */
+/** The names of an entry's rows, and the shader code that reads them. */
 export class Rows<Name extends string> {
 	readonly names: readonly Name[];
-	/** Where each row begins within an entry. */
+	/** Offset of each row within an entry. */
 	private readonly offsets = {} as Record<Name, number>;
 	private readonly node: Value;
-	/** The entry that counts for what is being drawn. */
+	/** The entry of what is being drawn. */
 	readonly entry: () => Value;
 	/** Entries side by side: textures may only be so high. */
 	private readonly entriesInLine: number;
@@ -34,7 +34,7 @@ export class Rows<Name extends string> {
 		return this.names.length * this.entriesInLine * 4;
 	}
 
-	/** Where a row begins within an entry. */
+	/** Offset of a row within an entry. */
 	at(name: Name): number {
 		return this.offsets[name];
 	}
@@ -45,7 +45,7 @@ export class Rows<Name extends string> {
 		return this.node.load(tsl.ivec2(place.add(tsl.int(this.offsets[name] / 4)), line));
 	}
 
-	/** Lets what is drawn from now on read this texture. */
+	/** Binds this texture for what is drawn from now on. */
 	show(texture: DataTexture): void {
 		this.node.value = texture;
 	}
@@ -89,7 +89,7 @@ export class ValueTable<Name extends string> {
 	private texture: DataTexture | null = null;
 	private readonly free: number[] = [];
 	private count = 0;
-	/** All numbers that have changed since the last upload lie between these places. */
+	/** All numbers that have changed since the last upload lie between these offsets. */
 	private changedFrom = Number.POSITIVE_INFINITY;
 	private changedTo = 0;
 	private readonly remembered: Float32Array;
@@ -146,7 +146,7 @@ export class ValueTable<Name extends string> {
 		}
 	}
 
-	/** Uploads what has changed, and lets what is drawn from now on read this table. */
+	/** Uploads what has changed, and binds this table for what is drawn from now on. */
 	show(): void {
 		if (!this.texture) {
 			this.texture = makeTexture(this.numbers, this.rows.numbersInLine / 4);
@@ -181,7 +181,7 @@ export const sceneRows = new Rows(
 	onlyEntry,
 );
 
-/** Places in the list of what is drawn that lie side by side. */
+/** Entries in one row of the texture that holds the draw list. */
 export const listWidth = 1024;
 
 const list = textureInput(makeTexture(new Float32Array(listWidth * 4), listWidth));
@@ -191,15 +191,15 @@ function readList(index: Value): Value {
 	return list.load(tsl.ivec2(index.sub(line.mul(tsl.int(listWidth))), line));
 }
 
-/** Lets what is drawn from now on come from this list; see `DrawList`. */
+/** Binds the draw list for what is drawn from now on; see `DrawList`. */
 export function showList(texture: DataTexture): void {
 	list.value = texture;
 }
 
-/** The entries of what is drawn, in the tables of places, surfaces and meshes. Found once for each corner of a triangle. */
+/** The entries of what is drawn, in the tables of transforms, surfaces and meshes. Read once for each vertex. */
 const entries = tsl
 	.Fn((_inputs, builder) => {
-		// WebGPU counts all copies of a call; WebGL begins anew with each draw, so the list says where that one begins.
+		// On WebGPU instances are counted over a whole multi-draw; on WebGL anew for each draw, so the list says where that one begins.
 		const isCounted = detailsOf(builder).getDrawIndex() === null;
 		const copy = tsl.int(tsl.instanceIndex);
 		return readList(isCounted ? copy : copy.add(tsl.int(readList(tsl.int(tsl.drawIndex)).w.add(0.5))));
@@ -207,7 +207,7 @@ const entries = tsl
 	.toVarying()
 	.setInterpolation("flat");
 
-/** Where things stand in the drawn world. */
+/** World transforms. */
 export const transformRows = new Rows(
 	[
 		/** Rows of a matrix. */
@@ -221,12 +221,12 @@ export const transformRows = new Rows(
 	256,
 );
 
-/** Where they stood in the last picture; see `facts/movement.ts`. */
+/** Those of the previous frame; see `gbuffer/velocity.ts`. */
 export const previousTransformRows = transformRows.again();
 
 export const surfaceEntry = () => tsl.int(entries.y.add(0.5));
 
-/** Below zero only the far side is drawn, above it only the near one. See `DrawList.add`. */
+/** Below zero only back faces are drawn, above it only front faces. See `DrawList.add`. */
 export const drawnSide = () => entries.y.sub(entries.y.add(0.5).floor());
 
 /** Values of a mesh that its material doesn't have. */
@@ -240,7 +240,7 @@ export const meshRows = new Rows(
 		"line",
 		/** Which lights count: bits, 24 in each number. */
 		"lights",
-		/** Number of vertices, number of shapes, number of the first vertex. */
+		/** Number of vertices, number of morph targets, index of the first vertex. */
 		"morphTargets",
 	],
 	() => tsl.int(entries.z.add(0.5)),

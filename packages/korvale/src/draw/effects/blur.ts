@@ -3,16 +3,16 @@ import { tsl, type Value } from "../tsl.ts";
 import type { EffectComposer } from "./effectComposer.ts";
 import { FullScreenPass, inputTexture, passUv } from "./fullScreenPass.ts";
 
-/** Pixels looked at on each side. A wider blur works on a smaller picture. */
+/** Pixels read on each side. A wider blur works on a smaller target. */
 const reach = 8;
 const widestInPixels = 3;
 
-/** Blurs pictures evenly, by any width. Another width needs no new shader. */
+/** A Gaussian blur of any width. Another width needs no new shader. */
 export class Blur {
 	private readonly input = inputTexture();
 	private readonly between = inputTexture();
 	private readonly width: Value = tsl.uniform(1, "float");
-	// One for each direction: what a pass reads had better stay from picture to picture.
+	// One for each direction: uniforms that stay the same from frame to frame aren't uploaded again.
 	private readonly steps = [new Vector2(), new Vector2()] as const;
 	private readonly across = new FullScreenPass("blurAcross", () => this.spread(this.input, this.steps[0]));
 	private readonly down = new FullScreenPass("blurDown", () => this.spread(this.between, this.steps[1]));
@@ -32,7 +32,7 @@ export class Blur {
 
 	/**
 	 * Blurs a lent target of this scale and gives it back; the result is lent, too. `width` is a third of the visible radius,
-	 * in pixels of the whole picture.
+	 * in pixels of the whole frame.
 	 */
 	draw(composer: EffectComposer, target: RenderTarget, scale: number, width: number): RenderTarget {
 		let [size, source] = [scale, target];

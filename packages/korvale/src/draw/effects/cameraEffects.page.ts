@@ -46,7 +46,7 @@ const addPipeline = (scene: Scene, camera: Camera, exposure = 1) => {
 
 const pixelAt = (pixels: Uint8ClampedArray, x: number, y: number) => [...pixels.slice((y * width + x) * 4, (y * width + x) * 4 + 3)];
 
-/** How much a pipeline that does nothing changes the pictures of all sorts of cameras. */
+/** How much a pipeline that does nothing changes the image of all sorts of cameras. */
 export async function compareCameras(): Promise<Record<string, number>> {
 	const results: Record<string, number> = {};
 	const kinds: Record<string, (camera: FreeCamera, box: Mesh, scene: Scene) => void> = {
@@ -73,7 +73,7 @@ export async function compareCameras(): Promise<Record<string, number>> {
 	return results;
 }
 
-/** The darkest colour part of a white box under a light brighter than any film bears, with effects that blur it. */
+/** The darkest channel of a white box under a light brighter than any film bears, with effects that blur it. */
 export async function dazzle(): Promise<number> {
 	const { scene, camera, box } = openScene();
 	const white = new PBRMaterial("white", scene);
@@ -88,7 +88,7 @@ export async function dazzle(): Promise<number> {
 	return Math.min(...[-4, 0, 4].flatMap((x) => pixelAt(pixels, width / 2 + x, height / 2)));
 }
 
-/** Two cameras by turns, one with effects; then all effects off. Gives the colour of the background each time. */
+/** Two cameras that alternate, one with effects; then all effects off. Gives the colour of the background each time. */
 export async function takeTurns(): Promise<Record<string, number[]>> {
 	const { scene, camera } = openScene();
 	const other = new FreeCamera("other", new Vector3(0, 0, -5), scene);
@@ -108,7 +108,7 @@ export async function takeTurns(): Promise<Record<string, number[]>> {
 	return results;
 }
 
-/** The line round a selected box, with a dark picture below it. */
+/** The outline of a selected box, with a dark image below it. */
 export async function drawOutlineOver(): Promise<{ plain: number[]; dark: number[] }> {
 	const { scene, camera, box } = openScene();
 	const layer = new SelectionOutlineLayer("selectionOutline", scene);
@@ -141,7 +141,7 @@ export async function lieOver(): Promise<{ below: number[]; own: number[] }> {
 	return result;
 }
 
-/** Pictures in ten frames without a change, with a still pipeline and with moving grains. */
+/** Frames drawn in ten without a change, with a still pipeline and with moving grain. */
 export async function rest(): Promise<{ still: number; moving: number }> {
 	const { scene, camera } = openScene();
 	const { engine } = stage;
@@ -156,20 +156,20 @@ export async function rest(): Promise<{ still: number; moving: number }> {
 	};
 	const loop = () => scene.render();
 	engine.runRenderLoop(loop);
-	// New things appear when their shaders are built, some frames later.
+	// New objects appear when their shaders are built, some frames later.
 	for (let frame = 0; frame < 300 && (engine.renderer!.isBehind || (await count()) > 0); frame++) {
 		await new Promise(requestAnimationFrame);
 	}
 	const still = await count();
 	pipeline.grain.animated = true;
-	// Where the processor draws, a picture may take several frames.
+	// With software rendering, drawing may take several frames.
 	const moving = await count(200, 3);
 	engine.stopRenderLoop(loop);
 	scene.dispose();
 	return { still, moving };
 }
 
-/** What the graphics card holds after two and after thirty rounds of switching cameras and effects. */
+/** What the GPU holds after two and after thirty rounds of switching cameras and effects. */
 export async function workLong(): Promise<{ early: object; late: object }> {
 	const { scene, camera } = openScene();
 	const other = new FreeCamera("other", new Vector3(0, 0, -6), scene);
@@ -199,7 +199,7 @@ export async function workLong(): Promise<{ early: object; late: object }> {
 	return { early, late };
 }
 
-/** The middle of the background before the graphics card lost all that it held, and after it came back. */
+/** The middle of the background before the GPU lost all that it held, and after it came back. */
 export async function resetCard(): Promise<{ before: number[]; after: number[] }> {
 	const { scene, camera } = openScene();
 	const pipeline = addPipeline(scene, camera, 0.3);

@@ -18,7 +18,7 @@ import { FullScreenPass, inputTexture } from "./fullScreenPass.ts";
 import { RenderTargetPool } from "./renderTargetPool.ts";
 import { linearColor } from "./srgbToLinear.ts";
 
-/** After so many pictures of other views, what belongs to a view is given up. */
+/** After so many frames of other views, what belongs to a view is given up. */
 const longestRest = 60;
 
 interface DrawnEffect {
@@ -26,13 +26,13 @@ interface DrawnEffect {
 	pass: EffectPass;
 }
 
-/** Whether another picture would look different, though everything stands still. `isPassing`: what has moved shows no movement then. */
+/** Whether another frame would look different, though nothing moves. `isPassing`: what has moved shows no velocity then. */
 const hasMore = (effects: readonly DrawnEffect[], { still }: EffectComposer, isPassing: boolean): boolean =>
 	effects.some(
 		({ effect, pass }) => still < (pass.countAccumulated?.(effect) ?? 0) || (isPassing && pass.usesVelocity === true && still < 2),
 	);
 
-/** Lets the effects of a camera work on the picture of the scene, in the order of the camera's list. */
+/** Lets the effects of a camera process the image of the scene, in the order of the camera's list. */
 export class CameraEffects implements RenderStep {
 	readonly comesAfter = true;
 	private readonly passes = new Map<string, EffectPass>();
@@ -104,7 +104,7 @@ export class CameraEffects implements RenderStep {
 		const composer = this.open(view);
 		this.projection.copy(view.drawnCamera.projectionMatrix);
 		const effects = this.getEffects(view);
-		// On WebGPU effects can't read the depth of several points.
+		// On WebGPU effects can't read multisampled depth.
 		const points = usesWebGL(this.context.shared.renderer) ? effects.map(({ effect, pass }) => pass.countPoints?.(effect) ?? 1) : [];
 		composer.requireGBuffer(
 			effects.some(({ pass }) => pass.readsGBuffer),
@@ -157,7 +157,7 @@ export class CameraEffects implements RenderStep {
 		this.forgetViews((other) => this.frameCount - other.composer.lastDrawn > longestRest);
 	}
 
-	/** Asked several times for each picture, so it only looks them up when the camera's list is another one. */
+	/** Asked several times for each frame, so it only looks them up when the camera's list is another one. */
 	private getEffects({ scene, camera: { postProcesses } }: RenderView): readonly DrawnEffect[] {
 		if (!scene.postProcessesEnabled) {
 			return [];

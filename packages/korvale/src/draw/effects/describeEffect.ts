@@ -1,8 +1,8 @@
 import type { ViewSnapshot } from "../frame/viewSnapshot.ts";
 
-/** Adds all values of an effect, its stages and colours included. Of what has a life of its own, only which one it is. */
+/** Adds all values of an effect, its stages and colours included. Of what is described elsewhere, only which one it is. */
 export function describeValues(object: object, snapshot: ViewSnapshot): void {
-	// Without a list of them: this is done for each picture.
+	// Without a list of them: this is done for each frame.
 	for (const name in object) {
 		const value = (object as Record<string, unknown>)[name];
 		if (typeof value === "number") {

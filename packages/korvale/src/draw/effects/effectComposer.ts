@@ -5,7 +5,7 @@ import type { FullScreenPass } from "./fullScreenPass.ts";
 import { makeTarget, type RenderTargetPool } from "./renderTargetPool.ts";
 
 const longestRest = 60;
-/** As many as every graphics card offers. */
+/** As many as every GPU offers. */
 const maxSamples = 4;
 
 function makeSceneTarget(width: number, height: number, samples = 0): RenderTarget {
@@ -14,18 +14,18 @@ function makeSceneTarget(width: number, height: number, samples = 0): RenderTarg
 	return target;
 }
 
-/** One camera's picture of one size, on its way through the effects. It keeps what effects gather from picture to picture. */
+/** Takes one camera's frame of one size through its effects, and keeps what they accumulate from frame to frame. */
 export class EffectComposer {
-	/** Pictures since the last change of anything to be seen. */
+	/** Frames since the last change of anything visible. */
 	still = 0;
-	/** Stands for all that was to be seen last. */
+	/** Stands for all that was visible last. */
 	digest = 0;
-	/** The number of the last picture. */
+	/** The number of the last frame. */
 	lastDrawn = 0;
 	/** The last effect is drawing, and may end with `show`. */
 	mayShow = false;
 	isShown = false;
-	/** What the scene was drawn into: shades as screens show them, without an upper bound, and depth. */
+	/** What the scene was drawn into: sRGB values without an upper bound, and depth. */
 	target: RenderTarget;
 	private current: RenderTarget | null = null;
 	private readonly kept = new Map<string, { target: RenderTarget; rest: number }>();
@@ -34,7 +34,7 @@ export class EffectComposer {
 		private readonly renderer: WebGPURenderer,
 		private readonly targets: RenderTargetPool,
 		public view: RenderView,
-		/** Of the part of the picture that the camera fills. */
+		/** Of the part of the frame that the camera fills. */
 		readonly width: number,
 		readonly height: number,
 	) {
@@ -42,7 +42,7 @@ export class EffectComposer {
 	}
 
 	/**
-	 * Whether effects want to know more of the scene than colour and depth. Otherwise it may be drawn with several points in
+	 * Whether effects need a G-buffer. Otherwise the scene may be drawn with multisampling, which smooths edges.
 	 * each pixel, which smooths edges.
 	 */
 	requireGBuffer(isWanted: boolean, points: number): void {
@@ -54,17 +54,17 @@ export class EffectComposer {
 		}
 	}
 
-	/** For effects that want them. */
+	/** For effects that require it. */
 	get gbuffer(): GBuffer {
-		return this.target as GBuffer; // see `wantFacts`
+		return this.target as GBuffer; // see `requireGBuffer`
 	}
 
-	/** The picture is as the scene was drawn: its colours are shades. */
+	/** The colours are still as the scene was drawn: sRGB. */
 	get isDrawn(): boolean {
 		return this.current === null;
 	}
 
-	/** The picture so far: amounts of light. */
+	/** The frame so far: linear colours, unless `isDrawn`. */
 	get color(): Texture {
 		return (this.current ?? this.target).texture;
 	}
@@ -78,7 +78,7 @@ export class EffectComposer {
 		this.showColor(this.render(pass, this.lend()));
 	}
 
-	/** Draws the last pass of the last effect: it paints shades, and where the picture is wanted. */
+	/** Draws the last pass of the last effect: it writes sRGB values, straight into the frame's target. */
 	show(pass: FullScreenPass): void {
 		pass.render(this.renderer);
 		this.isShown = true;
@@ -97,7 +97,7 @@ export class EffectComposer {
 		return target;
 	}
 
-	/** A target to draw into, until the picture is done or it is given back. `scale` 0.5 has half the width and height. */
+	/** A target to draw into, until the frame is done or it is given back. `scale` 0.5 has half the width and height. */
 	lend(scale = 1): RenderTarget {
 		return this.targets.lend(Math.max(1, Math.round(this.width * scale)), Math.max(1, Math.round(this.height * scale)));
 	}
@@ -106,7 +106,7 @@ export class EffectComposer {
 		this.targets.giveBack(target);
 	}
 
-	/** A target that keeps its picture for this view. `isNew` the first time: nothing is in it yet. */
+	/** A target that keeps its content for this view. `isNew` the first time: nothing is in it yet. */
 	keep(name: string, scale = 1): { target: RenderTarget; isNew: boolean } {
 		const entry = this.kept.get(name);
 		const known = entry?.target;
@@ -121,7 +121,7 @@ export class EffectComposer {
 		return { target, isNew: true };
 	}
 
-	/** Gives up what nobody has asked for in so many pictures: its effect is off. */
+	/** Gives up what nobody has asked for in so many frames: its effect is off. */
 	private forget(longest: number): void {
 		for (const [name, entry] of this.kept) {
 			if (++entry.rest > longest) {
@@ -137,7 +137,7 @@ export class EffectComposer {
 		this.mayShow = this.isShown = false;
 	}
 
-	/** Whatever moves from now on has moved since the picture that was drawn last. */
+	/** Whatever moves from now on has moved since the frame that was drawn last. */
 	remember(): void {
 		if (this.target instanceof GBuffer) {
 			this.target.memory.end();

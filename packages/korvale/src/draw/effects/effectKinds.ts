@@ -17,6 +17,6 @@ export const effectKinds: Record<string, ((context: SceneContext) => EffectPass<
 	VolumetricLightScatteringPostProcess: (context) => new LightScatteringPass(context),
 	VolumetricLightingRenderingPipeline: (context) => new VolumetricLightingPass(context),
 	TAARenderingPipeline: () => new TaaPass(),
-	/** Drawn with the surfaces that it darkens: see surroundingsShadows. */
+	/** Drawn with the surfaces that it darkens: see `iblShadows`. */
 	IblShadowsRenderPipeline: null,
 };

@@ -14,7 +14,7 @@ import { isWholeCanvas, RepeatedQuad } from "../threeInternals/repeatedQuad.ts";
 import { targetInput } from "../threeInternals/textureInput.ts";
 import { asNode, tsl, type Value } from "../tsl.ts";
 
-/** Where a pass is painting: 0, 0 is the picture's top left corner, 1, 1 its bottom right one. */
+/** Texture coordinates of the pixel that a pass draws: 0, 0 is the top left corner, 1, 1 the bottom right one. */
 export const passUv = tsl.uv();
 
 const colorPlaceholder = new DrawnTexture();
@@ -24,21 +24,21 @@ const depthPlaceholder = new DepthTexture(1, 1);
 export const inputTexture = (isDepth = false): Value & { value: Texture } =>
 	targetInput(isDepth ? depthPlaceholder : colorPlaceholder, passUv) as Value & { value: Texture };
 
-/** Paints a whole picture from others. Built once, drawn as often as one likes. */
+/** Draws one full-screen quad. Built once, drawn as often as one likes. */
 export class FullScreenPass {
 	private readonly material = new NodeMaterial();
 	private readonly quad = new QuadMesh(this.material);
 	private readonly repeated = new RepeatedQuad(this.quad);
 	private readonly repeatedOnCanvas = new RepeatedQuad(this.quad);
 
-	/** `paint` gives four numbers for the present `place`. */
+	/** `paint` gives the colour at `passUv`. */
 	constructor(name: string, paint: () => Value) {
 		this.material.name = name;
 		this.material.fragmentNode = asNode(tsl.Fn(paint)());
 		this.material.depthTest = this.material.depthWrite = false;
 	}
 
-	/** Lets the picture below show where this one is see-through. Its colours are already multiplied by their alpha. */
+	/** Blends it over what is there. Its colours are already multiplied by their alpha. */
 	overlay(): this {
 		const { material } = this;
 		material.transparent = true;

@@ -4,15 +4,15 @@ export function makeTarget(width: number, height: number): RenderTarget {
 	return new RenderTarget(width, height, { type: HalfFloatType, depthBuffer: false, samples: 0 });
 }
 
-/** After so many pictures in which nobody wanted one of its size, a target is given up. */
+/** After so many frames in which nobody wanted one of its size, a target is given up. */
 const longestRest = 60;
 
-/** Pictures that effects draw on the way to their result. Several views take turns, each with its own size. */
+/** Render targets for the passes of effects. Several views may alternate, each with its own size. */
 export class RenderTargetPool {
 	private entries: { target: RenderTarget; isLent: boolean; since: number }[] = [];
 	private frame = 0;
 
-	/** Always the first that is free: so the same steps get the same ones in each picture, and find them where they left them. */
+	/** Always the first that is free: so the same passes get the same ones in each frame, and can repeat their draw calls. */
 	lend(width: number, height: number): RenderTarget {
 		for (const entry of this.entries) {
 			if (!entry.isLent && entry.target.width === width && entry.target.height === height) {

@@ -1,4 +1,4 @@
-// Small scenes for the effects that read the screen. Each function draws some pictures and tells what is in parts of them.
+// Small scenes for the effects that read the screen. Each function draws some frames and tells what is in parts of them.
 
 import type { WebGPURenderer } from "three/webgpu";
 import {
@@ -45,7 +45,7 @@ export async function open(webgpu: boolean): Promise<boolean> {
 	return opened !== null;
 }
 
-/** The average colour of a part of the picture. */
+/** The average colour of a part of the image. */
 function colorOf(pixels: Pixels, [left, top, right, bottom]: Part): Color {
 	const sum: Color = [0, 0, 0];
 	for (let y = top; y < bottom; y++) {
@@ -105,7 +105,7 @@ function box(scene: Scene, size: number, at: [number, number, number], color: [n
 	return mesh;
 }
 
-/** The last of some pictures in a row. */
+/** The last of some frames in a row. */
 async function draw(scene: Scene, pictures = 1): Promise<Pixels> {
 	let pixels = await stage.read(scene);
 	for (let index = 1; index < pictures; index++) {
@@ -114,7 +114,7 @@ async function draw(scene: Scene, pictures = 1): Promise<Pixels> {
 	return pixels;
 }
 
-/** Where a place in the world is on the picture. */
+/** The pixel that shows a position in the world. */
 function pixelOf(camera: Camera, place: Vector3): [x: number, y: number] {
 	const at = Vector3.TransformPoint(place, camera.getViewMatrix().multiply(camera.getProjectionMatrix()));
 	return [Math.round(((at.x + 1) / 2) * width), Math.round(((1 - at.y) / 2) * height)];
@@ -139,7 +139,7 @@ function addSkybox(scene: Scene, hasEvenDepth = false): Mesh {
 }
 
 /**
- * How much darker the effect makes the foot of a box, the open floor, the floor behind a clear pane and the darkest place of
+ * How much darker the effect makes the foot of a box, the open floor, the floor behind a clear pane and the darkest part of
  * the sky, and the foot when it is too far away.
  */
 export async function darkenCorners(view: View) {
@@ -172,7 +172,7 @@ export async function darkenCorners(view: View) {
 	return result;
 }
 
-/** What rows of the picture lose of an empty floor that runs to the horizon. */
+/** What rows of the image lose of an empty floor that runs to the horizon. */
 export async function darkenWideFloor(view: View): Promise<[row: number, loss: number][]> {
 	const { scene, camera, floor } = openScene(view);
 	floor.scaling.set(30, 1, 30);
@@ -192,7 +192,7 @@ const floors = {
 	plaster: { metallic: 0, roughness: 0.9 },
 };
 
-/** What a floor shows in front of a box that is red below and green above: at its foot, far from it, and beside it. */
+/** What a floor reflects of a box that is red below and green above: at its foot, far from it, and beside it. */
 export async function mirrorBox(view: View, kind: keyof typeof floors) {
 	const { scene, camera, floor } = openScene(view);
 	const material = new PBRMaterial("floor", scene);
@@ -218,7 +218,7 @@ export async function mirrorBox(view: View, kind: keyof typeof floors) {
 	return { before: read(before), after: read(after) };
 }
 
-/** What a polished floor shows where it mirrors a sky of this size, without and with reflections. */
+/** What a polished floor shows where it reflects a sky of this size, without and with reflections. */
 export async function mirrorSky(size: number): Promise<[before: number[], after: number[]]> {
 	const { scene, camera, floor } = openScene();
 	addSkybox(scene).scaling.set(size, size, size);
@@ -249,7 +249,7 @@ const movers = {
 		const mesh = box(scene, 50, [0, 80, 0], [1, 0, 0]);
 		return (x: number) => void (mesh.position.x = x);
 	},
-	/** One of many equal boxes, which are drawn as one object. */
+	/** One of many instances, which are drawn as one object. */
 	equal: (scene: Scene) => {
 		const source = box(scene, 50, [0, 80, 2000], [1, 0, 0]);
 		for (let index = 0; index < 20; index++) {
@@ -308,7 +308,7 @@ export async function smear(mover: Mover, isObjectBased: boolean, view: View, do
 	return result;
 }
 
-/** Width of a flying box's blurred edges in moments of several pictures each, as those of a video; then when it rests. */
+/** Width of a flying box's blurred edges in moments of several frames each, as those of a video; then when it rests. */
 export async function smearMoments() {
 	const { scene, camera } = openScene();
 	scene.clearColor.set(0, 0, 1, 1);
@@ -335,7 +335,7 @@ export async function smearMoments() {
 	return widths;
 }
 
-/** Shades along a slanted edge: how many there are at once, and after many pictures; and what a box leaves behind. */
+/** Values along a slanted edge: how many there are at once, and after many frames; and what a box leaves behind. */
 export async function gather(view: View) {
 	const { scene, camera } = openScene(view);
 	scene.clearColor.set(0, 0, 0, 1);
@@ -369,7 +369,7 @@ export async function gather(view: View) {
 
 const compare = (a: Pixels, b: Pixels) => a.reduce((sum, value, index) => sum + Math.abs(value - b[index]!), 0) / a.length;
 
-/** How much the picture of a still scene suffers when another camera, with effects of its own, looks at it by turns. */
+/** How much the image of a still scene suffers when another camera, with effects of its own, alternates with its own. */
 export async function takeTurns() {
 	const { scene, camera } = openScene();
 	const flying = box(scene, 60, [0, 30, 0], [1, 0, 0]);
@@ -405,7 +405,7 @@ function addGathering(scene: Scene, camera: Camera): TAARenderingPipeline {
 	return Object.assign(effect, { samples: 16, disableOnCameraMove: false, reprojectHistory: true, clampHistory: true });
 }
 
-/** What the graphics card holds after two and after twelve rounds of switching the effects of a moving scene on and off. */
+/** What the GPU holds after two and after twelve rounds of switching the effects of a moving scene on and off. */
 export async function switchOften() {
 	const { scene, camera } = openScene();
 	const mover = box(scene, 60, [0, 30, 0], [1, 0, 0]);
@@ -430,7 +430,7 @@ export async function switchOften() {
 	return result;
 }
 
-/** How much a picture with all effects differs after the graphics card was reset. */
+/** How much an image with all effects differs after the GPU was reset. */
 export async function resetCard(): Promise<number> {
 	const { scene, camera } = openScene();
 	box(scene, 60, [0, 30, 0], [1, 0, 0]);
@@ -448,7 +448,7 @@ export async function resetCard(): Promise<number> {
 	return difference;
 }
 
-/** How much an effect that darkens nothing changes of a sprite, a mesh, and a picture behind them. */
+/** How much an effect that darkens nothing changes of a sprite, a mesh, and a background layer. */
 export async function keepFlatThings() {
 	const { scene, camera } = openScene();
 	const cell = new Uint8Array(4 * 4 * 4).fill(255);
@@ -533,7 +533,7 @@ export type EffectName = keyof typeof makers;
 
 /**
  * Names of the values that don't show, or that leave something behind when they were wild for a while; "rest" when the
- * picture differs though no value does.
+ * image differs though no value does.
  */
 export async function findWrongValues(name: EffectName): Promise<string[]> {
 	const { scene, camera, floor } = openScene();
@@ -553,7 +553,7 @@ export async function findWrongValues(name: EffectName): Promise<string[]> {
 	const effect = makers[name](scene, camera) as unknown as Record<string, unknown>;
 	const moves = name === "MotionBlurPostProcess" || name === "TAARenderingPipeline";
 	let before: Pixels = new Uint8ClampedArray();
-	/** Always as many pictures, so that each play begins like the others. */
+	/** Always as many frames, so that each play begins like the others. */
 	const play = async () => {
 		if (!moves) {
 			return draw(scene);

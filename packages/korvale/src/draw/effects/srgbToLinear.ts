@@ -1,12 +1,12 @@
 import { tsl, type Value } from "../tsl.ts";
 
-/** As a shade, light of 10,000. More of it would grow beyond what half floats hold, and leave black and coloured spots. */
+/** As sRGB, linear 10,000. More would grow beyond what half floats hold, and leave black and coloured spots. */
 const brightest = 48.9;
 
-/** The amounts of light behind the shades that the scene was drawn with. */
+/** From the sRGB values with which the scene was drawn to linear ones. */
 export const srgbToLinear = (shades: Value): Value => tsl.sRGBTransferEOTF(shades.min(brightest));
 
-/** The same for a colour of the scene, whose alpha tells in its part above 1 what glows. */
+/** The same for a colour of the scene, with an alpha whose part above 1 tells what is emissive. */
 export const linearColor = (shades: Value): Value => tsl.vec4(srgbToLinear(shades.rgb), shades.a.min(1));
 
 /** For effects that take both: `isDrawn` is 1 for a colour of the scene, 0 for one that other effects gave. */

@@ -13,29 +13,29 @@ interface Layer {
 
 /** How a layer comes onto the canvas. */
 export interface LayerRenderer {
-	/** The page would wait for each picture. */
+	/** The main thread would block until each frame is finished. */
 	readonly isSlow: boolean;
-	/** Something has happened a moment ago, so that changes are likely. */
+	/** There was input a moment ago, so that changes are likely. */
 	readonly isAwake: boolean;
-	/** The last picture lacks nothing whose shaders or textures are still to come. */
+	/** The last frame lacks nothing whose shaders or textures are still to come. */
 	readonly hasAll: boolean;
-	/** It still has the whole picture that this view has drawn last, so that a part of it can be drawn anew. */
+	/** It still has the complete frame that this view drew last, so that a part of it can be redrawn. */
 	readonly keepsLastFrame: boolean;
-	/** Brings the scene up to date; tells whether it looks different from what the numbers say. */
+	/** Brings the scene up to date; tells whether it looks different from the snapshot. */
 	look(sceneRenderer: SceneRenderer, camera: Camera, snapshot: ViewSnapshot): boolean;
 	draw(sceneRenderer: SceneRenderer, dirtyRect?: DirtyRect): void;
 }
 
-/** After so many frames without a picture, scenes aren't looked at in every frame: a busy page has few in the time for which it is awake. */
+/** After so many frames without a change, scenes aren't compared in every frame: a busy page has few in the time for which it is awake. */
 const framesUntilDoze = 60;
-/** Looking then takes this part of the time: a small scene is looked at often, a large one less so. */
+/** Comparing then takes this part of the time: a small scene is compared often, a large one less so. */
 const shareOfLooks = 0.01;
-/** But never less often than after so many milliseconds: what a script changes must show at once to the eye. */
+/** But at least once in so many milliseconds: what a script changes must show at once to the eye. */
 const maxDoze = 130;
 
 /**
  * What one canvas shows: mostly a scene with its gizmos and other helpers over it. While all of them look as before,
- * none is drawn; a change of one brings all, since they lie in one picture.
+ * none is drawn; a change of one redraws all, since they share one canvas.
  */
 export class CanvasView {
 	private readonly layerRenderer: LayerRenderer;
@@ -43,24 +43,24 @@ export class CanvasView {
 	/** Layers of the present frame so far. */
 	private count = 0;
 	private isDrawing = false;
-	/** The picture on the canvas is lost, or was never finished. */
+	/** The image on the canvas is lost, or was never finished. */
 	private isSpoilt = true;
-	/** It was lost in the middle of this frame: somebody took a picture of another size. */
+	/** It was lost in the middle of this frame: somebody has rendered at another size. */
 	private isInterrupted = false;
-	/** Frames in a row that needed no picture. */
+	/** Frames in a row in which nothing had to be drawn. */
 	private rest = 0;
-	/** This frame isn't looked at. */
+	/** In this frame scenes aren't compared. */
 	isDozing = false;
-	/** When the present frame began, and the last one that was looked at. */
+	/** When the present frame began, and the last one that was compared. */
 	private start = 0;
 	private lastLook = 0;
-	/** Milliseconds that one took in which nothing had changed. */
+	/** Milliseconds that a comparison took in which nothing had changed. */
 	private lookTime = 0;
-	/** There will be a picture with the next frame. */
+	/** The next frame will be drawn. */
 	isPutOff = false;
-	/** Something looks different, so that this frame has a picture. */
+	/** Something looks different, so that this frame is drawn. */
 	private isDue = false;
-	/** Another picture is under way: this frame has none, whatever happens. */
+	/** Another frame is still pending: this one isn't drawn, whatever happens. */
 	private isWaiting = false;
 
 	constructor(layerRenderer: LayerRenderer) {
@@ -80,13 +80,13 @@ export class CanvasView {
 		this.isDozing = this.rest > framesUntilDoze && this.start - this.lastLook < pause && !this.layerRenderer.isAwake;
 	}
 
-	/** Whatever is to be seen must be drawn again, and at once. */
+	/** All that this canvas shows must be drawn again, and at once. */
 	spoil(): void {
 		this.isSpoilt = true;
 		this.isWaiting = false;
 	}
 
-	/** Pictures have another size from now on. */
+	/** Frames have another size from now on. */
 	interrupt(): void {
 		if (this.count > 0) {
 			this.spoil();
@@ -111,7 +111,7 @@ export class CanvasView {
 		} else if (this.isSpoilt) {
 			this.drawAll();
 		} else if (isDifferent && layerRenderer.isSlow && this.rest > 0) {
-			// The page first shows its own answer to a click or key, without waiting for the picture.
+			// The page first shows its own answer to a click or key, without waiting for the frame.
 			this.isPutOff = true;
 		} else if (isDifferent || this.isDue) {
 			this.isDue = true;
@@ -138,7 +138,7 @@ export class CanvasView {
 		this.isDrawing = true;
 		for (const layer of this.layers.slice(0, this.count)) {
 			const { sceneRenderer, camera, numbers } = layer;
-			// The same scene may have been looked at through another camera since, or in another size.
+			// The same scene may have been brought up to date for another camera since, or for another size.
 			if (sceneRenderer.view?.camera !== camera || this.isInterrupted || this.isDozing || this.isWaiting) {
 				this.layerRenderer.look(sceneRenderer, camera, numbers);
 			}
@@ -146,7 +146,7 @@ export class CanvasView {
 		}
 	}
 
-	/** Draws only where something has changed, if that is a small part of the picture. */
+	/** Redraws only where something has changed, if that is a small part of the frame. */
 	private drawDirtyRect(): void {
 		const dirtyRect = new DirtyRect();
 		for (const { numbers } of this.layers) {
@@ -165,9 +165,9 @@ export class CanvasView {
 		}
 	}
 
-	/** Tells whether there is a new picture. */
+	/** Tells whether there is a new frame. */
 	end(): boolean {
-		// A frame in which nobody rendered anything leaves the last picture.
+		// A frame in which nobody rendered anything leaves what is there.
 		if (this.count === 0) {
 			return false;
 		}

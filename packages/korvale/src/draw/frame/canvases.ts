@@ -8,38 +8,38 @@ type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
 const canvasSize = new Vector2();
 
 /**
- * Where and when the pictures of an engine's views are seen: on its own canvas, or as copies on others. What they show is
- * the business of `ViewPictures`, one for each canvas.
+ * Where and when the frames of an engine's views are shown: on its own canvas, or as copies on others. What they show is
+ * the business of `CanvasView`, one for each canvas.
  */
 export class Canvases {
-	/** Counts the pictures that views have shown. */
+	/** Counts the frames that views have shown. */
 	frameCount = 0;
 	/** The last of them lacks nothing whose shaders or textures are still to come. */
 	isWhole = false;
-	/** The one that was drawn last and may still be under way. */
+	/** The one that was drawn last and may still be pending. */
 	private isNextWhole = false;
-	/** Of the next picture, in pixels. */
+	/** Of the next frame, in pixels. */
 	width = 1;
 	height = 1;
 	/** The view whose scenes are being rendered. */
 	view: CanvasView | null = null;
-	/** The present picture needs things that the graphics card doesn't have yet. */
+	/** The present frame needs things that the GPU doesn't have yet. */
 	isLarge = false;
 	private views = new WeakMap<AnyCanvas, CanvasView>();
 	private viewCanvas: AnyCanvas | null = null;
-	/** The one that was drawn last: its picture is on the engine's own canvas. */
+	/** The one that was drawn last: its frame is on the engine's own canvas. */
 	private shown: CanvasView | null = null;
-	/** The one whose whole picture is kept out of sight. */
+	/** The one whose complete frame is kept offscreen. */
 	private kept: CanvasView | null = null;
 	/** Null where all is drawn on the canvas itself. */
 	private readonly unseen: OffscreenFrames | null;
 	private viewedFrame = -1;
-	/** The view whose picture came about out of sight last, and the frame in which it leaves the way to the others. */
+	/** The view whose frame was drawn offscreen last, and the frame in which it lets the other views go first. */
 	private last: CanvasView | null = null;
 	private othersFrame = -1;
-	/** A view of this frame has left its picture to the next one. */
+	/** A view of this frame has put off its drawing to the next one. */
 	private hasPutOff = false;
-	/** The canvas must show the present picture as soon as the page goes on. */
+	/** The canvas must show the present frame as soon as the page goes on. */
 	private isHurried = false;
 
 	constructor(
@@ -47,8 +47,8 @@ export class Canvases {
 		private readonly renderer: WebGPURenderer,
 		private readonly layerRenderer: LayerRenderer,
 		/**
-		 * There the library draws things and full-screen passes on the canvas past each other: what comes later covers the
-		 * passes. So all is drawn beside the canvas and copied.
+		 * On WebGPU, three.js draws objects and full-screen passes to the canvas through different targets: what comes later
+		 * covers the passes. So all is drawn offscreen and copied.
 		 */
 		private readonly isWebGPU: boolean,
 	) {
@@ -94,7 +94,7 @@ export class Canvases {
 			if (this.unseen?.beginFrame()) {
 				this.frameCount++;
 				this.isWhole = this.isNextWhole;
-				// One in which things never stand still would otherwise have all pictures.
+				// A view in which things never stop moving would otherwise take all frames.
 				this.othersFrame = this.engine.views.length > 1 ? this.viewedFrame + 1 : -1;
 			}
 			this.hasPutOff = false;
@@ -134,7 +134,7 @@ export class Canvases {
 		}
 		const tell = () => engineView?.onFrameShown?.();
 		this.hasPutOff ||= view?.isPutOff === true;
-		// With WebGPU the page never waits for a picture.
+		// WebGPU never blocks the page until a frame is finished.
 		if (isNew && this.unseen && !this.isWebGPU && (this.unseen.areSlow || this.isLarge) && !this.isHurried) {
 			this.unseen.bringLater(copy, tell);
 			this.last = view;
@@ -153,7 +153,7 @@ export class Canvases {
 		this.view = this.viewCanvas = null;
 	}
 
-	/** A picture is on its way to its canvas: nobody else can draw now. */
+	/** A frame is still pending: nobody else can draw now. */
 	get areBusy(): boolean {
 		return this.unseen?.areBusy === true;
 	}
@@ -163,18 +163,18 @@ export class Canvases {
 		return this.hasPutOff || this.areBusy;
 	}
 
-	/** The present view's last picture is still there as a whole, so that a part of it can be drawn anew. */
+	/** The present view's last frame is still there as a whole, so that a part of it can be redrawn. */
 	get haveLastFrame(): boolean {
 		const { kept, unseen } = this;
 		return kept !== null && kept === this.view && !this.isSeenElsewhere && unseen!.hasSize(this.width, this.height);
 	}
 
-	/** Lets `run` draw to where the present picture comes about. `isPart`: only a part of it is drawn anew. */
+	/** Lets `run` draw to the present frame's target. `isPart`: only a part of it is redrawn. */
 	draw(isPart: boolean, run: () => void): void {
 		const { renderer, unseen } = this;
 		const former = renderer.getRenderTarget();
 		const isSingle = !this.view && this.isWebGPU && former === null;
-		// WebGPU can't draw parts. What fails in the middle isn't whole.
+		// WebGPU can't redraw parts. What fails in the middle isn't whole.
 		const keeps = this.view !== null && unseen !== null && !this.isWebGPU && !this.isSeenElsewhere;
 		if (keeps) {
 			this.kept = null;
@@ -187,7 +187,7 @@ export class Canvases {
 		try {
 			run();
 		} finally {
-			// Else all later pictures would land wherever this one has failed.
+			// Else all later frames would go to whatever target this one has failed in.
 			renderer.setRenderTarget(former);
 		}
 		if (keeps) {
@@ -202,7 +202,7 @@ export class Canvases {
 		}
 	}
 
-	/** All pictures are drawn anew. */
+	/** All views are drawn anew. */
 	forget(): void {
 		this.views = new WeakMap();
 	}

@@ -16,7 +16,7 @@ const side = 20;
 const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
 const canvas = stage.engine.getRenderingCanvas()!;
 
-/** Copies that the present picture draws. */
+/** Instances that the present frame draws. */
 let copies = 0;
 const { drawElementsInstanced, drawElements } = WebGL2RenderingContext.prototype;
 WebGL2RenderingContext.prototype.drawElementsInstanced = function (mode, count, type, offset, instances) {
@@ -97,7 +97,7 @@ const changes: Record<string, (scenes: ReturnType<typeof openScenes>) => void> =
 	"and once more": ({ marker }) => void (marker.position.x += 1),
 };
 
-/** For each change how far the canvas is from a picture drawn anew, and which part of all copies was drawn for it. */
+/** For each change how far the canvas is from a frame drawn anew, and which part of all instances was drawn for it. */
 export async function change(): Promise<Record<string, { difference: number; drawn: number }>> {
 	const { engine } = stage;
 	const renderer = engine.renderer!;

@@ -8,7 +8,7 @@ const smoothedPixels = 2;
 const middle = new Vector4();
 const corner = new Vector4();
 
-/** A part of a picture that is to be drawn anew, in parts of its width and height. 0, 0 is the top left corner. */
+/** The part of a frame that must be redrawn, as shares of its width and height. 0, 0 is the top left corner. */
 export class DirtyRect {
 	private left = 1;
 	private top = 1;
@@ -20,13 +20,13 @@ export class DirtyRect {
 		this.right = this.bottom = 0;
 	}
 
-	/** All of the picture. */
+	/** All of the frame. */
 	fill(): void {
 		this.left = this.top = 0;
 		this.right = this.bottom = 1;
 	}
 
-	/** So large that the whole picture costs little more. */
+	/** So large that redrawing the whole frame costs little more. */
 	get isWhole(): boolean {
 		return Math.max(0, this.right - this.left) * Math.max(0, this.bottom - this.top) > 0.5;
 	}
@@ -38,7 +38,7 @@ export class DirtyRect {
 		this.bottom = Math.max(this.bottom, bottom);
 	}
 
-	/** Wherever this camera shows something of a ball. */
+	/** Wherever this camera shows something of a bounding sphere. */
 	includeSphere({ x, y, z, radius }: WorldSphere, camera: DrawnCamera, { x: left, y: bottom, width, height }: Viewport): void {
 		const { near } = camera as PerspectiveCamera; // all cameras have one
 		middle.set(x, y, z, 1).applyMatrix4(camera.matrixWorldInverse);
@@ -75,7 +75,7 @@ export class DirtyRect {
 		this.bottom = Math.min(height, Math.ceil(this.bottom * height) + margin) / height;
 	}
 
-	/** Keeps a rectangle of pixels to what lies in this part. */
+	/** Clips a rectangle of pixels to this part. */
 	cut(rectangle: Vector4, width: number, height: number): void {
 		const right = Math.min(rectangle.x + rectangle.z, Math.round(this.right * width));
 		const bottom = Math.min(rectangle.y + rectangle.w, Math.round(this.bottom * height));
@@ -83,7 +83,7 @@ export class DirtyRect {
 		rectangle.set(x, y, right - x, bottom - y);
 	}
 
-	/** What the camera sees in this part. Null: nothing. */
+	/** The camera's frustum, narrowed to this part. Null: nothing of it is in view. */
 	look(camera: DrawnCamera, { x, y, width, height }: Viewport): CullingCamera | null {
 		const [left, right] = [this.left, this.right].map((edge) => limit(((edge - x) / width) * 2 - 1)) as [number, number];
 		const [bottom, top] = [this.bottom, this.top].map((edge) => limit(((1 - edge - y) / height) * 2 - 1)) as [number, number];

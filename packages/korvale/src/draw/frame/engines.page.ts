@@ -13,7 +13,7 @@ export async function open(webgpu: boolean): Promise<boolean> {
 	return stages.length === opened.length;
 }
 
-/** All that a scene draws for its surfaces before it is drawn itself: shadows in both kinds of light, and what is behind glass. */
+/** All that a scene draws for its surfaces before it is drawn itself: both kinds of shadows, and what a transmissive material refracts. */
 async function fill(scene: Scene): Promise<void> {
 	const { ground, box } = room(scene);
 	const white = new PBRMaterial("white", scene);
@@ -34,7 +34,7 @@ async function fill(scene: Scene): Promise<void> {
 	pipeline.setShadowCasters([box]);
 }
 
-/** How much the picture of a scene changes while another engine builds the shaders of such a scene, and how much both differ. */
+/** How much the image of a scene changes while another engine builds the shaders of such a scene, and how much both differ. */
 export async function openBeside(): Promise<{ change: number; difference: number }> {
 	const [first, second] = stages as [TestStage, TestStage]; // see `open`
 	const [one, other] = [new Scene(first.engine), new Scene(second.engine)];

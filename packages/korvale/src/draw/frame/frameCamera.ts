@@ -3,8 +3,8 @@ import type { Camera } from "../../cameras/index.ts";
 import type { DirtyRect } from "./dirtyRect.ts";
 
 /**
- * Lets the renderer draw into the part of a picture of this size that the camera fills, or into a patch of it. The camera's
- * viewport counts from the bottom, the library from the top.
+ * Sets the viewport and scissor of a target of this size to the part that the camera fills, or to a dirty rect in it. The
+ * camera's viewport counts from the bottom, three.js from the top.
  */
 export function frameCamera(renderer: WebGPURenderer, { viewport }: Camera, width: number, height: number, dirtyRect?: DirtyRect): void {
 	const [x, y] = [viewport.x * width, (1 - viewport.y - viewport.height) * height];

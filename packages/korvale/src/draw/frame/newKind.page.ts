@@ -1,4 +1,4 @@
-// A kind of thing that the engine doesn't know, and a step that changes the finished picture, as somebody would add them.
+// A kind of object that the engine doesn't know, and a step that changes the finished image, as somebody would add them.
 
 import { HalfFloatType, Mesh, MeshBasicNodeMaterial, NodeMaterial, PlaneGeometry, QuadMesh, RenderTarget } from "three/webgpu";
 import { FreeCamera, Scene, Vector3 } from "../../index.ts";
@@ -11,7 +11,7 @@ import type { ViewSnapshot } from "./viewSnapshot.ts";
 
 const [width, height] = [64, 64];
 
-/** A green sign that stands where the scene's metadata say. */
+/** A green sign at the position that the scene's metadata say. */
 class Sign implements Renderable {
 	readonly drawn = new Mesh(new PlaneGeometry(1, 1), new MeshBasicNodeMaterial({ color: 0x00ff00 }));
 
@@ -60,7 +60,7 @@ class Swap implements RenderStep {
 	}
 }
 
-/** Gives the middle pixel with the sign there, with it elsewhere, and swapped; and how many pictures rest and change bring. */
+/** Gives the middle pixel with the sign there, with it elsewhere, and swapped; and how many frames rest and change bring. */
 export async function drawSign() {
 	renderables.push(() => new Sign());
 	renderSteps.push((context) => new Swap(context));
@@ -81,7 +81,7 @@ export async function drawSign() {
 	const renderer = engine.renderer!;
 	const countPictures = async () => {
 		const before = renderer.frameCount;
-		// On a busy machine a picture takes longer.
+		// On a busy machine a frame takes longer.
 		for (let frame = 0; frame < 5 || renderer.isBehind; frame++) {
 			await new Promise((resolve) => requestAnimationFrame(resolve));
 		}

@@ -1,12 +1,12 @@
 import { RenderTarget, type WebGPURenderer } from "three/webgpu";
 import { FullScreenPass, inputTexture } from "../effects/fullScreenPass.ts";
 
-/** Milliseconds for which the page may wait for a picture. */
+/** Milliseconds for which the main thread may block until a frame is finished. */
 const waitTimeout = 40;
-/** After so many quick ones in a row the page waits for pictures again: they come a frame or two earlier then. */
+/** After so many quick ones in a row frames go straight to the canvas again: they show a frame or two earlier then. */
 const enoughQuickOnes = 3;
 
-/** How long pictures take. */
+/** How long frames take. */
 class Pace {
 	isSlow = false;
 	private quickOnes = 0;
@@ -18,17 +18,17 @@ class Pace {
 	}
 }
 
-/** The page goes on meanwhile. */
+/** It is being drawn, while the page goes on. */
 interface PendingFrame {
 	readonly target: RenderTarget;
 	readonly start: number;
-	/** Brings it to its canvas. Null until it is done. */
+	/** Copies it to its canvas. Null until it is done. */
 	show: (() => void) | null;
 }
 
 /**
- * Where the processor draws, a page that draws on a canvas stands still until the picture is finished: for half a second in
- * a large scene. So pictures come about out of sight, and go to their canvas when they are done. Until then no other one is
+ * With software rendering, drawing to a canvas blocks the main thread until the frame is finished: for half a second in a
+ * large scene. So frames are drawn offscreen, and copied to their canvas when they are done. Until then no other one is
  * begun: the page would wait for that one too.
  */
 export class OffscreenFrames {
@@ -38,13 +38,13 @@ export class OffscreenFrames {
 	private readonly other: RenderTarget;
 	private target: RenderTarget;
 	private pending: PendingFrame | null = null;
-	/** In this frame one has gone to its canvas. */
+	/** In this frame one was copied to its canvas. */
 	private hasShown = false;
-	/** Of whole pictures, and of those that are drawn anew in a part only. */
+	/** Of whole frames, and of those that are redrawn in a part only. */
 	private readonly paces = { whole: new Pace(), part: new Pace() };
-	/** Of the last picture. */
+	/** Of the last frame. */
 	private pace = this.paces.whole;
-	/** When the page began to wait for a picture. */
+	/** When the main thread began to block for a frame. */
 	private waitsSince: number | null = null;
 	private readonly input = inputTexture();
 	private readonly copy = new FullScreenPass("copy", () => this.input);
@@ -56,10 +56,10 @@ export class OffscreenFrames {
 		this.other = new RenderTarget(1, 1, { samples });
 	}
 
-	/** Tells whether a picture has come to its canvas. */
+	/** Tells whether a pending frame has come to its canvas. */
 	beginFrame(): boolean {
 		if (this.waitsSince !== null) {
-			// The page only goes on when the picture is there.
+			// The page only goes on when the frame is finished.
 			this.pace.judge(this.waitsSince);
 			this.waitsSince = null;
 		}
@@ -73,12 +73,12 @@ export class OffscreenFrames {
 		return this.hasShown;
 	}
 
-	/** Who wants to draw has to wait for another frame. */
+	/** Whoever wants to draw has to wait for another frame. */
 	get areBusy(): boolean {
 		return this.pending !== null || this.hasShown;
 	}
 
-	/** The page must not wait for pictures like the last one. */
+	/** The page must not wait for frames like the last one. */
 	get areSlow(): boolean {
 		return this.pace.isSlow;
 	}
@@ -88,7 +88,7 @@ export class OffscreenFrames {
 		return this.own.width === width && this.own.height === height;
 	}
 
-	/** Where the next picture is to be drawn. */
+	/** The target for the next frame. */
 	open(isForOther: boolean, width: number, height: number, isPart = false): RenderTarget {
 		this.pace = isPart ? this.paces.part : this.paces.whole;
 		this.target = isForOther ? this.other : this.own;
@@ -96,13 +96,13 @@ export class OffscreenFrames {
 		return this.target;
 	}
 
-	/** Lets what has been drawn come to its canvas when it is done. None: to the renderer's own. */
+	/** Copies what has been drawn to its canvas when it is done. None: to the renderer's own. */
 	bringLater(canvas: CanvasRenderingContext2D | null, onShown: () => void): void {
 		const { target } = this;
 		const underWay: PendingFrame = { target, start: performance.now(), show: null };
 		this.pending = underWay;
 		const { width, height } = target;
-		// One pixel is enough to learn when it is done.
+		// Reading back one pixel is enough to learn when it is done.
 		const size = canvas ? ([width, height] as const) : ([1, 1] as const);
 		this.renderer.readRenderTargetPixelsAsync(target, 0, 0, ...size).then(
 			(pixels) => {
@@ -116,12 +116,12 @@ export class OffscreenFrames {
 				};
 			},
 			() => {
-				underWay.show = () => {}; // the graphics card was reset
+				underWay.show = () => {}; // the GPU was reset
 			},
 		);
 	}
 
-	/** Puts what has been drawn on the renderer's canvas. The page waits for it. */
+	/** Copies what has been drawn to the renderer's canvas. The page waits for it. */
 	show(): void {
 		if (this.pending?.target === this.target) {
 			this.pending = null; // it is out of date

@@ -8,7 +8,7 @@ import { TransmissionStep } from "../transmission/transmissionStep.ts";
 import type { RenderStep, SceneContext } from "./renderView.ts";
 import { SceneStep } from "./sceneStep.ts";
 
-/** The steps of a picture, in their order. */
+/** The steps that render a view, in their order. */
 export const renderSteps: ((context: SceneContext) => RenderStep)[] = [
 	(context) => new ShadowMaps(context),
 	(context) => new IblShadows(context),

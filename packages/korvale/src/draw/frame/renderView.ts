@@ -1,6 +1,6 @@
-// What a picture is made of. A scene holds things of several kinds that can be drawn (`drawnKinds.ts`), and its picture
-// comes about in steps (`pictureSteps.ts`). To add one more of either, write a folder with a class like those listed
-// there, and add its line.
+// How a view is rendered. A scene holds several kinds of objects that can be drawn (`renderables.ts`), and its image is made
+// in steps (`renderSteps.ts`). To add one more of either, write a folder with a class like those listed there, and add its
+// line.
 
 import type { Camera as DrawnCamera, Scene as DrawnScene, Object3D, RenderTarget, WebGPURenderer } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
@@ -26,14 +26,14 @@ export interface SharedResources {
 	readonly movedTransform: MovedTransform;
 }
 
-/** What belongs to one scene, whoever looks at it. */
+/** What belongs to one scene, whichever camera looks at it. */
 export interface SceneContext {
 	readonly shared: SharedResources;
 	readonly scene: Scene;
 	readonly look: SceneLook;
 	readonly lights: SceneLights;
 	readonly meshes: MeshCopies;
-	/** Stays the same while nothing changes but meshes, materials, and where things are. */
+	/** Stays the same while nothing changes but meshes, materials and transforms. */
 	readonly state: number;
 }
 
@@ -43,67 +43,67 @@ export interface RenderView {
 	readonly scene: Scene;
 	readonly camera: Camera;
 	readonly drawnCamera: DrawnCamera;
-	/** Of the whole picture, in pixels; the camera's viewport may be a part of it. */
+	/** Of the whole target, in pixels; the camera's viewport may be a part of it. */
 	readonly width: number;
 	readonly height: number;
-	/** The scene's things, as the library draws them. */
+	/** The scene's objects, as three.js draws them. */
 	readonly drawn: DrawnScene;
 }
 
-/** Whoever has a part in pictures. */
+/** Whoever has a part in rendering a view. */
 interface Part {
 	/**
 	 * Tells whether there is nothing to do, and lets all values be seen that decide about that: while they stay the same, this
 	 * part isn't asked again. The scene's and the camera's own values and the list of materials are seen already. Without this
-	 * function it is asked for each picture.
+	 * function it is asked for each frame.
 	 */
 	isIdle?(view: RenderView, seen: SeenValues): boolean;
 	dispose(): void;
 }
 
-/** A kind of thing that can be drawn. */
+/** A kind of object that can be drawn. */
 export interface Renderable extends Part {
 	/** Holds all of this kind that there is in the scene. */
 	readonly drawn: Object3D;
 	/**
-	 * Compares what the scene has with what was drawn last, and takes over what differs. A picture is only drawn when
+	 * Compares what the scene has with what was drawn last, and takes over what differs. A frame is only drawn when
 	 * something differs: see `changes.ts` for what must be noted.
 	 */
 	update(view: RenderView): void;
-	/** Lets the shaders read this scene's tables: they are the same for all scenes. */
+	/** Binds this scene's tables: the shaders are the same for all scenes. */
 	show?(): void;
 }
 
-/** A part of the work on a picture. */
+/** One pass, or several, of rendering a view. */
 export interface RenderStep extends Part {
 	/** It only works on what the others have drawn: because of it, they needn't be asked again. */
 	readonly comesAfter?: true;
-	/** Comes before the scene's things are brought up to date, for what they must know. */
+	/** Comes before the scene's objects are brought up to date, for what they must know. */
 	prepare?(view: RenderView): void;
 	/**
-	 * Comes once all things are up to date, and adds each number that decides how this step draws. While these and all
-	 * others stay the same, no picture is drawn. A step that goes on moving tells so with `numbers.differ()`.
+	 * Comes once all objects are up to date, and adds each number that decides how this step draws. While these and all
+	 * others stay the same, nothing is drawn. A step that goes on moving tells so with `snapshot.differ()`.
 	 */
 	describe(view: RenderView, snapshot: ViewSnapshot): void;
-	/** Asked when there will be a picture. */
+	/** Asked when a frame will be drawn. */
 	isNeeded(view: RenderView): boolean;
-	/** More pictures of the same make this one better. */
+	/** More frames of the same view make this one better. */
 	isAccumulating?(view: RenderView): boolean;
-	/** For steps that show how things have moved since the last picture: while it is kept, since the last one before. */
+	/** For steps that show how objects have moved since the previous frame: while it is held, since the one before that. */
 	holdVelocity?(isKept: boolean): void;
 	/** Draws into the renderer's present target, and leaves the renderer as it was. */
 	draw(view: RenderView): void;
 	/**
-	 * Comes after each picture. Whatever this step has drawn for the shaders to read must not stay where those of all engines
-	 * read: the library empties it as soon as another engine builds a shader there.
+	 * Comes after each frame. Textures that this step has drawn for the shaders must not stay bound where all engines read:
+	 * three.js clears them as soon as another engine builds a shader there.
 	 */
 	hide?(): void;
-	/** Only for steps that can draw a part of the picture alone: how many pixels beyond a thing they draw because of it. */
+	/** Only for steps that can redraw a part of the frame alone: how many pixels beyond an object they draw because of it. */
 	reach?(view: RenderView): number;
 	/**
-	 * For steps that change what has been drawn so far: where the steps before this one draw to. Asked before they do. It has
-	 * the size of the part of the picture that the camera fills, depth, and whatever colours this step wants. Several views
-	 * may take turns, so what is kept from picture to picture is kept for each of them.
+	 * For steps that process what has been drawn so far: the target of the steps before this one. Asked before they draw. It
+	 * has the size of the part of the frame that the camera fills, depth, and whatever colours this step wants. Several views
+	 * may alternate, so what is kept from frame to frame is kept for each of them.
 	 */
 	source?(view: RenderView): RenderTarget;
 }

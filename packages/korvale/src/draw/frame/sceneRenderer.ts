@@ -17,7 +17,7 @@ import { SceneStep } from "./sceneStep.ts";
 import { SceneUniforms } from "./sceneUniforms.ts";
 import type { ViewSnapshot } from "./viewSnapshot.ts";
 
-/** What the graphics card holds of one scene, and the steps by which pictures of it are made. */
+/** What the GPU holds of one scene, and the steps by which its views are rendered. */
 export class SceneRenderer implements SceneContext {
 	readonly shared: SharedResources;
 	readonly scene: Scene;
@@ -35,11 +35,11 @@ export class SceneRenderer implements SceneContext {
 	};
 	readonly lights = new SceneLights();
 	readonly meshes: MeshCopies;
-	/** As it was looked at last. */
+	/** As it was brought up to date last. */
 	view: RenderView | null = null;
-	/** When a running frame has looked at it last. */
+	/** When a running frame has last brought it up to date. */
 	lastFrame = Number.NEGATIVE_INFINITY;
-	/** That its last whole picture took. */
+	/** That its last whole frame took. */
 	drawCalls = 0;
 	private readonly camera: CameraCopy;
 	private readonly uniforms = new SceneUniforms();
@@ -47,7 +47,7 @@ export class SceneRenderer implements SceneContext {
 	private readonly kinds: Renderable[];
 	private readonly steps: RenderStep[];
 	private readonly sceneStep: SceneStep;
-	/** Those that the present picture takes, and where they draw to. */
+	/** Those that the present frame takes, and the targets they draw to. */
 	private readonly needed: RenderStep[] = [];
 	private readonly targets: (RenderTarget | null)[] = [];
 	/** Noted while this scene was brought up to date. */
@@ -58,9 +58,9 @@ export class SceneRenderer implements SceneContext {
 	private readonly seen = new SeenValues();
 	/** Steps at the end that have something to do. */
 	private readonly lastSteps: RenderStep[] = [];
-	/** The place from which the camera has looked last. */
+	/** The version of the camera's transform in the last update. */
 	private cameraVersion = -1;
-	/** The last update that has changed something. Without places, more has changed than where a few meshes stand. */
+	/** The last update that has changed something. Without spheres, more has changed than the transforms of a few meshes. */
 	private lastChange: { from: number; to: number; spheres: readonly WorldSphere[] | null } = { from: 0, to: 0, spheres: null };
 
 	constructor(shared: SharedResources, scene: Scene) {
@@ -80,12 +80,12 @@ export class SceneRenderer implements SceneContext {
 		return this.isKnown && this.lastSteps.length === 0;
 	}
 
-	/** Takes in some of the meshes that have come, in a moment too short to hold up the page. True when all are there. */
+	/** Takes in some of the meshes that have come, in a time slice too short to block the page. True when all are there. */
 	takeInSome(camera: Camera, aspect: number, width: number, height: number): boolean {
 		return this.meshes.takeInSome(this.begin(camera, aspect, width, height));
 	}
 
-	/** Brings everything up to date for a picture that this camera takes. */
+	/** Brings everything up to date for a frame that this camera takes. */
 	update(camera: Camera, aspect: number, width: number, height: number): RenderView {
 		const before = countChanges();
 		const { view: former, state } = this;
@@ -100,7 +100,7 @@ export class SceneRenderer implements SceneContext {
 			for (const step of this.lastSteps) {
 				step.prepare?.(view);
 			}
-			// Surroundings change in themselves, as all textures do.
+			// Environment maps change in themselves, as all textures do.
 			this.meshes.update(view, this.look.environment === null, !hasMoved);
 		} else {
 			view = this.begin(camera, aspect, width, height);
@@ -122,7 +122,7 @@ export class SceneRenderer implements SceneContext {
 		return view;
 	}
 
-	/** Lets all be seen that has decided about this picture, but for the meshes. False when some parts must always be asked. */
+	/** Records all that has decided about this frame, but for the meshes. False when some parts must always be asked. */
 	private seeAll(view: RenderView): boolean {
 		const { scene, seen, kinds, steps, meshes, sceneStep } = this;
 		seen.forget();
@@ -146,7 +146,7 @@ export class SceneRenderer implements SceneContext {
 		return this.lights.isIdle(scene, seen) && this.uniforms.isIdle(scene, seen);
 	}
 
-	/** What all kinds look at. */
+	/** What all kinds depend on. */
 	private begin(camera: Camera, aspect: number, width: number, height: number): RenderView {
 		const { scene, drawn } = this;
 		const drawnCamera = this.camera.update(camera, aspect, width, height);
@@ -160,11 +160,11 @@ export class SceneRenderer implements SceneContext {
 	}
 
 	/**
-	 * Tells whether a picture taken now looks different from the one that the numbers describe. To be asked for each picture:
-	 * some steps find out here what they have to do.
+	 * Tells whether a frame drawn now would look different from the snapshot. To be asked for each frame: some steps find out
+	 * here what they have to do.
 	 */
 	isNew(snapshot: ViewSnapshot): boolean {
-		const view = this.view!; // everybody looks first
+		const view = this.view!; // `update` comes first
 		const { drawnCamera, width, height } = view;
 		const { viewport } = view.camera;
 		const known = snapshot.at(0);
@@ -191,7 +191,7 @@ export class SceneRenderer implements SceneContext {
 		return isOther || hasChanged;
 	}
 
-	/** How many pixels beyond a thing that moves the picture changes. Null: no part of it can be drawn alone. */
+	/** How many pixels around an object that moves the frame changes. Null: no part of it can be redrawn alone. */
 	get reach(): number | null {
 		const { view, meshes } = this;
 		if (!this.isKnown || view === null || meshes.coming.length > 0) {
@@ -201,7 +201,7 @@ export class SceneRenderer implements SceneContext {
 		return needed.every((step) => step.reach) ? Math.max(0, ...needed.map((step) => step.reach!(view))) : null;
 	}
 
-	/** Which part of the picture has changed since the scene had this number of changes. */
+	/** Which part of the frame has changed since the scene had this number of changes. */
 	private findDirtyRect(view: RenderView, known: number | undefined, dirtyRect: DirtyRect): void {
 		const { from, to, spheres } = this.lastChange;
 		if (!spheres || from !== known || to !== this.changes) {
@@ -213,22 +213,22 @@ export class SceneRenderer implements SceneContext {
 		}
 	}
 
-	/** The last picture gets better when it is drawn again. */
+	/** The last frame gets better when it is drawn again. */
 	get isAccumulating(): boolean {
 		const { view } = this;
 		return view !== null && this.steps.some((step) => step.isAccumulating?.(view));
 	}
 
-	/** While it is kept, all pictures show the movement that has led to one moment. */
+	/** While it is held, all frames show the velocity that has led to one moment. */
 	holdVelocity(isKept: boolean): void {
 		for (const step of this.steps) {
 			step.holdVelocity?.(isKept);
 		}
 	}
 
-	/** `frame` tells the renderer which part of its present target the camera fills. With a patch, only that is drawn anew. */
+	/** `frame` sets the renderer's viewport to the part that the camera fills. With a dirty rect, only that is redrawn. */
 	draw(frame: (camera: Camera) => void, dirtyRect?: DirtyRect): void {
-		const view = this.view!; // everybody looks first
+		const view = this.view!; // `update` comes first
 		const { renderer } = this.shared;
 		const target = renderer.getRenderTarget();
 		const before = renderer.info.render.drawCalls;
@@ -271,7 +271,7 @@ export class SceneRenderer implements SceneContext {
 				steps.push(step);
 			}
 		}
-		// Each step draws to where the next one reads that changes the whole picture.
+		// Each step draws to the target that the next step reads which processes the whole frame.
 		const { targets } = this;
 		let next = target;
 		for (let index = steps.length - 1; index >= 0; index--) {
@@ -303,7 +303,7 @@ export class SceneRenderer implements SceneContext {
 		}
 	}
 
-	/** Lets the shaders read the values of this scene. */
+	/** Binds the tables of this scene for the shaders. */
 	private show(): void {
 		this.uniforms.show();
 		this.lights.show();

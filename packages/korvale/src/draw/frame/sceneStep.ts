@@ -13,9 +13,9 @@ function clearsColor(scene: Scene): boolean {
 	return scene.autoClear && (scene.layers.length === 0 || getShownLayers(scene, true).length === 0);
 }
 
-/** Draws all things of the scene, over whatever this frame already shows unless the scene clears it. */
+/** Draws all objects of the scene, over whatever this frame already shows unless the scene clears it. */
 export class SceneStep implements RenderStep {
-	/** Views that take turns each find theirs. */
+	/** One for each camera, since several views may alternate. */
 	private readonly things = new WeakMap<Camera, RepeatedScene>();
 	private readonly preparation: ShaderCompilation;
 
@@ -31,7 +31,7 @@ export class SceneStep implements RenderStep {
 		return true;
 	}
 
-	/** `frame` is only called when the last picture can't be repeated, which knows its place. */
+	/** `frame` is only called when the last draw calls can't be repeated: those know their viewport. */
 	draw(view: RenderView, frame?: (camera: Camera) => void): void {
 		const { scene, context, drawnCamera } = view;
 		const { renderer } = context.shared;
@@ -39,7 +39,7 @@ export class SceneStep implements RenderStep {
 		drawWithGBuffer(renderer, drawnCamera, () => this.drawThings(view, frame));
 	}
 
-	/** A part of the picture: the renderer keeps to it, and sees only what stands there. */
+	/** Only a part of the frame: the scissor is set, and only what stands there is drawn. */
 	drawPart({ scene, context, drawn, drawnCamera }: RenderView): void {
 		const { renderer } = context.shared;
 		renderer.autoClearColor = clearsColor(scene);

@@ -3,7 +3,7 @@ import type { SeenValues } from "../seenValues.ts";
 import { colorToLinear, type SceneLook } from "../surface/surfaceReader.ts";
 import { sceneRows, ValueTable } from "../valueTable.ts";
 
-/** What lies between the camera and all surfaces: fog, the light that is everywhere, the plane that cuts off. */
+/** What all surfaces of a scene share: fog, ambient light, the clip plane. */
 export class SceneUniforms {
 	private readonly values = new ValueTable(sceneRows);
 
@@ -35,7 +35,7 @@ export class SceneUniforms {
 			colorToLinear(fogColor.b),
 			look.hasFog ? scene.fogMode : 0,
 		);
-		// Without fog the air is clear also for surfaces that still wait for their shader without it.
+		// Without fog its density is zero also for surfaces that still wait for their shader without it.
 		values.write(0, "fogRange", scene.fogStart, scene.fogEnd, look.hasFog ? scene.fogDensity : 0, 0);
 		values.write(0, "ambient", colorToLinear(ambientColor.r), colorToLinear(ambientColor.g), colorToLinear(ambientColor.b), 0);
 		if (clipPlane) {

@@ -12,7 +12,7 @@ import {
 } from "../../index.ts";
 import { openTestStage } from "../testEngine.page.ts";
 
-/** Software offers no building of shaders aside. So this card does as if: it is asked whether it has finished. */
+/** Software rendering offers no parallel shader compilation. So this GPU does as if: it is asked whether it has finished. */
 const card = { isBusy: false, isAsked: false };
 const isDone = 0x91b1;
 const context: { getExtension(name: string): object | null } = WebGL2RenderingContext.prototype;
@@ -29,7 +29,7 @@ WebGL2RenderingContext.prototype.getProgramParameter = function (program, name) 
 const [width, height] = [64, 32];
 const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
 
-/** Lets it glow in the colour of a picture. */
+/** Lets it glow in the colour of a texture. */
 function showPicture(mesh: AbstractMesh, color: readonly [number, number, number]): void {
 	const material = mesh.material as StandardMaterial; // as made below
 	material.emissiveTexture = new RawTexture(new Uint8Array([...color, 255]), 1, 1, mesh.getScene());
@@ -53,7 +53,7 @@ function addBox(scene: Scene, x: number): AbstractMesh {
 	return box;
 }
 
-/** Which of many things the first running frame shows after the wait for their scene: 1 is there. */
+/** Which of many boxes the first running frame shows after the wait for their scene: 1 is there. */
 export async function waitForScene(withEffect: boolean, isRunning: boolean): Promise<string> {
 	const scene = new Scene(stage.engine);
 	scene.clearColor.set(0, 0, 0, 1);
@@ -92,7 +92,7 @@ export async function waitForScene(withEffect: boolean, isRunning: boolean): Pro
 }
 
 /**
- * Gives the colours that a former and a new thing have had, one after the other. The former one gets a picture as well while
+ * Gives the colours that an old and a new box have had, one after the other. The old one gets a texture as well while
  * the shader for the new one is being built.
  */
 export async function bringPicture(withEffect: boolean, isSlow: boolean): Promise<{ former: string[]; come: string[] }> {
@@ -125,7 +125,7 @@ export async function bringPicture(withEffect: boolean, isSlow: boolean): Promis
 		}
 	};
 	if (isSlow) {
-		// Looking at the scene takes so long that new shaders are left to the next frame.
+		// Updating the scene takes so long that new shaders are left to the next frame.
 		Object.defineProperty(former.material, "alpha", {
 			get() {
 				pass(5);

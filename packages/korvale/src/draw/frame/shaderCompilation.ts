@@ -6,15 +6,15 @@ import type { RenderView, SceneContext } from "./renderView.ts";
 
 /** Those that get ready together are shown together. */
 const maxAtOnce = 16;
-/** Milliseconds after which things are drawn in any case: the browser doesn't go on with shaders of pages that nobody sees. */
+/** Milliseconds after which objects are drawn in any case: the browser doesn't go on with shaders of pages that nobody sees. */
 const waitTimeout = 2000;
 
 /**
- * Building the shaders of new things would hold up the page. So while frames run, this happens beside them, in short
- * moments, and things are shown when they are ready to be drawn.
+ * Building the shaders of new objects would block the page. So while frames run, they are compiled asynchronously, a few at
+ * a time, and objects are shown when they are ready to be drawn.
  */
 export class ShaderCompilation {
-	/** What is being prepared. */
+	/** What is being compiled. */
 	private groups: readonly MeshGroup[] = [];
 	private start = 0;
 	private readonly budget: ShaderBudget;
@@ -23,7 +23,7 @@ export class ShaderCompilation {
 		this.budget = shared.budget;
 	}
 
-	/** To be called with the renderer as it is for drawing the scene: shaders depend on where they draw to. */
+	/** To be called with the renderer as it is for drawing the scene: shaders depend on the target they draw to. */
 	begin(view: RenderView): void {
 		const { coming } = view.context.meshes;
 		const now = performance.now();

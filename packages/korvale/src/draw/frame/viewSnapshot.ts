@@ -4,12 +4,12 @@ import { DirtyRect } from "./dirtyRect.ts";
 const whole = new Float64Array(1);
 const halves = new Int32Array(whole.buffer);
 
-/** All numbers that decide how a picture looks. As long as they stay the same, the last picture still holds. */
+/** All numbers that decide how a view looks. As long as they stay the same, the last frame still holds. */
 export class ViewSnapshot {
 	private readonly numbers: number[] = [];
 	private count = 0;
 	private isDifferent = true;
-	/** Where something has moved since the picture was drawn. Whole when more than that has changed. */
+	/** Where something has moved since the view was drawn. Whole when more than that has changed. */
 	readonly patch = new DirtyRect();
 
 	begin(): void {
@@ -46,7 +46,7 @@ export class ViewSnapshot {
 		return digest;
 	}
 
-	/** What was added at this place. */
+	/** The number that was added at this index. */
 	at(index: number): number | undefined {
 		return this.numbers[index];
 	}
@@ -58,7 +58,7 @@ export class ViewSnapshot {
 		return isDifferent;
 	}
 
-	/** For what changes from picture to picture. */
+	/** For what changes from frame to frame. */
 	differ(): void {
 		this.isDifferent = true;
 	}
@@ -72,7 +72,7 @@ export class ViewSnapshot {
 		return this.isDifferent;
 	}
 
-	/** Which objects are to be seen, and where and with what they are drawn. */
+	/** Which objects are visible, with their transforms, geometries and materials. */
 	addObject(object: Object3D): void {
 		if (!object.visible) {
 			return;

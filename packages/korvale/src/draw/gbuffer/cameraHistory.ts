@@ -5,23 +5,23 @@ import { PreviousTable } from "./previousTable.ts";
 import { setPreviousView } from "./velocity.ts";
 
 /**
- * How everything stood in the last picture that one camera took. Cameras may take turns, and rest: what has moved, has
- * moved since that picture.
+ * The transforms and poses of everything in the last frame that one camera has drawn. Cameras may alternate, and rest: what
+ * has moved, has moved since that frame.
  */
 export class CameraHistory {
-	/** From the drawn world to the camera's picture. */
+	/** From the drawn world to the camera's clip space. */
 	readonly previousView = new Matrix4();
 	readonly presentView = new Matrix4();
 	private hasPreviousFrame = false;
-	/** A picture was begun since the last one that counts. */
+	/** A frame was begun since the last one that counts. */
 	private isBegun = false;
-	/** By the tables that the present picture reads. */
+	/** By the tables that the present frame reads. */
 	private tables = new Map<Texture, PreviousTable>();
 	private used = new Map<Texture, PreviousTable>();
 
-	/** Several pictures of one moment may follow one another before `end`. */
+	/** Several passes of one moment may follow one another before `end`. */
 	begin({ projectionMatrixInverse, matrixWorldInverse }: DrawnCamera): void {
-		// The projection itself may be shifted by parts of a pixel, to smooth edges; its inverse isn't.
+		// The projection itself may be jittered by parts of a pixel, for antialiasing; its inverse isn't.
 		this.presentView.copy(projectionMatrixInverse).invert().multiply(matrixWorldInverse);
 		if (!this.hasPreviousFrame) {
 			this.previousView.copy(this.presentView);
@@ -30,7 +30,7 @@ export class CameraHistory {
 		setPreviousView(this.previousView);
 	}
 
-	/** Lets the shaders read the former state of the tables that they read at present. */
+	/** Binds the previous state of the tables that the shaders read at present. */
 	show(): void {
 		previousTransformRows.show(this.previous(transformRows.shown));
 		poses.former.bones.value = this.previous(poses.present.bones.value as Texture);
@@ -46,7 +46,7 @@ export class CameraHistory {
 		return former.get(table) as DataTexture; // tables are of no other kind
 	}
 
-	/** To be called when the picture is drawn. */
+	/** To be called when the frame is drawn. */
 	end(): void {
 		if (!this.isBegun) {
 			return;
@@ -66,7 +66,7 @@ export class CameraHistory {
 		this.used.clear();
 	}
 
-	/** What comes next has nothing to do with the last picture. */
+	/** What comes next has nothing to do with the last frame. */
 	forget(): void {
 		this.hasPreviousFrame = false;
 		for (const former of this.tables.values()) {

@@ -1,5 +1,5 @@
-// What effects must know of each pixel besides its colour: which way the surface faces, how far it has moved, how much it
-// mirrors. The one drawing of the scene writes it into textures of their own, while an effect asks for it.
+// The G-buffer: what effects must know of each pixel besides its colour, which is its normal, velocity and reflectance. The
+// one pass that draws the scene writes it into textures of their own, while an effect asks for it.
 
 import { context, mrt } from "three/tsl";
 import {
@@ -25,22 +25,22 @@ import { objectVelocity } from "./velocity.ts";
 
 const { vec2, vec4 } = tsl;
 
-/** Own movement, and the normal in the view's space; see `readNormal`. */
+/** Velocity of the object itself, and its normal in view space; see `readNormal`. */
 const velocityNormal = tsl.property("vec4", "gbufferVelocityNormal", vec4(0, 0, 0, 0));
-/** How much of each colour is mirrored, and roughness. */
+/** Specular colour, and roughness. */
 const specularRoughness = tsl.property("vec4", "gbufferSpecularRoughness", vec4(0, 0, 0, 0));
 
-/** Things that tell nothing leave zeros, and so does the background. */
+/** Objects that write nothing leave zeros, and so does the background. */
 const outputs = mrt({ output: asNode(tsl.output), velocityNormal: asNode(velocityNormal), specularRoughness: asNode(specularRoughness) });
 for (const name of ["velocityNormal", "specularRoughness"]) {
 	outputs.setClearColor(name, 0, 0);
-	// As colours blend: so the zeros of see-through things leave the facts of what is behind them.
+	// As colours blend: so the zeros of transparent objects leave the values of what is behind them.
 	outputs.setBlendMode(name, new BlendMode(MaterialBlending));
 }
-/** Shaders are kept by this: with facts they are others. */
+/** three.js caches shaders by this: with a G-buffer they are others. */
 const gbufferContext = context({});
 
-/** A target for one camera's pictures of the scene. Its first texture gets the colours. */
+/** The G-buffer of one camera. Its first texture gets the colours. */
 export class GBuffer extends RenderTarget {
 	readonly memory = new CameraHistory();
 
@@ -71,7 +71,7 @@ export class GBuffer extends RenderTarget {
 
 let memory: CameraHistory | null = null;
 
-/** Draws what lies before the effects. Where the renderer's present target wants facts, they are written too. */
+/** Draws what lies before the effects. Where the renderer's present target is a G-buffer, all of it is written. */
 export function drawWithGBuffer(renderer: WebGPURenderer, camera: DrawnCamera, run: () => void): void {
 	const target = renderer.getRenderTarget();
 	if (!(target instanceof GBuffer)) {
@@ -92,15 +92,15 @@ export function drawWithGBuffer(renderer: WebGPURenderer, camera: DrawnCamera, r
 	}
 }
 
-/** Lets the next drawn object read how it stood in the last picture. */
+/** Binds the previous transforms and pose of the next drawn object. */
 export function showPreviousTransforms(): void {
 	memory?.show();
 }
 
-/** Tells whether the shader that is being built writes facts. */
+/** Tells whether the shader that is being built writes the G-buffer. */
 export const writesGBuffer = ({ renderer }: NodeBuilder): boolean => renderer.getMRT() === outputs;
 
-/** Comes last in the shader of a surface. See-through ones leave the facts of what is behind them. */
+/** Comes last in the shader of a surface. Transparent ones leave the values of what is behind them. */
 export function writeGBuffer(variant: ShaderVariant): void {
 	if (variant.has("blended")) {
 		return;
@@ -120,22 +120,22 @@ export function writeGBuffer(variant: ShaderVariant): void {
 /** Added to the normals of skies: without it they reach from -1 to 1. */
 const skyMark = 3;
 
-/** Tells from a packed normal whether it belongs to a sky: its walls are no walls of the scene. */
+/** Tells from a packed normal whether it belongs to a sky, whose surface is none of the scene's. */
 export const isSky = (packed: Value): Value => packed.x.greaterThan(1.5);
 
-/** Only directions that the camera can see: those that face away a little, as bumps may, come close enough. */
+/** Only directions that the camera can see: those that face away a little, as normal maps may tilt them, come close enough. */
 function packNormal(normal: Value): Value {
 	const [sum, flat] = [normal.x.abs().add(normal.y.abs(), normal.z.abs()), normal.xy];
 	return flat.div(sum.max(1e-6));
 }
 
-/** Gives the normal in the view's space. */
+/** Gives the normal in view space. */
 export function readNormal(packed: Value): Value {
 	const flat = packed.sub(vec2(isSky(packed).select(skyMark, 0), 0)).toVar();
 	return tsl.vec3(flat, flat.x.abs().add(flat.y.abs()).oneMinus().max(0)).normalize();
 }
 
-/** A material whose whole shader is its own, for things that take no part in light: nothing shades them, and they mirror nothing. */
+/** A material whose whole shader is its own, for unlit objects: they get no ambient occlusion, and reflect nothing. */
 export class PlainMaterial extends NodeMaterial {
 	override setupOutput(builder: NodeBuilder, color: Node): Node {
 		if (!writesGBuffer(builder)) {

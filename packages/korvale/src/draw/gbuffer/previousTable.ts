@@ -1,13 +1,13 @@
 import { DataTexture, FloatType, RGBAFormat, type Texture } from "three/webgpu";
 import { findNewPart, sendPart } from "../threeInternals/partialUploads.ts";
 
-/** A table of numbers as it was when the last picture was drawn. */
+/** A data texture as it was when the last frame was drawn. */
 export class PreviousTable {
 	private copy: DataTexture | null = null;
 	private source: DataTexture | null = null;
 	private version = -1;
 
-	/** `present`: the table as it is now, which also serves where nothing is known of former times. */
+	/** `present`: the table as it is now, which also serves where nothing of before is known. */
 	get(present: Texture): Texture {
 		const { copy } = this;
 		const isOfSameSize =

@@ -1,5 +1,5 @@
-// How far each thing has moved by itself since the camera's last picture. The library can't know: it draws lists of meshes
-// whose places stand in tables. So each vertex is also put to where it was, with the tables of that time.
+// How far each object has moved by itself since the camera's previous frame. three.js can't know: it draws lists of meshes
+// whose transforms stand in tables. So each vertex is also transformed to where it was, with the tables of that frame.
 
 import { Matrix4 } from "three/webgpu";
 import { previousPosition } from "../surface/deformation.ts";
@@ -14,7 +14,7 @@ let previousView = new Matrix4();
 
 const viewOfPasses = new Matrix4();
 
-/** From the drawn world to the last picture, for full-screen passes. */
+/** From the drawn world to the previous frame's clip space, for full-screen passes. */
 export const previousViewProjection = tsl.uniform(viewOfPasses, "mat4");
 
 /** The same for surfaces. */
@@ -28,11 +28,11 @@ export function setPreviousView(view: Matrix4): void {
 	viewOfPasses.copy(view);
 }
 
-/** Where the vertex is and where it was, as the camera would have seen both from its former place. */
+/** Where the vertex is and where it was, both projected as in the previous frame. */
 const seenNow = tsl.varyingProperty("vec3", "gbufferNow");
 const seenThen = tsl.varyingProperty("vec3", "gbufferThen");
 
-/** Comes when the vertex stands at its place. */
+/** Comes when the vertex is transformed. */
 export function writeVelocity(variant: ShaderVariant): void {
 	const now = vec3(tsl.positionLocal).toVar();
 	const then = vec3(now).toVar();
@@ -49,9 +49,9 @@ export function writeVelocity(variant: ShaderVariant): void {
 	}
 }
 
-/** In widths and heights of the picture, to the right and down. */
+/** In widths and heights of the frame, to the right and down. */
 export function objectVelocity(): Value {
-	// What was behind the camera has no place in the picture.
+	// What was behind the camera has no position on the screen.
 	const isSeen = seenNow.z.greaterThan(1e-5).and(seenThen.z.greaterThan(1e-5));
 	const way = seenNow.xy.div(seenNow.z).sub(seenThen.xy.div(seenThen.z)).mul(vec2(0.5, -0.5));
 	return isSeen.select(way.clamp(-2, 2), vec2(0, 0));

@@ -2,10 +2,10 @@ import type { PictureData } from "../../textures/internalTexture.ts";
 
 type Panorama = Extract<PictureData, { kind: "panorama" }>;
 
-/** Parts in which the brightness of surroundings is looked at. */
+/** Parts in which the brightness of an environment map is measured. */
 const [columns, rows] = [64, 32];
 
-/** How bright each part of a panorama is, with regard to how much of the sky it covers. The lowest row comes first. */
+/** How bright each part of a panorama is, weighted by how much of the sky it covers. The lowest row comes first. */
 export function measureBrightness({ width, height, pixels }: Panorama): Float64Array {
 	const brightness = new Float64Array(columns * rows);
 	for (let y = 0; y < height; y++) {
@@ -21,8 +21,8 @@ export function measureBrightness({ width, height, pixels }: Panorama): Float64A
 }
 
 /**
- * Directions from which equal parts of the light come, as x, y, z one after the other: many of them point to what is bright.
- * `turn`: by how many radians the surroundings are turned.
+ * Importance sampling: directions from which equal parts of the light come, as x, y, z one after the other, so that many of
+ * them point to what is bright. `rotation`: by how many radians the environment is rotated.
  */
 export function findBrightDirections(brightness: Float64Array, count: number, turn: number, isMirrored: boolean): Float32Array {
 	const result = new Float32Array(count * 3);

@@ -1,4 +1,4 @@
-// How much of the surroundings' light reaches a surface past the meshes that stand in it.
+// How much of the environment's light reaches a surface past the meshes that stand in it.
 
 import { DepthTexture, FloatType, type NodeBuilder, type Texture } from "three/webgpu";
 import { detailsOf } from "../threeInternals/internals.ts";
@@ -10,12 +10,12 @@ const { vec2, vec4, float, int, ivec2, dot, max, If, Loop } = tsl;
 
 export const directionRows = new Rows(
 	[
-		/** Where the light comes from; how wide shadows get on their way, as a share of it. */
+		/** Direction of the light; by which share of the distance shadows get wider. */
 		"direction",
-		/** From a place in the world to the picture seen from there, from 0 to 1. */
+		/** From a position in the world to the shadow map, from 0 to 1. */
 		"across",
 		"down",
-		/** How far away the place is from there, from 0 to 1. */
+		/** Depth of a position in the shadow map, from 0 to 1. */
 		"depth",
 	],
 	() => tsl.int(0),
@@ -28,7 +28,7 @@ const shown = { count: 0, side: 1, size: 1, opacity: 0 };
 const number = (read: () => number, type: "int" | "float" = "float") => tsl.uniform(0, type).setGroup(tsl.renderGroup).onRenderUpdate(read);
 
 const count = number(() => shown.count, "int");
-/** Pictures that lie side by side on the sheet. */
+/** Shadow maps side by side in the atlas. */
 const side = number(() => shown.side, "int");
 const size = number(() => shown.size);
 const opacity = number(() => shown.opacity);
@@ -54,7 +54,7 @@ export function iblShadowFactor(builder: NodeBuilder): Value {
 			const across = directionRows.row("across", i).toVar();
 			const depth = directionRows.row("depth", i).toVar();
 			const pixel = float(1).div(size.mul(across.xyz.length())).toVar();
-			// A little off the surface, so that it doesn't shade itself.
+			// A little off the surface, so that it doesn't shadow itself.
 			const position = vec4(tsl.positionWorld.add(normal.mul(pixel.mul(2))), 1).toVar();
 			const at = vec2(dot(across, position), dot(directionRows.row("down", i), position))
 				.mul(size)
@@ -63,7 +63,7 @@ export function iblShadowFactor(builder: NodeBuilder): Value {
 			const corner = vec2(float(i.sub(i.div(side).mul(side))), float(i.div(side)))
 				.mul(size)
 				.toVar();
-			/** By how many pixels something is nearer to the light; 0 where nothing is. */
+			/** By how many texels something is nearer to the light; 0 where nothing is. */
 			const gapAt = (offset: Value) => {
 				const spot = at.add(offset).toVar();
 				const isInside = spot.x.greaterThan(0).and(spot.y.greaterThan(0), spot.x.lessThan(size), spot.y.lessThan(size));

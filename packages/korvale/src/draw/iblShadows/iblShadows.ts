@@ -25,8 +25,8 @@ const viewProjection = new Matrix4();
 const way = new Vector3();
 
 /**
- * Shadows in the light of the scene's environment. It is followed from the directions that give most of it, each with a
- * small shadow map; together they make one soft shadow.
+ * Image-based shadows: those in the light of the scene's environment map. They are cast from the directions that give most
+ * of it, each with a small shadow map; together these make one soft shadow.
  */
 export class IblShadows implements RenderStep {
 	private readonly casters = new MeshList();
@@ -37,7 +37,7 @@ export class IblShadows implements RenderStep {
 	private readonly view = new ShadowCamera();
 	private entries = 0;
 	private atlas: RenderTarget | null = null;
-	/** Of the camera that looks. */
+	/** Of the present camera. */
 	private effect: IblShadowsRenderPipeline | null = null;
 	/** Some camera of the scene has the effect. */
 	private isUsed = false;
@@ -54,7 +54,7 @@ export class IblShadows implements RenderStep {
 		const { look } = this.context;
 		const canShow = scene.postProcessesEnabled && look.environment?.internalTexture?.data?.kind === "panorama";
 		this.effect = canShow ? findEffect(camera) : null;
-		// Surfaces look for shadows as soon as one camera shows any: views that take turns must not need shaders in turn.
+		// Surfaces read shadows as soon as one camera shows any: views that alternate must not need shaders in turn.
 		this.isUsed = canShow && scene.cameras.some((other) => findEffect(other) !== null);
 		if (this.isUsed) {
 			look.shadowFlags.set("iblShadows", true);
@@ -173,7 +173,7 @@ export class IblShadows implements RenderStep {
 		return findBrightDirections(this.brightness!.values, count, rotationY, invertZ);
 	}
 
-	/** Tells the surfaces how to find their place on a map. */
+	/** Writes how a position is projected onto a map. */
 	private describeMap(index: number, spread: number): void {
 		while (this.entries <= index) {
 			this.table.take();
@@ -212,7 +212,7 @@ function findEffect(camera: Camera): IblShadowsRenderPipeline | null {
 	return pipeline?.hasReceivers && pipeline.shadowCasters.size > 0 ? pipeline : null;
 }
 
-/** More than half the way to the directions around this one: together they leave no gap, and their edges melt into each other. */
+/** More than half the distance to the directions around this one: together they leave no gap, and their edges merge. */
 function spreadOf(ways: Float32Array, index: number): number {
 	way.fromArray(ways, index * 3);
 	const distances: number[] = [];

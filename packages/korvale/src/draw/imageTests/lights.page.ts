@@ -2,7 +2,7 @@ import { ClusteredLightContainer, HemisphericLight, type Light, PointLight, type
 import type { Case } from "./case.page.ts";
 import { ball, fromAbove, lamp, pbr, shine, spot, standard, withLight } from "./things.page.ts";
 
-/** Without a sun. */
+/** Without a directional light. */
 const skyOn = (build: (scene: Scene) => Promise<unknown>) => async (scene: Scene) => {
 	await build(scene);
 	scene.lights[0]!.setEnabled(false);

@@ -25,10 +25,10 @@ const withAmbient = pbr(async (material, scene) => {
 	material.ambientTexture = checker(scene);
 });
 
-/** Bumps that lean to the right; higher on every second square. */
+/** A normal map that leans to the right; its alpha, the height, is higher on every second square. */
 const slope = (scene: Scene) => checker(scene, [220, 128, 180, 255], [128, 128, 255, 0]);
 
-/** A physical surface with a picture, made of blocks. */
+/** A physical surface with a texture, made of blocks. */
 function graphOfBall(scene: Scene): NodeMaterial {
 	const { Float, Color3: Color } = NodeMaterialBlockConnectionPointTypes;
 	const input = (type: number, value: BlockValue) => Object.assign(new NodeMaterialBlock("InputBlock"), { type, value });
@@ -49,7 +49,7 @@ function graphOfBall(scene: Scene): NodeMaterial {
 	return material;
 }
 
-/** One row a value: path, new value, and where it needs more than a plain ball how that is made. */
+/** One row a value: path, new value, and where it needs more than a plain sphere how that is made. */
 const pbrValues: [path: string, to: unknown, build?: ReturnType<typeof pbr>][] = [
 	["albedoColor.r", 1],
 	["alpha", 0.3],
@@ -116,7 +116,7 @@ const pbrValues: [path: string, to: unknown, build?: ReturnType<typeof pbr>][] =
 	],
 ];
 
-/** Pictures that a surface can have; drawn without, then with one. */
+/** Textures that a surface can have; drawn without, then with one. */
 const pbrPictures: [slot: string, build?: ReturnType<typeof pbr>][] = [
 	["albedoTexture"],
 	["bumpTexture"],
@@ -277,7 +277,7 @@ export const materials: Case[] = [
 		name: "the fourth number of vertex colours",
 		build: pbr((m) => void (m.transparencyMode = PBRMaterial.PBRMATERIAL_ALPHABLEND)),
 		change: (_, scene) => {
-			const [mesh] = scene.meshes as Mesh[]; // the ball
+			const [mesh] = scene.meshes as Mesh[]; // the sphere
 			const colors = Float32Array.from({ length: mesh!.getTotalVertices() * 4 }, (_, index) => (index % 4 === 3 ? 0.2 : 1));
 			mesh!.setVerticesData("color", colors);
 		},
@@ -306,7 +306,7 @@ export const materials: Case[] = [
 		name: "a see-through mesh that shows both sides, with its triangles in another order",
 		build: pbr((m) => void Object.assign(m, { alpha: 0.6, backFaceCulling: false, separateCullingPass: true })),
 		change: (_, scene) => {
-			const [mesh] = scene.meshes as Mesh[]; // the ball
+			const [mesh] = scene.meshes as Mesh[]; // the sphere
 			const indices = [...mesh!.getIndices()!];
 			const triangles = Array.from({ length: indices.length / 3 }, (_, index) => indices.slice(index * 3, index * 3 + 3));
 			mesh!.setIndices(triangles.reverse().flat());

@@ -40,7 +40,7 @@ function hangOnBone(mesh: Mesh): Mesh {
 	return mesh;
 }
 
-/** Boxes that hang on bones of their own, each in another pose. */
+/** Boxes with bones of their own, each in another pose. */
 function characters(scene: Scene): void {
 	look(scene);
 	shine(scene);
@@ -52,7 +52,7 @@ function characters(scene: Scene): void {
 	}
 }
 
-/** Shapes that overlap, each with a material of its own; `isMixed`: every second one has a picture. */
+/** Meshes that overlap, each with a material of its own; `isMixed`: every second one has a texture. */
 function crowd(scene: Scene, alpha = 1, isMixed = false): StandardMaterial[] {
 	look(scene, new Vector3(0.5, 1, -4));
 	shine(scene);
@@ -165,7 +165,7 @@ export const meshes: Case[] = [
 	{ name: "instance", build: ball, change: (mesh: Mesh) => void mesh.createInstance("copy").position.set(1.5, 0, 0) },
 	{ name: "thin instance", build: ball, change: (mesh: Mesh) => void mesh.thinInstanceAdd(Matrix.Translation(1, 1, 0)) },
 	{
-		// So fine that only those in sight are drawn.
+		// So fine that only those in the frustum are drawn.
 		name: "fine instance that comes into sight",
 		build: (scene) => {
 			ball(scene).setEnabled(false);

@@ -34,7 +34,7 @@ function grab(canvas: HTMLCanvasElement | OffscreenCanvas): Uint8ClampedArray<Ar
 	return context.getImageData(0, 0, width, height).data;
 }
 
-/** The graphics card forgets everything, as when its driver is updated; gives the middle pixel before and after. */
+/** The GPU loses everything, as when its driver is updated; gives the middle pixel before and after. */
 export async function resetCard(): Promise<number[][]> {
 	const scene = new Scene(stage.engine);
 	ball(scene).material = Object.assign(new PBRMaterial("plain", scene), { unlit: true, albedoColor: red });
@@ -50,14 +50,14 @@ export async function resetCard(): Promise<number[][]> {
 	return [before, after];
 }
 
-/** A lamp comes into a scene of several kinds of surfaces while frames run; gives how many pictures in a row differ. */
+/** A light comes into a scene of several kinds of surfaces while frames run; gives how many frames in a row differ. */
 export async function addLampWhileRunning(): Promise<{ steps: number; isComplete: boolean }> {
 	const { pictures, whole } = await changeBalls((scene) => void new PointLight("lamp", new Vector3(0, 2, -3), scene));
 	const steps = pictures.filter((picture, index) => index > 0 && differ(picture, pictures[index - 1]!) > 0.01).length;
 	return { steps, isComplete: differ(pictures.at(-1)!, whole) === 0 && differ(pictures[0]!, whole) > 1 };
 }
 
-/** How far pictures are from the last one when thin fog goes: the first of them, and the worst of all. */
+/** How far frames are from the last one when thin fog goes: the first of them, and the worst of all. */
 export async function clearFogWhileRunning(): Promise<{ first: number; worst: number }> {
 	const { pictures, whole } = await changeBalls(
 		(scene) => void (scene.fogMode = Scene.FOGMODE_NONE),
@@ -67,7 +67,7 @@ export async function clearFogWhileRunning(): Promise<{ first: number; worst: nu
 	return { first: distances[0]!, worst: Math.max(...distances) };
 }
 
-/** Balls that need a shader each, in frame after frame; something changes after the second. */
+/** Spheres that need a shader each, in frame after frame; something changes after the second. */
 async function changeBalls(change: (scene: Scene) => void, begin?: (scene: Scene) => void) {
 	const { engine, read } = stage;
 	const scene = new Scene(engine);
@@ -96,7 +96,7 @@ async function changeBalls(change: (scene: Scene) => void, begin?: (scene: Scene
 	return { pictures, whole };
 }
 
-/** Mean difference of the two pictures, of 255, and of two pictures of the same. */
+/** Mean difference of the images before and after the change, of 255, and of two without any change. */
 export async function tryCase(name: string): Promise<{ changed: number; still: number; least: number; most: number }> {
 	const { build, path, to, change, region, most = 255, least = most < 255 ? 0 : 0.5 } = findCase(name);
 	const scene = new Scene(stage.engine);
@@ -112,12 +112,12 @@ export async function tryCase(name: string): Promise<{ changed: number; still: n
 	}
 }
 
-/** Frames without a new picture after which nothing more will come. */
+/** Frames without a change after which nothing more will come. */
 const quietFrames = 3;
 
 /**
- * Changes the value while frames run, which draw only what has changed. Gives how much the last picture differs from one
- * that is drawn anew; infinite when the pictures never end.
+ * Changes the value while frames run, which draw only what has changed. Gives how much the last frame differs from one that
+ * is drawn anew; infinite when the changes never end.
  */
 export async function changeWhileRunning(name: string): Promise<number> {
 	const { build, path, to, change } = findCase(name);
@@ -149,7 +149,7 @@ export async function changeWhileRunning(name: string): Promise<number> {
 		change ? change(target as never, scene) : SetPropertyByPath(target, path!, to);
 		const restsAgain = await rest();
 		engine.stopRenderLoop();
-		// Nothing of the former pictures may help with the one to compare with.
+		// Nothing of the previous frames may help with the one to compare with.
 		renderer.forgetScene(scene);
 		return hasRested && restsAgain ? differ(shown, await stage.read(scene)) : Number.POSITIVE_INFINITY;
 	} finally {

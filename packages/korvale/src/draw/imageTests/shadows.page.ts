@@ -2,7 +2,7 @@ import { type Light, Matrix, Mesh, MeshBuilder, type PointLight, ShadowGenerator
 import type { Case } from "./case.page.ts";
 import { lampAbove, shadow, shine, spotAbove, sunShadow } from "./things.page.ts";
 
-/** Of something that is seen through. */
+/** Of something transparent. */
 const glassShadow = (prepare?: (generator: ShadowGenerator) => void) =>
 	shadow(shine, (generator) => {
 		const scene = generator.getLight().getScene();
@@ -23,7 +23,7 @@ export const shadows: Case[] = [
 		] as const
 	).map(([light, build]) => ({ name: `shadow darkness, ${light}`, build, path: "darkness", to: 1, least: 1 })),
 	{
-		// Seen as far as that, what is near would be too near.
+		// With a far plane at that distance, the near plane would be too far away.
 		name: "shadow darkness, lamp whose range ends long before its farthest caster",
 		build: (scene) => {
 			const generator = shadow(lampAbove)(scene);

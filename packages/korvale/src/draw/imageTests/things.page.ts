@@ -1,4 +1,4 @@
-// What the pictures show: balls, rooms, lights and the like, made anew for each.
+// What the image tests draw: spheres, rooms, lights and the like, made anew for each.
 
 import {
 	CascadedShadowGenerator,

@@ -10,12 +10,12 @@ import type { SeenValues } from "../seenValues.ts";
 import { setBlending } from "../surface/blending.ts";
 import { asNode, tsl, type Value } from "../tsl.ts";
 
-/** The layers of a scene that show something, on one side of it. */
+/** The layers of a scene that show something, in its background or foreground. */
 export function getShownLayers({ layers }: Scene, isBackground: boolean): Layer[] {
 	return layers.filter((layer) => layer.isEnabled && layer.isBackground === isBackground && layer.texture?.isReady());
 }
 
-/** A picture over the whole view. Another texture takes its place without a new shader. */
+/** A full-screen quad with a texture. Another texture takes its place without a new shader. */
 class LayerQuad {
 	private readonly texture: Value;
 	private readonly quad: QuadMesh;
@@ -24,7 +24,7 @@ class LayerQuad {
 		this.texture = tsl.texture(texture, tsl.screenUV);
 		const { texture: picture } = this;
 		const material = new PlainMaterial();
-		// The view holds shades as screens show them.
+		// The target holds sRGB values.
 		const isLight = texture.colorSpace === SRGBColorSpace;
 		material.fragmentNode = asNode(isLight ? tsl.vec4(tsl.sRGBTransferOETF(picture.rgb), picture.a) : picture);
 		setBlending(material, true, Constants.ALPHA_COMBINE);
@@ -55,7 +55,7 @@ class LayerQuad {
 	}
 }
 
-/** Draws textures over the whole picture, or behind the scene. */
+/** Draws textures over the whole frame, or behind the scene. */
 export class TextureLayers implements RenderStep {
 	private readonly quads = new Map<Layer, LayerQuad>();
 

@@ -1,5 +1,5 @@
-// Many small lamps at little cost: the view is cut into blocks, and each block lists the lamps that reach into it, so
-// that a pixel only asks a few of them.
+// Many small lights at little cost (clustered lighting): the frustum is cut into blocks, and each block lists the lights that
+// reach into it, so that a pixel only asks a few of them.
 
 import { DataTexture, FloatType, type OrthographicCamera, type PerspectiveCamera, RGBAFormat, Vector3 } from "three/webgpu";
 import type { ClusteredLightContainer, Light } from "../../lights/index.ts";
@@ -8,7 +8,7 @@ import { tsl, type Value } from "../tsl.ts";
 
 const { float, int, vec4, max, Loop, If, Break } = tsl;
 
-/** Lamps that one block can list. */
+/** Lights that one block can list. */
 const maxInBlock = 64;
 /** More blocks than these would cost more to fill than they save. */
 const maxBlocks = { across: 24, down: 16, deep: 12 };
@@ -38,13 +38,13 @@ const grid = {
 	span: sceneNumber(() => Math.log(shown.far / shown.near)),
 };
 
-/** One turn for each lamp that may reach this pixel; lamps are known by their place in the light table. */
+/** One iteration for each light that may reach this pixel; `light` is its index in the light table. */
 export function forEachClusteredLight(run: (light: Value) => void): void {
 	const clip = tsl.cameraProjectionMatrix.mul(vec4(tsl.positionView, 1)).toVar();
 	forEachLightNear(clip, tsl.positionView.z.negate(), run);
 }
 
-/** The same for any place that the camera sees. `clip`: where it is on the screen; `distance`: from the camera, along its axis. */
+/** The same for any point in view. `clip`: its position in clip space; `distance`: from the camera, along its axis. */
 export function forEachLightNear(clip: Value, distance: Value, run: (light: Value) => void): void {
 	const depth = max(distance, grid.near);
 	const across = clip.x.div(clip.w).mul(0.5).add(0.5).clamp(0, 0.9999).mul(grid.across).floor();
@@ -72,7 +72,7 @@ export class LightClusters {
 	private texture: DataTexture | null = null;
 	private counts = new Uint8Array(0);
 
-	/** Lists for each block the lamps that reach it. `first` is the place of the first lamp in the light table. */
+	/** Lists for each block the lights that reach it. `first` is the index of the first of them in the light table. */
 	fill(container: ClusteredLightContainer, lights: readonly Light[], first: number, camera: PerspectiveCamera | OrthographicCamera): void {
 		const across = limit(container.horizontalTiles, maxBlocks.across);
 		const down = limit(container.verticalTiles, maxBlocks.down);
@@ -106,7 +106,7 @@ export class LightClusters {
 						const block = (slice * down + row) * across + column;
 						const count = this.counts[block]!;
 						if (count < maxInBlock) {
-							// 0 ends the list, so places count from 1.
+							// 0 ends the list, so indices count from 1.
 							numbers[block * maxInBlock + count] = first + index + 1;
 							this.counts[block] = count + 1;
 						}
@@ -132,7 +132,7 @@ function limit(wanted: number, most: number): number {
 	return Math.min(most, Math.max(1, Math.round(wanted)));
 }
 
-/** First and last column (or row) of blocks that a ball covers. `factor`: place of the axis in the projection. */
+/** First and last column (or row) of blocks that a sphere covers. `factor`: index of the axis in the projection matrix. */
 function spanOf(
 	index: number,
 	depth: number,

@@ -2,11 +2,11 @@ import type { Light } from "../../lights/index.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
 
 interface Restriction {
-	/** The light's place in the table. */
+	/** In the light table. */
 	index: number;
 	included: Set<AbstractMesh> | null;
 	excluded: Set<AbstractMesh>;
-	/** How far it shines; infinite when that doesn't matter. */
+	/** Its range; infinite when that doesn't matter. */
 	range: number;
 	light: Light;
 }
@@ -16,7 +16,7 @@ export const bitsInNumber = 24;
 
 export type LightBits = [number, number, number, number];
 
-/** Which lights count for which mesh: some shine on chosen meshes only, and materials take only so many. */
+/** Which lights count for which mesh: some light only chosen meshes, and materials take only so many. */
 export class LightMasks {
 	/** Counts up when the answers of `hiddenFrom` may have changed, for meshes that haven't moved too. */
 	version = 0;
@@ -56,7 +56,7 @@ export class LightMasks {
 		return this.restrictions.length > 0;
 	}
 
-	/** The places of the lights that leave out this mesh; part of what decides with which others it is drawn. */
+	/** The indices of the lights that leave out this mesh; part of what decides with which others it is drawn. */
 	hiddenFrom(mesh: AbstractMesh): string {
 		let hidden = "";
 		for (const { index, included, excluded, range, light } of this.restrictions) {
@@ -67,7 +67,7 @@ export class LightMasks {
 		return hidden;
 	}
 
-	/** The bits of the lights that count: the first `most` of those that aren't hidden. */
+	/** The bits of the lights that count: the first `max` of those that aren't hidden. */
 	bitsFor(hidden: string, most: number): LightBits {
 		const left = new Set(hidden.split(",").slice(0, -1).map(Number));
 		const bits: LightBits = [0, 0, 0, 0];

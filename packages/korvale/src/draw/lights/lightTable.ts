@@ -2,15 +2,15 @@ import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import { textureInput } from "../threeInternals/textureInput.ts";
 import { tsl, type Value } from "../tsl.ts";
 
-/** Numbers of a light, each of these a group of four. */
+/** Values of a light, each of these a row of four numbers. */
 export const lightRows = [
-	/** Where it is, or where it shines from; kind. */
+	/** Position, or the direction that it comes from; kind. */
 	"position",
 	/** Colour; 1 / range. */
 	"diffuse",
-	/** Colour of highlights; size of the source. */
+	/** Colour of highlights; radius of the source. */
 	"specular",
-	/** Where a spot shines, and how it falls off; the ground's colour of a hemispheric light. */
+	/** Direction of a spot light, and its exponent; the ground's colour of a hemispheric light. */
 	"direction",
 	/** Cosine of the cone, factor of its edge, first shadow map, number of shadow maps. */
 	"cone",
@@ -36,7 +36,7 @@ export function readLight(index: Value, row: LightRow): Value {
 	return lightTexture.load(tsl.ivec2(lightRows.indexOf(row), index));
 }
 
-/** All lights of a scene as a table of numbers, so that shaders stay the same when lights come and go. */
+/** All lights of a scene in a data texture, so that shaders stay the same when lights come and go. */
 export class LightTable {
 	count = 0;
 	/** Those after them are only asked where they reach: see `LightClusters`. */
@@ -55,7 +55,7 @@ export class LightTable {
 		this.commonCount = this.count;
 	}
 
-	/** Gives the place of the light's numbers in `block`. */
+	/** Gives the offset of the light's values in `block`. */
 	add(): number {
 		const size = lightRows.length * 4;
 		if ((this.count + 1) * size > this.numbers.length) {
@@ -66,14 +66,14 @@ export class LightTable {
 		return this.count++ * size;
 	}
 
-	/** Leaves a light its place, but makes it a sun without strength. */
+	/** Keeps a light's index, but makes it a directional light without strength. */
 	turnOff(light: number): void {
 		const at = light * lightRows.length * 4;
 		this.numbers.fill(0, at, at + lightRows.length * 4);
 		this.numbers[at + lightRows.indexOf("position") * 4 + 1] = 1;
 	}
 
-	/** Tells a light's shadow maps; a negative number of them are the sun's, one behind the other. */
+	/** Sets a light's shadow maps; a negative number of them are cascades of a directional light. */
 	setMaps(light: number, first: number, count: number): void {
 		const at = (light * lightRows.length + lightRows.indexOf("cone")) * 4;
 		this.numbers[at + 2] = first;
@@ -89,7 +89,7 @@ export class LightTable {
 		return this.count * lightRows.length * 4;
 	}
 
-	/** Uploads what has changed, and lets the next drawn objects read this table. */
+	/** Uploads what has changed, and binds this table for the next drawn objects. */
 	show(): void {
 		const { numbers } = this;
 		shownCount = this.commonCount ?? this.count;
@@ -136,5 +136,5 @@ export function spotAttenuation(angle: Value, direction: Value, cone: Value): Va
 		.mul(tsl.smoothstep(0, 1, angle.sub(cone.x).mul(cone.y)));
 }
 
-/** Centimetres at which half of a lamp's light is left where it falls off after physics. */
+/** Centimetres at which half of a light's strength is left, with physically based falloff. */
 export const physicalLightReach = 500;

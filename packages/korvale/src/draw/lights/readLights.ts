@@ -26,7 +26,7 @@ function aimOf(light: DirectionalLight | SpotLight | HemisphericLight): Vector3 
 	return direction.lengthSquared() > 0 ? direction.normalize() : direction.set(0, -1, 0);
 }
 
-/** The lights that shine, in the order of the table. */
+/** The lights that are switched on, in the order of the table. */
 export function enabledLights(scene: Scene): Light[] {
 	return scene.lightsEnabled ? scene.lights.filter((light) => light.isEnabled() && isDrawn(light)) : [];
 }
@@ -53,7 +53,7 @@ export function findClustered(scene: Scene): ClusteredLightContainer | null {
 	return (scene.lights.find(isFull) as ClusteredLightContainer | undefined) ?? null; // told by its class name
 }
 
-/** Held lights are in no list of the scene, so nobody else keeps their places up to date. */
+/** Held lights are in no list of the scene, so nobody else keeps their transforms up to date. */
 export function readClustered(container: ClusteredLightContainer, table: LightTable): Light[] {
 	const lights = container.lights.filter((light) => light.isEnabled());
 	table.beginClustered();
@@ -93,7 +93,7 @@ export function readLights(lights: readonly Light[], table: LightTable): void {
 	}
 }
 
-/** From the unit in which a lamp's strength is given to the light that it sends in each direction. */
+/** From the unit in which a light's intensity is given to its luminous intensity. */
 function photometricFactor(light: Light): number {
 	switch (light.intensityMode) {
 		case 1:
@@ -109,8 +109,8 @@ function photometricFactor(light: Light): number {
 }
 
 /**
- * From measured light to the table's: there a strength of 1 shows a white surface white. A lamp's falls off from
- * `lampReach` units on, where the square of the distance counts as 1.
+ * From photometric units to the table's: there a strength of 1 shows a white surface white. A point or spot light falls off
+ * from `physicalLightReach` units on, where the square of the distance counts as 1.
  */
 function measuredFactor(light: Light): number {
 	const units = light.worldUnitsPerMeter;
@@ -121,7 +121,7 @@ function measuredFactor(light: Light): number {
 	return (isNear ? (units / physicalLightReach) ** 2 : 1) / Math.PI;
 }
 
-/** How strongly a light shines, in the table's measure. */
+/** How strong a light is, in the table's unit. */
 export function strengthOf(light: Light): number {
 	return light.intensity * photometricFactor(light) * measuredFactor(light);
 }
@@ -135,7 +135,7 @@ function writeLight(light: Light, table: LightTable, maxRange = Number.POSITIVE_
 	const strength = strengthOf(light);
 	const range = Math.min(light.worldRange, maxRange);
 	const inverseRange = range > 0 && range < 1e30 ? 1 / range : 0;
-	// Less than 0 tells the shader of a measured light.
+	// Less than 0 tells the shader of a light in photometric units.
 	writeColor(block, at + diffuse, light.diffuse, strength, light.unitsPerMeter === null ? inverseRange : -inverseRange || -1e-30);
 	writeColor(block, at + specular, light.specular, strength, light.radius);
 	writeRow(block, at + cone, -2, 1, 0, 0);
@@ -157,7 +157,7 @@ function writeLight(light: Light, table: LightTable, maxRange = Number.POSITIVE_
 		const edge = Math.cos(spot.angle / 2);
 		const isEven = spot.innerAngle > 0 || spot.unitsPerMeter !== null;
 		const rim = isEven ? Math.cos(spot.innerAngle / 2) - edge : 0.02 * (1 - edge);
-		// As good as 0, with which graphics cards give no number at the cone's side.
+		// As good as 0, with which GPUs give no number at the cone's side.
 		writeRow(block, at + aim, x, y, -z, isEven ? 1e-6 : spot.exponent);
 		writeRow(block, at + cone, edge, 1 / Math.max(rim, 1e-5), 0, 0);
 	}

@@ -10,9 +10,9 @@ import { LightMasks } from "./lightMasks.ts";
 import { LightTable } from "./lightTable.ts";
 import { enabledLights, findClustered, flagLights, readClustered, readLights } from "./readLights.ts";
 
-/** All that shines in a scene. */
+/** All lights of a scene. */
 export class SceneLights {
-	/** Those that shine at present, in the order of the table. */
+	/** Those that are on at present, in the order of the table. */
 	shining: readonly Light[] = [];
 	/** Those that are only asked where they reach; they follow in the table. */
 	clustered: readonly Light[] = [];
@@ -21,7 +21,7 @@ export class SceneLights {
 	private readonly clusters = new LightClusters();
 	/** Of the clustered ones; null without any. */
 	private container: ClusteredLightContainer | null = null;
-	/** Those of the last picture for which no surface waited for its shader. */
+	/** Those of the last frame for which no surface waited for its shader. */
 	private known: readonly Light[] = [];
 	private knownClustered: readonly Light[] = [];
 
@@ -65,10 +65,10 @@ export class SceneLights {
 		return true;
 	}
 
-	/** Finds out which clustered lights reach each part of what this camera sees. */
+	/** Finds out which clustered lights reach each part of this camera's frustum. */
 	sortFor(drawnCamera: DrawnCamera): void {
 		if (this.container) {
-			// The library's camera is one of the two that have a near and a far end.
+			// The drawn camera is one of the two that have a near and a far plane.
 			this.clusters.fill(this.container, this.clustered, this.shining.length, drawnCamera as PerspectiveCamera);
 		}
 	}
@@ -87,7 +87,7 @@ export class SceneLights {
 		}
 	}
 
-	/** Some lights don't shine yet, since surfaces wait for the shaders that know them. */
+	/** Some lights aren't on yet, since surfaces wait for the shaders that know them. */
 	get areHeld(): boolean {
 		const known = new Set([...this.known, ...this.knownClustered]);
 		return [...this.shining, ...this.clustered].some((light) => !known.has(light));

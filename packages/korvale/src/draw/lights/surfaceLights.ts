@@ -14,7 +14,7 @@ interface LightShare {
 	directSpecular: Value;
 }
 
-/** Light from all around: it changes from the ground's colour to those of the sky, straight up. */
+/** Hemispheric light: it changes from the ground's colour to those of the sky, straight up. */
 export interface SkyLight {
 	up: Value;
 	ground: Value;
@@ -40,7 +40,7 @@ interface Shining {
 	distance: Value;
 }
 
-/** One turn for each light that the table holds; the surface's own model says what becomes of the light. */
+/** One iteration for each light in the table; the surface's own lighting model says what becomes of the light. */
 export class SurfaceLights extends LightsNode {
 	private readonly variant: ShaderVariant;
 
@@ -54,7 +54,7 @@ export class SurfaceLights extends LightsNode {
 	}
 
 	override setupLights(builder: NodeBuilder, lightNodes: never[]): void {
-		const context = builder.context as unknown as LightingContext; // made by the library for each surface
+		const context = builder.context as unknown as LightingContext; // made by three.js for each surface
 		const total = context.reflectedLight;
 		total.directDiffuse.toStack();
 		total.directSpecular.toStack();
@@ -92,7 +92,7 @@ export class SurfaceLights extends LightsNode {
 		// Parts for kinds that the scene doesn't have are left out: on some machines every branch costs.
 		const toLight = vec3(0).toVar();
 		const strength = float(1).toVar();
-		/** Of a lamp; suns give their size as an angle. */
+		/** Of a point or spot light; directional ones give their size as an angle. */
 		const distance = float(1).toVar();
 		const shineFromAfar = () => {
 			toLight.assign(tsl.cameraViewMatrix.mul(vec4(position.xyz, 0)).xyz);
@@ -146,7 +146,7 @@ export class SurfaceLights extends LightsNode {
 			});
 		}
 		if (variant.has("sizedLights") && variant.has("physical")) {
-			// A larger lamp mirrors as a larger spot.
+			// A larger light has a larger highlight.
 			const size = readLight(index, "specular").w;
 			tsl.roughness.assign(surfaceRoughness.add(size.div(max(distance, 1)).mul(0.5)).min(1));
 		}
@@ -165,11 +165,11 @@ export class SurfaceLights extends LightsNode {
 		total.directSpecular.addAssign(share.directSpecular.mul(specular.xyz.div(color)));
 	}
 
-	/** `inverseRange` is 0 for lights that reach everywhere, and less for measured ones. */
+	/** `inverseRange` is 0 for lights that reach everywhere, and negative for photometric ones. */
 	private falloff(distance: Value, inverseRange: Value): Value {
 		const share = distance.mul(inverseRange.abs()).toVar();
-		// With the square of the distance, as from a lamp of some size: what stands close isn't blinded by it. A measured one is
-		// a point.
+		// With the square of the distance, as from a light of some size: what stands close isn't blinded by it. A photometric one
+		// is a point.
 		const isMeasured = inverseRange.lessThan(0);
 		const away = distance.div(physicalLightReach);
 		const edge = min(share, 1).pow2().pow2().oneMinus();

@@ -9,7 +9,7 @@ import {
 } from "three/webgpu";
 import { still } from "../stillCamera.ts";
 
-/** The library's cameras are one of these two. */
+/** The cameras of three.js are one of these two. */
 type PlainCamera = PerspectiveCamera | OrthographicCamera;
 
 const normal = new Vector3();
@@ -17,7 +17,7 @@ const plane = new Vector4();
 const corner = new Vector4();
 const toCamera = new Matrix4();
 
-/** Sees what a level mirror shows to another camera. Its pictures are the wrong way round from left to right. */
+/** The reflection of a camera in a level mirror. Its image is the wrong way round from left to right. */
 export class MirrorCamera {
 	private readonly perspective = still(new PerspectiveCamera());
 	private readonly orthographic = still(new OrthographicCamera());
@@ -27,7 +27,7 @@ export class MirrorCamera {
 		const camera: PlainCamera = isFlat ? this.orthographic : this.perspective;
 		const { near, far, coordinateSystem } = looking as PlainCamera;
 		Object.assign(camera, { near, far, coordinateSystem });
-		// The camera's place turned over at the mirror. Left and right change places too, so that the fronts of things stay fronts.
+		// The camera's transform, reflected at the mirror. Left and right are swapped too, so that front faces stay front faces.
 		const { elements } = camera.matrixWorld.copy(looking.matrixWorld);
 		const isAbove = elements[13] >= height;
 		elements[13] = 2 * height - elements[13];
@@ -45,13 +45,13 @@ export class MirrorCamera {
 	}
 }
 
-/** Puts the near end of what the camera sees into the mirror: what is behind it isn't mirrored. */
+/** Oblique clipping: puts the near plane into the mirror, since what is behind it isn't reflected. */
 function cutAt(height: number, side: number, camera: PlainCamera): void {
 	const { matrixWorldInverse, projectionMatrix, coordinateSystem } = camera;
 	normal.set(0, side, 0).transformDirection(matrixWorldInverse);
 	corner.set(0, height, 0, 1).applyMatrix4(matrixWorldInverse);
 	plane.set(normal.x, normal.y, normal.z, -(normal.x * corner.x + normal.y * corner.y + normal.z * corner.z));
-	// The corner at the far end that lies deepest behind the plane keeps its depth.
+	// The corner of the far plane that lies deepest behind the mirror keeps its depth.
 	toCamera.copy(projectionMatrix).invert();
 	corner.set(Math.sign(plane.x), Math.sign(plane.y), 1, 1).applyMatrix4(toCamera);
 	const isWebGPU = coordinateSystem === WebGPUCoordinateSystem;

@@ -15,7 +15,7 @@ interface Mirror {
 	readonly target: RenderTarget;
 }
 
-/** Draws what level surfaces mirror, such as water, before they are drawn themselves. */
+/** Planar reflections: draws what level surfaces reflect, such as water, before they are drawn themselves. */
 export class Mirrors implements RenderStep {
 	private readonly shared: SceneContext["shared"];
 	private readonly camera = new MirrorCamera();

@@ -13,10 +13,10 @@ import { setBlending } from "../surface/blending.ts";
 import { asNode, tsl, type Value } from "../tsl.ts";
 import { ValueTable } from "../valueTable.ts";
 
-/** Places round a pixel at which the selection is looked for. */
+/** Samples around a pixel that look for the selection. */
 const directions = 12;
 
-/** Draws a line round the selected meshes of a scene, over everything else. */
+/** Draws an outline around the selected meshes of a scene, over everything else. */
 export class SelectionOutline implements RenderStep {
 	readonly comesAfter = true;
 	private readonly renderer: WebGPURenderer;
@@ -90,7 +90,7 @@ export class SelectionOutline implements RenderStep {
 			this.line = new QuadMesh(this.makeLine(this.target));
 		}
 		this.target.setSize(width, height);
-		// The camera may fill a part of the picture only.
+		// The camera may fill a part of the frame only.
 		this.renderer.getViewport(this.target.viewport);
 		return this.target;
 	}

@@ -20,15 +20,15 @@ interface Taken {
 }
 
 /**
- * Particles that the processor moves, of all systems that look alike: drawn with one call, however many systems they are of.
- * Each system has whole lines of the tables.
+ * Particles that the CPU moves, of all systems that look alike: drawn with one call, however many systems they are of. Each
+ * system has whole lines of the data textures.
  */
 export class CpuParticles {
 	private readonly pointCount: number;
 	private readonly positions = new GrowingTable(particlesInLine);
 	private readonly looks = new GrowingTable(particlesInLine);
 	private readonly speeds = new GrowingTable(particlesInLine);
-	/** For each line that is drawn: where its numbers stand, its system, and how many particles it has. */
+	/** For each line that is drawn: its system, and how many particles it has. */
 	private readonly lines = new GrowingTable(1);
 	/** Values of the systems, each in a line of its own. */
 	private readonly values: GrowingTable;
@@ -87,7 +87,7 @@ export class CpuParticles {
 		this.taken = systems.map(({ _numbers }, index) => ({ numbers: _numbers, version: -1, looksVersion: -1, count: counts[index]! }));
 	}
 
-	/** Speeds only where squares face them. */
+	/** Velocities only where quads face them. */
 	private takeNumbers(systems: readonly ParticleSystem[], needsSpeeds: boolean): void {
 		let [first, hasMoved, hasNewLooks] = [0, false, false];
 		for (const [index, { _numbers: numbers }] of systems.entries()) {
@@ -143,7 +143,7 @@ export class CpuParticles {
 			corner,
 			position: position.xyz,
 			moment: position.w,
-			// The rest of a line is squares without a size.
+			// The rest of a line is quads without a size.
 			width: tsl.select(isThere, state.x, 0),
 			height: tsl.select(isThere, state.y, 0),
 			rotation: state.z,

@@ -1,5 +1,5 @@
-// Where particles are born on the graphics card, and which way they leave: the same shapes as in particles/emitters.ts, with
-// the same names, in the shader's words.
+// Where new particles start on the GPU, and in which direction: the same shapes as in particles/emitters.ts, with the same
+// names, as shader code.
 
 import {
 	BoxParticleEmitter,
@@ -24,14 +24,14 @@ const turned = (share: Value): [sine: Value, cosine: Value] => {
 	return [turn.sin(), turn.cos()];
 };
 
-/** Strays from a way by up to the given share of its length. */
+/** Deviates from a direction by up to the given share of its length. */
 function strayed(direction: Value, share: Value, random: Value): Value {
 	return select(share.equal(0), direction, normalize(direction.add(random.xyz.mul(2).sub(1).mul(share))));
 }
 
 const between = (read: Read, random: Value) => mix(read("direction1").xyz, read("direction2").xyz, random.xyz);
 
-/** `luck` and `second` are four random numbers each. */
+/** `random` and `second` are four random numbers each. */
 const shapes: Record<string, (read: Read, random: Value, second: Value) => Spawn> = {
 	Box: (read, random, second) => [mix(read("low").xyz, read("high").xyz, random.xyz), between(read, second)],
 	Point: (read, _random, second) => [vec3(0), between(read, second)],

@@ -17,15 +17,15 @@ import { readQuadCorner, VertexIdQuads } from "./vertexIdQuads.ts";
 const { int, float, vec4, mix, storage } = tsl;
 
 const stepRows = [
-	/** Slots that get new particles: two stretches. */
+	/** Slots that get new particles: two ranges. */
 	"spawned",
-	/** Seconds; what the random textures begin with; their sizes. */
+	/** Seconds; a random offset into the random textures; their widths. */
 	"time",
 	"gravity",
 	/** Lowest and highest, of two values each. */
 	"lifeAndPower",
 	"sizeAndSpin",
-	/** Rows of the emitter's matrix. */
+	/** Rows of the emitter's world matrix. */
 	"x",
 	"y",
 	"z",
@@ -33,7 +33,7 @@ const stepRows = [
 	...emitterRows,
 ] as const;
 
-/** Three lists of four numbers: place and age; speed and life; size, spin, and luck with the colour and the first cell. */
+/** Three storage buffers of vec4: position and age; velocity and lifetime; size, spin, and random numbers for colour and first cell. */
 interface Lists {
 	attributes: StorageBufferAttribute[];
 	slots: SlotRing;
@@ -43,16 +43,16 @@ interface Lists {
 }
 
 function makeLists(slots: SlotRing): Lists {
-	// Programs run in groups, the last of which may reach beyond the capacity.
+	// Compute shaders run in workgroups, the last of which may reach beyond the capacity.
 	const count = Math.ceil(slots.capacity / 64) * 64;
 	const zeros = new Float32Array(count * 4);
 	const attributes = [0, 1, 2].map(() => new StorageBufferAttribute(zeros, 4));
-	// WebGL copies them into textures, where any corner of a square finds its particle.
+	// WebGL copies them into textures, where any vertex of a quad finds its particle.
 	const [position, speed, look] = attributes.map((attribute) => storage(attribute, "vec4", count).setPBO(true)) as [Value, Value, Value];
 	return { attributes, slots, position, speed, look };
 }
 
-/** Particles that live on the graphics card alone: a program there moves them, and their squares read its lists. */
+/** Particles that live on the GPU alone: a compute shader moves them, and their quads read its buffers. */
 export class GpuParticles {
 	private readonly system: GPUParticleSystem;
 	private readonly shared: SharedResources;
@@ -74,7 +74,7 @@ export class GpuParticles {
 		this.middle = this.passes.middle;
 	}
 
-	/** `isShown` false: its texture is on the way, or its mesh is switched off. They fly as far as time goes on, but none is seen. */
+	/** `isShown` false: its texture is still loading, or its mesh is switched off. They go on moving, but none is drawn. */
 	show(isShown: boolean, looks: readonly QuadLook[]): void {
 		const { system } = this;
 		if (this.lists.slots !== system._slots) {
@@ -118,7 +118,7 @@ export class GpuParticles {
 		noteChange();
 	}
 
-	/** One for each shape in which particles are born. */
+	/** One for each shape of emitter. */
 	private getProgram(emitter: ParticleEmitter, random: [Texture, Texture]): ComputeNode {
 		const name = emitter.getClassName();
 		if (this.program?.emitter !== name) {
@@ -133,7 +133,7 @@ export class GpuParticles {
 	private makeProgram(emitter: ParticleEmitter, random: [Value, Value]): ComputeNode {
 		const read = (name: (typeof stepRows)[number]) => this.steps.row(name);
 		const step = tsl.Fn((_inputs, builder) => {
-			// On WebGL programs run as if they drew a point for each element.
+			// On WebGL compute shaders run as if they drew a point for each element.
 			const slot = detailsOf(builder).isAvailable("storageBuffer") ? tsl.instanceIndex : tsl.vertexIndex;
 			const [position, speed, look] = [this.lists.position, this.lists.speed, this.lists.look].map((list) => list.element(slot)) as [
 				Value,
@@ -182,7 +182,7 @@ export class GpuParticles {
 			Value,
 		];
 		const moment = position.w.div(speed.w.max(shortestLife)).toVar();
-		// The dead are squares without a size.
+		// Dead particles are quads without a size.
 		const size = tsl.select(position.w.lessThan(speed.w), look.x, 0).toVar();
 		return readLook((row) => this.look.row(row), 0, {
 			corner,

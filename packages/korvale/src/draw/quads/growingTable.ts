@@ -2,14 +2,14 @@ import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import { textureInput } from "../threeInternals/textureInput.ts";
 import { tsl, type Value } from "../tsl.ts";
 
-/** Lines of numbers for shaders, four together. It grows with what it has to hold. */
+/** A data texture that grows with what it has to hold. Each texel has four numbers. */
 export class GrowingTable {
 	numbers: Float32Array;
 	private texture: DataTexture;
 	private readonly node: Value;
 	private readonly width: number;
 
-	/** `width`: so many fours in a line. */
+	/** `width`: so many texels in a line. */
 	constructor(width: number) {
 		this.width = width;
 		this.numbers = new Float32Array(width * 4);
@@ -26,7 +26,7 @@ export class GrowingTable {
 		if (lines * this.width * 4 <= this.numbers.length) {
 			return false;
 		}
-		// All of it goes to the graphics card each time, so there is little in reserve.
+		// All of it is uploaded each time, so there is little in reserve.
 		const present = this.numbers.length / this.width / 4;
 		this.numbers = new Float32Array(Math.max(lines, Math.ceil(present * 1.25)) * this.width * 4);
 		this.texture.dispose();

@@ -9,7 +9,7 @@ import { tsl, type Value } from "../tsl.ts";
 import { QuadPasses } from "./quadPasses.ts";
 import type { Quad, QuadLook } from "./quadShader.ts";
 
-/** Numbers of one square: place and turn; width and height; part of the picture; colour. */
+/** Values of one quad: position and rotation; width and height; part of the texture; colour. */
 const numbersPerQuad = 16;
 
 const attributeNames = ["quadPlace", "quadSize", "quadPart", "quadColor"] as const;
@@ -19,7 +19,7 @@ function readQuad(): Quad {
 	return { corner: tsl.positionGeometry, position, size, part, color };
 }
 
-/** Each copy of it becomes a square of its own in the shader. */
+/** Each instance of it becomes a quad of its own in the shader. */
 function makeQuad(): InstancedBufferGeometry {
 	const geometry = new InstancedBufferGeometry();
 	geometry.setAttribute("position", new BufferAttribute(new Float32Array([-0.5, -0.5, 0, 0.5, -0.5, 0, 0.5, 0.5, 0, -0.5, 0.5, 0]), 3));
@@ -27,7 +27,7 @@ function makeQuad(): InstancedBufferGeometry {
 	return geometry;
 }
 
-/** Thousands of small pictures that face the camera, drawn with one call. */
+/** Thousands of billboards, drawn with one call. */
 export class InstancedQuads {
 	/** Fill it, then call `write`. */
 	readonly next = new Float32Array(numbersPerQuad);
@@ -39,7 +39,7 @@ export class InstancedQuads {
 	readonly drawn = this.passes.drawn;
 	readonly middle = this.passes.middle;
 
-	/** Makes room for so many squares. */
+	/** Makes room for so many quads. */
 	reserve(count: number): void {
 		if (this.numbers.length >= count * numbersPerQuad) {
 			return;
@@ -54,7 +54,7 @@ export class InstancedQuads {
 		}
 	}
 
-	/** Takes over one square. Numbers are compared with those shown last: while nothing moves, no new picture is needed. */
+	/** Takes over one quad. Values are compared with those drawn last: while nothing moves, no new frame is needed. */
 	write(index: number): void {
 		const { next, numbers } = this;
 		const at = index * numbersPerQuad;
@@ -66,7 +66,7 @@ export class InstancedQuads {
 		}
 	}
 
-	/** Draws the first `count` squares from now on. */
+	/** Draws the first `count` quads from now on. */
 	show(count: number, look: QuadLook): void {
 		if (this.hasChanged || this.geometry.instanceCount !== count) {
 			this.findMiddle(count);

@@ -9,7 +9,7 @@ import { GpuParticles } from "./gpuParticles.ts";
 import { getColorPoints } from "./particleLook.ts";
 import type { Facing, QuadLook } from "./quadShader.ts";
 
-/** Blend modes, each as one or two passes over the same squares. */
+/** Blend modes, each as one or two passes over the same quads. */
 const passes: Record<number, { alphaMode: number; fadesToWhite?: boolean }[]> = {
 	[BaseParticleSystem.BLENDMODE_ONEONE]: [{ alphaMode: Constants.ALPHA_ONEONE }],
 	[BaseParticleSystem.BLENDMODE_STANDARD]: [{ alphaMode: Constants.ALPHA_COMBINE }],
@@ -38,7 +38,7 @@ interface Alike {
 /** All particles of a scene. */
 export class ParticleCopies implements Renderable {
 	readonly drawn = new Group();
-	/** Each of these systems lives on the graphics card. */
+	/** Each of these systems lives on the GPU. */
 	private readonly onGpu = new Map<GPUParticleSystem, GpuParticles>();
 	/** Of the others, those that look alike are drawn together. */
 	private readonly counted = new Map<string, CpuParticles>();
@@ -59,7 +59,7 @@ export class ParticleCopies implements Renderable {
 		const groups = new Map<string, Alike>();
 		for (const system of this.scene.particlesEnabled ? this.scene.particleSystems : []) {
 			const texture = system.particleTexture && this.shared.textures.get(system.particleTexture, false);
-			// While its texture is on the way, a system shows nothing rather than white squares.
+			// While its texture is loading, a system shows nothing rather than white quads.
 			const isShown = !system._isSwitchedOff && (!system.particleTexture || texture !== null);
 			if (system instanceof GPUParticleSystem) {
 				cards.add(system);

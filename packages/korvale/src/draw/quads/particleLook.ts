@@ -1,5 +1,5 @@
-// The values of a system that decide how its particles look. They go to the graphics card as rows of four numbers, and work
-// there for all particles at once.
+// The values of a system that decide how its particles look. They are uploaded as rows of four numbers, and apply to all
+// particles at once.
 
 import { Matrix } from "../../maths/matrix.ts";
 import { Vector3 } from "../../maths/vector3.ts";
@@ -13,16 +13,16 @@ const { vec4, mix } = tsl;
 
 const rows = [
 	"offset",
-	/** Taken from the speed of those that are drawn along their way. */
+	/** Subtracted from the velocity of those that are stretched along it. */
 	"drift",
 	"color1",
 	"color2",
 	"colorDead",
 	/** First cell, number of cells, runs through them in a life, cells in a line. */
 	"cells",
-	/** Of a cell or the whole picture: top, width, height; and whether particles begin with any cell. */
+	/** Of a cell or the whole texture: top, width, height; and whether particles begin with any cell. */
 	"part",
-	/** Rows of the matrix of the space in which particles fly. */
+	/** Rows of the matrix of the space in which particles move. */
 	"x",
 	"y",
 	"z",
@@ -79,12 +79,12 @@ export interface ShownParticle extends Pick<Quad, "corner"> {
 	rotation: Value;
 	width: Value;
 	height: Value;
-	/** What share of its life has passed. */
+	/** How much of its life has passed, from 0 to 1. */
 	moment: Value;
 	/** Random numbers from 0 to 1, which decide about its colour and its first cell. */
 	random: Value;
 	cellRandom: Value;
-	/** Speed in the three directions, for squares that face it. */
+	/** For quads that face it. */
 	velocity?: Value;
 }
 

@@ -7,7 +7,7 @@ export interface ParticleSheet {
 	/** How often they go through all cells. */
 	runs: number;
 	columns: number;
-	/** Where the first line of cells begins, and the size of a cell, as parts of the picture. Upside down the height is negative. */
+	/** Where the first line of cells begins, and the size of a cell, in texture coordinates. Upside down the height is negative. */
 	top: number;
 	width: number;
 	height: number;

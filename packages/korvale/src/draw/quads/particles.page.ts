@@ -79,7 +79,7 @@ function makeSpark(type: TypeName): { scene: Scene; system: BaseParticleSystem }
 }
 
 const quarters = (scene: Scene) => {
-	// Four colours, so that every turn shows.
+	// Four colours, so that every rotation shows.
 	const texture = new RawTexture(new Uint8Array([255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 255]), 2, 2, scene);
 	return texture;
 };
@@ -136,7 +136,7 @@ const changes: Record<string, Change<BaseParticleSystem>> = {
 	disposal: (system) => system.dispose(),
 };
 
-/** What only the processor's particles know. */
+/** What only CPU particles have. */
 const ownChanges: Record<string, Change<ParticleSystem>> = {
 	isLocal: (system, scene) => {
 		const mesh = MeshBuilder.CreateBox("box", { size: 1 }, scene);
@@ -183,7 +183,7 @@ export async function tryChange(type: TypeName, name: string): Promise<{ changed
 	return { changed, still };
 }
 
-/** The shape of a particle that hangs above a passing emitter: how much wider than high, drawn along its way in the world and as the emitter sees it. */
+/** How much wider than high a particle above a passing emitter is, stretched along its velocity in the world and as the emitter sees it. */
 export async function tryPassing(): Promise<number[]> {
 	const shapes: number[] = [];
 	for (const mode of [ParticleSystem.BILLBOARDMODE_STRETCHED, ParticleSystem.BILLBOARDMODE_STRETCHED_LOCAL]) {
@@ -206,7 +206,7 @@ export async function tryPassing(): Promise<number[]> {
 	return shapes;
 }
 
-/** The light of a particle behind a wall and before it, with depth as usual and in even steps. */
+/** The light of a particle behind a wall and before it, with usual and with logarithmic depth. */
 export async function tryWall(type: TypeName): Promise<number[]> {
 	const { scene, system } = makeSpark(type);
 	const wall = MeshBuilder.CreateBox("wall", { size: 100 }, scene);
@@ -248,7 +248,7 @@ export async function tryPane(type: TypeName): Promise<number[]> {
 	return seen;
 }
 
-/** How far a particle deep in fog changes the picture, by its blend mode. */
+/** How far a particle deep in fog changes the image, by its blend mode. */
 export async function tryDeepFog(type: TypeName): Promise<Record<string, number>> {
 	const seen: Record<string, number> = {};
 	for (const mode of ["BLENDMODE_ONEONE", "BLENDMODE_ADD", "BLENDMODE_MULTIPLY", "BLENDMODE_MULTIPLYADD"] as const) {
@@ -280,7 +280,7 @@ export async function tryLife(): Promise<string> {
 	return seen.trim();
 }
 
-/** One graph with an embedded picture gives one system of each kind, side by side: what is seen of them, left and right. */
+/** One graph with an embedded image gives one system of each kind, side by side: what is seen of them, left and right. */
 export async function tryGraph(): Promise<number[][]> {
 	const scene = new Scene(stage.engine);
 	scene.useConstantAnimationDeltaTime = true;
@@ -344,7 +344,7 @@ export const emitterNames = () => Object.keys(emitters);
 
 const fields = 8;
 
-/** How the light is spread over the picture: shares of all light, field by field. */
+/** How the light is spread over the image: shares of all light, field by field. */
 function spread(pixels: Uint8ClampedArray): number[] {
 	const sums = new Array<number>(fields * fields).fill(0);
 	for (let index = 0; index < width * height; index++) {
@@ -381,7 +381,7 @@ async function takeCloud(type: TypeName, name: string, fromInstance: boolean): P
 
 const difference = (a: number[], b: number[]) => a.reduce((sum, one, index) => sum + Math.abs(one - b[index]!), 0) / 2;
 
-/** What part of the light lies elsewhere when the graphics card moves the particles, and when another shape gives them. */
+/** What part of the light lies elsewhere when the GPU moves the particles, and when another shape emits them. */
 export async function tryEmitter(name: string): Promise<{ kinds: number; others: number }> {
 	const names = emitterNames();
 	const fromInstance = names.indexOf(name) % 2 === 1;
@@ -393,7 +393,7 @@ export async function tryEmitter(name: string): Promise<{ kinds: number; others:
 	};
 }
 
-// ── What only the graphics card does ──
+// ── What only the GPU does ──
 
 const countLit = (pixels: Uint8ClampedArray) => pixels.filter((value, index) => index % 4 === 0 && value > 0).length;
 
@@ -444,7 +444,7 @@ export async function tryCrowd(): Promise<{ sides: number[]; count: number; lit:
 	return { sides, count, lit };
 }
 
-/** Pictures that the graphics card holds after each of three games with particles. */
+/** Textures that the GPU holds after each of three games with particles. */
 export async function countPictures(): Promise<number[]> {
 	const counts = [];
 	const other = new Scene(stage.engine);
@@ -453,7 +453,7 @@ export async function countPictures(): Promise<number[]> {
 		const { scene } = makeSpark("GPUParticleSystem");
 		await run(scene, 3);
 		scene.dispose();
-		// Pictures that nobody uses go with one of the next frames.
+		// Textures that nobody uses go with one of the next frames.
 		for (let frame = 0; frame < 3; frame++) {
 			stage.engine.beginFrame();
 			await stage.read(other);

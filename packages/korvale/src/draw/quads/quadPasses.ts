@@ -10,10 +10,10 @@ interface Pass {
 	texture: Value | null;
 }
 
-/** The same squares, drawn over each other in as many ways as a blend mode takes. */
+/** The same quads, drawn in as many passes as a blend mode takes. */
 export class QuadPasses {
 	readonly drawn = new Group();
-	/** Their middle, in the scene's world: by it they take their turn among see-through things, the farthest first. */
+	/** Their middle, in the scene's world: by it they are sorted among transparent objects, the farthest first. */
 	readonly middle = new Vector3();
 	private readonly passes: Pass[] = [];
 	private readonly readQuad: (look: QuadLook) => Quad;
@@ -40,7 +40,7 @@ export class QuadPasses {
 			}
 			pass.mesh.geometry = geometry;
 			pass.mesh.visible = isVisible;
-			// Their shader knows where they are without it.
+			// Their shader doesn't use it, but three.js sorts by it.
 			pass.mesh.matrixWorld.setPosition(this.middle.x, this.middle.y, -this.middle.z);
 		}
 	}

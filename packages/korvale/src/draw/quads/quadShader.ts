@@ -6,24 +6,24 @@ import { textureInput } from "../threeInternals/textureInput.ts";
 import { asNode, tsl, type Value } from "../tsl.ts";
 
 /**
- * Where squares face. "camera": the viewer. "upright": the viewer, but standing on the ground. "along": the viewer, drawn
- * along their way. "across": their way.
+ * What quads face. "camera": the viewer. "upright": the viewer, but standing on the ground. "along": the viewer, stretched
+ * along their velocity. "across": their velocity.
  */
 export type Facing = "camera" | "upright" | "along" | "across";
 
-/** Stretched squares are as much longer as they get on in this time, in seconds. */
+/** Stretched quads are longer by the distance that they move in this time, in seconds. */
 const stretching = 0.05;
 
 export interface QuadLook {
-	/** Null: plain squares. */
+	/** Null: plain quads. */
 	texture: Texture | null;
 	alphaMode: number;
 	writesDepth: boolean;
 	hasFog: boolean;
 	facing?: Facing;
-	/** The less there is of a colour, the whiter it is: for colours that are multiplied. */
+	/** The lower its alpha, the whiter a colour is: for colours that are multiplied. */
 	fadesToWhite?: boolean;
-	/** Depth is counted as the surfaces of the scene count it. */
+	/** Depth is logarithmic, as that of the scene's surfaces. */
 	hasEvenDepth?: boolean;
 }
 
@@ -36,22 +36,22 @@ export const isSameLook = (a: QuadLook, b: QuadLook) =>
 	a.fadesToWhite === b.fadesToWhite &&
 	a.hasEvenDepth === b.hasEvenDepth;
 
-/** What the shader knows of one square. */
+/** What the shader knows of one quad. */
 export interface Quad {
 	/** From -0.5 to 0.5 in both directions. */
 	corner: Value;
-	/** In the scene's world, and its turn. */
+	/** In the scene's world; `w` is the rotation. */
 	position: Value;
 	/** Width and height. */
 	size: Value;
-	/** Speed in the three directions, for squares that face it. */
+	/** In the scene's world, for quads that face it. */
 	velocity?: Value;
-	/** Of the picture: left, top, width, height. */
+	/** Of the texture: left, top, width, height. */
 	part: Value;
 	color: Value;
 }
 
-/** The picture can be exchanged for another one. */
+/** `texture.value` can be exchanged for another one. */
 export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMaterial; texture: Value | null } {
 	const { vec2, vec3, vec4 } = tsl;
 	const { corner, position, part, color } = quad;
@@ -72,12 +72,12 @@ export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMa
 	const tint = vec4(color).toVarying("quadTint");
 	const shade = (texture ? texture.sample(uv).mul(tint) : tint).toVar();
 	const clear = look.hasFog ? applyFogToSrgb(shade.rgb, at.z.abs(), look.alphaMode) : shade.rgb;
-	// Unblended, the alpha would reach the canvas, and the page behind would shine through.
+	// Unblended, the alpha would reach the canvas, and the page behind would show through.
 	const alpha = look.alphaMode === 0 ? tsl.float(1) : shade.a;
 	const shown = vec4(look.fadesToWhite ? tsl.mix(vec3(1), clear, shade.a) : clear, alpha);
 	material.fragmentNode = asNode(
 		tsl.Fn(() => {
-			// Corners that show nothing must not hide what lies behind.
+			// Parts that show nothing must not hide what lies behind.
 			shade.a.lessThan(0.004).discard();
 			return shown;
 		})(),
@@ -91,7 +91,7 @@ export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMa
 	return { material, texture };
 }
 
-/** What is right and what is up for a square, as the camera sees it. */
+/** The axes of a quad in view space. */
 function getAxes(facing: Facing, speed: Value = tsl.vec3(1, 0, 0)): [right: Value, up: Value] {
 	const { vec3, vec4, cross, normalize } = tsl;
 	if (facing === "camera") {
@@ -101,7 +101,7 @@ function getAxes(facing: Facing, speed: Value = tsl.vec3(1, 0, 0)): [right: Valu
 	if (facing === "upright") {
 		return [vec3(1, 0, 0), intoView(0, 1, 0)];
 	}
-	// What stands still looks to the side.
+	// What doesn't move faces sideways.
 	const velocity = normalize(intoView(speed.x.add(1e-9), speed.y, speed.z.negate())).toVar();
 	if (facing === "along") {
 		const up = normalize(vec3(velocity.x, velocity.y, 1e-5)).toVar();

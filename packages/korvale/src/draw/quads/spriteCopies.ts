@@ -6,7 +6,7 @@ import type { Renderable, RenderView, SceneContext } from "../frame/renderView.t
 import type { SeenValues } from "../seenValues.ts";
 import { InstancedQuads } from "./instancedQuads.ts";
 
-/** The sprites of a scene: one cloud of squares for each sheet. */
+/** The sprites of a scene: one set of instanced quads for each sheet. */
 export class SpriteCopies implements Renderable {
 	readonly drawn = new Group();
 	private readonly clouds = new Map<SpriteManager, InstancedQuads>();
@@ -77,7 +77,7 @@ export class SpriteCopies implements Renderable {
 	}
 }
 
-/** Where a cell lies on its sheet, from 0 to 1. Neighbours often show the same one, which is then looked up once. */
+/** A cell's position on its sheet, from 0 to 1. Neighbours often show the same one, which is then looked up once. */
 class ShownCell {
 	left = 0;
 	top = 0;
@@ -91,7 +91,7 @@ class ShownCell {
 	private readonly isFlipped: boolean;
 
 	constructor(manager: SpriteManager) {
-		const texture = manager.texture!; // asked for its picture before
+		const texture = manager.texture!; // its texture was asked for before
 		this.manager = manager;
 		this.size = texture.getSize();
 		this.isFlipped = texture.internalTexture?.isFlipped ?? false;
@@ -117,7 +117,7 @@ class ShownCell {
 	}
 }
 
-/** Returns how many there are to be seen. */
+/** Returns how many are visible. */
 function writeSprites(manager: SpriteManager, wanted: number, cloud: InstancedQuads): number {
 	const cell = new ShownCell(manager);
 	const { sprites, scale } = manager;

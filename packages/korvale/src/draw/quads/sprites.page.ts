@@ -1,4 +1,4 @@
-// For `sprites.page.test.ts`: a sheet of four cells (red, green, blue, see-through) and what sprites show of it.
+// For `sprites.page.test.ts`: a sheet of four cells (red, green, blue, transparent) and what sprites show of it.
 
 import {
 	Color3,
@@ -25,7 +25,7 @@ const sheet = await (async () => {
 		brush.fillStyle = color;
 		brush.fillRect((index % 2) * 10, Math.floor(index / 2) * 10, 10, 10);
 	}
-	// Tells which way a cell lies.
+	// Tells how a cell is oriented.
 	brush.fillStyle = "white";
 	brush.fillRect(0, 0, 5, 5);
 	const bytes = new Uint8Array(await (await brush.canvas.convertToBlob()).arrayBuffer());
@@ -51,7 +51,7 @@ async function makeScene(atlas?: SpriteAtlas) {
 
 const colorAt = (pixels: Uint8ClampedArray, x: number, y: number) => [...pixels.slice((y * width + x) * 4, (y * width + x) * 4 + 3)];
 
-/** The middle of the picture for each cell, and the corner that tells which way it lies. */
+/** The middle of the image for each cell, and the corner that tells how it is oriented. */
 export async function showCells() {
 	const { scene, sprite } = await makeScene();
 	const seen: number[][] = [];
@@ -80,7 +80,7 @@ export async function showCells() {
 type Made = Awaited<ReturnType<typeof makeScene>>;
 type Change = (made: Made) => void;
 
-/** A second sprite that shares a place of the picture with the first one, and is drawn after it. */
+/** A second sprite that overlaps the first one, and is drawn after it. */
 function addBehind({ manager, sprite }: Made) {
 	sprite.color.a = 0.5;
 	const behind = new Sprite("behind", manager);
@@ -153,7 +153,7 @@ export async function tryChange(name: string): Promise<{ changed: number; still:
 	return { changed, still };
 }
 
-/** What a half see-through sprite makes of the colour behind it, in each way of blending. */
+/** What a half transparent sprite makes of the colour behind it, in each blend mode. */
 export async function showBlendModes(): Promise<Record<string, string>> {
 	const { scene, sprite, manager } = await makeScene();
 	scene.clearColor = new Color4(0.6, 0.3, 0.2, 1);

@@ -2,7 +2,7 @@ import { Vector4 } from "three/webgpu";
 import { noteChange } from "../changes.ts";
 import { tsl, type Value } from "../tsl.ts";
 
-/** Rows of four numbers for the shaders of one thing, read by name. They go to the graphics card when one has changed. */
+/** Vectors that the shaders of one object read by name. A change of one is noted. */
 export class VectorUniforms<Name extends string> {
 	private readonly rows = new Map<Name, { numbers: Vector4; node: Value }>();
 

@@ -1,5 +1,5 @@
-// Squares without any corners of their own: the number of a corner says to which square it belongs, and where it lies there.
-// Software that draws without a graphics card does this many times faster than it draws copies of one square.
+// Quads without vertex data: the index of a vertex says to which quad it belongs, and which corner it is. Software rendering
+// does this many times faster than it draws instances of one quad.
 
 import { BufferGeometry } from "three/webgpu";
 import { tsl, type Value } from "../tsl.ts";
@@ -19,7 +19,7 @@ export class VertexIdQuads {
 	}
 }
 
-/** The number of the square, and the place of the corner, from -0.5 to 0.5 in both directions. */
+/** The index of the quad, and the position of the vertex in it, from -0.5 to 0.5 in both directions. */
 export function readQuadCorner(): { quad: Value; corner: Value } {
 	const { int } = tsl;
 	const vertex = int(tsl.vertexIndex).toVar();

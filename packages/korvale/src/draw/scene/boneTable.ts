@@ -4,7 +4,7 @@ import { bonesInLine, showBones } from "../surface/deformation.ts";
 
 const numbersInBone = 16;
 
-/** Where the bones of a skeleton lie in the table. */
+/** The range of a skeleton's bones in the table. */
 export interface Bones {
 	readonly skeleton: Skeleton;
 	readonly mesh: AbstractMesh;
@@ -53,7 +53,7 @@ export class BoneTable {
 		return this.all.size === 0;
 	}
 
-	/** Takes over how all skeletons stand now. Tells whether any has moved. */
+	/** Takes over the present pose of all skeletons. Tells whether any has moved. */
 	update(): boolean {
 		let hasMoved = false;
 		for (const bones of this.all.values()) {
@@ -110,7 +110,7 @@ export class BoneTable {
 		}
 	}
 
-	/** Lets what is drawn from now on read this table. */
+	/** Binds this table for what is drawn from now on. */
 	show(): void {
 		if (!this.texture) {
 			const width = bonesInLine * 4;

@@ -6,33 +6,33 @@ import type { MeshCopy, MeshPart } from "./meshCopy.ts";
 import type { MeshGroup } from "./meshGroup.ts";
 import { type CullingCamera, ViewFrustum } from "./viewFrustum.ts";
 
-/** Members of larger crowds are all drawn: asking each whether it is seen would cost more than drawing it. */
+/** Members of larger groups are all drawn: culling each would cost more than drawing it. */
 const maxTestedCrowd = 64;
-/** But not of crowds with more corners than this. */
+/** But not of groups with more vertices than this. */
 const heavyCrowd = 1_000_000;
 
 /** A group, as one camera sees it. */
 interface SeenGroup {
-	/** What the library draws. Groups that are see-through have as many as others stand between their members. */
+	/** What three.js draws. Transparent groups have as many as other groups stand between their members. */
 	drawn: MultiDrawMesh[];
-	/** How many of them the present picture has used. */
+	/** How many of them the present frame has used. */
 	used: number;
-	/** Takes the place of the list while a part of the picture is drawn. */
+	/** Takes the place of the list while a part of the frame is redrawn. */
 	part: DrawList | null;
 	/** State of the group when all of its members were listed; -1 when only some are. */
 	version: number;
 	geometryVersion: number;
 }
 
-/** What one camera sees of a scene's meshes. Several cameras may take turns, and each finds its own as it left it. */
+/** What one camera sees of a scene's meshes. Several cameras may alternate, and each finds its own as it left it. */
 export class CameraMeshes {
 	readonly drawn = new Group();
-	/** The picture in which it was last used. */
+	/** The frame in which it was last used. */
 	lastUsed = 0;
 	private readonly view = new ViewFrustum();
 	private readonly partView = new ViewFrustum();
 	private readonly seen = new Map<MeshGroup, SeenGroup>();
-	/** See-through parts, as sorted for the last picture: mostly the same order holds again, and is quickly confirmed. */
+	/** Transparent parts, as sorted for the last frame: mostly the same order holds again, and is quickly confirmed. */
 	private readonly transparent: MeshPart[] = [];
 	private readonly between: Iterable<Vector3>;
 
@@ -69,7 +69,7 @@ export class CameraMeshes {
 		}
 	}
 
-	/** Tells whether a mesh that has moved needs no other place among those that this camera has seen last. */
+	/** Tells whether a mesh that has moved keeps its position in the lists that this camera has drawn last. */
 	keepsOrder(copy: MeshCopy): boolean {
 		for (const { group } of copy.parts) {
 			if (
@@ -175,7 +175,7 @@ export class CameraMeshes {
 		drawn?.userData.list.end();
 	}
 
-	/** Lets the library see all that could be drawn, whether the camera sees it or not, while `run` lasts. */
+	/** Lets three.js see all that could be drawn, also outside the frustum, while `run` lasts. */
 	withUnseen<T>(run: () => T): T {
 		const unseen: MultiDrawMesh[] = [];
 		for (const [group, seen] of this.seen) {
@@ -191,7 +191,7 @@ export class CameraMeshes {
 		return result;
 	}
 
-	/** Lets the library see only what can be seen from here, while `run` lasts. What is see-through keeps its order, and stays. */
+	/** Lets three.js see only what is in this frustum, while `run` lasts. Transparent objects keep their order, and stay. */
 	withPart(looking: CullingCamera, run: () => void): void {
 		this.partView.look(looking);
 		const lists: [MultiDrawMesh, DrawList][] = [];

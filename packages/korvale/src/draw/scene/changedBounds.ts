@@ -1,10 +1,10 @@
 import type { MeshCopy } from "./meshCopy.ts";
 import type { WorldSphere } from "./viewFrustum.ts";
 
-/** More are as good as everything. */
+/** More count as everything. */
 const most = 64;
 
-/** Where something looks different: meshes have moved there, or changed their colours. */
+/** Bounds within which something looks different: meshes have moved there, or changed their colours. */
 export class ChangedBounds {
 	/** Notes of a change that came from them. */
 	changes = 0;

@@ -6,7 +6,7 @@ function makeTable(numbers: Float32Array, width: number): DataTexture {
 	return new DataTexture(numbers, width, numbers.length / width / 4, RGBAFormat, FloatType);
 }
 
-/** The shapes of a mesh, as tables on the graphics card. */
+/** The morph targets of a mesh, as data textures. */
 export class DeformationCopy implements DeformationData {
 	morphTargets: DataTexture | null = null;
 	influences: DataTexture | null = null;
@@ -56,7 +56,7 @@ export class DeformationCopy implements DeformationData {
 	}
 }
 
-/** How far each shape moves each vertex, and how it changes the vertex's normal. */
+/** How far each morph target moves each vertex, and how it changes the vertex's normal. */
 function makeMorphTargets(mesh: AbstractMesh, manager: MorphTargetManager): DataTexture {
 	const vertexCount = mesh.getTotalVertices();
 	const size = manager.numTargets * 2 * vertexCount;

@@ -4,22 +4,22 @@ import { listWidth } from "../valueTable.ts";
 
 /** Triangles that lie one after the other in their geometry. */
 export interface DrawnRange {
-	/** Number of the first index; of the first vertex where there are no indices. */
+	/** The first index; the first vertex where there are no indices. */
 	first: number;
 	count: number;
 }
 
 /**
- * What one call draws, and in which order: ranges of one geometry, each at one or more places. Written anew as often as
- * one likes: only what differs is sent to the graphics card.
+ * What one multi-draw call draws, and in which order: ranges of one geometry, each with one or more instances. Written anew
+ * as often as one likes: only what differs is uploaded.
  */
 export class DrawList {
-	/** For each range: where it begins in bytes (in vertices without indices), its length, and how many copies follow. */
+	/** For each range: where it begins in bytes (in vertices without indices), its length, and how many instances follow. */
 	starts = new Int32Array(16);
 	counts = new Int32Array(16);
 	instances = new Int32Array(16);
 	rangeCount = 0;
-	/** Of all copies. */
+	/** Of all instances. */
 	length = 0;
 	/** Bytes of an index, 1 without indices. */
 	indexSize = 4;
@@ -29,10 +29,10 @@ export class DrawList {
 	private texture: DataTexture | null = null;
 	/** What is listed now isn't what was listed before. */
 	private isDifferent = false;
-	/** The graphics card doesn't have it yet. */
+	/** It isn't uploaded yet. */
 	private hasChanged = true;
 
-	/** `indexSize`: bytes of an index, 1 without indices. `corners`: indices for each one of the geometry; two for wires. */
+	/** `indexSize`: bytes of an index, 1 without indices. `vertexCount`: indices for each one of the geometry; two for wireframes. */
 	begin(indexSize: number, vertexCount: number): void {
 		this.rangeCount = this.length = 0;
 		this.isDifferent = false;
@@ -40,9 +40,9 @@ export class DrawList {
 		this.vertexCount = vertexCount;
 	}
 
-	/** The entries are those in the tables of the shaders. `side`: -1 draws the far side only, 1 the near one, 0 both. */
+	/** The entries are those in the tables of the shaders. `side`: -1 draws back faces only, 1 front faces, 0 both. */
 	add({ first, count }: DrawnRange, transformEntry: number, surfaceEntry: number, meshEntry: number, side: number): void {
-		// As a fraction it leaves the entry what it is; see `cutSide`.
+		// As a fraction it leaves the entry what it is; see `discardOtherSide`.
 		const surface = surfaceEntry + side / 4;
 		const at = this.length * 4;
 		if (at === this.numbers.length) {
@@ -94,7 +94,7 @@ export class DrawList {
 		}
 	}
 
-	/** The entries of all copies, for shaders. The last number of each says where the range of this number begins. */
+	/** The entries of all instances, for shaders. The last number of entry N says where range N begins. */
 	get entries(): DataTexture {
 		if (!this.texture) {
 			this.texture = new DataTexture(this.numbers, listWidth, this.numbers.length / 4 / listWidth, RGBAFormat, FloatType);

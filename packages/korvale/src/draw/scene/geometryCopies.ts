@@ -13,18 +13,18 @@ interface Entry {
 const maxComparedNumbers = 30_000;
 /** Larger ones are worth a call of their own, and needn't be copied into a pool. */
 const maxPooledVertices = 2 ** 15;
-/** For so many pictures, what nobody shows is kept: levels of detail come and go. */
+/** For so many frames, what nobody shows is kept: levels of detail come and go. */
 const patience = 120;
 
 /**
- * Geometries on the graphics card. Those that aren't large lie in common pools, so that they can be drawn together; of
- * small ones with equal content there is one copy.
+ * Geometries on the GPU. Those that aren't large lie in common pools, so that they can be drawn together; of small ones with
+ * equal content there is one copy.
  */
 export class GeometryCopies {
 	private entries = new WeakMap<Geometry, Entry>();
 	private readonly separate = new WeakMap<Geometry, GeometryCopy>();
 	private readonly common = new Map<string, GeometryCopy>();
-	/** By the parts that their vertices have. The last one takes what comes. */
+	/** By their vertex attributes. The last one takes what comes. */
 	private readonly pools = new Map<string, VertexPool[]>();
 	private readonly all = new Set<GeometryCopy>();
 
@@ -95,7 +95,7 @@ export class GeometryCopies {
 		return copy;
 	}
 
-	/** Once a picture: frees what nobody shows any more. Tells whether some is kept for a while. */
+	/** Once a frame: frees what nobody shows any more. Tells whether some is kept for a while. */
 	sweep(): boolean {
 		let hasFreed = false;
 		let isKeeping = false;
@@ -153,7 +153,7 @@ function countNumbers(geometry: Geometry): number {
 const float = new Float32Array(1);
 const bits = new Uint32Array(float.buffer);
 
-/** A short text that is equal for equal content, and nearly never for other. */
+/** A hash: equal for equal content, and nearly never for other. */
 function sumUp(geometry: Geometry): string {
 	let key = "";
 	for (const kind of geometry.getVerticesDataKinds()) {

@@ -3,7 +3,7 @@ import type { Geometry } from "../../meshes/index.ts";
 import type { DrawnRange } from "./drawList.ts";
 import type { PooledRange, VertexPool } from "./vertexPool.ts";
 
-/** What the graphics card calls the vertex kinds of a geometry. */
+/** The names of a geometry's vertex kinds in shaders. */
 const attributeNames: Record<string, string> = {
 	position: "position",
 	normal: "normal",
@@ -28,12 +28,12 @@ export interface VertexPart {
 	version: number;
 }
 
-/** The vertex parts of a geometry under the names that shaders know, without those that can't be drawn. */
+/** The vertex attributes of a geometry under the names that shaders know, without those that can't be drawn. */
 export function readVertices(geometry: Geometry, known?: ReadonlyMap<string, { version: number }>): Map<string, VertexPart | null> {
 	const result = new Map<string, VertexPart | null>();
 	for (const [kind, name] of Object.entries(attributeNames)) {
 		const source = geometry.getVertexBuffer(kind);
-		// Data that doesn't go with the positions would let the graphics card read past its end.
+		// Data that doesn't go with the positions would let the GPU read past its end.
 		if (!source || source.data.length === 0 || source.data.length / source.size < geometry.getTotalVertices()) {
 			continue;
 		}
@@ -59,31 +59,31 @@ function addFourth(data: Float32Array): Float32Array {
 	return result;
 }
 
-/** A geometry on the graphics card. */
+/** A geometry on the GPU. */
 export interface GeometryCopy {
-	/** Of which it was made. */
+	/** The geometry of which it was made. */
 	readonly geometry: Geometry;
 	/** The geometry's version that it shows. */
 	readonly seenVersion: number;
 	/** What is drawn; others may lie in it too. */
 	readonly drawn: BufferGeometry;
 	readonly firstVertex: number;
-	/** Counts up when it lies elsewhere than before. */
+	/** Counts up when its ranges have moved. */
 	readonly version: number;
 	readonly isDisposed: boolean;
 	/** Meshes that show it. */
 	users: number;
-	/** Pictures in a row without any. */
+	/** Frames in a row without any. */
 	rest: number;
 	/** Takes over what has changed. */
 	update(): void;
 	has(name: string): boolean;
-	/** Where a part of the geometry's triangles lies in `drawn`. */
+	/** The range of a part of the geometry's triangles in `drawn`. */
 	find(start: number, count: number): DrawnRange;
 	dispose(): void;
 }
 
-/** One that lies with others: it shows what the geometry was when it came, and never changes. */
+/** One that lies in a pool with others: it shows what the geometry was when it came, and never changes. */
 export class PooledGeometryCopy implements GeometryCopy {
 	readonly geometry: Geometry;
 	readonly seenVersion: number;
@@ -145,7 +145,7 @@ export class OwnGeometryCopy implements GeometryCopy {
 
 	constructor(geometry: Geometry) {
 		this.geometry = geometry;
-		// Nobody asks where it is, and finding out would take long.
+		// Nobody asks for its bounds, and computing them would take long.
 		this.drawn.boundingSphere = new Sphere();
 	}
 

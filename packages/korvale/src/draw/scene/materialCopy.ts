@@ -13,8 +13,8 @@ import type { Surfaces } from "../surface/surfaces.ts";
 import { setTraits } from "./meshTraits.ts";
 
 /**
- * Steps of depth for each `zOffset`. Alone it acts by the slope, so a decal on a wall seen straight on would lie in the wall. Two
- * are more than rounding makes of one plane, and too few to shine through what stands before it.
+ * Units of depth for each `zOffset`. Alone it acts by the slope, so a decal on a wall seen straight on would lie in the wall. Two
+ * are more than rounding makes of one plane, and too few to show through what stands before it.
  */
 const flatShift = 2;
 
@@ -26,22 +26,22 @@ interface Variant {
 	surface: SurfaceMaterial;
 }
 
-/** A material of the scene as the graphics card knows it. */
+/** The render proxy of a material. */
 export class MaterialCopy {
 	readonly material: Material;
-	/** Of its numbers in the table. */
+	/** Of its values in the table. */
 	readonly entry: number;
 	/** Meshes and parts of meshes that have it. */
 	users = 0;
-	/** The picture for which it was used last. */
+	/** The frame for which it was used last. */
 	lastUsed = 0;
 	/** Counts up when its meshes need other groups. */
 	version = 0;
-	/** It is see-through: what is farthest away is drawn first. */
+	/** It is transparent: what is farthest away is drawn first. */
 	isBlended = false;
 	/** It shows the triangles of its meshes. */
 	hasEdges = false;
-	/** It keeps a former shader until there is time to build the one for its present values. */
+	/** It keeps its previous shader until there is time to build the one for its present values. */
 	isWaiting = false;
 	private isLit = false;
 	private hasFailed = false;
@@ -97,7 +97,7 @@ export class MaterialCopy {
 			this.read();
 			this.isWaiting = this.mustWait();
 			if (this.isWaiting) {
-				// The former shader would show the new numbers in its own way, such as a picture's white without the picture.
+				// The previous shader would misread the new values, such as a texture's white without the texture.
 				table.restore(this.entry);
 				return;
 			}
@@ -132,7 +132,7 @@ export class MaterialCopy {
 		}
 	}
 
-	/** Whether a new shader has to wait for the next frame. The variants share their numbers, so they change together. */
+	/** Whether a new shader has to wait for the next frame. The variants share their values, so they change together. */
 	private mustWait(): boolean {
 		const { state } = this.reader;
 		let isPutOff = false;
@@ -149,7 +149,7 @@ export class MaterialCopy {
 		return isPutOff;
 	}
 
-	/** One broken material must not stop the picture: it keeps its last look. */
+	/** One broken material must not stop the frame: it keeps its last look. */
 	private report(error: unknown): void {
 		if (!this.hasFailed) {
 			this.hasFailed = true;

@@ -1,6 +1,6 @@
-// Meshes as the graphics card knows them. Before each picture their present values are compared with those shown last,
-// mesh by mesh; nothing in the scene has to tell that it has changed. What decides with which others a mesh is drawn
-// stands in `MeshLook`; what is drawn with one call is a `MeshGroup`.
+// Render proxies of all meshes. Before each frame their present values are compared with those drawn last, mesh by mesh;
+// nothing in the scene has to tell that it has changed. What decides with which others a mesh is drawn stands in `MeshLook`;
+// what is drawn with one call is a `MeshGroup`.
 
 import { type Camera as DrawnCamera, Group } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
@@ -31,7 +31,7 @@ import { MeshValues } from "./meshValues.ts";
 import type { CullingCamera } from "./viewFrustum.ts";
 
 /**
- * For so many pictures, what nobody uses is kept: two cameras that see a mesh at different levels of detail take it
+ * For so many frames, what nobody uses is kept: two cameras that see a mesh at different levels of detail take it
  * in and out of its groups with every frame, and new groups need their shaders linked again.
  */
 const patience = 120;
@@ -49,15 +49,15 @@ export class MeshCopies implements Renderable {
 	readonly coming: MeshGroup[] = [];
 	/** For the shadow maps, which are drawn again when something has changed. */
 	revision = 0;
-	/** Stays the same while nothing changes but where meshes stand and what colours they have. */
+	/** Stays the same while nothing changes but the transforms and colours of meshes. */
 	arrangement = 0;
 	/** Of the last update. */
 	readonly changedBounds = new ChangedBounds();
-	/** Middles of see-through things of other kinds, in the scene's world: meshes behind and before them are drawn apart. */
+	/** Centres of transparent objects of other kinds, in the scene's world: meshes behind and before them are drawn apart. */
 	readonly between = new Set<Vector3>();
-	/** Pictures may be drawn anew in parts only, so it counts where something looks different. */
+	/** Frames may be redrawn in parts only, so it counts where something looks different. */
 	private readonly tracksChangedBounds: boolean;
-	/** Materials of which only numbers have changed. */
+	/** Materials of which only values have changed. */
 	private readonly recolored = new Set<MaterialCopy>();
 	/** Meshes of some materials need other groups. */
 	private haveMaterialsChanged = false;
@@ -74,7 +74,7 @@ export class MeshCopies implements Renderable {
 	private readonly bones = new BoneTable();
 	private readonly cameras = new Map<Camera, CameraMeshes>();
 	private present: CameraMeshes | null = null;
-	/** Read for the mesh whose turn it is. */
+	/** Read for the mesh that is being updated. */
 	private look = new MeshLook();
 	private readonly geometries = new GeometryCopies();
 	private readonly materials = new Map<Material, MaterialCopy>();
@@ -93,7 +93,7 @@ export class MeshCopies implements Renderable {
 		this.drawn.matrixWorldAutoUpdate = false;
 	}
 
-	/** Something may be a light of its own. */
+	/** Something may emit light. */
 	get mayGlow(): boolean {
 		for (const { parts } of this.groups.values()) {
 			if (parts.surface.variant.has("glowing")) {
@@ -104,7 +104,7 @@ export class MeshCopies implements Renderable {
 	}
 
 	/**
-	 * `isLookKnown`: what the scene adds to its surfaces is the same as for the last picture. `isViewKnown`: so is what the
+	 * `isLookKnown`: what the scene adds to its surfaces is the same as for the last frame. `isViewKnown`: so is what the
 	 * camera sees.
 	 */
 	update({ camera, drawnCamera }: RenderView, isLookKnown = false, isViewKnown = false): void {
@@ -191,19 +191,19 @@ export class MeshCopies implements Renderable {
 		this.bones.show();
 	}
 
-	/** Lets the library see all that could be drawn, whether the camera sees it or not, while `run` lasts. */
+	/** Lets three.js see all that could be drawn, also outside the frustum, while `run` lasts. */
 	withUnseen<T>(run: () => T): T {
 		return this.present ? this.present.withUnseen(run) : run();
 	}
 
-	/** Lets the library see only what can be seen from here, while `run` lasts. */
+	/** Lets three.js see only what is in this frustum, while `run` lasts. */
 	withPart(looking: CullingCamera, run: () => void): void {
-		this.present!.withPart(looking, run); // there has been a picture
+		this.present!.withPart(looking, run); // a frame was drawn before
 	}
 
-	/** Lets the library see what isn't shown yet, as it will be drawn, while `run` lasts. */
+	/** Lets three.js see what isn't shown yet, as it will be drawn, while `run` lasts. */
 	withComing<T>(groups: readonly MeshGroup[], run: (objects: MultiDrawMesh[]) => T): T {
-		const objects = groups.filter(({ isDisposed }) => !isDisposed).map((group) => this.present!.next(group)); // there has been a picture
+		const objects = groups.filter(({ isDisposed }) => !isDisposed).map((group) => this.present!.next(group)); // a frame was drawn before
 		const result = run(objects);
 		for (const drawn of objects) {
 			drawn.visible = false;
@@ -239,7 +239,7 @@ export class MeshCopies implements Renderable {
 		}
 	}
 
-	/** The picture changes only where their meshes are. */
+	/** The frame changes only where their meshes are. */
 	private noteRecolored(): void {
 		const { recolored, changedBounds } = this;
 		if (recolored.size === 0) {
@@ -324,7 +324,7 @@ export class MeshCopies implements Renderable {
 		}
 	}
 
-	/** Which lights don't shine on the mesh; worked out anew when it or one of them has moved. */
+	/** Which lights don't reach the mesh; worked out anew when it or one of them has moved. */
 	private findLights(copy: MeshCopy, hasMoved: boolean): void {
 		const { masks } = this;
 		if (hasMoved || copy.masksVersion !== masks.version) {
@@ -377,7 +377,7 @@ export class MeshCopies implements Renderable {
 		copy.writeTransforms();
 		this.changedBounds.add(copy);
 		this.changedBounds.changes += countChanges() - before;
-		this.isSettled &&= this.present!.keepsOrder(copy); // there has been a picture
+		this.isSettled &&= this.present!.keepsOrder(copy); // a frame was drawn before
 		if (copy.look.hasInstances) {
 			for (const { group } of copy.parts) {
 				group!.version++;
@@ -424,7 +424,7 @@ export class MeshCopies implements Renderable {
 		copy.acquireTransforms(this.transforms);
 		const parts = this.partsOf(copy.look).map((wanted) => this.makePart(copy, wanted));
 		for (const part of parts) {
-			// What was to be seen before must not vanish for a while.
+			// What was visible before must not vanish for a while.
 			this.join(part, copy.parts.length > 0);
 		}
 		// Only now, so that groups that go on existing aren't made again.

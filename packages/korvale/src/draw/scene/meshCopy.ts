@@ -19,7 +19,7 @@ export type TransformTable = ValueTable<(typeof transformRows.names)[number]>;
 export class MeshPart {
 	readonly copy: MeshCopy;
 	readonly material: Material;
-	/** The triangles that it draws, as numbers of indices. */
+	/** The triangles that it draws, as a range of indices. */
 	readonly start: number;
 	readonly count: number;
 	readonly materialCopy: MaterialCopy;
@@ -28,9 +28,9 @@ export class MeshPart {
 	readonly surface: SurfaceMaterial;
 	readonly geometry: GeometryCopy;
 	group: MeshGroup | null = null;
-	/** Its place among the group's members. */
+	/** Among the group's members. */
 	index = 0;
-	/** For see-through parts, as of the last picture. */
+	/** For transparent parts, as of the last frame. */
 	depth = 0;
 	private range: DrawnRange;
 	private rangeVersion: number;
@@ -48,7 +48,7 @@ export class MeshPart {
 		this.rangeVersion = geometry.version;
 	}
 
-	/** Where its triangles lie on the graphics card. */
+	/** The range of its triangles in the group's geometry. */
 	get drawnRange(): DrawnRange {
 		if (this.rangeVersion !== this.geometry.version) {
 			this.rangeVersion = this.geometry.version;
@@ -57,7 +57,7 @@ export class MeshPart {
 		return this.range;
 	}
 
-	/** Where it is see-through and shows both sides, the far one comes first. */
+	/** A transparent part that shows both sides draws its back faces first. */
 	addInTurn(list: DrawList): void {
 		if (this.surface.variant.has("twofold")) {
 			this.addTo(list, -1);
@@ -67,7 +67,7 @@ export class MeshPart {
 		}
 	}
 
-	/** `side`: -1 draws the far side only, 1 the near one, 0 both. */
+	/** `side`: -1 draws back faces only, 1 front faces, 0 both. */
 	addTo(list: DrawList, side = 0): void {
 		const { copy, materialCopy, drawnRange } = this;
 		for (let place = copy.firstTransform; place < copy.firstTransform + copy.transformCount; place++) {
@@ -85,15 +85,15 @@ export interface WantedPart {
 
 let lastNumber = 0;
 
-/** A mesh as it was drawn last. */
+/** The render proxy of a mesh: as it was drawn last. */
 export class MeshCopy implements WorldSphere {
 	readonly mesh: AbstractMesh;
-	/** Tells its entries from those that others had before; shaders can still count so far. */
+	/** Tells its entries from those that others had before; a shader's float still holds numbers up to this. */
 	private readonly number = (lastNumber = (lastNumber % 16_000_000) + 1);
 	/** Empty while it isn't drawn. */
 	parts: MeshPart[] = [];
 	look = new MeshLook();
-	/** The picture in which the scene last had it. */
+	/** The frame in which the scene last had it. */
 	seen = 0;
 	isMirrored = false;
 	worldVersion = -1;
@@ -107,14 +107,14 @@ export class MeshCopy implements WorldSphere {
 	commonValues: CommonValues | null = null;
 	bones: Bones | null = null;
 	firstBone = 0;
-	/** The ball round it, in the drawn world. */
+	/** Its bounding sphere, in the drawn world. */
 	x = 0;
 	y = 0;
 	z = 0;
 	radius = 0;
-	/** The camera of the last picture saw it, if it was asked. */
+	/** The camera of the last frame saw it, if it was culled by itself. */
 	isInView = false;
-	/** Where it stands: one entry in the scene's table; those with many copies have a table of their own. */
+	/** Holds its world matrix: one entry in the scene's table; those with many instances have a table of their own. */
 	transforms: TransformTable | null = null;
 	firstTransform = 0;
 	transformCount = 0;
@@ -152,7 +152,7 @@ export class MeshCopy implements WorldSphere {
 		this.transformCount = 0;
 	}
 
-	/** Writes where it stands in the drawn world. */
+	/** Writes its world matrices and bounds, as they are in the drawn world. */
 	writeTransforms(): void {
 		const { mesh, look, bones } = this;
 		const { centerWorld, radiusWorld } = mesh.boundingInfo.boundingSphere;
@@ -183,7 +183,7 @@ export class MeshCopy implements WorldSphere {
 
 	private writeTransform(entry: number, m: Float64Array): void {
 		const table = this.transforms!; // drawn meshes have one
-		// The drawn world is mirrored along z: where corners run clockwise, the group does it.
+		// The drawn world is mirrored along z: where triangles run clockwise, the group does it.
 		const depth = this.look.isClockwise ? 1 : -1;
 		table.write(entry, "x", m[0]!, m[4]!, m[8]!, m[12]!);
 		table.write(entry, "y", m[1]!, m[5]!, m[9]!, m[13]!);

@@ -6,7 +6,7 @@ import type { DrawList } from "./drawList.ts";
 import type { MeshPart, TransformTable } from "./meshCopy.ts";
 import { asLines } from "./meshLook.ts";
 
-/** The library's world is right-handed, ours is left-handed: everything is drawn mirrored along z. */
+/** The world of three.js is right-handed, ours is left-handed: everything is drawn mirrored along z. */
 const mirror = new Matrix4().makeScale(1, 1, -1);
 
 interface GroupParts {
@@ -14,7 +14,7 @@ interface GroupParts {
 	/** Holds the vertices of all members. */
 	geometry: BufferGeometry;
 	surface: SurfaceMaterial;
-	/** Corners run clockwise when seen from the front. */
+	/** Front faces run clockwise. */
 	isClockwise: boolean;
 	isLines: boolean;
 	layerMask: number;
@@ -48,7 +48,7 @@ export function groupKeyOf({ copy, geometry, surface }: MeshPart): string {
 	].join("|");
 }
 
-/** Meshes that share a shader, its pictures and all switches, drawn with one call whatever their geometry. */
+/** Meshes that share a shader, its textures and all switches, drawn with one call whatever their geometry. */
 export class MeshGroup {
 	readonly parts: GroupParts;
 	readonly members: MeshPart[] = [];
@@ -56,13 +56,13 @@ export class MeshGroup {
 	isUrgent = false;
 	/** The present camera shows it, and its shader may be built. */
 	isShown = false;
-	/** The picture since which it has no members, when it has none. */
+	/** The frame since which it has no members, when it has none. */
 	lastUsed = 0;
-	/** Counts up when a member comes, goes, or has other copies. */
+	/** Counts up when a member comes, goes, or has other instances. */
 	version = 0;
 	/** It has members of different geometries. */
 	isMixed = false;
-	/** Each member is asked whether the camera sees it. */
+	/** Each member is tested against the frustum. */
 	areAsked = false;
 	isDisposed = false;
 	private isSorted = true;
@@ -93,7 +93,7 @@ export class MeshGroup {
 		this.version++;
 	}
 
-	/** The last member takes the free place. */
+	/** The last member takes the free index. */
 	remove(member: MeshPart): void {
 		const last = this.members.pop()!;
 		if (last !== member) {
@@ -105,7 +105,7 @@ export class MeshGroup {
 		this.version++;
 	}
 
-	/** Puts copies of one geometry side by side, so that they count as one. */
+	/** Puts members of one geometry side by side, so that they become instances of one range. */
 	sort(): void {
 		if (this.isSorted) {
 			return;
@@ -130,7 +130,7 @@ export class MeshGroup {
 		const data = { transforms: parts.transforms, deformation: parts.deformation ?? undefined };
 		const drawn = makeMultiDrawMesh(type as unknown as typeof Mesh, parts.geometry, material, data);
 		drawn.name = parts.key;
-		// A mirrored object turns the library's idea of the front round; otherwise the mirror is in the places.
+		// With a mirrored matrix, three.js swaps front and back faces; otherwise the mirror is in the transforms.
 		if (parts.isClockwise) {
 			drawn.matrixWorld.copy(mirror);
 		}
@@ -140,17 +140,17 @@ export class MeshGroup {
 		return drawn;
 	}
 
-	/** Skies come after all that hides them, and the largest first: at the far end their depth can't tell which is in front. */
+	/** Skies come after all that hides them, and the largest first: near the far plane their depth can't tell which is in front. */
 	private get skyOrder(): number {
 		const radius = this.members[0]?.copy.mesh.boundingInfo.boundingSphere.radiusWorld ?? 0;
 		return 1 + 1 / (1 + radius);
 	}
 
-	/** Prepares a list of members; wires need another one than filled triangles. */
+	/** Prepares a list of members; wireframes need another one than filled triangles. */
 	begin(list: DrawList, isWireframe = this.parts.surface.wireframe && !this.parts.isLines): void {
 		const { index, attributes } = this.parts.geometry;
 		if (isWireframe) {
-			// The library makes the wires' indices, of this size.
+			// three.js makes the wireframe's indices, of this size.
 			list.begin(attributes.position!.count >= 65535 ? 4 : 2, 2);
 		} else {
 			list.begin(index ? 4 : 1, 1);
@@ -160,7 +160,7 @@ export class MeshGroup {
 	/** Tells whether the vertices have moved. */
 	deform(): boolean {
 		const { shown, morphs } = this.members[0]!.copy.look;
-		return this.parts.deformation?.update(shown!, morphs!) ?? false; // groups with shapes have both
+		return this.parts.deformation?.update(shown!, morphs!) ?? false; // groups with morph targets have both
 	}
 
 	dispose(): void {

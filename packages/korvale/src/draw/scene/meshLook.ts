@@ -3,8 +3,8 @@ import type { AbstractMesh, Geometry, LinesMesh, Mesh, MorphTargetManager, Skele
 import { maxLights } from "../lights/sceneLights.ts";
 
 /**
- * Everything about a mesh that decides with which others it is drawn. It is read for each picture; where it differs
- * from the last one, the mesh is put into its groups anew, after this very look. What is missing here, waits.
+ * Everything about a mesh that decides with which others it is drawn. It is read for each frame; where it differs from the
+ * last one, the mesh is put into its groups anew, by this very look. A value that is missing here is only taken over then.
  */
 export class MeshLook {
 	/** Whose geometry and material are shown: the mesh's own, its source's, or those of a level of detail. */
@@ -16,10 +16,10 @@ export class MeshLook {
 	morphs: MorphTargetManager | null = null;
 	layerMask = 0;
 	maxLights = 0;
-	/** Places of lights that don't shine on it. */
+	/** Indices of lights that don't reach it. */
 	hiddenLights = "";
 	hasMorphTargets = false;
-	/** It is see-through, whatever its material. */
+	/** It is transparent, whatever its material. */
 	isFaint = false;
 	hasOverlay = false;
 	isFlat = false;

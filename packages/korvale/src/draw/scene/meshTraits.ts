@@ -3,7 +3,7 @@ import type { GeometryCopy } from "./geometryCopy.ts";
 import type { MaterialCopy } from "./materialCopy.ts";
 import { asLines, type MeshLook } from "./meshLook.ts";
 
-/** What a mesh adds to its material, as far as the shader must know. As a number, each has the bit of its place here. */
+/** What a mesh adds to its material, as far as the shader must know. As a number, each has the bit of its index here. */
 const traits = [
 	"vertexColors",
 	"flat",

@@ -8,7 +8,7 @@ import { asLines, type MeshLook } from "./meshLook.ts";
 export interface CommonValues {
 	key: string;
 	entry: number;
-	/** Places of lights that don't shine on them. */
+	/** Indices of lights that don't reach them. */
 	hiddenLights: string;
 	maxLights: number;
 	/** For so many lights it was written. */

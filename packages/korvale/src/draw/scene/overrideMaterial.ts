@@ -9,10 +9,10 @@ import { SurfaceTextures } from "../surface/surfaceTextures.ts";
 import { asNode, tsl } from "../tsl.ts";
 import { Rows } from "../valueTable.ts";
 
-/** What counts for everything that is drawn in one go. */
+/** What counts for everything that is drawn in one pass. */
 export const overrideRows = new Rows(
 	[
-		/** 1 when see-through surfaces are thinned out. */
+		/** 1 when transparent surfaces are dithered. */
 		"thinning",
 	],
 	() => tsl.int(0),
@@ -20,7 +20,7 @@ export const overrideRows = new Rows(
 
 const shapeFlags: readonly SurfaceFlag[] = ["skinned", "manyBones", "morphed"];
 
-/** What decides besides where a surface has holes. Light doesn't: when lights come, these shaders stay. */
+/** What decides besides where a surface has holes. Lighting doesn't: when lights come, these shaders stay. */
 const holeFlags: readonly SurfaceFlag[] = [
 	"alphaTest",
 	"blended",
@@ -34,7 +34,7 @@ const holeFlags: readonly SurfaceFlag[] = [
 ];
 const holeSlots: readonly Slot[] = ["base", "opacity", "detail", "bump"];
 
-/** Draws where the members of a group are, in white, whatever they look like. Cut-out parts stay out. */
+/** Draws the silhouettes of a group's members, in white, whatever they look like. Cut-out parts stay out. */
 export class OverrideMaterial extends NodeMaterial {
 	private readonly _surface: SurfaceMaterial;
 	private readonly _key: string;
@@ -49,7 +49,7 @@ export class OverrideMaterial extends NodeMaterial {
 		const form = shapeFlags.map((flag) => variant.has(flag));
 		const holes = this.hasHoles ? [...holeFlags.map((flag) => variant.has(flag)), ...holeSlots.map((slot) => variant.useOf(slot))] : [];
 		this._key = [...form, ...holes].join();
-		// Its values come with each object, which the library only expects of materials that hold a node.
+		// Its values come with each object, which three.js only expects of materials that hold a node.
 		this.maskNode = asNode(tsl.bool(true));
 	}
 
@@ -73,7 +73,7 @@ export class OverrideMaterial extends NodeMaterial {
 	override setupDiffuseColor(builder: NodeBuilder): void {
 		if (this.hasHoles) {
 			const color = surfaceColor(this._surface.variant, new SurfaceTextures(this._surface.variant, builder)).toVar();
-			// Fewer points of a see-through surface stop the light; smoothing turns them into a thinner shadow.
+			// Fewer pixels of a transparent surface stop the light; filtering turns them into a thinner shadow.
 			const pattern = tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract();
 			const isThin = overrideRows.row("thinning").x.greaterThan(0.5);
 			isThin.and(color.a.lessThan(pattern)).discard();

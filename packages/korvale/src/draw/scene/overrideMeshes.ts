@@ -14,7 +14,7 @@ interface OverrideMesh {
 }
 
 /**
- * Draws listed meshes of a scene a second time: with another material for shadow maps and outlines, with their own in
+ * Draws listed meshes of a scene a second time: with an override material for shadow maps and outlines, with their own in
  * mirrors.
  */
 export class OverrideMeshes {

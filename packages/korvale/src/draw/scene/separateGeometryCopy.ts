@@ -1,7 +1,7 @@
 import type { BufferAttribute } from "three/webgpu";
 import { OwnGeometryCopy } from "./geometryCopy.ts";
 
-/** Each triangle has vertices of its own, which know their corner: so a shader can tell how near an edge is. */
+/** Each triangle has vertices of its own, with barycentric coordinates: so a shader can tell how near an edge is. */
 export class SeparateGeometryCopy extends OwnGeometryCopy {
 	private madeVersion = -1;
 
@@ -10,7 +10,7 @@ export class SeparateGeometryCopy extends OwnGeometryCopy {
 			return;
 		}
 		this.madeVersion = this.geometry.version;
-		// All parts are read anew: what stands there was made of them.
+		// All attributes are read anew: what stands there was made of them.
 		for (const part of this.versions.values()) {
 			part.version = -1;
 		}

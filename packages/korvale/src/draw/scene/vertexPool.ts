@@ -1,10 +1,10 @@
 import { BufferAttribute, BufferGeometry, Sphere } from "three/webgpu";
 
-/** No pool gets larger than so many vertices: it is sent as a whole when it grows. */
+/** No pool gets larger than so many vertices: it is uploaded as a whole when it grows. */
 const maxVertices = 2 ** 19;
 const minVertices = 2 ** 12;
 
-/** Vertices and triangles on their way into a pool. */
+/** Vertices and triangles that are to be added to a pool. */
 export interface PooledData {
 	/** By the names under which shaders know them. */
 	attributes: Map<string, { data: Float32Array; size: number }>;
@@ -12,7 +12,7 @@ export interface PooledData {
 	indices: ArrayLike<number> | null;
 }
 
-/** Where a geometry lies in its pool. */
+/** The range of a geometry in its pool. */
 export interface PooledRange {
 	firstVertex: number;
 	vertexCount: number;
@@ -20,7 +20,7 @@ export interface PooledRange {
 	indexCount: number;
 }
 
-/** Geometries whose vertices have the same parts, one after the other in common buffers: one call can draw all of them. */
+/** Geometries with the same vertex attributes, one after the other in common buffers: one call can draw all of them. */
 export class VertexPool {
 	readonly drawn = new BufferGeometry();
 	/** Counts up when ranges have moved. */
@@ -31,7 +31,7 @@ export class VertexPool {
 	private usedVertices = 0;
 
 	constructor(attributes: PooledData["attributes"]) {
-		// Nobody asks where it is, and finding out would take long.
+		// Nobody asks for its bounds, and computing them would take long.
 		this.drawn.boundingSphere = new Sphere();
 		for (const [name, { size }] of attributes) {
 			this.drawn.setAttribute(name, new BufferAttribute(new Float32Array(minVertices * size), size));
@@ -125,7 +125,7 @@ export class VertexPool {
 	}
 }
 
-/** What lies side by side goes to the graphics card at once: a model brings hundreds of geometries. */
+/** Neighbouring ranges are uploaded at once: a model brings hundreds of geometries. */
 function sendRange(attribute: BufferAttribute, start: number, count: number): void {
 	const last = attribute.updateRanges.at(-1);
 	if (last && last.start + last.count === start) {

@@ -1,6 +1,6 @@
 import { type Camera as DrawnCamera, Frustum, Matrix4 } from "three/webgpu";
 
-/** A ball in the drawn world. */
+/** A bounding sphere in the drawn world. */
 export interface WorldSphere {
 	x: number;
 	y: number;
@@ -8,19 +8,19 @@ export interface WorldSphere {
 	radius: number;
 }
 
-/** What decides about what is seen. */
+/** What decides about frustum culling. */
 export type CullingCamera = Pick<DrawnCamera, "matrixWorldInverse" | "coordinateSystem" | "projectionMatrix">;
 
 const frustum = new Frustum();
 const viewProjection = new Matrix4();
 
-/** What a camera sees. */
+/** The frustum of a camera, for culling and sorting. */
 export class ViewFrustum {
-	/** Four numbers for each side: normal, distance. */
+	/** Four numbers for each plane: normal, distance. */
 	private readonly sides = new Float64Array(24);
 	private readonly depth = new Float64Array(4);
 
-	/** Of the camera for which both were worked out. No camera has the first one. */
+	/** Of the camera for which both were computed. No camera has the first one. */
 	private readonly projection = new Matrix4().multiplyScalar(0);
 	private readonly transform = new Matrix4();
 
@@ -49,7 +49,7 @@ export class ViewFrustum {
 		return true;
 	}
 
-	/** Larger numbers are farther away. The library sorts what is see-through by the same measure. */
+	/** Larger numbers are farther away. three.js sorts transparent objects by the same measure. */
 	depthOf({ x, y, z }: Omit<WorldSphere, "radius">): number {
 		const { depth } = this;
 		return depth[0]! * x + depth[1]! * y + depth[2]! * z + depth[3]!;

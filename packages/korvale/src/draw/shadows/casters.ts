@@ -3,14 +3,14 @@ import { OverrideMaterial } from "../scene/overrideMaterial.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { Extent } from "./shadowCamera.ts";
 
-/** Shadows only need to know how far surfaces are. */
+/** Shadow maps only need depth. */
 export function makeCaster(surface: SurfaceMaterial): OverrideMaterial {
 	const material = new OverrideMaterial(surface);
 	material.colorWrite = false;
 	return material;
 }
 
-/** What surrounds everything, such as a sky, would leave all of it in the dark. */
+/** A shadow of what surrounds everything, such as a sky, would leave all of it in the dark. */
 export const canCast = (mesh: AbstractMesh): boolean => !mesh.infiniteDistance;
 
 /** Widens an extent of the drawn world by a mesh. */

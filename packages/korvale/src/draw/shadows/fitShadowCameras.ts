@@ -1,4 +1,4 @@
-// From where lights look at the scene for their shadow maps.
+// Fits the cameras of shadow maps to what casts shadows.
 
 import { type Camera as DrawnCamera, type OrthographicCamera, type PerspectiveCamera, Vector3 } from "three/webgpu";
 import type { CascadedShadowGenerator, DirectionalLight, Light, ShadowGenerator, SpotLight } from "../../lights/index.ts";
@@ -30,7 +30,7 @@ export function countMaps(generator: ShadowGenerator): number {
 	return generator.getLight().getClassName() === "PointLight" ? 6 : 1;
 }
 
-/** Points the views of a light at all that casts its shadows, or at what the camera sees of that. */
+/** Points the shadow cameras of a light at all that casts its shadows, or at the part of that in the view frustum. */
 export function fitShadowCameras(shadow: LightShadow, camera: DrawnCamera): void {
 	const { tiles, views, generator, extent } = shadow;
 	const light = generator.getLight();
@@ -63,16 +63,16 @@ export function fitShadowCameras(shadow: LightShadow, camera: DrawnCamera): void
 
 function findDirection(light: Light): void {
 	const { m } = light.worldMatrix;
-	const { x, y, z } = (light as DirectionalLight).direction; // only lamps have none
+	const { x, y, z } = (light as DirectionalLight).direction; // only point lights have none
 	direction.set(x * m[0]! + y * m[4]! + z * m[8]!, x * m[1]! + y * m[5]! + z * m[9]!, -(x * m[2]! + y * m[6]! + z * m[10]!)).normalize();
 }
 
-/** Each map covers a slice of what the camera sees. */
+/** Each cascade covers a slice of the view frustum. */
 function lookInSlices(generator: CascadedShadowGenerator, shadow: LightShadow, camera: PerspectiveCamera | OrthographicCamera): void {
 	const { views, tiles, extent } = shadow;
 	const end = generator.autoCalcDepthBounds ? Math.max(camera.near * 2, deepest(extent, camera)) : Number.POSITIVE_INFINITY;
 	const far = Math.min(camera.far, generator.shadowMaxZ, end);
-	// Nearer than this nothing would use the fine pixels.
+	// Nearer than this nothing would use the fine texels.
 	const near = Math.max(camera.near, far / 500);
 	let start = near;
 	for (let index = 0; index < tiles.length; index++) {
@@ -86,12 +86,12 @@ function lookInSlices(generator: CascadedShadowGenerator, shadow: LightShadow, c
 			generator.stabilizeCascades,
 		);
 		shadow.ends[index] = end;
-		// Shortly before its end the next one is asked too.
+		// Shortly before its end the next one is read too.
 		start = end * (1 - generator.cascadeBlendPercentage);
 	}
 }
 
-/** How far a lamp has to see. */
+/** The far plane of a point or spot light. */
 function farthest(extent: Extent, from: Vector3, range: number): number {
 	let far = 0;
 	for (let index = 0; index < 8; index++) {
@@ -111,7 +111,7 @@ function deepest(extent: Extent, camera: DrawnCamera): number {
 
 const corners = Array.from({ length: 8 }, () => new Vector3());
 
-/** The corners of what the camera sees between two distances. */
+/** The corners of the view frustum between two distances. */
 function sliceCorners(camera: PerspectiveCamera | OrthographicCamera, near: number, far: number): Vector3[] {
 	for (const [index, corner] of corners.entries()) {
 		const depth = index & 4 ? far : near;

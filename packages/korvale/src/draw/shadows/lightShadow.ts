@@ -23,12 +23,12 @@ export class LightShadow {
 	/** State of the scene for which `extent` was measured. */
 	measured = -1;
 	refreshVersion = -1;
-	/** How see-through casters were drawn. */
+	/** How transparent casters were drawn. */
 	transparency = -1;
 	framesSinceDrawn = 0;
 	isDrawn = false;
 	isDue = false;
-	/** Cascades follow the camera, so each has its own. Otherwise two pictures of one scene would take turns for ever. */
+	/** Cascades follow the camera, so each has its own. Otherwise two views of one scene would redraw them in turns for ever. */
 	private readonly cascades = new WeakMap<Camera, ShadowCamera[]>();
 	/** Distances from the camera at which cascades end. */
 	readonly ends: number[] = [];

@@ -6,7 +6,7 @@ export interface Tile {
 	size: number;
 }
 
-/** Where the n-th of equal squares lies when they fill a square quarter by quarter. */
+/** Position of the n-th of equal squares that fill a larger one in Morton order. */
 function unweave(index: number): number {
 	let result = 0;
 	for (let bit = 0; bit < 16; bit++) {
@@ -26,8 +26,8 @@ export interface WantedTile {
 }
 
 /**
- * Places squares on one sheet, whose side is at most `largest`. When they don't fit, the largest become smaller, and of those
- * the last ones first: one more lamp takes from the sun's farthest shadows, not from all of them.
+ * Packs square tiles into one atlas, whose side is at most `largest`. When they don't fit, the largest become smaller, and of
+ * those the last ones first: one more light takes from the sun's farthest cascades, not from all of them.
  */
 export function packTiles(tilesWanted: readonly WantedTile[], largest: number): { side: number; tiles: Tile[] } {
 	const wanted = tilesWanted.map(({ size }) => Math.min(largest, lowerPowerOfTwo(size)));
@@ -51,7 +51,7 @@ export function packTiles(tilesWanted: readonly WantedTile[], largest: number): 
 	return { side, tiles };
 }
 
-/** The one depth picture that holds all shadow maps of a scene. */
+/** The shadow atlas: the one depth texture that holds all shadow maps of a scene. */
 export function makeShadowAtlas(side: number): RenderTarget {
 	const target = new RenderTarget(side, side, { format: RedFormat, type: UnsignedByteType, generateMipmaps: false });
 	target.depthTexture = new DepthTexture(side, side, FloatType);

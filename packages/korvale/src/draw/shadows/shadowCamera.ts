@@ -1,4 +1,4 @@
-// How a light looks at the scene for its shadow map.
+// The camera of a light for a shadow map.
 
 import { Matrix4, OrthographicCamera, PerspectiveCamera, Vector3 } from "three/webgpu";
 import { still } from "../stillCamera.ts";
@@ -27,7 +27,7 @@ const up = new Vector3();
 const back = new Vector3();
 const point = new Vector3();
 
-/** A camera at `place` that looks along `direction`. */
+/** Puts a camera at `position` that looks along `direction`. */
 function aim(camera: PerspectiveCamera | OrthographicCamera, position: Vector3, direction: Vector3, wantedUp?: Vector3): void {
 	back.copy(direction).negate();
 	up.copy(wantedUp ?? (Math.abs(direction.y) > 0.99 ? unitX : unitY));
@@ -40,18 +40,18 @@ function aim(camera: PerspectiveCamera | OrthographicCamera, position: Vector3, 
 const unitX = new Vector3(1, 0, 0);
 const unitY = new Vector3(0, 1, 0);
 
-/** One shadow map's view. */
+/** The camera of one shadow map. */
 export class ShadowCamera {
 	readonly wide = still(new PerspectiveCamera());
 	readonly flat = still(new OrthographicCamera());
 	camera: PerspectiveCamera | OrthographicCamera = this.wide;
-	/** Size of one pixel in the world; for a cone at distance 1. */
+	/** Size of one texel in the world; for a cone at distance 1. */
 	pixelSize = 0;
-	/** It looks at the scene from elsewhere than when its map was drawn. */
+	/** It has moved since its map was drawn. */
 	hasMoved = false;
 	private readonly seen = new Matrix4();
 
-	/** Of a lamp; everything within `angle` radians. */
+	/** For a point or spot light; everything within `angle` radians. */
 	fitCone(position: Vector3, direction: Vector3, angle: number, near: number, far: number, size: number, wantedUp?: Vector3): void {
 		this.camera = this.wide;
 		this.wide.fov = (angle * 180) / Math.PI;
@@ -62,7 +62,7 @@ export class ShadowCamera {
 		this.pixelSize = (2 * Math.tan(angle / 2)) / size;
 	}
 
-	/** Of the sun, over a whole extent. */
+	/** For a directional light, over a whole extent. */
 	fitExtent(extent: Extent, direction: Vector3, size: number, fixedSide: number): void {
 		const { flat } = this;
 		aim(flat, point.set(0, 0, 0), direction);
@@ -75,7 +75,7 @@ export class ShadowCamera {
 		this.frame(low.x - margin, high.x + margin, low.y - margin, high.y + margin, low.z, high.z, size);
 	}
 
-	/** Of the sun, over what the camera sees between two distances; casters in front of it count too. */
+	/** For a directional light, over a slice of the view frustum; casters in front of it count too. */
 	fitSlice(corners: readonly Vector3[], casters: Extent, direction: Vector3, size: number, isStable: boolean): void {
 		const { flat } = this;
 		aim(flat, point.set(0, 0, 0), direction);
@@ -89,7 +89,7 @@ export class ShadowCamera {
 		const [low, high] = this.spanOf(casters);
 		let [left, right, bottom, top] = [slice.low.x, slice.high.x, slice.low.y, slice.high.y];
 		if (isStable) {
-			// Always as large, and moved by whole pixels: then edges don't crawl when the camera moves.
+			// Always as large, and moved by whole texels: then edges don't crawl when the camera moves.
 			const side = Math.ceil(longest(corners));
 			const pixel = side / size;
 			left = Math.floor(((left + right) / 2 - side / 2) / pixel) * pixel;
@@ -127,7 +127,7 @@ export class ShadowCamera {
 		this.pixelSize = Math.max(right - left, top - bottom) / size;
 	}
 
-	/** To be called when it has looked. */
+	/** To be called when it was fitted. */
 	notice(): void {
 		const { camera, seen } = this;
 		viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse);
@@ -140,7 +140,7 @@ const sliceExtent = new Extent();
 const spanExtent = new Extent();
 const viewProjection = new Matrix4();
 
-/** The longest way between two corners of a slice: it stays the same however the camera turns. */
+/** The longest distance between two corners of a slice: it stays the same however the camera turns. */
 function longest(corners: readonly Vector3[]): number {
 	let result = 0;
 	for (const a of corners) {

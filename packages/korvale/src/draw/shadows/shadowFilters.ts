@@ -5,12 +5,12 @@ import { filterKinds } from "./shadowShader.ts";
 
 interface Filter {
 	kind: number;
-	/** What surfaces must know to draw such edges. */
+	/** The shader variant that such a filter needs. */
 	flag: SurfaceFlag | null;
 	blur(generator: ShadowGenerator): number;
 }
 
-/** How the edges of shadows look. */
+/** The filters that smooth the edges of shadows. */
 const filters: Record<ShadowGenerator["filter"], Filter> = {
 	none: { kind: filterKinds.hard, flag: null, blur: () => 0 },
 	poisson: { kind: filterKinds.poisson, flag: "poissonShadows", blur: ({ blurScale }) => blurScale * 0.9 },
@@ -28,7 +28,7 @@ const filters: Record<ShadowGenerator["filter"], Filter> = {
 
 export const filterFlagOf = ({ filter }: ShadowGenerator): SurfaceFlag | null => filters[filter].flag;
 
-/** Kind, darkness, bias, bias along the normal, blur, darkness of the edge. */
+/** Kind, darkness, bias, bias along the normal, blur, darkness of the penumbra. */
 export function readFilter(generator: ShadowGenerator): [number, number, number, number, number, number] {
 	const { kind, blur } = filters[generator.filter];
 	const penumbraDarkness = asCascaded(generator)?.penumbraDarkness ?? 1;

@@ -20,10 +20,10 @@ import { filterFlagOf, readFilter } from "./shadowFilters.ts";
 import { setShadowAtlas } from "./shadowShader.ts";
 import { maxMaps, ShadowTable } from "./shadowTable.ts";
 
-/** For so many pictures the sheet waits for new shadows; it can take hundreds of megabytes. */
+/** For so many frames the atlas waits for new shadows; it can take hundreds of megabytes. */
 const longestRest = 300;
 
-/** The largest sheet: half a gigabyte is enough, and a processor that draws would take seconds for it. */
+/** The largest atlas: half a gigabyte is enough, and software rendering would take seconds for it. */
 const maxAtlasSizes = { card: 8192, software: 2048 };
 
 export class ShadowMaps implements RenderStep {
@@ -39,7 +39,7 @@ export class ShadowMaps implements RenderStep {
 	private shadows = new Map<ShadowGenerator, LightShadow>();
 	private atlas: RenderTarget | null = null;
 	private layout = "";
-	/** Pictures in a row without shadows. */
+	/** Frames in a row without shadows. */
 	private rest = 0;
 
 	constructor({ shared, look, lights, meshes }: SceneContext) {
@@ -53,7 +53,7 @@ export class ShadowMaps implements RenderStep {
 		this.values.take();
 	}
 
-	/** Finds out which lights have shadows in this picture, and who casts them. */
+	/** Finds out which lights have shadows in this frame, and who casts them. */
 	prepare({ scene, camera }: RenderView): void {
 		const shadows = new Map<ShadowGenerator, LightShadow>();
 		this.flags.clear();
@@ -127,7 +127,7 @@ export class ShadowMaps implements RenderStep {
 				shadow.isDue = true;
 				snapshot.differ();
 			} else {
-				// If there is a picture, it needs its own camera's cascades.
+				// If a frame is drawn, it needs its own camera's cascades.
 				shadow.isDue = shadow.drawnViews !== shadow.views && scene.renderTargetsEnabled;
 			}
 			snapshot.addAll(readFilter(shadow.generator));
@@ -233,7 +233,7 @@ export class ShadowMaps implements RenderStep {
 		this.describeMaps(shadow);
 	}
 
-	/** Tells the surfaces how to find their place on the maps. */
+	/** Writes how a position is projected onto each map. */
 	private describeMaps({ views, tiles, firstMap, generator, ends }: LightShadow): void {
 		for (const [index, tile] of tiles.entries()) {
 			const { camera, pixelSize } = views[index]!;
@@ -282,7 +282,7 @@ export class ShadowMaps implements RenderStep {
 
 const viewProjection = new Matrix4();
 
-/** Covers a tile with the farthest depth: clearing would clear the whole sheet on some graphics cards. */
+/** Covers a tile with the farthest depth: clearing would clear the whole atlas on some GPUs. */
 function makeEraser(): Mesh<PlaneGeometry, NodeMaterial> {
 	const material = new NodeMaterial();
 	material.vertexNode = asNode(tsl.vec4(tsl.positionGeometry.xy, 1, 1));

@@ -1,4 +1,4 @@
-// How much of a lamp's light reaches a surface, read from the scene's sheet of shadow maps.
+// How much of a light reaches a surface, read from the scene's shadow atlas.
 
 import { DepthTexture, FloatType, type NodeBuilder, type Texture } from "three/webgpu";
 import type { ShaderVariant } from "../surface/shaderVariant.ts";
@@ -27,7 +27,7 @@ function discPoint(index: Value, count: number, turn: Value): Value {
 
 interface Map {
 	read(row: MapRow): Value;
-	/** Distance between the light and what it sees at a place on the map, in pixels. */
+	/** Distance from the light to the nearest caster, at a position on the map in texels. */
 	distanceAt(position: Value): Value;
 }
 
@@ -47,11 +47,11 @@ function distanceOnMap(tile: Value, range: Value, position: Value, isFlipped: bo
 	const depth = atlas.load(ivec2(int(inside.x), row)).x;
 	const even = mix(range.x, range.y, depth);
 	const widening = range.x.mul(range.y).div(range.y.sub(depth.mul(range.y.sub(range.x))));
-	// Where nothing is, rounding must not put something just before the end.
+	// Where nothing is, rounding must not put something just before the far plane.
 	return depth.greaterThan(0.99999).select(1e9, range.z.greaterThan(0.5).select(widening, even));
 }
 
-/** The light's maps are `count` ones from `firstMap` on. A negative `count` tells that they are cascades of the sun. */
+/** The light's maps are `count` ones from `firstMap` on. A negative `count` tells that they are cascades of a directional light. */
 export function shadowFactor(
 	variant: ShaderVariant,
 	builder: NodeBuilder,
@@ -67,19 +67,19 @@ export function shadowFactor(
 	const softness = map.read("softness").toVar();
 	const blur = softness.x;
 
-	// A little off the surface, so that it doesn't shade itself: more where light only grazes it.
+	// A little off the surface, so that it doesn't shadow itself: more where light only grazes it.
 	const normal = tsl.normalViewGeometry.transformDirection(tsl.cameraWorldMatrix).toVar();
 	const toLight = light.toLight.transformDirection(tsl.cameraWorldMatrix).toVar();
 	const facing = dot(normal, toLight).toVar();
 	const depthRow = map.read("depth").toVar();
 	const away = dot(depthRow, vec4(tsl.positionWorld, 1)).toVar();
 	const pixel = tile.w.mul(range.z.greaterThan(0.5).select(away, 1)).toVar();
-	// A lamp's map measures along its own middle, to which a surface may lean that the light meets straight.
+	// Depth is measured along the middle of a spot's map, to which a surface may lean that the light meets straight.
 	const along = dot(normal, depthRow.xyz).toVar();
 	const slope = max(min(facing.mul(facing), along.mul(along)).oneMinus(), 0)
 		.sqrt()
 		.toVar();
-	// By how much the surface itself is nearer to the light one pixel further on.
+	// By how much the surface itself is nearer to the light one texel further on.
 	const grade = pixel.mul(min(slope.div(max(facing.abs(), 0.05)), 4)).toVar();
 	const lift = normal.mul(facing.sign()).mul(pixel.mul(slope.mul(1.5).add(0.3)).add(edge.w));
 	const position = vec4(tsl.positionWorld.add(lift), 1).toVar();
@@ -90,7 +90,7 @@ export function shadowFactor(
 		.mul(tile.z)
 		.toVar();
 	const distance = dot(depthRow, position).sub(pixel.mul(0.3).add(edge.z)).toVar();
-	// Farther away than all that casts shadows they fall all the same.
+	// Surfaces beyond the far plane are in shadow all the same: only across and down count.
 	const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(tile.z), at.y.lessThan(tile.z), share.greaterThan(0));
 
 	const lit = float(1).toVar();
@@ -133,7 +133,7 @@ export function shadowFactor(
 			});
 		}
 	});
-	// A weaker edge lets more of the light through where the shadow only begins.
+	// A lighter penumbra lets more of the light through where the shadow only begins.
 	const soft = lit.pow(max(softness.y, 0.001));
 	return mix(edge.y, 1, lit.greaterThan(0).select(soft, 0));
 }
@@ -146,7 +146,7 @@ function average(count: number, read: (index: Value) => Value): Value {
 	return sum.div(count);
 }
 
-/** Each pixel around counts by how much of it the blurred point covers: no pattern, no steps. */
+/** Percentage-closer filtering: each texel around counts by how much of it the filter covers, so there are no patterns or steps. */
 function evenEdge(at: Value, blur: Value, isLit: (position: Value) => Value): Value {
 	const corner = at.sub(0.5).sub(blur).floor().toVar();
 	const rest = at.sub(0.5).sub(blur).sub(corner).toVar();
@@ -161,17 +161,17 @@ function evenEdge(at: Value, blur: Value, isLit: (position: Value) => Value): Va
 	return sum.div(width.mul(width));
 }
 
-/** Points at which an edge looks for its cause, and for light. With fewer, a wide edge falls apart into dots. */
+/** Samples for the blocker search, and for the light. With fewer, a wide penumbra falls apart into dots. */
 const causePoints = 40;
 const causeRings = 5;
 const filterSamples = 64;
 
-/** Sharp where the shadow's cause is near, soft where it is far. */
+/** Contact hardening (PCSS): sharp where the blocker is near, soft where it is far. */
 function contactEdge(map: Map, at: Value, distance: Value, { grade, noise, blur }: Record<"grade" | "noise" | "blur", Value>): Value {
 	const size = blur.mul(map.read("tile").z).toVar();
 	const turn = noise.mul(6.28).toVar();
 	const range = map.read("range");
-	/** How wide an edge is whose cause lies at this distance from the light. */
+	/** How wide a penumbra is whose blocker lies at this distance from the light. */
 	const widthFrom = (cause: Value) => {
 		const gap = distance.sub(cause);
 		const spread = range.z.greaterThan(0.5).select(gap.div(max(cause, 0.001)), gap.div(range.y.sub(range.x)).mul(2));
@@ -180,12 +180,12 @@ function contactEdge(map: Map, at: Value, distance: Value, { grade, noise, blur 
 	const before = float(0).toVar();
 	const count = float(0).toVar();
 	Loop({ start: int(0), end: int(causePoints), type: "int" }, ({ i }) => {
-		// As many in each ring half as wide as the next: a cause may be near and small, or far and large.
+		// As many in each ring half as wide as the next: a blocker may be near and small, or far and large.
 		const angle = float(i).mul(2.39996323).add(turn);
 		const away = size.mul(float(i).add(1).div(causePoints).oneMinus().mul(causeRings).negate().exp2()).toVar();
 		const offset = vec2(tsl.cos(angle), tsl.sin(angle)).mul(away).toVar();
 		const seen = map.distanceAt(at.add(offset)).toVar();
-		// The shadow of what is near ends before it comes here.
+		// The shadow of a near blocker ends before it comes here.
 		If(
 			seen
 				.add(away.mul(grade))
@@ -210,15 +210,15 @@ function contactEdge(map: Map, at: Value, distance: Value, { grade, noise, blur 
 	return lit;
 }
 
-/** Where light is looked for: in the world, and how far from the camera along its axis. */
+/** A point in the world, and how far it is from the camera along its axis. */
 interface Spot {
 	position: Value;
 	distance: Value;
 }
 
 /**
- * Tells for one place after the other whether a light reaches it, 1 or 0, by one pixel of its maps. What a map says of itself
- * is only read when the next place lies on another one.
+ * Tells for one point after the other whether a light reaches it, 1 or 0, by one texel of its maps. The values of a map are
+ * only read when the next point lies on another one.
  */
 export function openVolumetricMaps(light: { position: Value; firstMap: Value; count: Value }, builder: NodeBuilder) {
 	const isFlipped = detailsOf(builder).isFlipY();
@@ -243,7 +243,7 @@ export function openVolumetricMaps(light: { position: Value; firstMap: Value; co
 	};
 }
 
-/** A cube's face for a lamp that shines all around, a cascade for the sun, else the only map. */
+/** The face of a point light's cube, the cascade of a directional light, else the only map. */
 function chooseMap({ position, firstMap, count }: { position: Value; firstMap: Value; count: Value }, spot: Spot, noise: Value): Value {
 	const chosen = float(firstMap).toVar();
 	If(count.equal(6), () => {
@@ -258,7 +258,7 @@ function chooseMap({ position, firstMap, count }: { position: Value; firstMap: V
 		const depth = spot.distance.toVar();
 		Loop({ start: int(0), end: int(count.negate().sub(1)), type: "int" }, ({ i }) => {
 			const { x: end, y: blend } = readMap(int(firstMap).add(i), "cascade");
-			// Where two maps meet, neighbouring points take turns, so that no line shows.
+			// Where two cascades meet, neighbouring pixels alternate, so that no line shows.
 			If(depth.greaterThan(end.sub(end.mul(blend).mul(noise))), () => {
 				chosen.assign(firstMap.add(float(i)).add(1));
 			});

@@ -3,23 +3,23 @@ import { textureInput } from "../threeInternals/textureInput.ts";
 import type { Value } from "../tsl.ts";
 import { tsl } from "../tsl.ts";
 
-/** Numbers of a shadow map, each of these a group of four. */
+/** Values of a shadow map, each of these a row of four numbers. */
 const mapRows = [
-	/** From a place in the world to the map: across, down, and by what both are divided. */
+	/** From a position in the world to the map: across, down, and by what both are divided. */
 	"across",
 	"down",
 	"share",
 	/** Distance from the light along its view. */
 	"depth",
-	/** Where the map lies on the sheet, in pixels: left, top, size; size of one pixel in the world. */
+	/** Where the map lies in the atlas, in texels: left, top, size; size of one texel in the world. */
 	"tile",
-	/** Nearest and farthest distance, 1 for maps that widen with distance. */
+	/** Near and far plane, 1 for perspective maps. */
 	"range",
-	/** Distance from the camera at which the next map takes over, share in which both mix. */
+	/** Distance from the camera at which the next cascade takes over, share in which both blend. */
 	"cascade",
-	/** Kind of edge, darkness, bias, bias along the normal. */
+	/** Kind of filter, darkness, bias, bias along the normal. */
 	"edge",
-	/** Blur, darkness of the edge. */
+	/** Blur, darkness of the penumbra. */
 	"softness",
 ] as const;
 
@@ -36,7 +36,7 @@ export function readMap(index: Value, row: MapRow): Value {
 	return node.load(tsl.ivec2(mapRows.indexOf(row), index));
 }
 
-/** All shadow maps of a scene as a table of numbers. */
+/** All shadow maps of a scene in a data texture. */
 export class ShadowTable {
 	readonly numbers = new Float32Array(maxMaps * numbersPerMap);
 	private readonly texture = new DataTexture(this.numbers, mapRows.length, maxMaps, RGBAFormat, FloatType);

@@ -13,7 +13,7 @@ import { openTestStage } from "../testEngine.page.ts";
 
 const size = 128;
 
-/** The shadow of a ball that is small among all that casts shadows: its darkest spot, and how far single pixels stand out. */
+/** The shadow of a sphere that is small among all that casts shadows: its darkest spot, and how far single pixels stand out. */
 export async function drawBallShadow(): Promise<{ darkest: number; roughest: number }> {
 	const { engine, read } = (await openTestStage(false, size, size))!; // WebGL is offered everywhere
 	const scene = new Scene(engine);
@@ -62,7 +62,7 @@ export async function drawShadeInCascades(): Promise<number> {
 	return Math.max(...floor.filter((_, index) => index % 4 === 0));
 }
 
-/** A floor right under a lamp whose map looks at it aslant: how much darker than without shadows it is where it is darkest. */
+/** A floor right under a light whose map looks at it aslant: how much darker than without shadows it is where it is darkest. */
 export async function drawFloorUnder(lamp: "spot" | "point"): Promise<number> {
 	const { engine, read } = (await openTestStage(false, size, size))!; // WebGL is offered everywhere
 	const scene = new Scene(engine);

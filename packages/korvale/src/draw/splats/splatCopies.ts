@@ -12,7 +12,7 @@ import { SplatOrder } from "./splatOrder.ts";
 const numbersPerSplat = texelsPerSplat * 4;
 const numbersPerPart = texelsPerPart * 4;
 
-/** All captures of a scene as one cloud of splats, drawn from back to front whatever part they belong to. */
+/** All Gaussian splats of a scene as one mesh, drawn from back to front whatever part they belong to. */
 export class SplatCopies implements Renderable {
 	readonly drawn = new Mesh(new InstancedBufferGeometry());
 	private readonly scene: Scene;
@@ -24,7 +24,7 @@ export class SplatCopies implements Renderable {
 	private harmonics: DataTexture | null = null;
 	private numbers = new Float32Array(0);
 	private positions = new Float32Array(0);
-	/** The part's place among the splats, and how many it has. */
+	/** The first splat of each part, and how many it has. */
 	private ranges: [first: number, count: number][] = [];
 	private orderTable: DataTexture | null = null;
 	/** Factors of the depths that the present order was made of. */
@@ -64,7 +64,7 @@ export class SplatCopies implements Renderable {
 		this.sort(parts, camera.getWorldMatrix().m);
 	}
 
-	/** The captures themselves, which change seldom. */
+	/** The splats themselves, which change seldom. */
 	private load(contents: (Uint8Array | null)[], parts: readonly GaussianSplattingMeshBase[]): void {
 		this.contents = contents;
 		const readers = contents.map((content) => readSplats(content ?? new Uint8Array()));
@@ -129,7 +129,7 @@ export class SplatCopies implements Renderable {
 		this.drawn.material = this.material!.material;
 	}
 
-	/** Where the parts are, and how much of them is seen. */
+	/** World matrices and visibility of the parts. */
 	private updatePositions(parts: readonly GaussianSplattingMeshBase[]): void {
 		const isNew = this.positions.length !== parts.length * numbersPerPart;
 		const next = isNew ? new Float32Array(parts.length * numbersPerPart) : this.positions;
@@ -176,7 +176,7 @@ export class SplatCopies implements Renderable {
 		this.orderTable!.needsUpdate = true;
 	}
 
-	/** They are the largest that captures have on the graphics card. */
+	/** They are the largest that splats have on the GPU. */
 	private disposeTables(): void {
 		(this.material?.splats.value as DataTexture | undefined)?.dispose();
 		this.harmonics?.dispose();
@@ -191,7 +191,7 @@ export class SplatCopies implements Renderable {
 	}
 }
 
-/** As many rectangles as a group has splats. */
+/** As many quads as a group has splats. */
 function makeGeometry(groups: number): InstancedBufferGeometry {
 	const corners = [-0.5, -0.5, 0, 0.5, -0.5, 0, 0.5, 0.5, 0, -0.5, 0.5, 0];
 	const triangles = [0, 1, 2, 0, 2, 3];
@@ -203,7 +203,7 @@ function makeGeometry(groups: number): InstancedBufferGeometry {
 	return geometry;
 }
 
-/** Those of all splats in one table, with zeros for captures that have fewer; null when none has any. */
+/** Those of all splats in one texture, with zeros for parts that have fewer; null when none has any. */
 function layHarmonics(parts: readonly GaussianSplattingMeshBase[], ranges: readonly [number, number][], count: number): DataTexture | null {
 	if (parts.every(({ _shownHarmonics }) => !_shownHarmonics)) {
 		return null;

@@ -1,10 +1,10 @@
 import { tsl, type Value } from "../tsl.ts";
 
-/** Fifteen harmonics of three colours each, as bytes. */
+/** Fifteen spherical harmonics of three colours each, as bytes. */
 export const texelsOfHarmonics = 12;
 export const harmonicsInLine = 512;
 
-/** What the direction of view adds to a splat's colour. `way` leads from the eye to the splat, in its own space. */
+/** What the view direction adds to a splat's colour. `direction` leads from the camera to the splat, in the splat's own space. */
 export function readHarmonics(table: Value, number: Value, direction: Value): Value {
 	const { int, ivec2, vec3 } = tsl;
 	const line = number.div(harmonicsInLine).floor().toVar();
@@ -19,7 +19,7 @@ export function readHarmonics(table: Value, number: Value, direction: Value): Va
 			.div(128);
 
 	const { x, y: up, z } = direction.normalize().toVar();
-	// Captures keep these in their own world, where y runs down.
+	// Files keep these in a world of their own, where y points down.
 	const y = up.negate().toVar();
 	const [xx, yy, zz] = [x.mul(x).toVar(), y.mul(y).toVar(), z.mul(z).toVar()];
 	const factors = [

@@ -7,12 +7,12 @@ import { textureInput } from "../threeInternals/textureInput.ts";
 import { asNode, tsl, type Value } from "../tsl.ts";
 import { readHarmonics } from "./splatHarmonics.ts";
 
-/** Groups of four numbers for each splat: place and part; spread; the rest of it; colour. */
+/** Texels of each splat: position and part; covariance; the rest of it; colour. */
 export const texelsPerSplat = 4;
 export const splatsInLine = 512;
 /**
  * Splats drawn as one instance. An instance for each would cost far more than the few pixels that it covers. Within the
- * group rectangles share their corners, since a splat's shape is worked out anew at each.
+ * group quads share their vertices' positions, since a splat's shape is computed anew at each.
  */
 export const splatsPerGroup = 1024;
 /** The rows of a part's matrix, with its opacity behind them. */
@@ -24,25 +24,25 @@ export const makeTable = (numbers: Float32Array, width: number): DataTexture => 
 	return texture;
 };
 
-/** Which splat comes when, with a line for each group. */
+/** The splats in drawing order, with a line for each group. */
 export const makeOrderTable = (order: Float32Array): DataTexture =>
 	new DataTexture(order, splatsPerGroup, order.length / splatsPerGroup, RedFormat, FloatType);
 
 export interface SplatLook {
 	hasFog: boolean;
 	hasEvenDepth: boolean;
-	/** Colours change with the direction of view. */
+	/** Colours change with the view direction. */
 	hasHarmonics: boolean;
 }
 
-/** Lays each splat as an ellipse over the picture, as large as its spread looks from the camera. */
+/** Draws each splat as an ellipse on the screen: its covariance, projected by the camera. */
 export class SplatMaterial {
 	readonly material = new PlainMaterial();
 	readonly splats = textureInput(makeTable(new Float32Array(splatsInLine * texelsPerSplat * 4), splatsInLine * texelsPerSplat));
 	readonly parts = textureInput(makeTable(new Float32Array(texelsPerPart * 4), texelsPerPart));
 	readonly harmonics = textureInput(makeTable(new Float32Array(4), 1));
 	readonly order = textureInput(makeOrderTable(new Float32Array(splatsPerGroup)));
-	/** Of the picture, in pixels. */
+	/** Of the frame, in pixels. */
 	readonly size = new Vector2(1, 1);
 
 	constructor(readonly look: SplatLook) {
@@ -65,7 +65,7 @@ export class SplatMaterial {
 		const at = vec4(place.xyz, 1);
 		const center = tsl.cameraViewMatrix.mul(vec4(dot(rowX, at), dot(rowY, at), dot(rowZ, at).negate(), 1)).toVar();
 
-		// What a step along each axis of the view is in the splat's own space.
+		// The axes of view space in the splat's own space.
 		const view = [0, 1, 2].map((column) => tsl.cameraViewMatrix.element(tsl.int(column)));
 		const axis = (name: "x" | "y" | "z") =>
 			rowX.xyz.mul(view[0]![name]).add(rowY.xyz.mul(view[1]![name]), rowZ.xyz.negate().mul(view[2]![name])).toVar();

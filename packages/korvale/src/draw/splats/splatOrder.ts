@@ -1,10 +1,10 @@
-// The order in which splats are drawn: the farthest first, over all parts. Counted instead of compared, since the camera
-// turns with every frame.
+// The order in which splats are drawn: the farthest first, over all parts. A counting sort, since the camera moves with every
+// frame.
 
 const levels = 1 << 16;
 
 export class SplatOrder {
-	/** Numbers of splats, as the shader reads them; below zero where there is none. */
+	/** Indices of splats, as the shader reads them; below zero where there is none. */
 	order = new Float32Array(0);
 	private depths = new Float32Array(0);
 	private readonly counts = new Uint32Array(levels + 1);
@@ -14,7 +14,7 @@ export class SplatOrder {
 		this.depths = new Float32Array(count);
 	}
 
-	/** Measures the splats of one part: `plane` gives the depth of a place, as factors of x, y, z and 1. */
+	/** Measures the splats of one part: `plane` gives the depth of a position, as factors of x, y, z and 1. */
 	measure(positions: Float32Array, stride: number, first: number, count: number, plane: readonly [number, number, number, number]): void {
 		const [x, y, z, w] = plane;
 		const { depths } = this;

@@ -1,4 +1,4 @@
-// For `splats.page.test.ts`: small captures, and the colours at places of their picture.
+// For `splats.page.test.ts`: small groups of splats, and the colours at points of their image.
 
 import type { WebGPURenderer } from "three/webgpu";
 import {
@@ -114,7 +114,7 @@ function placeWall(scene: Scene, z: number) {
 
 export const caseNames = () => Object.keys(cases);
 
-/** On the graphics card. */
+/** On the GPU. */
 export const countTextures = () => (stage.engine.renderer as unknown as { renderer: WebGPURenderer }).renderer.info.memory.textures;
 
 /** "r", "g", "b", or "-" for the dark background. */

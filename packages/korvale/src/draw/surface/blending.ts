@@ -19,7 +19,7 @@ import { Constants } from "../../misc/constants.ts";
 
 type Factors = readonly [BlendingSrcFactor, BlendingDstFactor];
 
-/** How a see-through surface mixes with what is behind it, by `alphaMode`. */
+/** How a transparent surface blends with what is behind it, by `alphaMode`. */
 const factors: Record<number, Factors> = {
 	[Constants.ALPHA_ADD]: [SrcAlphaFactor, OneFactor],
 	[Constants.ALPHA_COMBINE]: [SrcAlphaFactor, OneMinusSrcAlphaFactor],
@@ -33,7 +33,7 @@ const factors: Record<number, Factors> = {
 	[Constants.ALPHA_SCREENMODE]: [OneFactor, OneMinusSrcColorFactor],
 };
 
-/** Modes that mix nothing behind away, and the colour that leaves it as it is. */
+/** Modes that leave all of what is behind, and the colour that adds nothing to it. */
 const neutralShades: Record<number, 0 | 1> = {
 	[Constants.ALPHA_ADD]: 0,
 	[Constants.ALPHA_ONEONE]: 0,
@@ -65,7 +65,7 @@ export function setBlending(drawn: Material, isBlended: boolean, alphaMode: numb
 		drawn.blending = CustomBlending;
 		drawn.blendEquation = AddEquation;
 		[drawn.blendSrc, drawn.blendDst] = pair;
-		// The canvas keeps its own alpha, so that the page behind it doesn't shine through.
+		// The canvas keeps its own alpha, so that the page behind it doesn't show through.
 		drawn.blendSrcAlpha = OneFactor;
 		drawn.blendDstAlpha = OneMinusSrcAlphaFactor;
 		drawn.blendColor.setRGB(0.5, 0.5, 0.5);

@@ -1,40 +1,40 @@
-// Shaders that materials bring along. A painting lists the values that it reads; they travel in the same table as those of
+// Shaders that materials bring along. A custom shader lists the uniforms that it reads; they lie in the same table as those of
 // all other surfaces, so that a change of one is a write into an array.
 
 import type { Value } from "../tsl.ts";
 import type { ShaderContext } from "./shaderContext.ts";
 
-/** A colour is one that screens show; the shader gets it as an amount of light. */
+/** Colours are sRGB; the shader gets them linear. */
 export type ShaderUniformType = "number" | "vector2" | "vector3" | "vector4" | "color" | "color4" | "matrix";
 
-/** What a picture holds: colours, other numbers, or bumps, which are flat where there is no picture. */
+/** What a texture holds: colours, other values, or a normal map, which is flat where there is no texture. */
 export type ShaderTextureType = "color" | "numbers" | "normalMap";
 
 export interface CustomShader {
-	/** By the names of the material's properties; see `PaintedMaterial.getPaintValue`. */
+	/** By the names of the material's properties; see `CustomMaterial.getUniform`. */
 	readonly values: Readonly<Record<string, ShaderUniformType>>;
 	readonly textures: Readonly<Record<string, ShaderTextureType>>;
-	/** Gives the colour and alpha of a pixel, before any lamp shines on it. */
+	/** Gives the colour and alpha of a pixel, before any lighting. */
 	color(context: ShaderContext): Value;
-	/** Gives the direction into which the surface looks, in the world. */
+	/** Gives the surface's normal, in the world. */
 	normal?(context: ShaderContext): Value;
-	/** Gives the place of a corner in the world. */
+	/** Gives the position of a vertex in the world. */
 	position?(context: ShaderContext): Value;
-	/** What lamps shine on, each as if it were alone. Without it that is one matt layer of the colour that `paint` gives. */
+	/** What is lit, each layer as if it were alone. Without it that is one diffuse layer of the colour that `color` gives. */
 	layers?(context: ShaderContext): LitLayer[];
-	/** Lamps shine on the layers as on a surface after physics. */
+	/** The layers are lit with physically based shading. */
 	readonly isPhysical?: boolean;
-	/** Gets the light that comes from the surface, and from each of its layers, and gives what is seen of it. */
+	/** Gets the light of the whole surface and of each of its layers, and gives the final colour. */
 	output?(light: Value, context: ShaderContext, layers: readonly Value[]): Value;
-	/** It puts the scene's fog over its colours itself. */
+	/** It applies the scene's fog itself. */
 	readonly appliesFog?: boolean;
-	/** It reads `Brush.lookAround`. */
+	/** It calls `ShaderContext.sampleEnvironment`. */
 	readonly usesEnvironment?: boolean;
-	/** It reads `Brush.lookBehind`; see `PaintedMaterial.isGlass`. */
+	/** It calls `ShaderContext.sampleTransmission`; see `CustomMaterial.isTransmissive`. */
 	readonly usesTransmission?: boolean;
 }
 
-/** What lamps shine on. */
+/** One lit layer of a surface. */
 export interface LitLayer {
 	color: Value;
 	/** In the world. */

@@ -1,4 +1,4 @@
-// Shapes and bones: what moves the vertices of a mesh before the mesh itself is put to its place.
+// Morph targets and skinning: what moves the vertices of a mesh before its world matrix does.
 
 import { DataTexture, FloatType, type NodeBuilder, RGBAFormat, type Texture } from "three/webgpu";
 import { textureInput } from "../threeInternals/textureInput.ts";
@@ -8,7 +8,7 @@ import type { ShaderVariant } from "./shaderVariant.ts";
 
 const { vec3, vec4, int, float, ivec2, attribute, Loop, If } = tsl;
 
-/** Width of the texture that holds how each shape moves each vertex. */
+/** Width of the texture that holds how each morph target moves each vertex. */
 export const shapeTextureWidth = 2048;
 
 function numbers(): DataTexture {
@@ -17,14 +17,14 @@ function numbers(): DataTexture {
 	return texture;
 }
 
-/** Bones that lie side by side in their table. */
+/** Bones side by side in their texture. */
 export const bonesInLine = 256;
 
-/** The tables that a mesh with shapes brings along. */
+/** The data textures of a mesh with morph targets. */
 export interface DeformationData {
-	/** For each shape and vertex how far it moves, and how its normal changes. */
+	/** For each morph target and vertex how far it moves, and how its normal changes. */
 	morphTargets: Texture | null;
-	/** How much each shape counts. */
+	/** The weight of each morph target. */
 	influences: Texture | null;
 }
 
@@ -40,10 +40,10 @@ const makePose = (transforms: typeof transformRows) => ({
 
 type Pose = ReturnType<typeof makePose>;
 
-/** What moves vertices, now and when the last picture was drawn. */
+/** What moves vertices, now and in the previous frame. */
 export const poses = { present: makePose(transformRows), former: makePose(previousTransformRows) };
 
-/** Lets the next drawn meshes hang on the bones of this table. */
+/** Binds the bone matrices of the next drawn meshes. */
 export function showBones(table: Texture): void {
 	poses.present.bones.value = table;
 }
@@ -59,7 +59,7 @@ const boneAttributes = [
 	["bonesExtra", "boneWeightsExtra"],
 ] as const;
 
-/** A vertex on its way, in the mesh's own space. */
+/** A vertex while it is being deformed, in the mesh's own space. */
 interface Vertex {
 	position: Value;
 	normal: Value | null;
@@ -70,7 +70,7 @@ export function deform(variant: ShaderVariant, builder: NodeBuilder): void {
 	move({ position: tsl.positionLocal, normal }, variant, poses.present);
 }
 
-/** Where the vertex was in the last picture. */
+/** Where the vertex was in the previous frame, before the world matrix. */
 export function previousPosition(variant: ShaderVariant): Value {
 	const position = vec3(tsl.positionGeometry).toVar();
 	move({ position, normal: null }, variant, poses.former);

@@ -1,4 +1,4 @@
-// What the surroundings give to a surface: reflections, and soft light from all sides.
+// Image-based lighting: reflections and diffuse light from the environment map.
 
 import { CubeTexture, type Texture } from "three/webgpu";
 import { tsl, type Value } from "../tsl.ts";
@@ -8,7 +8,7 @@ import type { SurfaceTextures } from "./surfaceTextures.ts";
 const { vec2, vec3 } = tsl;
 
 const placeholder = new CubeTexture();
-// The library turns cubes that it has drawn itself the other way round, and these all are.
+// three.js flips cube maps that it hasn't rendered itself, and all of these are rendered.
 placeholder.isRenderTargetTexture = true;
 const cube = tsl.uniformCubeTexture(placeholder);
 
@@ -43,7 +43,7 @@ function panoramaCoordinates(textures: SurfaceTextures, direction: Value): Value
 	);
 }
 
-/** Sharp surroundings as they lie behind the surface, for skies. */
+/** The sharp environment as it lies behind the surface, for skyboxes. */
 export function sampleSkybox(textures: SurfaceTextures, blur: Value): Value {
 	const direction = tsl.positionWorld.sub(tsl.cameraPosition).normalize().toVar();
 	const sharp = slotTexture("reflection").sample(panoramaCoordinates(textures, direction)).level(0).rgb;
@@ -52,7 +52,7 @@ export function sampleSkybox(textures: SurfaceTextures, blur: Value): Value {
 	return tsl.mix(sharp.mul(strength.rgb).mul(strength.w), sampleEnvironment(textures, direction, blur), weight);
 }
 
-/** Texture coordinates of a flat picture that is reflected, by the texture's `coordinatesMode`. */
+/** Texture coordinates of a flat reflection texture, by its `coordinatesMode`. */
 export function reflectionCoordinates(mode: number, textures: SurfaceTextures): Value {
 	const view = tsl.positionViewDirection.negate();
 	const mirrored = tsl.reflect(view, tsl.normalView).toVar();
@@ -63,7 +63,7 @@ export function reflectionCoordinates(mode: number, textures: SurfaceTextures): 
 	};
 	switch (mode) {
 		case 1: {
-			// As seen in a polished ball.
+			// As seen in a polished sphere (a matcap).
 			const size = tsl.vec3(mirrored.xy, mirrored.z.add(1)).length().mul(2);
 			return uvTransform(mirrored.xy.div(tsl.max(size, 1e-4)).add(0.5));
 		}

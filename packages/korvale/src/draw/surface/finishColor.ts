@@ -7,7 +7,7 @@ import { surfaceRows } from "./surfaceRows.ts";
 
 const { vec3, vec4, mix, max, exp } = tsl;
 
-/** From amounts of light to what screens show. */
+/** From linear to sRGB values. */
 export const linearToSrgb = tsl.Fn(([light]) => {
 	const bounded = light!.max(0).toVar();
 	return mix(
@@ -26,7 +26,7 @@ export function discardClipped(): void {
 	tsl.dot(plane.xyz, tsl.positionWorld).add(plane.w).greaterThan(0).discard();
 }
 
-/** Of surfaces that are drawn twice, the far side first, each time leaves out the other side. */
+/** Surfaces that draw their back faces first are drawn twice, and each time discard the other side. */
 export function discardOtherSide(): void {
 	const side = drawnSide();
 	const isNear = tsl.frontFacing;
@@ -34,7 +34,7 @@ export function discardOtherSide(): void {
 	side.greaterThan(0).and(isNear.not()).discard();
 }
 
-/** Everything that comes after the light: overlay, fog, and the way to the screen. */
+/** Everything that comes after lighting: overlay, fog, tone mapping, and sRGB encoding. */
 export function finishColor(lit: Value, variant: ShaderVariant, hasFog: boolean): Value {
 	const color = vec3(lit.rgb).toVar();
 	if (variant.has("overlay")) {
@@ -56,12 +56,12 @@ export function applyFog(light: Value, variant: ShaderVariant): Value {
 	return mix(thickest, light, clearness());
 }
 
-/** Depth whose steps grow with the distance, so that far things don't flicker. `z` is that of the camera's space. */
+/** Depth whose steps grow with the distance, so that far surfaces don't flicker. `z` is that of view space. */
 export function toLogarithmicDepth(z: Value): Value {
 	return z.negate().max(0).add(1).log2().div(tsl.cameraFar.add(1).log2());
 }
 
-/** Fog over a colour that is already as screens show it, at a distance from the camera. */
+/** Fog over a colour that is already sRGB, at a distance from the camera. */
 export function applyFogToSrgb(shade: Value, distance: Value, alphaMode: number): Value {
 	const grey = getFogColor(alphaMode);
 	return mix(grey === null ? linearToSrgb(sceneRows.row("fog").rgb) : vec3(grey), shade, clearness(distance));

@@ -1,10 +1,10 @@
-// What leads from light to a pleasant picture, for single surfaces and for whole pictures.
+// Image processing: exposure, tone mapping, contrast and dithering, for single surfaces and for whole frames.
 
 import { tsl, type Value } from "../tsl.ts";
 
 const { vec3, mix, max, If, exp } = tsl;
 
-/** Brings bright light into what a screen can show. `curve`: a `TonemappingOperator`; any other number changes nothing. */
+/** Tone mapping. `curve`: a `TonemappingOperator`; any other number changes nothing. */
 export function mapTones(color: Value, curve: Value): void {
 	If(curve.equal(0), () => {
 		const film = (value: Value) =>
@@ -21,7 +21,7 @@ export function mapTones(color: Value, curve: Value): void {
 		.ElseIf(curve.equal(2), () => {
 			const lifted = max(color.sub(0.004), 0).toVar();
 			const shown = lifted.mul(lifted.mul(6.2).add(0.5)).div(lifted.mul(lifted.mul(6.2).add(1.7)).add(0.06));
-			// This curve ends in what screens show; the rest of the way expects light.
+			// This curve ends in gamma-encoded values; what comes next expects linear ones.
 			color.assign(shown.pow(vec3(2.2)));
 		})
 		.ElseIf(curve.equal(3), () => {
@@ -29,13 +29,13 @@ export function mapTones(color: Value, curve: Value): void {
 		});
 }
 
-/** Contrast works on shades from 0 to 1, as the eye sees them. */
+/** Contrast works on gamma-encoded values from 0 to 1, as the eye sees them. */
 export function withContrast(shade: Value, contrast: Value): Value {
 	const steep = shade.mul(shade).mul(vec3(3).sub(shade.mul(2)));
 	return contrast.lessThan(1).select(mix(vec3(0.5), shade, contrast), mix(shade, steep, contrast.sub(1).clamp(0, 1)));
 }
 
-/** From -0.5 to 0.5, another number for each pixel: it hides the steps between shades. */
+/** From -0.5 to 0.5, another number for each pixel: it hides the banding of gradients. */
 export function ditherNoise(): Value {
 	return tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(12.9898, 78.233)).sin().mul(43758.5453).fract().sub(0.5);
 }

@@ -1,4 +1,4 @@
-// Where the vertices of a drawn mesh are: changed by shapes and bones, then put to the place of each instance.
+// Where the vertices of a drawn mesh are: morphed and skinned, then transformed by the matrix of each instance.
 
 import type { NodeBuilder } from "three/webgpu";
 import { readTransformRow } from "../threeInternals/movedTransform.ts";
@@ -15,13 +15,13 @@ export function readTransform(rows?: typeof transformRows) {
 	return { x: rows.row("x").toVar(), y: rows.row("y").toVar(), z: rows.row("z").toVar() };
 }
 
-/** Carries a position from the mesh's own space into that of the instance. */
+/** Transforms a position from the mesh's own space into that of the instance. */
 export function applyTransform(corner: Value, { x, y, z } = readTransform()): Value {
 	const position = vec4(corner, 1).toVar();
 	return vec3(dot(x, position), dot(y, position), dot(z, position));
 }
 
-/** Carries positions and normals from the mesh's own space into that of the instance. */
+/** Transforms positions and normals from the mesh's own space into that of the instance. */
 export function transformInstance(builder: NodeBuilder): void {
 	const transform = readTransform();
 	tsl.positionLocal.assign(applyTransform(tsl.positionLocal, transform));
@@ -30,7 +30,7 @@ export function transformInstance(builder: NodeBuilder): void {
 	}
 }
 
-/** Normals stay upright on stretched and mirrored meshes when the cross products of the matrix's columns carry them. */
+/** Normals stay upright on stretched and mirrored meshes when they are transformed by the cross products of the matrix's columns. */
 export function transformNormal(normal: Value, { x, y, z } = readTransform()): Value {
 	const first = vec3(x.x, y.x, z.x);
 	const second = vec3(x.y, y.y, z.y);

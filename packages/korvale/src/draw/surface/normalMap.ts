@@ -6,7 +6,7 @@ import { smoothNormal, tangentFrame } from "./tangentFrame.ts";
 
 const { vec2, vec3, float } = tsl;
 
-/** The surface's normal in the view, with its bumps. */
+/** The surface's normal in view space, with its normal map. */
 export function mappedNormal(textures: SurfaceTextures, variant: ShaderVariant): Value {
 	const smooth = smoothNormal(variant.has("flat"));
 	const bump = textures.read("bump");
@@ -31,7 +31,7 @@ export function mappedNormal(textures: SurfaceTextures, variant: ShaderVariant):
 	return vec3(normal);
 }
 
-/** The varnish follows the surface's bumps, unless it brings a picture of its own. */
+/** The clear coat follows the surface's normal map, unless it has one of its own. */
 export function clearcoatNormal(textures: SurfaceTextures, variant: ShaderVariant): Value {
 	const bump = textures.read("coatBump");
 	if (!bump) {

@@ -11,13 +11,13 @@ import type { SurfaceTextures } from "./surfaceTextures.ts";
 
 const { vec3, mix, float } = tsl;
 
-/** Where a surface looks. Rough ones look more along their normal than a mirror does. */
+/** The direction of reflections. Those of rough surfaces lean to the normal, away from a mirror's. */
 function lookingAway(): Value {
 	const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.normalView);
 	return mix(mirrored, tsl.normalView, tsl.roughness.pow2().pow2()).normalize();
 }
 
-/** The library's model after physics, and what our materials can do besides. */
+/** The physically based lighting model of three.js, and what our materials can do besides. */
 export class PhysicalModel extends PhysicalLightingModel {
 	private readonly variant: ShaderVariant;
 	private readonly textures: SurfaceTextures;
@@ -28,7 +28,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 		this.textures = textures;
 	}
 
-	/** Gathers what the surroundings give before the library's model makes reflections of it. */
+	/** Adds the environment's light before the model of three.js computes reflections of it. */
 	override start(builder: NodeBuilder): void {
 		const context = contextOf(builder);
 		if (this.variant.has("ambientLight")) {
@@ -40,7 +40,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 			const mirrored = lookingAway();
 			const radiance = sampleEnvironment(this.textures, mirrored.transformDirection(tsl.cameraWorldMatrix), blur).toVar();
 			if (this.variant.has("horizonOcclusion")) {
-				// Bumps must not mirror what lies behind the surface that they are on.
+				// Normal maps must not reflect what lies behind the surface that they are on.
 				const above = tsl.normalViewGeometry.dot(mirrored).add(1).clamp(0, 1);
 				radiance.mulAssign(above.mul(above));
 			}
@@ -57,13 +57,13 @@ export class PhysicalModel extends PhysicalLightingModel {
 		super.start(builder);
 	}
 
-	/** Metals mirror it, as they do their surroundings. */
+	/** Hemispheric light. Metals reflect it, as they do their environment. */
 	fromAllAround({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
 		const context = contextOf(builder);
 		const strength = this.textures.row("lighting").x;
 		const look = (direction: Value, below: Value, above: Value) => mix(below, above, direction.dot(up).mul(0.5).add(0.5)).mul(strength);
 		context.irradiance.addAssign(look(tsl.normalView, ground, diffuse).mul(Math.PI));
-		// A light without highlights isn't mirrored, its ground neither.
+		// A light without highlights isn't reflected, its ground neither.
 		const shine = specular.div(tsl.max(diffuse, 1e-6)).min(1);
 		context.radiance.addAssign(look(lookingAway(), ground.mul(shine), specular));
 	}
@@ -82,7 +82,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 
 	override indirect(builder: NodeBuilder): void {
 		const hasEnvironment = this.variant.has("environment");
-		// The library keeps what the varnish reflects apart.
+		// three.js keeps the clear coat's reflections apart.
 		const clearcoatRadiance = this.clearcoatRadiance as Value | null;
 		if (hasEnvironment && clearcoatRadiance) {
 			const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.clearcoatNormalView).transformDirection(tsl.cameraWorldMatrix);
@@ -102,7 +102,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 			// A sheet without thickness, as of a window, bends no light.
 			const bent = inside.w.greaterThan(0).select(tsl.refract(ahead, tsl.normalView, inside.y.reciprocal()), ahead);
 			const things = sampleTransmission(bent, tsl.roughness, builder);
-			// Where nothing stands, the surroundings show, if there are any.
+			// Where nothing stands, the environment shows, if there is one.
 			const behind = hasEnvironment
 				? mix(
 						sampleEnvironment(this.textures, bent.transformDirection(tsl.cameraWorldMatrix), tsl.roughness),
@@ -117,7 +117,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 				.mul(texture ? texture.r : 1)
 				.clamp(0, 1)
 				.toVar();
-			// What it mirrors doesn't come through: this draws the rim of a clear ball.
+			// What it reflects doesn't come through: this draws the rim of a clear sphere.
 			const mirrored = tsl.EnvironmentBRDF({
 				dotNV: tsl.normalView.dot(tsl.positionViewDirection).clamp(),
 				specularColor: tsl.specularColor,
@@ -144,10 +144,10 @@ export class PhysicalModel extends PhysicalLightingModel {
 		}
 	}
 
-	/** The library's own answer to ambient pictures isn't asked for. */
+	/** three.js's own use of ambient textures isn't asked for. */
 	override ambientOcclusion(): void {}
 
-	/** The colour that light has after its way through the surface. */
+	/** The colour that light has after it has passed through the surface. */
 	private tintInside(): Value {
 		const { z, w } = this.textures.row("inside");
 		const texture = this.textures.read("thickness");
@@ -156,7 +156,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 		return tint.pow(vec3(thickness.div(tsl.max(this.textures.row("lighting").z, 0.0001))));
 	}
 
-	/** The thickness picture may say in its other colours where light comes through. */
+	/** The other channels of the thickness texture may say where light comes through. */
 	private mask(channel: "g" | "b"): Value {
 		const texture = this.variant.has("maskFromThickness") ? this.textures.read("thickness") : null;
 		return texture ? texture[channel] : float(1);

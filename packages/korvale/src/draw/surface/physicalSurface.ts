@@ -5,7 +5,7 @@ import { tangentFrame } from "./tangentFrame.ts";
 
 const { float, vec2, vec3, mix, max, dot } = tsl;
 
-/** Below this, highlights shrink to less than a pixel. */
+/** Below this roughness, highlights shrink to less than a pixel. */
 const smoothest = 0.045;
 
 function widened(roughness: Value, variant: ShaderVariant): Value {
@@ -13,7 +13,7 @@ function widened(roughness: Value, variant: ShaderVariant): Value {
 	if (!variant.has("specularAntiAliasing")) {
 		return bounded.min(1).toVar();
 	}
-	// Where the normal turns quickly from pixel to pixel, a highlight would flicker: make it wider there.
+	// Where the normal changes quickly from pixel to pixel, a highlight would flicker: make it wider there.
 	const change = max(tsl.normalView.dFdx().abs(), tsl.normalView.dFdy().abs());
 	return bounded
 		.add(max(max(change.x, change.y), change.z))
@@ -21,7 +21,7 @@ function widened(roughness: Value, variant: ShaderVariant): Value {
 		.toVar();
 }
 
-/** Tells the lighting model what the surface is made of. `own`: a painting says so. */
+/** Sets the inputs of the lighting model. `own`: those of a custom shader's layer. */
 export function assignPhysicalSurface(
 	variant: ShaderVariant,
 	textures: SurfaceTextures,
@@ -75,8 +75,8 @@ export function assignPhysicalSurface(
 		const mirrored = reflectivity.mul(atGrazingAngles);
 		tsl.metalness.assign(float(0));
 		tsl.specularColorBlended.assign(mirrored);
-		// What a surface mirrors, it doesn't scatter. New materials are perfect mirrors: black, if that held where there is
-		// nothing to mirror.
+		// What a surface reflects, it doesn't scatter. New materials are perfect mirrors: black, if that held where there is
+		// nothing to reflect.
 		tsl.specularColor.assign(variant.has("environment") ? mirrored : mirrored.min(0.04));
 		tsl.diffuseContribution.assign(base);
 	} else {
@@ -98,7 +98,7 @@ export function assignPhysicalSurface(
 	assignLayers(variant, textures);
 }
 
-/** Cloth, soap, varnish and brushed metal. */
+/** Sheen, iridescence, clear coat and anisotropy. */
 function assignLayers(variant: ShaderVariant, textures: SurfaceTextures): void {
 	if (variant.has("sheen")) {
 		const sheen = textures.row("sheen");
@@ -131,7 +131,7 @@ function assignLayers(variant: ShaderVariant, textures: SurfaceTextures): void {
 		const grain = vec2(own.x.mul(cosine).sub(own.y.mul(sine)), own.x.mul(sine).add(own.y.mul(cosine))).toVar();
 		const strength = (texture ? intensity.mul(texture.z) : intensity).clamp(0, 1).toVar();
 		const frame = tangentFrame(tsl.attribute("uv", "vec2"), tsl.normalView);
-		// Of equal length, however the picture is stretched: an angle is one on the surface.
+		// Of equal length, however the texture is stretched: an angle is one on the surface.
 		const [along, across] = [frame.along, frame.across].map((side) => side.div(max(side.length(), 1e-6)).toVar()) as [Value, Value];
 		tsl.anisotropy.assign(strength);
 		tsl.alphaT.assign(mix(tsl.roughness.pow2(), 1, strength.pow2()));

@@ -11,7 +11,7 @@ interface Bumpy {
 	parallaxScaleBias: number;
 }
 
-/** Green means up in the picture, which is up in its coordinates only when its lowest row comes first. */
+/** Green means up in the image, which is up in texture coordinates only when its lowest row comes first. */
 export function bumpUp(texture: BaseTexture | null): number {
 	return (texture?.internalTexture?.isFlipped ?? true) ? 1 : -1;
 }

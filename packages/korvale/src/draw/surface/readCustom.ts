@@ -26,7 +26,7 @@ function spread(value: unknown, { kind, at, from }: UniformSlot): void {
 const black = new Color3(0, 0, 0);
 const white = new Color3(1, 1, 1);
 
-/** Takes over the present values of a material with a painting. */
+/** Takes over the present values of a material with a custom shader. */
 export function readCustom(material: CustomMaterial, reader: SurfaceReader): void {
 	const { customShader, isLit } = material;
 	const isPhysical = customShader.isPhysical === true;
@@ -61,6 +61,6 @@ export function readCustom(material: CustomMaterial, reader: SurfaceReader): voi
 		reader.write(row, numbers[0]!, numbers[1]!, numbers[2]!, numbers[3]!);
 	}
 	for (const [name, slot] of plan.slots) {
-		reader.customTexture(slot, (material.getUniform(name) ?? null) as BaseTexture | null, customShader.textures[name]!); // listed as a picture
+		reader.customTexture(slot, (material.getUniform(name) ?? null) as BaseTexture | null, customShader.textures[name]!); // listed as a texture
 	}
 }

@@ -22,7 +22,7 @@ const switches = [
 	["forwardNormal", "forceNormalForward"],
 ] as const;
 
-/** The colours of a physical material are amounts of light. */
+/** The colours of a physical material are linear. */
 export function readPbr(material: PBRMaterial, reader: SurfaceReader): void {
 	const { variant, look } = reader;
 	const { metallicTexture } = material;
@@ -38,7 +38,7 @@ export function readPbr(material: PBRMaterial, reader: SurfaceReader): void {
 	reader.writeGlow(material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, false);
 	reader.writeColor("ambient", material.ambientColor, 1, material.ambientTextureStrength, false);
 	const roughness = hasMetal ? (material.roughness ?? 1) : 1 - material.microSurface;
-	// A picture says all by itself where no number was given to weaken it.
+	// A texture counts in full where no number was given to weaken it.
 	const metallic = material.metallic ?? (metallicTexture ? 1 : 0);
 	reader.write("surface", metallic, roughness, material.metallicF0Factor, 1);
 	const specular = hasMetal ? material.metallicReflectanceColor : material.reflectivityColor;

@@ -5,7 +5,7 @@ import type { SurfaceReader } from "./surfaceReader.ts";
 
 const white = new Color3(1, 1, 1);
 
-/** The colours of a standard material are those that the screen shows in full light. */
+/** The colours of a standard material are sRGB. */
 export function readStandard(material: StandardMaterial, reader: SurfaceReader): void {
 	const { variant } = reader;
 	variant.set("lit", !material.disableLighting);
@@ -24,7 +24,7 @@ export function readStandard(material: StandardMaterial, reader: SurfaceReader):
 	reader.texture("reflectivity", material.specularTexture, true);
 	reader.texture("ambient", material.ambientTexture);
 	reader.texture("lightmap", material.lightmapTexture);
-	// A glowing picture glows by itself; the colour only tints it. Written once: two values would count as a change each time.
+	// An emissive texture glows by itself; the colour only tints it. Written once: two values would count as a change each time.
 	const glowsByItself = reader.texture("emissive", material.emissiveTexture, true) && isBlack(material.emissiveColor);
 	reader.writeGlow(glowsByItself ? white : material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, true);
 	reader.texture("opacity", material.opacityTexture);

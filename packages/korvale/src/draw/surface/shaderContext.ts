@@ -14,35 +14,35 @@ import { surfaceRows } from "./surfaceRows.ts";
 import { SurfaceTextures } from "./surfaceTextures.ts";
 import { smoothNormal, tangentFrame } from "./tangentFrame.ts";
 
-/** Words for places and directions as the library keeps them: mirrored along z. The brush has those of our world. */
+/** TSL's positions and directions are mirrored along z, as in three.js's world. The shader context has those of our world. */
 type MirroredWord = Exclude<Extract<keyof typeof tsl, `${"position" | "normal" | "tangent" | "camera" | "model"}${string}`>, "normalize">;
 
-/** The library's world is ours, mirrored along z. Gives a place or direction of the one in the other. */
+/** three.js's world is ours, mirrored along z. Converts a position or direction of the one to the other. */
 export const flipZ = (value: Value): Value => tsl.vec3(value).mul(tsl.vec3(1, 1, -1));
 
-/** A direction of the view's space. */
+/** From view space. */
 const toWorld = (direction: Value): Value => flipZ(direction.transformDirection(tsl.cameraWorldMatrix));
 
-/** A matrix that makes things so many times as deep. */
+/** A matrix that scales along z. */
 const stretched = (z: number): Value => {
 	const { mat4, vec4 } = tsl;
 	return mat4(vec4(1, 0, 0, 0), vec4(0, 1, 0, 0), vec4(0, 0, z, 0), vec4(0, 0, 0, 1));
 };
 
-/** How pictures of bumps say that there are none. */
+/** The red and green of a flat normal map. */
 const noSlope = 128 / 255;
 
 /**
- * What a painting works with. Its operations can be taken out of it: `paint: ({ value, uv }) => ...`. Places and directions
- * are those of the scene, as scripts know them.
+ * What a custom shader works with. Its members can be destructured: `color: ({ value, uv }) => ...`. Positions and
+ * directions are those of the scene, as scripts know them.
  */
 export class ShaderContext {
-	/** The words of the shader language. */
+	/** The shading language. */
 	readonly tsl = tsl as Omit<typeof tsl, MirroredWord>;
 	private readonly plan: ShaderLayout;
 	private readonly builder: NodeBuilder;
 	private readonly variant: ShaderVariant;
-	/** It works on the corners of triangles, before there are any pixels. */
+	/** Within the vertex shader, before there are any pixels. */
 	private readonly isVertexStage: boolean;
 
 	constructor(customShader: CustomShader, builder: NodeBuilder, variant: ShaderVariant, isAtCorner = false) {
@@ -52,7 +52,7 @@ export class ShaderContext {
 		this.isVertexStage = isAtCorner;
 	}
 
-	/** Not every graphics card takes plain numbers for short vectors. */
+	/** Not every GPU takes plain numbers for short vectors. */
 	readonly isNumber = (value: Value): boolean => asNode(value).getNodeType(this.builder) === "float";
 
 	private attribute(name: string, type: "vec2" | "vec3" | "vec4", missing: Value): Value {
@@ -64,17 +64,17 @@ export class ShaderContext {
 		return this.attribute("uv", "vec2", tsl.vec2(0, 0));
 	}
 
-	/** The second ones. */
+	/** The second set. */
 	get uv2(): Value {
 		return this.attribute("uv1", "vec2", tsl.vec2(0, 0));
 	}
 
-	/** Colour of the mesh's corners. */
+	/** The mesh's vertex colours. */
 	get vertexColor(): Value {
 		return this.attribute("color", "vec4", tsl.vec4(1, 1, 1, 1));
 	}
 
-	/** Place on the mesh, before bones and the mesh's own place move it. */
+	/** Position in the mesh's own space, before bones and the world matrix move it. */
 	get localPosition(): Value {
 		return tsl.attribute("position", "vec3");
 	}
@@ -83,12 +83,12 @@ export class ShaderContext {
 		return this.attribute("normal", "vec3", tsl.vec3(0, 1, 0));
 	}
 
-	/** Where it is in the world. */
+	/** Position in the world. */
 	get position(): Value {
 		return flipZ(this.isVertexStage ? tsl.positionLocal : tsl.positionWorld);
 	}
 
-	/** The direction of the surface in the world, without what `bend` does. */
+	/** The normal in the world, without what `CustomShader.normal` does. */
 	get normal(): Value {
 		if (this.isVertexStage) {
 			return this.builder.geometry.hasAttribute("normal") ? flipZ(tsl.normalLocal) : tsl.vec3(0, 1, 0);
@@ -96,7 +96,7 @@ export class ShaderContext {
 		return toWorld(smoothNormal(this.variant.has("flat")));
 	}
 
-	/** The direction in the world in which pictures run from left to right. */
+	/** The direction in the world in which textures run from left to right. */
 	get tangent(): Value {
 		if (this.isVertexStage) {
 			return this.transformDirection(this.attribute("tangent", "vec4", tsl.vec4(1, 0, 0, 1)).xyz);
@@ -113,30 +113,30 @@ export class ShaderContext {
 		return this.cameraPosition.sub(this.position).normalize();
 	}
 
-	/** Carries places from the mesh's own space into the world; bones and shapes come before. */
+	/** The world matrix; bones and morph targets come before. */
 	get world(): Value {
 		const { x, y, z } = readTransform();
 		const column = (part: "x" | "y" | "z" | "w") => tsl.vec4(x[part], y[part], z[part].negate(), part === "w" ? 1 : 0);
 		return tsl.mat4(column("x"), column("y"), column("z"), column("w"));
 	}
 
-	/** From the world into the camera's space, where z says how far away something is. */
+	/** The view matrix: its space has z point away from the camera. */
 	get view(): Value {
 		return stretched(-1).mul(tsl.cameraViewMatrix).mul(stretched(-1));
 	}
 
-	/** From the camera's space onto the screen. */
+	/** The projection matrix, from that space to clip space. */
 	get projection(): Value {
 		return tsl.cameraProjectionMatrix.mul(stretched(-1));
 	}
 
-	/** Turns a direction of the mesh's own space as the mesh is turned; it keeps its length. */
+	/** Rotates a direction from the mesh's own space into the world; it keeps its length. */
 	readonly transformDirection = (direction: Value): Value => {
 		const turned = this.world.mul(tsl.vec4(direction, 0)).xyz.toVar();
 		return turned.mul(tsl.vec3(direction).length().div(turned.length().max(1e-6)));
 	};
 
-	/** A value that the painting lists. */
+	/** A uniform that the custom shader lists. */
 	readonly value = (name: string): Value => {
 		const slot = this.plan.values.get(name);
 		if (!slot && this.plan.values.has(nameOfColumn(name, 0))) {
@@ -151,7 +151,7 @@ export class ShaderContext {
 		return (row as unknown as Record<string, Value>)[part]!; // each selection of parts is a value
 	};
 
-	/** A picture at these coordinates, which are scaled, turned and moved as the texture says. White where there is none. */
+	/** A texture at these coordinates, transformed as the texture says. White where there is none. */
 	readonly sampleTexture = (name: string, at = this.uv): Value => {
 		const slot = this.slot(name);
 		const uv = tsl.vec3(at, 1);
@@ -159,7 +159,7 @@ export class ShaderContext {
 		const across = surfaceRows.row(`${slot}V`);
 		const color = slotTexture(slot).sample(tsl.vec2(tsl.dot(along.xyz, uv), tsl.dot(across.xyz, uv)));
 		if (this.plan.bumps.has(name)) {
-			// Only the slope is stronger or weaker, and `across` knows which way is up.
+			// Only the slope is stronger or weaker, and `across` knows the sign of green.
 			const slope = color.xy.sub(noSlope).mul(tsl.vec2(along.w, along.w.mul(across.w)));
 			return tsl.vec4(slope.add(noSlope), color.zw);
 		}
@@ -167,8 +167,8 @@ export class ShaderContext {
 	};
 
 	/**
-	 * What the material's mirror shows at this place: an amount of light, and whether anything stands there. `shift` moves it,
-	 * as a share of the view.
+	 * What the material's mirror shows at this pixel: linear colour, and in alpha whether anything stands there. `shift` moves
+	 * it, as a share of the view.
 	 */
 	readonly sampleMirror = (shift: Value): Value => {
 		const clip = tsl.cameraProjectionMatrix.mul(tsl.vec4(tsl.positionView, 1)).toVar();
@@ -178,16 +178,16 @@ export class ShaderContext {
 		return tsl.vec4(seen.rgb.max(0).pow(tsl.vec3(2.2)), seen.a.mul(this.hasTexture("mirror")));
 	};
 
-	/** 1 with a picture, 0 without one. */
+	/** 1 with a texture, 0 without one. */
 	readonly hasTexture = (name: string): Value => surfaceRows.row(`${this.slot(name)}V`).w.abs();
 
-	/** A picture as it is. */
+	/** A texture as it is. */
 	readonly texture = (name: string, index = 0): Value => slotTexture(this.slot(this.plan.slots.has(name) ? name : `${name}[${index}]`));
 
-	/** How many pictures a list of them has. */
+	/** How many textures an array of them has. */
 	readonly count = (list: string): number => [...this.plan.slots.keys()].filter((name) => name.startsWith(`${list}[`)).length;
 
-	/** A value of a shader material, with the type that the shader wants. */
+	/** A uniform of a shader material, with the type that the shader wants. */
 	readonly uniform = (name: string, type: string): Value => {
 		if (type === "mat4") {
 			return this.plan.values.has(nameOfColumn(name, 0)) ? this.value(name) : stretched(1);
@@ -200,7 +200,7 @@ export class ShaderContext {
 		return size === 1 ? value.x : size === 2 ? value.xy : size === 3 ? value.xyz : value;
 	};
 
-	/** Soft irregular values from 0 to 1, one for each place in space. */
+	/** Smooth value noise from 0 to 1, one value for each point in space. */
 	noise(at: Value): Value {
 		const { vec3, mix, dot } = tsl;
 		const cell = at.floor().toVar();
@@ -219,13 +219,13 @@ export class ShaderContext {
 		return mix(side(0), side(1), share.z).toVar();
 	}
 
-	/** The direction of the surface in the world with the bumps of a normal map. */
+	/** The normal in the world, with a normal map. */
 	applyNormalMap(color: Value, strength: Value): Value {
 		const way = tsl.vec3(color).mul(2).sub(1).toVar();
 		return this.tiltNormal(way.xy.mul(strength).toVar(), tsl.max(way.z, 0.001));
 	}
 
-	/** The direction of the surface in the world, tilted to the right and up as pictures lie on it. */
+	/** The normal in the world, tilted to the right and up as textures lie on the surface. */
 	tiltNormal(slope: Value, height = tsl.float(1)): Value {
 		if (this.isVertexStage) {
 			return this.normal;
@@ -238,20 +238,20 @@ export class ShaderContext {
 		return tangentFrame(this.uv, smoothNormal(this.variant.has("flat")));
 	}
 
-	/** What the scene's surroundings show in a direction; `blur` from 0 to 1, as roughness. Black without any. */
+	/** The scene's environment map in a direction; `blur` from 0 to 1, as roughness. Black without any. */
 	sampleEnvironment(direction: Value, blur: Value): Value {
 		return this.variant.has("environment")
 			? sampleEnvironment(new SurfaceTextures(this.variant, this.builder), flipZ(direction), blur)
 			: tsl.vec3(0, 0, 0);
 	}
 
-	/** What stands behind the surface, seen in a direction of the world: an amount of light, and whether it hides the surroundings. */
+	/** What stands behind the surface, in a direction of the world: linear colour, and in alpha whether it hides the environment. */
 	sampleTransmission(direction: Value, blur: Value): Value {
 		const seen = sampleTransmission(flipZ(direction).transformDirection(tsl.cameraViewMatrix), blur, this.builder);
 		return this.variant.has("environment") ? seen : tsl.vec4(seen.rgb, 1);
 	}
 
-	/** An amount of light with the scene's fog over it. */
+	/** A linear colour with the scene's fog over it. */
 	fog(light: Value): Value {
 		return this.variant.has("fog") ? applyFog(light, this.variant) : light;
 	}

@@ -1,4 +1,4 @@
-// Gives the values and pictures of a painting their places among those of all surfaces.
+// Gives the uniforms and textures of a custom shader their rows and slots among those of all surfaces.
 
 import type { CustomShader, ShaderUniformType } from "./customShader.ts";
 import { type Slot, slots } from "./slots.ts";
@@ -9,7 +9,7 @@ type PlainKind = Exclude<ShaderUniformType, "matrix">;
 /** How many numbers a value has. */
 export const sizes = { number: 1, vector2: 2, vector3: 3, vector4: 4, color: 3, color4: 4 } as const;
 
-/** Where a value, or a column of a matrix, stands in the table. */
+/** The row and offset of a value, or of a matrix's column, in the table of surfaces. */
 export interface UniformSlot {
 	row: SurfaceRow;
 	at: number;
@@ -19,17 +19,17 @@ export interface UniformSlot {
 	from: number;
 }
 
-/** Where the values of a painting stand in the table of surfaces. */
+/** Where the uniforms and textures of a custom shader are. */
 export interface ShaderLayout {
 	readonly id: number;
 	readonly values: Map<string, UniformSlot>;
 	readonly rows: SurfaceRow[];
 	readonly slots: Map<string, Slot>;
-	/** Names of the pictures that hold bumps. */
+	/** Names of the textures that are normal maps. */
 	readonly bumps: ReadonlySet<string>;
 }
 
-/** A painting wants more than a surface can have. `property` is the first that found no room. */
+/** A custom shader wants more than a surface can have. `property` is the first that found no room. */
 export class NoRoomError extends Error {
 	constructor(
 		message: string,
@@ -42,7 +42,7 @@ export class NoRoomError extends Error {
 const plans = new WeakMap<CustomShader, ShaderLayout>();
 let nextId = 1;
 
-/** Those that lamps, fog and surroundings read on every surface. */
+/** Those that lighting, fog and reflections read on every surface. */
 const taken = new Set<SurfaceRow>([
 	"color",
 	"emissive",
@@ -58,7 +58,7 @@ const taken = new Set<SurfaceRow>([
 
 export const nameOfColumn = (matrix: string, column: number) => `${matrix}, column ${column}`;
 
-/** What has to be placed: a matrix is too large for a row. */
+/** The uniforms, by their parts: a matrix is too large for a row. */
 const listValues = ({ values }: CustomShader): [name: string, Pick<UniformSlot, "kind" | "property" | "from">][] =>
 	Object.entries(values).flatMap(([property, kind]) =>
 		kind === "matrix"

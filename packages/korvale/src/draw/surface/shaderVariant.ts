@@ -80,15 +80,15 @@ const flagBits = Object.fromEntries(surfaceFlags.map((flag, index) => [flag, ind
 const slotIndices = Object.fromEntries(slots.map((slot, index) => [slot, index])) as Record<Slot, number>;
 
 /**
- * What a surface's shader looks like. Surfaces of equal shape share one compiled shader, so a thousand materials don't
- * mean a thousand compilations. Filled anew for each material and picture, so it is made of few plain numbers.
+ * What a surface's shader is made for. Surfaces of equal variant share one compiled shader, so a thousand materials don't
+ * mean a thousand compilations. Filled anew for each material and frame, so it is made of few plain numbers.
  */
 export class ShaderVariant {
 	/** Flags as bits, 32 in each number. */
 	private first = 0;
 	private second = 0;
 	private third = 0;
-	/** 0: no such picture. See `SurfacePictures` for the others. */
+	/** 0: no such texture. See `SurfaceTextures` for the others. */
 	private readonly uses = new Uint8Array(slots.length);
 
 	clear(): void {

@@ -3,7 +3,7 @@ import { textureInput } from "../threeInternals/textureInput.ts";
 import type { Value } from "../tsl.ts";
 import { type Slot, slots } from "./slots.ts";
 
-/** A picture of one colour. */
+/** A texture of one colour. */
 export function makePixel(red: number, green: number, blue: number): DataTexture {
 	const texture = new DataTexture(new Uint8Array([red, green, blue, 255]), 1, 1);
 	// Like those of `makeTexture`, never the plain nearest filter.
@@ -14,7 +14,7 @@ export function makePixel(red: number, green: number, blue: number): DataTexture
 	return texture;
 }
 
-/** One texture of the shader for each slot; what it shows changes from one drawn object to the next. */
+/** One texture of the shader for each slot; what is bound to it changes from one drawn object to the next. */
 const nodes = Object.fromEntries(slots.map((slot) => [slot, textureInput(makePixel(255, 255, 255))])) as Record<Slot, Value>;
 const inOrder = slots.map((slot) => nodes[slot]);
 const placeholders = inOrder.map(({ value }) => value as Texture);

@@ -1,4 +1,4 @@
-/** The pictures that a surface can have, under the names that the shader knows them by. */
+/** The textures that a surface can have, under the names that the shader knows them by. */
 export const slots = [
 	"base",
 	"bump",

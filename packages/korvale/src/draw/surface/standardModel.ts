@@ -20,22 +20,22 @@ interface SurfaceContext {
 	reflectedLight: { directDiffuse: Value; directSpecular: Value; indirectDiffuse: Value; indirectSpecular: Value };
 }
 
-/** The library makes one for each surface. */
+/** three.js makes one for each surface. */
 export const contextOf = (builder: NodeBuilder): SurfaceContext => builder.context as unknown as SurfaceContext;
 
-/** Shiny spots stay visible on see-through surfaces. */
+/** Highlights stay visible on transparent surfaces. */
 export function keepHighlights(highlights: Value): void {
 	const strength = tsl.dot(highlights, brightness);
 	tsl.diffuseColor.a.assign(tsl.diffuseColor.a.add(strength).clamp(0, 1));
 }
 
-/** Plain shading: a matt colour, and highlights of any colour and sharpness. Lights come in multiplied by pi. */
+/** Phong shading: a diffuse colour, and highlights of any colour and sharpness. Lights come in multiplied by pi. */
 export class StandardModel extends LightingModel {
 	private readonly variant: ShaderVariant;
 	private readonly textures: SurfaceTextures;
 	private readonly mirrors: boolean;
 
-	/** `isPainted`: the material's own shader says what is mirrored. */
+	/** `isPainted`: the material's custom shader says what is reflected. */
 	constructor(variant: ShaderVariant, textures: SurfaceTextures, isPainted: boolean) {
 		super();
 		this.mirrors = !isPainted && variant.has("environment");
@@ -51,7 +51,7 @@ export class StandardModel extends LightingModel {
 		reflectedLight.directSpecular.addAssign(color.mul(this.highlight(lightDirection)));
 	}
 
-	/** Its highlight is that of a lamp straight above. */
+	/** Hemispheric light. Its highlight is that of a light straight above. */
 	fromAllAround({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
 		const { irradiance, reflectedLight } = contextOf(builder);
 		irradiance.addAssign(tsl.mix(ground, diffuse, tsl.normalView.dot(up).mul(0.5).add(0.5)).mul(Math.PI));

@@ -5,7 +5,7 @@ import type { SurfaceTextures } from "./surfaceTextures.ts";
 
 const { vec3, mix } = tsl;
 
-/** How much of the light from all around reaches the surface, by its pictures; null: all of it. */
+/** Ambient occlusion from the surface's textures; null: none. */
 export function ambientShare(variant: ShaderVariant, textures: SurfaceTextures): Value | null {
 	const ambient = textures.read("ambient");
 	const metal = variant.has("ambientFromRed") ? textures.read("metallic") : null;
@@ -16,7 +16,7 @@ export function ambientShare(variant: ShaderVariant, textures: SurfaceTextures):
 	return mix(vec3(1), seen, textures.row("ambient").w).toVar();
 }
 
-/** The scene's ambient light as the surface answers it, before the surface's own colour. */
+/** The scene's ambient light times the material's ambient colour, before the surface's own colour. */
 export function ambientLight(textures: SurfaceTextures): Value {
 	return sceneRows.row("ambient").rgb.mul(textures.row("ambient").rgb);
 }

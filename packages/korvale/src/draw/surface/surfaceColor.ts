@@ -5,10 +5,10 @@ import type { SurfaceTextures } from "./surfaceTextures.ts";
 
 const { vec3, vec4, mix, dot } = tsl;
 
-/** Weights of the colours in the brightness that the eye sees. */
+/** Luminance weights of linear colours. */
 export const brightness = vec3(0.2126, 0.7152, 0.0722);
 
-/** The surface's own colour and transparency, before any light. What is cut out by its alpha isn't drawn. */
+/** The surface's own colour and transparency, before any light. What its alpha cuts out is discarded. */
 export function surfaceColor(variant: ShaderVariant, textures: SurfaceTextures): Value {
 	// Lines have no colour but their own.
 	const color = vec4(variant.has("lines") ? meshRows.row("line") : textures.row("color")).toVar();

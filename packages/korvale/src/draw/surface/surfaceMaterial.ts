@@ -1,4 +1,4 @@
-// The one shader that all surfaces are drawn with, put together after the surface's shape.
+// The one shader that all surfaces are drawn with, put together by the surface's `ShaderVariant`.
 
 import { MeshPhysicalNodeMaterial, type Node, type NodeBuilder, type PhysicalLightingModel, type Texture } from "three/webgpu";
 import { showPreviousTransforms, writeGBuffer, writesGBuffer } from "../gbuffer/gbuffer.ts";
@@ -34,12 +34,12 @@ export interface GroupData {
 	deformation?: DeformationData;
 }
 
-/** Several materials may be built at the same time, so what belongs to one building lies beside its builder. */
+/** Several shaders may be built at the same time, so what belongs to one of them is kept by its builder. */
 const readers = new WeakMap<NodeBuilder, SurfaceTextures>();
 
 /**
- * The library builds a shader for each set of materials that agree in all fields but those that begin with "_": what
- * tells apart surfaces of equal shape must not stand in any other.
+ * three.js builds a shader for each set of materials that agree in all fields but those that begin with "_": what tells apart
+ * surfaces of equal variant must not stand in any other.
  */
 export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	readonly variant = new ShaderVariant();
@@ -61,7 +61,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		this.lights = variant.has("lit");
 		this.lightsNode = new SurfaceLights(this.variant);
 		this.side = state.side;
-		// What is drawn far side first has both in its list.
+		// Surfaces that draw their back faces first have both passes in their list.
 		this.forceSinglePass = true;
 		this.wireframe = state.isWireframe;
 		this.depthWrite = state.writesDepth;
@@ -69,7 +69,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		this.polygonOffsetFactor = state.depthSlope;
 		this.polygonOffsetUnits = state.depthShift;
 		setBlending(this, variant.has("blended"), state.alphaMode);
-		// The library would add a glow of its own, which costs numbers with every drawn object.
+		// three.js would add an emissive term of its own, which costs uniforms with every drawn object.
 		(this as { emissive: unknown }).emissive = null;
 	}
 
@@ -78,7 +78,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return this.variant.has("refraction") || this._customShader?.usesTransmission === true;
 	}
 
-	/** It shows nothing beyond the corners of its mesh. */
+	/** It draws nothing outside the bounds of its mesh. */
 	get staysInside(): boolean {
 		return !this.variant.has("points") && !this._customShader?.position;
 	}
@@ -87,7 +87,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return this._shader;
 	}
 
-	/** Lets the shaders read the pictures of this surface and the tables of the group that is drawn next. */
+	/** Binds the textures of this surface and the tables of the group that is drawn next. */
 	show({ list, transforms, deformation }: GroupData): void {
 		showList(list.entries);
 		transforms.show();
@@ -114,7 +114,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return asNode(tsl.positionLocal);
 	}
 
-	/** What is behind everything lies on the camera's far end: neither its walls nor that end cut anything off. */
+	/** What is behind everything is projected onto the far plane: neither its own distance nor that plane cut anything off. */
 	override setupModelViewProjection(): Node {
 		const clip = super.setupModelViewProjection();
 		if (!this.variant.has("behindAll")) {
@@ -126,7 +126,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 
 	override setupDepth(builder: NodeBuilder): void {
 		if (this.variant.has("behindAll")) {
-			// What the graphics card finds between the corners is a little less at times, and hides what is far away.
+			// Depth interpolated between the vertices is a little less at times, and hides what is far away.
 			tsl.depth.assign(tsl.float(1)).toStack();
 			return;
 		}
@@ -134,9 +134,9 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			super.setupDepth(builder);
 			return;
 		}
-		// The graphics card leaves out the material's own shift where a shader gives the depth.
+		// The GPU ignores the polygon offset where a shader writes the depth.
 		const depth = toLogarithmicDepth(tsl.positionView.z).toVar();
-		// Corners are rounded to parts of a pixel. Whole ones would let a decal shine through what stands before it, seen from afar.
+		// Vertices are rounded to parts of a pixel. Whole ones would let a decal show through what stands before it, seen from afar.
 		const slope = tsl.max(depth.dFdx().abs(), depth.dFdy().abs()).mul(0.1);
 		const shift = tsl.materialReference("polygonOffsetUnits", "float").mul(1e-5);
 		tsl.depth.assign(depth.add(shift).add(tsl.materialReference("polygonOffsetFactor", "float").mul(slope))).toStack();
@@ -156,7 +156,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	}
 
 	private shaderContext(builder: NodeBuilder): ShaderContext {
-		return new ShaderContext(this._customShader!, builder, this.variant); // only asked for with a painting
+		return new ShaderContext(this._customShader!, builder, this.variant); // only asked for with a custom shader
 	}
 
 	private shade(customShader: CustomShader, textures: SurfaceTextures, builder: NodeBuilder): Value {
@@ -174,24 +174,24 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			return asNode(flipZ(bent).transformDirection(tsl.cameraViewMatrix));
 		}
 		const isPlain = variant.useOf("bump") === 0 && variant.useOf("detail") === 0 && !variant.has("forwardNormal");
-		// The pictures are read again: this part of the shader may stand before all others.
+		// The textures are read again: this part of the shader may stand before all others.
 		return asNode(isPlain ? tsl.normalView : mappedNormal(new SurfaceTextures(variant, builder!), variant));
 	}
 
 	override setupClearcoatNormal(builder?: NodeBuilder): Node<"vec3"> {
-		return asNode(clearcoatNormal(new SurfaceTextures(this.variant, builder!), this.variant)); // the library always gives it
+		return asNode(clearcoatNormal(new SurfaceTextures(this.variant, builder!), this.variant)); // three.js always gives it
 	}
 
 	override setupVariants(builder: NodeBuilder): void {
-		// Those of a painting come in their turns; see `shineOnLayers`.
+		// Those of a custom shader are set for each layer; see `lightLayers`.
 		if (this.variant.has("physical") && !this._customShader) {
 			assignPhysicalSurface(this.variant, readers.get(builder)!);
 		}
 	}
 
 	override setupLightingModel(builder?: NodeBuilder): PhysicalLightingModel {
-		const textures = readers.get(builder!)!; // the library always gives it
-		// The library only asks for what every lighting model has.
+		const textures = readers.get(builder!)!; // three.js always gives it
+		// three.js only asks for what every lighting model has.
 		return this.variant.has("physical")
 			? new PhysicalModel(this.variant, textures)
 			: (new StandardModel(this.variant, textures, this._customShader !== null) as unknown as PhysicalLightingModel);
@@ -205,7 +205,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return asNode(tsl.float(1));
 	}
 
-	/** Gives the light that comes from each. */
+	/** Gives the lit colour of each layer. */
 	private shineOnLayers(layers: readonly LitLayer[], builder: NodeBuilder): Value[] {
 		const shine = ({ color, normal, ...substance }: LitLayer): Value => {
 			tsl.diffuseColor.assign(tsl.vec4(color, tsl.diffuseColor.a));
@@ -220,7 +220,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		}
 		const lights = layers.map(() => vec3(0, 0, 0).toVar());
 		const start = tsl.int(0);
-		// The first has the last turn: what else is asked about the surface, such as its roughness, is then told of that one.
+		// The first is lit last: what else is asked about the surface, such as its roughness, is then that layer's.
 		tsl.Loop({ start, end: tsl.int(layers.length), type: "int" }, ({ i }) => {
 			const hasTurn = (index: number) => i.equal(tsl.int(layers.length - 1 - index));
 			const present = (part: keyof LitLayer) =>
@@ -263,7 +263,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			const glowing = vec3(texture ? glow.mul(texture.rgb).mul(textures.level("emissive")) : glow).toVar();
 			light.addAssign(glowing);
 			if (!variant.has("blended")) {
-				// A part above 1 tells effects how much of the colour is a light of its own; a screen doesn't show it.
+				// An alpha above 1 tells effects how much of the colour is emissive; a screen doesn't show it.
 				const all = tsl.max(tsl.dot(light, brightness), 0.0001);
 				tsl.diffuseColor.a.addAssign(tsl.dot(glowing, brightness).div(all).clamp(0, 1));
 			}

@@ -36,12 +36,12 @@ const uv: number[] = [];
 const flatNormals = makePixel(128, 128, 255);
 const unplaced = [1, 0, 0, 0, 1, 0, 0, 0, 1];
 
-/** From what a screen shows to an amount of light. */
+/** From sRGB to linear. */
 export function colorToLinear(value: number): number {
 	return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
 }
 
-/** Reads the present values of a material: numbers into the table, all else into a form. */
+/** Reads the present values of a material: numbers into the table, all else into a `SurfaceState`. */
 export class SurfaceReader {
 	readonly look: SceneLook;
 	readonly state = new SurfaceState();
@@ -64,7 +64,7 @@ export class SurfaceReader {
 		return this.state.variant;
 	}
 
-	/** To be called before materials are read for a picture. */
+	/** To be called before materials are read for a frame. */
 	seeLook(): void {
 		const { look, flags } = this;
 		flags.clear();
@@ -77,7 +77,7 @@ export class SurfaceReader {
 		const { seen } = this;
 		const { environment, isWireframe } = look;
 		const isSame = environment === seen.environment && isWireframe === seen.isWireframe && flags.equals(seen.flags);
-		// Surroundings change in themselves, as all textures do.
+		// Environment maps change in themselves, as all textures do.
 		if (!isSame || environment) {
 			Object.assign(seen, { environment, isWireframe });
 			seen.flags.copyFrom(flags);
@@ -94,7 +94,7 @@ export class SurfaceReader {
 		this.table.write(this.entry, name, x, y, z, w);
 	}
 
-	/** `isShade`: the colour is one that the screen shows, not an amount of light. */
+	/** `isSrgb`: the colour is sRGB, not linear. */
 	writeColor(name: SurfaceRow, { r, g, b }: Color3, strength: number, last: number, isSrgb: boolean): void {
 		if (isSrgb) {
 			this.write(name, colorToLinear(r) * strength, colorToLinear(g) * strength, colorToLinear(b) * strength, last);
@@ -103,13 +103,13 @@ export class SurfaceReader {
 		}
 	}
 
-	/** Light of the surface's own, and the alpha below which it isn't drawn. */
+	/** Emissive colour, and the alpha below which nothing is drawn. */
 	writeGlow(color: Color3, strength: number, cutOff: number, isSrgb: boolean): void {
 		this.writeColor("emissive", color, strength, cutOff, isSrgb);
 		this.variant.set("glowing", strength > 0 && color.r + color.g + color.b > 0);
 	}
 
-	/** Shows a picture, or none. Tells whether there is one. */
+	/** Sets a texture, or none. Tells whether there is one. */
 	texture(slot: Slot, source: BaseTexture | null, isColor = false): boolean {
 		if (!source || !this.look.texturesEnabled || source.loadingError) {
 			return false;
@@ -120,7 +120,7 @@ export class SurfaceReader {
 		return true;
 	}
 
-	/** A picture for the shader that a material brings along. */
+	/** A texture for a custom shader. */
 	customTexture(slot: Slot, source: BaseTexture | null, kind: ShaderTextureType): void {
 		const texture = source && this.look.texturesEnabled && !source.loadingError ? this.textures.get(source, kind === "color") : null;
 		this.state.textures[slots.indexOf(slot)] = texture ?? (kind === "normalMap" ? flatNormals : null);
@@ -132,7 +132,7 @@ export class SurfaceReader {
 		}
 	}
 
-	/** Tells whether the picture is anything but simply spread over the surface. `presence` is for pictures of a painting. */
+	/** Tells whether the texture has a transform or strength of its own. `presence` is for textures of a custom shader. */
 	private writeUvTransform(slot: Slot, source: BaseTexture, presence = 0): boolean {
 		if ("uScale" in source) {
 			readUvMatrix(source as FlatTexture, uv); // only flat textures have a scale
@@ -144,7 +144,7 @@ export class SurfaceReader {
 		return source.level !== 1 || uv.some((value, index) => Math.abs(value - unplaced[index]!) > 1e-6);
 	}
 
-	/** What the surface mirrors: a cube or panorama all around it, or a flat picture. */
+	/** What the surface reflects: an environment map, or a flat texture. */
 	reflection(source: BaseTexture | null, color: Color3, strength: number, isSrgb: boolean): void {
 		const { look, variant, state } = this;
 		const place = slots.indexOf("reflection");

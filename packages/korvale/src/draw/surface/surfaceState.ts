@@ -5,7 +5,7 @@ import { customShaderKey } from "./shaderLayout.ts";
 import { ShaderVariant } from "./shaderVariant.ts";
 import { slots } from "./slots.ts";
 
-/** Everything about a surface that isn't a number in the table. Surfaces of equal form are drawn together. */
+/** Everything about a surface that isn't a number in the table. Surfaces of equal state are drawn together. */
 export class SurfaceState {
 	readonly variant = new ShaderVariant();
 	/** In the order of `slots`. */
@@ -69,14 +69,14 @@ export class SurfaceState {
 		});
 	}
 
-	/** Equal for forms that share a compiled shader. */
+	/** Equal for states that share a compiled shader. */
 	get shader(): string {
 		return this.customShader ? `${this.variant.key} ${customShaderKey(this.customShader)}` : this.variant.key;
 	}
 
 	/**
-	 * Tells whether this one can still be drawn while `next` is prepared: pictures that `next` doesn't have may be gone, and
-	 * another painting has its values elsewhere.
+	 * Tells whether this one can still be drawn while the shader of `next` is built: textures that `next` doesn't have may be
+	 * gone, and another custom shader has its values elsewhere.
 	 */
 	canStayBefore(next: SurfaceState): boolean {
 		return (

@@ -12,10 +12,10 @@ const { vec2, vec3, dot, float, Loop, If, Break } = tsl;
 /** Names of the vertex attributes that hold texture coordinates. */
 const uvAttributes = ["uv", "uv1", "uv2", "uv3", "uv4", "uv5"] as const;
 
-/** Added to the use of a slot whose picture isn't simply spread over the texture coordinates at full strength. */
+/** Added to the use of a slot whose texture has a UV transform or strength of its own. */
 export const transformedUse = 8;
 
-/** Steps into the depth of a surface; few, since each reads the height once. */
+/** Steps of parallax occlusion; few, since each reads the height once. */
 const depthSteps = 16;
 
 const commonRows: readonly [SurfaceRow, (variant: ShaderVariant) => boolean][] = [
@@ -26,16 +26,16 @@ const commonRows: readonly [SurfaceRow, (variant: ShaderVariant) => boolean][] =
 	["lighting", (variant) => variant.has("lit")],
 ];
 
-/** Reads the pictures of a surface at its texture coordinates; each picture once. */
+/** Samples the textures of a surface at its texture coordinates; each texture once. */
 export class SurfaceTextures {
 	private readonly variant: ShaderVariant;
 	private readonly builder: NodeBuilder;
 	private readonly known = new Map<Slot, Value>();
 	private readonly rows = new Map<SurfaceRow, Value>();
-	/** By how much heights shift all pictures. */
+	/** By how much parallax shifts all texture coordinates. */
 	private shift: Value | null = null;
 
-	/** With `readAhead`, common values are read at the corners of triangles, not for each pixel. */
+	/** With `readAhead`, common values are read in the vertex shader, not for each pixel. */
 	constructor(variant: ShaderVariant, builder: NodeBuilder, readAhead = false) {
 		this.variant = variant;
 		this.builder = builder;
@@ -60,7 +60,7 @@ export class SurfaceTextures {
 		return this.variant.useOf(slot) !== 0;
 	}
 
-	/** Null when the surface has no such picture. */
+	/** Null when the surface has no such texture. */
 	read(slot: Slot): Value | null {
 		if (!this.has(slot)) {
 			return null;
@@ -73,7 +73,7 @@ export class SurfaceTextures {
 		return value;
 	}
 
-	/** The picture's strength. */
+	/** The texture's strength. */
 	level(slot: Slot): Value {
 		if (this.variant.useOf(slot) < transformedUse) {
 			return float(1);
@@ -97,7 +97,7 @@ export class SurfaceTextures {
 		return vec2(dot(this.row(`${slot}U`).xyz, place), dot(this.row(`${slot}V`).xyz, place));
 	}
 
-	/** The bump picture's alpha is a height: look along the view for the place where the surface really is hit. */
+	/** Parallax mapping. The normal map's alpha is a height: look along the view for the point where the surface really is hit. */
 	private findShift(): Value {
 		const depth = this.row("bump").w;
 		const start = this.unshifted("bump").toVar();

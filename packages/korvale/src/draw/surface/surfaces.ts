@@ -2,7 +2,7 @@ import type { ShaderBudget } from "../shaderBudget.ts";
 import { SurfaceMaterial } from "./surfaceMaterial.ts";
 import type { SurfaceState } from "./surfaceState.ts";
 
-/** One drawn surface for each form, however many materials have it. */
+/** One drawn material for each state, however many materials of the scene have it. */
 export class Surfaces {
 	private readonly budget: ShaderBudget;
 	private readonly keys = new WeakMap<SurfaceMaterial, string>();

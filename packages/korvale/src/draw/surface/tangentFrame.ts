@@ -1,13 +1,13 @@
 import { tsl, type Value } from "../tsl.ts";
 
-/** The surface's normal in the view without bumps, turned to the viewer on surfaces that show both sides. */
+/** The surface's normal in view space without normal map, turned to the viewer on surfaces that show both sides. */
 export function smoothNormal(isFlat: boolean): Value {
 	return isFlat ? tsl.normalViewGeometry : tsl.negateOnBackSide(tsl.normalViewGeometry);
 }
 
 /**
- * How a picture lies on the surface, worked out from its coordinates on neighbouring pixels, so that meshes need no
- * tangents and a turned picture turns its bumps along. All in the view's space.
+ * Tangent and bitangent, from the texture coordinates on neighbouring pixels: so meshes need no tangents, and a rotated
+ * texture rotates its normal map along. All in view space.
  */
 export function tangentFrame(coordinates: Value, up: Value): { along: Value; across: Value; up: Value } {
 	const [stepX, stepY] = [tsl.positionView.dFdx(), tsl.positionView.dFdy()];

@@ -8,9 +8,9 @@ import {
 } from "three/webgpu";
 
 export interface PrefilteredEnvironment {
-	/** A cube whose smaller pictures show the surroundings as rougher surfaces reflect them. */
+	/** A cube map whose mip levels show the environment as rougher surfaces reflect it. */
 	texture: Texture;
-	/** Number of its roughest picture. */
+	/** Index of its roughest mip level. */
 	lastLevel: number;
 }
 
@@ -22,14 +22,14 @@ interface Entry {
 	onDispose: () => void;
 }
 
-/** Prepares panoramas for reflections on surfaces of any roughness: once each. */
+/** Prefilters panoramas for reflections on surfaces of any roughness: once each. */
 export class EnvironmentMaps {
 	private readonly renderer: WebGPURenderer;
 	private readonly prepared = new Map<Texture, Entry>();
 	private readonly isQuick: boolean;
 	private generator: PMREMGenerator | null = null;
 
-	/** `isQuick`: pictures are only made smaller, where exact ones would hold up the page for seconds. */
+	/** `isQuick`: mip levels are only made smaller, where exact ones would block the page for seconds. */
 	constructor(renderer: WebGPURenderer, isQuick: boolean) {
 		this.renderer = renderer;
 		this.isQuick = isQuick;
@@ -60,7 +60,7 @@ export class EnvironmentMaps {
 	private shrink(panorama: Texture): RenderTarget {
 		const target = new CubeRenderTarget(quickSize);
 		const { minFilter } = panorama;
-		// The cube takes over how its source is smoothed.
+		// The cube map takes over the filter of its source.
 		panorama.minFilter = LinearMipmapLinearFilter;
 		target.fromEquirectangularTexture(this.renderer, panorama);
 		panorama.minFilter = minFilter;

@@ -10,7 +10,7 @@ interface Unpacked {
 	work: Promise<void>;
 }
 
-/** Unpacks ".ktx2" files for the graphics card at hand, beside the page's own thread. */
+/** Transcodes ".ktx2" files for the present GPU, in a worker. */
 export class Ktx2Reader {
 	private readonly renderer: object;
 	private readonly unpacked = new WeakMap<ArrayBuffer, Unpacked>();
@@ -21,10 +21,10 @@ export class Ktx2Reader {
 		this.renderer = renderer;
 	}
 
-	/** Null until it is unpacked: ask again with the next picture. */
+	/** Null until it is transcoded: ask again with the next frame. */
 	read(bytes: ArrayBuffer, source: BaseTexture, isColor: boolean): Texture | null {
 		if (!this.unpacked.has(bytes)) {
-			// Another card than the one for which it was loaded. Mostly it was unpacked then.
+			// Another GPU than the one for which it was loaded. Mostly it was transcoded then.
 			this.unpack(bytes).catch((error) => console.error("A .ktx2 picture could not be unpacked again.", error));
 		}
 		const texture = this.unpacked.get(bytes)?.texture?.clone() ?? null;

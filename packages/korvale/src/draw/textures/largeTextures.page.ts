@@ -11,7 +11,7 @@ export async function open(webgpu: boolean): Promise<boolean> {
 	return opened !== null;
 }
 
-/** The middle of a surface that wears a green picture, so many times as wide as the graphics card takes them. */
+/** The middle of a surface with a green texture, so many times as wide as the GPU takes them. */
 export async function wear(times: number): Promise<number[]> {
 	const canvas = new OffscreenCanvas(stage.engine.getCaps().maxTextureSize * times, 8);
 	const context = canvas.getContext("2d")!;

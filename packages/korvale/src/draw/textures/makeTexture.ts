@@ -23,13 +23,13 @@ import type { PictureData } from "../../textures/internalTexture.ts";
 
 const wrappings: readonly Wrapping[] = [ClampToEdgeWrapping, RepeatWrapping, MirroredRepeatWrapping];
 
-/** What happens beyond the picture's edges. */
+/** What is sampled beyond the edges. */
 export function setWrapping(texture: Texture, source: BaseTexture): void {
 	texture.wrapS = wrappings[source.wrapU] ?? RepeatWrapping;
 	texture.wrapT = wrappings[source.wrapV] ?? RepeatWrapping;
 }
 
-/** Half floats: unlike full ones, every graphics card smooths between them. */
+/** Half floats: unlike full ones, every GPU can filter them. */
 function toHalfFloats(numbers: Float32Array): Uint16Array {
 	const result = new Uint16Array(numbers.length);
 	for (let index = 0; index < numbers.length; index++) {
@@ -38,7 +38,7 @@ function toHalfFloats(numbers: Float32Array): Uint16Array {
 	return result;
 }
 
-/** What is larger than the graphics card takes would be black. */
+/** What is larger than the GPU takes would be black. */
 function fit(bitmap: ImageBitmap, largest: number): ImageBitmap | OffscreenCanvas {
 	const scale = largest / Math.max(bitmap.width, bitmap.height);
 	if (scale >= 1) {
@@ -50,7 +50,7 @@ function fit(bitmap: ImageBitmap, largest: number): ImageBitmap | OffscreenCanva
 	return canvas;
 }
 
-/** The picture as the library takes it; null for kinds that surfaces don't show. */
+/** The texture of three.js; null for kinds that surfaces don't show. */
 function fromData(data: PictureData, largest: number): Texture | null {
 	switch (data.kind) {
 		case "image":
@@ -70,7 +70,7 @@ function fromData(data: PictureData, largest: number): Texture | null {
 		}
 		case "compressed": {
 			const [largest] = data.mipmaps;
-			// The numbers of the graphics interface are the library's own as well.
+			// The numbers of the WebGL constants are three.js's own as well.
 			return new CompressedTexture(data.mipmaps as never, largest!.width, largest!.height, data.glFormat as CompressedPixelFormat);
 		}
 		default:
@@ -78,15 +78,15 @@ function fromData(data: PictureData, largest: number): Texture | null {
 	}
 }
 
-/** What a texture can be on the graphics card. */
+/** Limits of textures on the present GPU. */
 export interface TextureLimits {
-	/** How sharp pictures stay that are seen at a slant. */
+	/** How sharp textures stay that are seen at a slant. */
 	anisotropy: number;
 	/** Pixels along one edge. */
 	largest: number;
 }
 
-/** `isColor`: the numbers are shades as screens show them, to be turned into amounts of light. */
+/** `isColor`: the values are sRGB, to be read as linear ones. */
 export function makeTexture(
 	data: PictureData,
 	source: BaseTexture,
@@ -107,7 +107,7 @@ export function makeTexture(
 		texture.wrapT = ClampToEdgeWrapping;
 	}
 	texture.magFilter = isNearest ? NearestFilter : LinearFilter;
-	// Not the plain nearest one: WebGPU would build shaders that can't read any other picture evenly later on.
+	// Not the plain nearest one: WebGPU would build shaders that can't filter any other texture later on.
 	texture.minFilter = isNearest
 		? NearestMipmapNearestFilter
 		: hasMipmaps && source.samplingMode !== 2

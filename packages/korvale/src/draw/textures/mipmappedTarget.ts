@@ -1,6 +1,6 @@
 import { HalfFloatType, LinearFilter, LinearMipmapLinearFilter, RenderTarget } from "three/webgpu";
 
-/** For a picture of the scene that surfaces show. Frosted and rippled ones read its smaller copies. */
+/** For a frame of the scene that surfaces show. Rough and rippled ones read its mip levels. */
 export function makeMipmappedTarget(): RenderTarget {
 	return new RenderTarget(1, 1, {
 		type: HalfFloatType,

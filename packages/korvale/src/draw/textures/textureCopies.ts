@@ -6,33 +6,33 @@ import { makeTexture, type TextureLimits } from "./makeTexture.ts";
 
 interface TextureCopy {
 	version: number;
-	/** By sampling, wrapping and colour space: the graphics card knows these as parts of a texture. */
+	/** By sampling, wrapping and colour space: the GPU knows these as parts of a texture. */
 	textures: Map<number, Texture>;
-	/** The picture for which it was last asked. */
+	/** The frame in which it was last asked for. */
 	used: number;
 }
 
-/** Pictures that nobody has drawn for so many frames leave the graphics card. */
+/** Textures that nobody has drawn for so many frames are freed. */
 const longestRest = 600;
 
-/** Pixels that come to the graphics card in one frame, or a single picture with more. */
+/** Pixels that are uploaded in one frame, or a single texture with more. */
 const maxNewPixels = 2 ** 20;
 
-/** While a picture takes many frames, the next one may bring what they would have brought, up to so many times as much. */
+/** While a frame takes long to draw, the next one may upload what others would have, up to so many times as much. */
 const maxSavedBudgets = 16;
 
-/** The scenes' pictures on the graphics card. Textures that show the same picture in the same way share it. */
+/** The scenes' textures on the GPU. Those that show the same image in the same way share one. */
 export class TextureCopies {
 	private readonly copies = new Map<InternalTexture, TextureCopy>();
-	/** What is drawn of the scenes themselves. */
+	/** Render targets that textures of the scenes show. */
 	private readonly lent = new Map<BaseTexture, Texture>();
 	private readonly ktx2: Ktx2Reader;
 	private frame = 0;
-	/** Somebody has looked at the scenes since the last frame. While a picture takes long, many frames go by without. */
+	/** Somebody has updated the scenes since the last frame. While a frame takes long to draw, many go by without. */
 	private isAsked = false;
 	private newPixels = 0;
 	private limit = Number.POSITIVE_INFINITY;
-	/** Some pictures come with the next frames. */
+	/** Some textures come with the next frames. */
 	isWaiting = false;
 
 	constructor(
@@ -46,7 +46,7 @@ export class TextureCopies {
 		return this.ktx2.unpack(bytes);
 	}
 
-	/** A texture shows what somebody draws, who keeps it. */
+	/** A texture shows a render target, which stays with its owner. */
 	lend(source: BaseTexture, texture: Texture): void {
 		this.lent.set(source, texture);
 	}
@@ -59,7 +59,7 @@ export class TextureCopies {
 		}
 	}
 
-	/** Null while there is no picture, or none that can be shown. While frames run, large ones come one after the other. */
+	/** Null while there is no image, or none that can be shown. While frames run, large ones come one after the other. */
 	get(source: BaseTexture, isColor: boolean): Texture | null {
 		const lent = this.lent.get(source);
 		if (lent) {
@@ -107,12 +107,12 @@ export class TextureCopies {
 		return hasRoom;
 	}
 
-	/** The present frame has brought pictures that take their time. */
+	/** The present frame has uploaded textures that take their time. */
 	get hasLargeNew(): boolean {
 		return this.newPixels > maxNewPixels / 4;
 	}
 
-	/** Once a frame: lets go of what is no longer shown. Without frames, everything comes at once. `isBusy`: a picture is under way. */
+	/** Once a frame: frees what is no longer shown. Without frames, everything comes at once. `isBusy`: a frame is still pending. */
 	sweep(isRunning: boolean, isBusy = false): void {
 		if (!isRunning) {
 			this.limit = Number.POSITIVE_INFINITY;
@@ -149,11 +149,11 @@ function countPixels(data: PictureData): number {
 		case "pixels":
 			return data.width * data.height;
 		case "ktx2":
-			return maxNewPixels; // it has to be unpacked as well
+			return maxNewPixels; // it has to be transcoded as well
 		case "compressed":
 			return (data.mipmaps[0]?.width ?? 0) * (data.mipmaps[0]?.height ?? 0);
 		default:
-			return 0; // surroundings decide about the shaders, which are built only once
+			return 0; // environment maps decide about the shaders, which are built only once
 	}
 }
 

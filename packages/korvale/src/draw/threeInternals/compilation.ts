@@ -27,26 +27,26 @@ export class RendererState {
 	}
 }
 
-/** As renderers are between frames, while they are as they will draw what is prepared. */
+/** The state of renderers between frames, while they are set as they will draw what is compiled. */
 const rests = new WeakMap<WebGPURenderer, RendererState>();
 
-/** What is prepared next will be drawn with the renderer in this state. */
+/** What is compiled next will be drawn with the renderer in this state. */
 export function prepareAs(renderer: WebGPURenderer, state: RendererState): void {
 	rests.set(renderer, new RendererState(renderer));
 	state.bringBack();
 }
 
-/** A part of what the library prepares. */
+/** One job of three.js's compilation. */
 interface Work {
 	state?: RendererState;
 	rest?: RendererState;
 }
 
-/** Teaches the renderer to build shaders beside frames without getting in their way. */
+/** Patches the renderer so that it can compile shaders between frames without disturbing them. */
 export function patchCompilation(renderer: WebGPURenderer): void {
 	const compiler = internalsOf(renderer);
 	const { _beginPreCompile: begin, _finishPreCompile: finish, _pipelines: pipelines, backend: side } = compiler;
-	// After each pause the library goes on as it began. But it would leave that behind for the next frame, too.
+	// After each pause three.js goes on in the state in which it began. But it would leave that behind for the next frame, too.
 	compiler._beginPreCompile = (work: Work) => {
 		work.state ??= new RendererState(renderer);
 		work.rest ??= rests.get(renderer) ?? work.state;
@@ -60,7 +60,7 @@ export function patchCompilation(renderer: WebGPURenderer): void {
 		rest!.bringBack(); // since the beginning
 	};
 	if (side.gl) {
-		// What was to be seen before must not vanish because something else that needs the same shader is being prepared.
+		// What was visible before must not vanish because something else that needs the same shader is being compiled.
 		const { isReady } = pipelines;
 		pipelines.isReady = (prepared) => {
 			if (!isReady.call(pipelines, prepared)) {

@@ -2,8 +2,8 @@ import type { WebGPURenderer } from "three/webgpu";
 import { internalsOf } from "./internals.ts";
 
 /**
- * The library computes with the canvas as its target. It paints nothing there, but in a frame without a picture the browser
- * takes the canvas for new, and shows it empty.
+ * three.js runs compute shaders with the canvas as its target. It draws nothing there, but in a frame without any drawing the
+ * browser takes the canvas for new, and shows it empty.
  */
 export function patchCompute(renderer: WebGPURenderer, context: WebGL2RenderingContext): void {
 	const { backend: side } = internalsOf(renderer);

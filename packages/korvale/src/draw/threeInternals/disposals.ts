@@ -1,7 +1,7 @@
 import type { WebGPURenderer } from "three/webgpu";
 import { internalsOf, type WebGLSide } from "./internals.ts";
 
-/** How often the graphics card has given up something that it held. Until the next time, what is known of the rest holds. */
+/** How often the GPU has freed something. Until the next time, cached handles of the rest stay valid. */
 export interface Disposals {
 	count: number;
 }

@@ -2,7 +2,7 @@ import { setConsoleFunction } from "three/webgpu";
 
 const listening = new Set<string[]>();
 
-/** The library tells only the console what the graphics card refuses. Gives what it says there while something is done. */
+/** three.js tells only the console what the GPU refuses. Gives what it says there while something is done. */
 export async function listenToErrors(run: () => Promise<unknown>): Promise<string[]> {
 	const errors: string[] = [];
 	listening.add(errors);

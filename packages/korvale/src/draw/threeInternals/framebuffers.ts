@@ -3,12 +3,12 @@ import type { WebGLSide } from "./internals.ts";
 
 const framebuffers = new WeakMap<RenderTarget, WebGLFramebuffer>();
 
-/** To be called while the library draws into a target. */
+/** To be called while three.js draws into a target. */
 export function rememberFramebuffer({ gl, state }: WebGLSide, target: RenderTarget): void {
 	if (framebuffers.has(target)) {
 		return;
 	}
-	framebuffers.set(target, state.currentBoundFramebuffers[gl!.FRAMEBUFFER]!); // it draws there
+	framebuffers.set(target, state.currentBoundFramebuffers[gl!.FRAMEBUFFER]!); // three.js draws there
 	const forget = () => {
 		framebuffers.delete(target);
 		target.removeEventListener("dispose", forget);
@@ -16,5 +16,5 @@ export function rememberFramebuffer({ gl, state }: WebGLSide, target: RenderTarg
 	target.addEventListener("dispose", forget);
 }
 
-/** Of a target into which the library has drawn. None when the target has got another size since, and with it new textures. */
+/** Of a target into which three.js has drawn. None when the target has got another size since, and with it new textures. */
 export const framebufferOf = (target: RenderTarget): WebGLFramebuffer | undefined => framebuffers.get(target);

@@ -2,8 +2,8 @@ import type { WebGPURenderer } from "three/webgpu";
 import { internalsOf } from "./internals.ts";
 
 /**
- * To count its frames, the library asks the browser for one after the other without end, and so keeps pages busy that
- * draw nothing. Gives a function that counts one. Nothing that we draw asks the library how late it is.
+ * To count its frames, three.js asks the browser for one after the other without end, and so keeps pages busy that draw
+ * nothing. Gives a function that counts one. Nothing that we draw asks three.js for the time.
  */
 export function takeOverFrames(renderer: WebGPURenderer): () => void {
 	const { info, _animation: animation, _nodes: nodes } = internalsOf(renderer);

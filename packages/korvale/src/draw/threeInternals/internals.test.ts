@@ -58,10 +58,10 @@ function pretendWebGL(shaders: string[]): WebGL2RenderingContext {
 		}
 		return answers[name] ?? (() => ({}));
 	};
-	return new Proxy({}, { get: answer }) as WebGL2RenderingContext; // as far as the library asks
+	return new Proxy({}, { get: answer }) as WebGL2RenderingContext; // as far as three.js asks
 }
 
-/** All that the library has in hand while it draws one batch. */
+/** All internals of three.js that take part when it draws one batch. */
 async function drawBatch() {
 	vi.stubGlobal("ImageBitmap", class {});
 	const shaders: string[] = [];

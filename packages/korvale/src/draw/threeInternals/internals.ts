@@ -1,10 +1,10 @@
-// The drawing library keeps some of its parts to itself, and what pictures cost hangs on them. All that reads or replaces
-// such parts lies in this folder, and each of them is described here, once. Another version of the library may lack them:
-// so it is installed to the digit, here and in games, and the test beside this file names whatever the installed one lacks.
+// three.js keeps some of its parts private, and the cost of a frame depends on them. All that reads or replaces such parts
+// lies in this folder, and each of them is described here, once. Another version may lack them: so it is pinned to an exact
+// version, here and in games, and the test beside this file names whatever the installed one lacks.
 
 import type { Material, Node, NodeBuilder, Object3D, Texture, Vector4, WebGPURenderer } from "three/webgpu";
 
-/** The renderer, with both sides that it may have. */
+/** The renderer, with both backends that it may have. */
 export interface RendererInternals {
 	backend: WebGLSide & WebGPUSide;
 	_animation: { setContext(context: Pick<Window, "requestAnimationFrame" | "cancelAnimationFrame">): void };
@@ -18,7 +18,7 @@ export interface RendererInternals {
 		updateTexture(texture: Texture): void;
 	};
 	_pipelines: { isReady(prepared: { pipeline: object }): boolean };
-	/** Of shaders that are built beside frames. What one part of the work has is copied into those that follow from it. */
+	/** Of shaders that are compiled between frames. Its fields are copied into the jobs that follow from it. */
 	_precompilationState: object | null;
 	_beginPreCompile(work: object): void;
 	_finishPreCompile(): void;
@@ -32,24 +32,24 @@ export interface WebGPUSide {
 		features: { has(name: string): boolean };
 		adapterInfo?: { architecture: string };
 	};
-	/** Some cards tell how long they take. */
+	/** Some GPUs tell how long they take. */
 	trackTimestamp: boolean;
 }
 
-/** Of all that follows, only `gl` may be asked for where WebGPU draws. */
+/** Of all that follows, only `gl` may be read where WebGPU draws. */
 export interface WebGLSide {
 	gl?: WebGL2RenderingContext;
 	state: WebGLSettings;
 	extensions: { get(name: string): object | null };
 	textureUtils: { updateTexture(texture: Texture, options: unknown): void };
 	bufferRenderer: Buffers;
-	/** What the graphics card has of something. */
+	/** The GPU objects of something. */
 	get(object: object): KnownTexture & { bufferGPU: WebGLBuffer; programGPU: WebGLProgram };
-	/** With all that is known of it. */
+	/** Frees them, and forgets what is known of it. */
 	delete(object: object): void;
 	trackTimestamp: boolean;
 	updateTimeStampUID(pass: RenderContext): void;
-	/** The picture that is being drawn. */
+	/** The render pass that is being drawn. */
 	_currentContext: RenderContext | null;
 	beginRender(pass: RenderContext): void;
 	finishRender(pass: RenderContext): void;
@@ -58,11 +58,11 @@ export interface WebGLSide {
 	_draw(object: Object3D, buffers: Buffers, first: number, count: number, copies: number, program: WebGLProgram): void;
 	updateBinding(binding: Binding): void;
 	_completeCompile(prepared: object, pipeline: object): void;
-	/** With it goes the program. */
+	/** Deletes the program too. */
 	destroyPipeline(pipeline: object): void;
 }
 
-/** All of them leave out what is set already. */
+/** The WebGL state. All setters leave out what is set already. */
 export interface WebGLSettings {
 	currentBoundBufferBases: Record<string, WebGLBuffer>;
 	currentBoundFramebuffers: Record<number, WebGLFramebuffer>;
@@ -84,7 +84,7 @@ export interface WebGLSettings {
 	useProgram(program: WebGLProgram): void;
 }
 
-/** How triangles are called for. */
+/** The arguments of draw calls. */
 export interface Buffers {
 	mode: number;
 	index: number;
@@ -92,7 +92,7 @@ export interface Buffers {
 	info: { update(object: object, count: number, copies: number): void };
 }
 
-/** A texture as the graphics card has it. */
+/** A texture on the GPU. */
 export interface KnownTexture {
 	textureGPU?: WebGLTexture;
 	glTextureType: number;
@@ -107,13 +107,13 @@ interface ClearColor {
 	a: number;
 }
 
-/** A picture while it is drawn. */
+/** A render pass. */
 export interface RenderContext {
-	/** Says what each texture gets where there are several. */
+	/** The outputs of several targets at once. */
 	mrt: { getClearColor(name: string): ClearColor | null } | null;
 	/** Null: the canvas itself. */
 	textures: Texture[] | null;
-	/** Parts of the target. */
+	/** In pixels of the target. */
 	viewportValue: Vector4;
 	scissorValue: Vector4;
 	/** Whether it keeps to a part of the target. */
@@ -124,7 +124,7 @@ export interface RenderContext {
 	clearDepth: boolean;
 }
 
-/** A drawn object. */
+/** A drawn object, as three.js has prepared it. */
 export interface Prepared {
 	readonly object: Object3D;
 	readonly material: Material;
@@ -134,28 +134,28 @@ export interface Prepared {
 	getNodeBuilderState(): { updateNodes: ChangingNode[]; updateBeforeNodes: unknown[]; updateAfterNodes: unknown[] };
 }
 
-/** Numbers or a picture that a program reads. */
+/** A uniform buffer or texture of a program. */
 export interface Binding {
 	/** In the shader. */
 	readonly name: string;
 	isUniformBuffer?: true;
 	isSampledTexture?: true;
 	textureNode: { value: Texture };
-	/** Tells whether any number has changed. */
+	/** Tells whether any value has changed. */
 	update(): boolean;
 	clearUpdateRanges(): void;
 }
 
-/** Works out a number for the program, or lets it read other tables. */
+/** A node that updates a uniform, or binds other tables. */
 export interface ChangingNode {
 	isUniformGroup?: true;
-	/** It works out nothing, but lets somebody else do something. */
+	/** It has no uniform of its own, but calls somebody. */
 	eventType?: string;
 	updateReference(frame: object): unknown;
 	update(frame: object): void;
 }
 
-/** What a batch says of itself: many draws with one call. */
+/** What a batched mesh says of itself: many draws with one call. */
 export interface Batch {
 	isBatchedMesh: true;
 	_matricesTexture: object;
@@ -173,23 +173,23 @@ export interface TextureNodeInternals {
 	setupUV(builder: NodeBuilder, coordinates: Node): Node;
 }
 
-/** Numbers that a program on the card works out. */
+/** A storage buffer that a compute shader writes. */
 export interface ComputedList {
-	/** With WebGL: the copy that is read. */
+	/** With WebGL: the texture that other shaders read. */
 	pbo?: Texture;
 }
 
 /** Builds one shader. */
 export interface BuilderDetails {
 	renderer: WebGPURenderer;
-	/** Pictures that were drawn begin with their lowest row, as they do with WebGL. */
+	/** Rendered textures begin with their lowest row, as they do with WebGL. */
 	isFlipY(): boolean;
 	isAvailable(name: string): boolean;
-	/** Null where all copies of a call are counted on. */
+	/** Null where instances are counted over a whole multi-draw. */
 	getDrawIndex(): string | null;
 }
 
-/** What shaders call the number of a draw within its batch, where the card doesn't tell it. */
+/** The uniform with the index of a draw within its batch, where there is no extension for it. */
 export const drawNumber = "nodeUniformDrawId";
 
 export const internalsOf = (renderer: WebGPURenderer): RendererInternals => renderer as unknown as RendererInternals;

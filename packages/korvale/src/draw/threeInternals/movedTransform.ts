@@ -1,5 +1,5 @@
-// Sending even a little of a table takes the page longer than all else that it does for the picture of a small scene. So
-// while one thing alone moves, its place goes along with the draw, and the table waits until more has changed.
+// Uploading even a little of a data texture takes the page longer than all else that it does for the frame of a small scene.
+// So while one mesh alone moves, its transform goes along as a uniform, and the upload waits until more has changed.
 
 import { code, glslFn } from "three/tsl";
 import type { DataTexture, Texture, WebGPURenderer } from "three/webgpu";
@@ -7,7 +7,7 @@ import { tsl, type Value } from "../tsl.ts";
 import { transformRows } from "../valueTable.ts";
 import { detailsOf, internalsOf, usesWebGL, type WebGLSide } from "./internals.ts";
 
-/** Of a place; the fourth column of the matrix says whose it is. */
+/** Rows of the transform; the fourth column of the uniform says whose it is. */
 const rows = ["x", "y", "z"] as const;
 const numbersInPlace = rows.length * 4;
 const numbersInEntry = transformRows.names.length * 4;
@@ -17,7 +17,7 @@ const chooseTransform = glslFn(
 	[code("uniform mat4 movedTransform;")],
 ) as unknown as (entry: Value, row: Value, known: Value) => Value;
 
-/** Where something stands, as the table or the draw tells it. */
+/** A row of the world matrix, from the uniform or the table. */
 export function readTransformRow(name: (typeof rows)[number]): Value {
 	return tsl.Fn((_inputs, builder) => {
 		const known = transformRows.row(name);
@@ -27,14 +27,14 @@ export function readTransformRow(name: (typeof rows)[number]): Value {
 
 const nobody = new Float32Array(16);
 
-/** The one place that a program knows from elsewhere than the table. */
+/** The one transform that a program gets as a uniform, not from the table. */
 export class MovedTransform {
 	private readonly side: WebGLSide;
 	private readonly numbers = new Float32Array(16);
 	private program: WebGLProgram | null = null;
 	private location: WebGLUniformLocation | null = null;
 	private isTold = false;
-	/** Of the table, when the place was told. */
+	/** Of the table, when the uniform was set. */
 	private version = -1;
 
 	constructor(renderer: WebGPURenderer) {
@@ -42,12 +42,12 @@ export class MovedTransform {
 		const { side } = this;
 		if (side.gl) {
 			const { draw, destroyPipeline } = side;
-			// What the library draws may have the same program, but other tables.
+			// What three.js draws may have the same program, but other tables.
 			side.draw = (prepared, info) => {
 				this.forget();
 				draw.call(side, prepared, info);
 			};
-			// Later its program could not be told any more.
+			// Later the uniform of its program could not be reset any more.
 			side.destroyPipeline = (pipeline) => {
 				this.forget();
 				destroyPipeline.call(side, pipeline);
@@ -55,7 +55,7 @@ export class MovedTransform {
 		}
 	}
 
-	/** Tells the program what waits to be sent. False when that is more than one place. */
+	/** Gives the program the transform that waits for its upload. False when more than one waits. */
 	tell(program: WebGLProgram, texture: Texture): boolean {
 		if (this.isTold && this.program === program && this.version === texture.version) {
 			return true;

@@ -1,5 +1,5 @@
-// Many draws with one call. The library has this for its own batches only, whose members have one copy each; what is
-// drawn here passes for such a batch, and on WebGL the call itself is ours.
+// Multi-draw: many draws with one call. three.js has this for its own batched meshes only, whose members have one instance
+// each; what is drawn here passes for such a mesh, and on WebGL the call itself is ours.
 
 import type { BufferGeometry, Material, Mesh, Object3D, WebGPURenderer } from "three/webgpu";
 import { DrawList } from "../scene/drawList.ts";
@@ -9,9 +9,9 @@ import { type Batch, drawNumber, internalsOf } from "./internals.ts";
 /** In place of the batch's own tables: ours come with each object, and all batches may share their shaders. */
 const noTable = { uuid: "", version: 0 };
 
-/** A drawn object that follows a list. */
+/** An object that draws a `DrawList`. */
 export interface MultiDrawMesh extends Mesh<BufferGeometry, Material> {
-	/** `depth`: of the farthest see-through member, by which the library is to sort. */
+	/** `depth`: of the farthest transparent member, by which three.js is to sort. */
 	userData: GroupData & { depth?: number };
 }
 
@@ -54,7 +54,7 @@ export function makeMultiDrawMesh(
 export function disposeMultiDrawMesh(drawn: MultiDrawMesh): void {
 	drawn.removeFromParent();
 	drawn.userData.list.dispose();
-	// The library drops what it keeps for an object when it hears of its end.
+	// three.js drops what it keeps for an object when this event comes.
 	(drawn as unknown as { dispatchEvent(event: { type: string }): void }).dispatchEvent({ type: "dispose" });
 }
 
@@ -87,12 +87,12 @@ interface Sorted {
 	z: number | null;
 }
 
-/** The library takes a batch's own place for that of its members. */
+/** three.js would sort by the position of the batch itself. */
 function depthOf({ object, z }: Sorted): number {
 	return (object as MultiDrawMesh | null)?.userData.depth ?? z!;
 }
 
-/** Teaches the renderer to draw lists. Where it uses WebGPU, it can do so by itself. */
+/** Patches the renderer so that it can draw lists. With WebGPU it can do so by itself. */
 export function patchMultiDraw(renderer: WebGPURenderer): void {
 	renderer.setTransparentSort(
 		(a, b) => a.groupOrder! - b.groupOrder! || a.renderOrder! - b.renderOrder! || depthOf(b) - depthOf(a) || a.id! - b.id!,
@@ -113,7 +113,7 @@ export function patchMultiDraw(renderer: WebGPURenderer): void {
 		const { starts, counts, instances, rangeCount, length } = list;
 		const { mode, type, index, info } = buffers;
 		if (multiDraw && rangeCount === 1) {
-			// Costs the page a fraction, and the shader reads the same number of the draw.
+			// Costs the page a fraction, and the shader reads the same draw index.
 			if (index !== 0 && instances[0] === 1) {
 				gl.drawElements(mode, counts[0]!, type, starts[0]!);
 			} else if (index !== 0) {

@@ -1,7 +1,7 @@
 import { FreeCamera, type Mesh, MeshBuilder, PBRMaterial, Scene, StandardMaterial, Vector3 } from "../../index.ts";
 import { comparePictures, openTestStage, type TestStage } from "../testEngine.page.ts";
 
-/** More than lie side by side in the table of places. */
+/** More than lie side by side in the table of transforms. */
 const count = 600;
 const across = 30;
 
@@ -37,7 +37,7 @@ function move(boxes: Mesh[], moved: number[]): void {
 	}
 }
 
-/** Moves some boxes of a crowd that has been drawn. Gives how much the picture changes, and what it lacks of a new crowd's. */
+/** Moves some boxes of a crowd that has been drawn. Gives how much the image changes, and what it lacks of a new crowd's. */
 export async function moveSome(moved: number[]): Promise<{ change: number; fault: number }> {
 	const [old, fresh] = [makeCrowd(), makeCrowd(moved)];
 	const before = await stage.read(old.scene);
@@ -51,8 +51,8 @@ export async function moveSome(moved: number[]): Promise<{ change: number; fault
 }
 
 /**
- * Moves these boxes picture by picture, while nothing else is drawn. Gives what each picture lacks of a new crowd's, and at
- * the end what a picture lacks of another crowd, which has the same shader.
+ * Moves these boxes frame by frame, while nothing else is drawn. Gives what each frame lacks of a new crowd's, and at the
+ * end what a frame lacks of another crowd, which has the same shader.
  */
 export async function moveInTurns(turns: number[][]): Promise<number[]> {
 	const wanted: Uint8ClampedArray[] = [];
@@ -78,7 +78,7 @@ export async function moveInTurns(turns: number[][]): Promise<number[]> {
 	return faults;
 }
 
-/** What the graphics card complains of when a scene in which one thing moves makes way for another, with a shader of its own. */
+/** How many errors WebGL reports when a scene in which one mesh moves makes way for another, with a shader of its own. */
 export async function endWhileMoving(): Promise<number> {
 	const context = stage.engine.getRenderingCanvas()!.getContext("webgl2")!; // asked on WebGL only
 	const former = makeCrowd();

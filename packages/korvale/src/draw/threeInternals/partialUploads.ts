@@ -1,16 +1,15 @@
-// Tables of numbers change a little with each picture. The library would send all of a table, and how it is to be read,
-// for every one of them.
+// Data textures change a little with each frame. three.js would upload all of a texture, and set its parameters, every time.
 
 import type { DataTexture, Texture, WebGPURenderer } from "three/webgpu";
 import { internalsOf, type KnownTexture, type WebGLSide } from "./internals.ts";
 
-/** Numbers from one place to another. */
+/** A range of numbers in a data texture. */
 interface Part {
 	from: number;
 	to: number;
 }
 
-/** What each texture got last, and the version that it became by that. */
+/** The last upload of each texture, and the version that it has since. */
 const newest = new WeakMap<Texture, Part & { version: number }>();
 
 /** What has changed since this version, when it is known to be a part. */
@@ -19,7 +18,7 @@ export function findNewPart(texture: Texture, version: number): Part | null {
 	return part && part.version === texture.version && part.version === version + 1 ? part : null;
 }
 
-/** Has the numbers between these places sent with the next picture that reads the texture. */
+/** Has the numbers of this range uploaded with the next frame that reads the texture. */
 export function sendPart(texture: DataTexture, from: number, to: number): void {
 	const [waiting] = texture.updateRanges;
 	if (waiting) {
@@ -34,22 +33,22 @@ export function sendPart(texture: DataTexture, from: number, to: number): void {
 	newest.set(texture, { from, to, version: texture.version });
 }
 
-/** What a graphics card has in full: a part alone would leave the rest of a new texture empty. */
+/** Textures that were uploaded in full: a part alone would leave the rest of a new texture empty. */
 const whole = new WeakMap<Texture, WebGLTexture>();
 
-/** Tells whether a part of the texture is all that waits to be sent. */
+/** Tells whether a part of the texture is all that waits for its upload. */
 export function needsPart(texture: Texture, { textureGPU }: KnownTexture): boolean {
 	return texture.updateRanges.length > 0 && textureGPU !== undefined && whole.get(texture) === textureGPU;
 }
 
-/** The texture must be the one that the card reads and writes at present. */
+/** The texture must be bound to the active unit. */
 export function sendWaitingPart({ gl, state }: WebGLSide, texture: Texture, { glTextureType, glFormat, glType }: KnownTexture): void {
 	const part = texture.updateRanges[0]!; // see `needsPart`
 	const { data, width } = texture.image as { data: Float32Array; width: number }; // only tables are sent in parts
 	const line = width * 4;
 	const top = Math.floor(part.start / line);
 	const height = Math.floor((part.start + part.count - 1) / line) - top + 1;
-	// Several lines are sent from edge to edge.
+	// Several lines are uploaded in their full width.
 	const left = height === 1 ? part.start / 4 - top * width : 0;
 	const across = height === 1 ? part.count / 4 : width;
 	state.pixelStorei(gl!.UNPACK_FLIP_Y_WEBGL, false);
@@ -57,7 +56,7 @@ export function sendWaitingPart({ gl, state }: WebGLSide, texture: Texture, { gl
 	gl!.texSubImage2D(glTextureType, 0, left, top, across, height, glFormat, glType, data, top * line + left * 4);
 }
 
-/** Teaches the renderer to send parts of textures. Where it uses WebGPU, it goes on sending all. */
+/** Patches the renderer so that it can upload parts of textures. With WebGPU it goes on uploading all. */
 export function patchPartialUploads(renderer: WebGPURenderer): void {
 	const side = internalsOf(renderer).backend;
 	const { gl, textureUtils, state } = side;
@@ -68,13 +67,13 @@ export function patchPartialUploads(renderer: WebGPURenderer): void {
 	const sendAll = textureUtils.updateTexture;
 	textureUtils.updateTexture = (texture, options) => {
 		const known = side.get(texture);
-		const textureGPU = known.textureGPU!; // the library makes it first
+		const textureGPU = known.textureGPU!; // three.js makes it first
 		if (!needsPart(texture, known)) {
 			sendAll.call(textureUtils, texture, options);
 			whole.set(texture, textureGPU);
 			return;
 		}
-		// Mostly it is still where the last picture read it. Bound elsewhere, it would push out another one.
+		// Mostly it is still bound where the last frame read it. Bound elsewhere, it would replace another one.
 		const bound = state.currentBoundTextures;
 		let unit = gl.TEXTURE0;
 		while (unit < last && bound[unit]?.texture !== textureGPU) {

@@ -1,14 +1,14 @@
-// The library lets all programs read their numbers and pictures at the same few places. So with each full-screen pass all of
-// these change hands, though most passes read the same as for the last picture. Here such programs get places of their own,
-// as far as the graphics card has enough: what lies there, stays.
+// three.js gives the uniform buffers and textures of all programs the same few binding points and texture units. So each
+// full-screen pass binds all of them anew, though most passes read the same as in the last frame. Here such programs get
+// bindings of their own, as far as the GPU has enough: what is bound there, stays.
 
 import type { WebGPURenderer } from "three/webgpu";
 import { internalsOf, type Prepared, type WebGLSide } from "./internals.ts";
 
-/** Which places the library uses by itself. */
+/** So many binding points and texture units three.js uses by itself. */
 const sharedBindings = 16;
 
-/** Where one program reads. Each list is in the order in which the library counts. */
+/** The bindings of one program. Each list is in the order in which three.js counts. */
 export class ProgramBindings {
 	readonly numbers: number[] = [];
 	readonly textureUnits: number[] = [];
@@ -34,7 +34,7 @@ export class ProgramBindings {
 		}
 	}
 
-	/** Lets the program read here, or at the common places. */
+	/** Lets the program read its own bindings, or the shared ones. */
 	use(isInUse: boolean): void {
 		if (this.isInUse === isInUse) {
 			return;
@@ -53,7 +53,7 @@ export class ProgramBindings {
 
 const known = new WeakMap<WebGLSide, (prepared: Prepared) => ProgramBindings>();
 
-/** Teaches the renderer to leave programs their places. Where it uses WebGPU, there are none. */
+/** Patches the renderer so that programs can keep bindings of their own. With WebGPU there are none. */
 export function patchBindings(renderer: WebGPURenderer): void {
 	const { backend: side } = internalsOf(renderer);
 	const { gl, draw, destroyPipeline } = side;
@@ -67,7 +67,7 @@ export function patchBindings(renderer: WebGPURenderer): void {
 		textureUnits: listFree(gl.getParameter(gl.MAX_COMBINED_TEXTURE_IMAGE_UNITS)),
 	};
 	side.draw = (prepared, info) => {
-		// The library puts all that is read at the common places.
+		// three.js binds all that is read to the shared ones.
 		owners.get(side.get(prepared.pipeline).programGPU)?.use(false);
 		draw.call(side, prepared, info);
 	};

@@ -1,5 +1,5 @@
-// On WebGL the library prepares every draw anew, which costs the page many times what the draw itself does. So it draws
-// each thing once, and from then on that is repeated here: the same program, with the present numbers and pictures.
+// As render bundles do: on WebGL three.js prepares every draw anew, which costs the page many times what the draw itself does.
+// So it draws each object once, and from then on that is repeated here: the same program, with present uniforms and textures.
 
 import type { Mesh, Texture } from "three/webgpu";
 
@@ -11,31 +11,31 @@ import type { MultiDrawMesh } from "./multiDrawMesh.ts";
 import { needsPart, sendWaitingPart } from "./partialUploads.ts";
 import type { ProgramBindings } from "./programBindings.ts";
 
-/** A picture that the program reads, and what it showed last. */
+/** A texture that the program reads, and its state when it was bound last. */
 interface Reading {
-	/** Where the program reads it. */
+	/** Its texture unit. */
 	readonly unit: number;
 	readonly node: { value: Texture };
 	texture: Texture | null;
 	version: number;
-	/** On the graphics card. */
+	/** On the GPU. */
 	known: KnownTexture | null;
 }
 
-/** Numbers that the program reads. */
+/** A uniform buffer that the program reads. */
 interface Numbers {
 	readonly binding: Binding;
-	/** Where the program reads them, and what the library calls that. */
+	/** Its binding point, and the key under which three.js keeps that. */
 	readonly location: number;
 	readonly name: string;
-	/** On the graphics card. */
+	/** On the GPU. */
 	buffer: WebGLBuffer | null;
 }
 
 export class RepeatedDraw {
 	readonly prepared: Prepared;
 	private readonly nodes: ChangingNode[];
-	/** Those of them that let the program read the tables of what is drawn. */
+	/** Those of them that bind the tables of what is drawn. */
 	private readonly events: ChangingNode[];
 	private readonly numbers: Numbers[] = [];
 	private readonly readings: Reading[] = [];
@@ -44,10 +44,10 @@ export class RepeatedDraw {
 	private readonly buffers: Buffers;
 	private readonly isMirrored: boolean;
 	readonly disposals: Disposals;
-	/** Their count when numbers and pictures were looked up. */
+	/** Their count when buffers and textures were looked up. */
 	private lost = -1;
 
-	/** To be made as soon as the library has drawn. `places`: where the program reads, if not at the common ones. */
+	/** To be made as soon as three.js has drawn. `bindings`: those of the program, if it has its own. */
 	constructor(prepared: Prepared, side: WebGLSide, places: ProgramBindings | null = null) {
 		const { gl, state, bufferRenderer } = side;
 		const { object } = prepared;
@@ -73,28 +73,28 @@ export class RepeatedDraw {
 		this.isMirrored = (object as Mesh).isMesh && object.matrixWorld.determinant() < 0;
 	}
 
-	/** Others are drawn in several passes, or into pictures that they themselves ask for. */
+	/** Others are drawn in several passes, or render textures of their own first. */
 	static canRepeat(prepared: Prepared): boolean {
 		const { updateBeforeNodes, updateAfterNodes } = prepared.getNodeBuilderState();
 		return updateBeforeNodes.length === 0 && updateAfterNodes.length === 0;
 	}
 
-	/** `isSteady`: only tables and pictures have changed since the last time. */
+	/** `isSteady`: only tables and textures have changed since the last time. */
 	run(inside: RendererInternals, isSteady: boolean): void {
 		this.bind(inside, isSteady);
 		const { prepared, buffers, program } = this;
 		const { backend: side } = inside;
 		const pass = side._currentContext;
 		if (pass?.mrt && pass.textures && prepared.material.transparent) {
-			// Only colours mix with what is behind.
+			// Only colours blend with what is behind.
 			side.state.setMRTBlending(pass.textures, pass.mrt, prepared.material);
 		}
 		side._draw(prepared.object, buffers, 0, 0, 1, program);
 	}
 
 	/**
-	 * As `run`, for the only draw of a picture, after which nothing else was drawn: all is in its place but the numbers of what
-	 * has moved or changed its colour. The program may learn from `movedPlace` where something is.
+	 * As `run`, for the only draw of a frame, after which nothing else was drawn: all is still bound, and only a transform or
+	 * colour has changed. `movedTransform` may give the program its transform.
 	 */
 	runAgain(inside: RendererInternals, movedTransform: MovedTransform): void {
 		const { prepared, readings, program } = this;
@@ -103,7 +103,7 @@ export class RepeatedDraw {
 		object.userData.transforms.show();
 		for (let index = 0; index < readings.length; index++) {
 			const reading = readings[index]!;
-			const texture = reading.texture!; // as in the last picture
+			const texture = reading.texture!; // as in the last frame
 			const isWaiting = texture.version !== reading.version;
 			if (isWaiting && !(texture === transformRows.shown && needsPart(texture, reading.known!) && movedTransform.tell(program, texture))) {
 				movedTransform.forget();
@@ -118,7 +118,7 @@ export class RepeatedDraw {
 		side._draw(object, this.buffers, 0, 0, 1, program);
 	}
 
-	/** Only the call for triangles is missing then. `isLikeLast`: what was drawn last mixes with the picture in the same way. */
+	/** Sets all state but draws nothing. `isLikeLast`: what was drawn last has the same material state. */
 	bind({ backend: side, _nodes: library, _textures: textures }: RendererInternals, isSteady = false, isLikeLast = false): void {
 		const { prepared, numbers, readings } = this;
 		const { state } = side;
@@ -142,13 +142,13 @@ export class RepeatedDraw {
 			if (!isAllThere) {
 				entry.buffer = side.get(binding).bufferGPU;
 			}
-			// The library would put the name together for each call.
+			// three.js would put the name together for each call.
 			if (state.currentBoundBufferBases[name] !== entry.buffer) {
 				state.currentBoundBufferBases[name] = entry.buffer!; // found above, or earlier
 				gl.bindBufferBase(gl.UNIFORM_BUFFER, location, entry.buffer);
 			}
 		}
-		// New ones come to the graphics card first: on its way, each takes the place of another one there.
+		// New ones are uploaded first: each upload may bind its texture in place of another one.
 		for (let index = 0; index < readings.length; index++) {
 			const reading = readings[index]!;
 			const { value } = reading.node;
@@ -174,7 +174,7 @@ export class RepeatedDraw {
 			const { unit, texture, known } = reading;
 			state.bindTexture(known!.glTextureType, known!.textureGPU!, gl.TEXTURE0 + unit); // found above
 			const isWaiting = texture!.version !== reading.version;
-			// It may be read at two places.
+			// It may be bound to two units.
 			const isPartWaiting = isWaiting && needsPart(texture!, known!);
 			if (isWaiting) {
 				reading.version = texture!.version;

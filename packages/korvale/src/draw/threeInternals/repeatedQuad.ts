@@ -1,4 +1,4 @@
-// A camera with all effects has dozens of full-screen passes. The library draws each once, and then it is repeated.
+// A camera with all effects has dozens of full-screen passes. three.js draws each once, and then it is repeated.
 
 import { type Material, type QuadMesh, type RenderTarget, Vector2, Vector4, type WebGPURenderer } from "three/webgpu";
 import { framebufferOf, rememberFramebuffer } from "./framebuffers.ts";
@@ -9,7 +9,7 @@ import { RepeatedDraw } from "./repeatedDraw.ts";
 const size = new Vector2();
 const filled = new Vector4();
 
-/** The canvas, when the renderer draws on it, and the camera fills all of it. */
+/** Whether the renderer draws on the canvas, and the viewport fills all of it. */
 export function isWholeCanvas(renderer: WebGPURenderer): boolean {
 	renderer.getSize(size);
 	renderer.getViewport(filled);
@@ -23,11 +23,11 @@ const lastCovers = new WeakMap<WebGLSide, number>();
 export class RepeatedQuad {
 	private drawn: RepeatedDraw | null = null;
 	private bindings: ProgramBindings | null = null;
-	/** Something is worked out before each draw. */
+	/** Some nodes are updated before each draw. */
 	private hasPreparation = false;
 	/** Nothing of what was there before shows through. */
 	private isOpaque = false;
-	/** Where it was drawn last, and how much the graphics card had given up by then. */
+	/** Where it was drawn last, and the count of disposals by then. */
 	private target: RenderTarget | null = null;
 	private framebuffer: WebGLFramebuffer | null | undefined = undefined;
 	private lost = -1;
@@ -72,7 +72,7 @@ export class RepeatedQuad {
 		this.isOpaque = !(this.quad.material as Material).transparent; // a quad has one
 	}
 
-	/** False when the library must draw: something is new. */
+	/** False when three.js must draw: something is new. */
 	private repeat(inside: RendererInternals, target: RenderTarget | null): boolean {
 		const { drawn } = this;
 		if (!drawn) {
@@ -85,14 +85,14 @@ export class RepeatedQuad {
 		}
 		const { framebuffer, isOpaque } = this;
 		if (framebuffer === undefined) {
-			this.lost = -1; // the library will draw there
+			this.lost = -1; // three.js will draw there
 			return false;
 		}
 		const { backend: side, info, _nodes: nodes } = inside;
 		const { state } = side;
 		const gl = side.gl!; // it was drawn with WebGL
 		const isLikeLast = isOpaque && lastCovers.get(side) === info.calls;
-		// Some numbers are worked out for each draw, such as the size of the target.
+		// Some uniforms are updated for each draw, such as the size of the target.
 		nodes.nodeFrame.renderId = ++info.calls;
 		if (this.hasPreparation) {
 			nodes.updateBefore(drawn.prepared);

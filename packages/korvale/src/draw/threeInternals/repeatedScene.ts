@@ -10,13 +10,13 @@ import { RepeatedDraw } from "./repeatedDraw.ts";
 const farthest = Float32Array.of(1);
 
 /**
- * Draws the things of a scene. From one picture to the next they are mostly the same, and only numbers have changed: then
- * all draws of the last picture are repeated. Whatever else is new, the library finds out how to draw it.
+ * Draws the objects of a scene. From one frame to the next they are mostly the same, and only values have changed: then all
+ * draws of the last frame are repeated. Whatever else is new, three.js draws.
  */
 export class RepeatedScene {
-	/** Of the last picture, in their order. */
+	/** Of the last frame, in their order. */
 	private draws: RepeatedDraw[] = [];
-	/** The last picture, when it can be repeated. */
+	/** The render pass of the last frame, when it can be repeated. */
 	private pass: RenderContext | null = null;
 	private target: RenderTarget | null = null;
 	/** Of each of its textures. */
@@ -29,10 +29,10 @@ export class RepeatedScene {
 	private calls = -1;
 	/** Of the scene's meshes. */
 	private arrangement = -1;
-	/** All else that has decided how the library set about the last picture. */
+	/** All else that has decided how three.js drew the last frame. */
 	private readonly seen = new SeenValues();
 
-	/** Draws the last picture with the present numbers. False when more than numbers has changed. */
+	/** Draws the last frame again with the present values. False when more than values has changed. */
 	repeat({ context, drawnCamera, width, height }: RenderView): boolean {
 		const { pass } = this;
 		if (!pass || this.camera !== drawnCamera || this.width !== width || this.height !== height) {
@@ -60,7 +60,7 @@ export class RepeatedScene {
 			movedTransform.forget();
 		}
 		this.run(pass, inside, isSteady, canTell ? movedTransform : null);
-		// Shaders that are built beside the frames come with numbers of their own.
+		// Shaders that are compiled between the frames come with uniforms of their own.
 		this.calls = context.shared.budget.isPreparing ? -1 : inside.info.calls;
 		return true;
 	}
@@ -69,7 +69,7 @@ export class RepeatedScene {
 		return this.seen.areSame() && this.isInOrder();
 	}
 
-	/** Lets the library draw, and takes down how it does it. */
+	/** Lets three.js draw, and records how it does it. */
 	draw(view: RenderView): void {
 		const { renderer } = view.context.shared;
 		const { drawn, drawnCamera, width, height } = view;
@@ -86,7 +86,7 @@ export class RepeatedScene {
 		}
 	}
 
-	/** Lets the library draw. Gives the picture if it can be repeated. */
+	/** Lets three.js draw. Gives the render pass if it can be repeated. */
 	private record({ backend: side }: RendererInternals, render: () => void): RenderContext | null {
 		this.draws = [];
 		if (!side.gl) {
@@ -120,7 +120,7 @@ export class RepeatedScene {
 		return isSimple && passes.length === 1 ? pass! : null;
 	}
 
-	/** Tells whether all that is to be seen has been drawn. */
+	/** Tells whether all that is visible has been drawn. */
 	private see({ context, scene, camera, drawn }: RenderView): boolean {
 		const { seen } = this;
 		seen.forget();
@@ -154,13 +154,13 @@ export class RepeatedScene {
 		return (!("material" in object) || known.has(object)) && object.children.every((child) => this.seeObject(child, known));
 	}
 
-	/** What is see-through comes last, the farthest first. */
+	/** Transparent objects come last, the farthest first. */
 	private isInOrder(): boolean {
 		const { draws } = this;
 		for (let index = draws.length - 1; index > 0 && draws[index - 1]!.prepared.material.transparent; index--) {
 			const far = draws[index - 1]!.prepared.object as MultiDrawMesh; // nothing else is repeated
 			const near = draws[index]!.prepared.object as MultiDrawMesh;
-			const difference = far.userData.depth! - near.userData.depth!; // those that are see-through have one
+			const difference = far.userData.depth! - near.userData.depth!; // transparent ones have one
 			if (difference < 0 || (difference === 0 && far.id > near.id)) {
 				return false;
 			}
@@ -196,7 +196,7 @@ export class RepeatedScene {
 			}
 		}
 		if (isFinished) {
-			// The next picture on a canvas mostly begins where this one ends, with the same vertices.
+			// The next frame on a canvas mostly begins where this one ends, with the same vertices.
 			side._currentContext = null;
 		} else {
 			side.finishRender(pass);
@@ -205,7 +205,7 @@ export class RepeatedScene {
 	}
 }
 
-/** Begins a picture on the canvas when nothing else was drawn since the last one: most is still set as it must be. */
+/** Begins a frame on the canvas when nothing else was drawn since the last one: most state is still set as it must be. */
 function clearAgain({ gl, state }: WebGLSide, { clearColor, clearDepth }: RenderContext): void {
 	const { FRAMEBUFFER, COLOR_BUFFER_BIT, DEPTH_BUFFER_BIT } = gl!; // nothing is repeated without it
 	state.bindFramebuffer(FRAMEBUFFER, null);
@@ -217,10 +217,10 @@ function clearAgain({ gl, state }: WebGLSide, { clearColor, clearDepth }: Render
 	}
 }
 
-/** Otherwise it needs smaller copies, or the mean of several points. */
+/** Otherwise it needs mipmaps, or has to be resolved. */
 const isFinishedAsItIs = ({ samples, textures }: RenderTarget) => samples === 0 && !textures.some(({ generateMipmaps }) => generateMipmaps);
 
-/** With what the library empties each texture of a target. */
+/** With what three.js clears each texture of a target. */
 function findClearColors({ textures, mrt, clearColorValue }: RenderContext): Float32Array[] {
 	return (textures ?? []).map(({ name }, index) => {
 		const { r, g, b, a } = mrt?.getClearColor(name) ?? (index === 0 ? clearColorValue : { r: 0, g: 0, b: 0, a: 1 });
@@ -228,7 +228,7 @@ function findClearColors({ textures, mrt, clearColorValue }: RenderContext): Flo
 	});
 }
 
-/** Begins a picture that fills a target. The library would work out anew where that is, and how it is emptied. */
+/** Begins a frame that fills a target. three.js would work out anew which framebuffer that is, and how it is cleared. */
 function clearTarget(side: WebGLSide, pass: RenderContext, target: RenderTarget, colors: Float32Array[]): void {
 	const { gl, state } = side;
 	const { FRAMEBUFFER, COLOR, DEPTH } = gl!; // nothing is repeated without it
@@ -248,9 +248,9 @@ function clearTarget(side: WebGLSide, pass: RenderContext, target: RenderTarget,
 	}
 }
 
-/** The library has one for each target, which it fills anew for the next scene that is drawn there. */
+/** three.js has one for each target, which it fills anew for the next scene that is drawn there. */
 function copyPass(pass: RenderContext): RenderContext {
-	// With its methods: where edges are smoothed, the library calls one of them.
+	// With its methods: with multisampling, three.js calls one of them.
 	return Object.assign(Object.create(Object.getPrototypeOf(pass)), pass, {
 		viewportValue: pass.viewportValue.clone(),
 		scissorValue: pass.scissorValue.clone(),

@@ -3,8 +3,8 @@ import { asNode, asValue, tsl, type Value } from "../tsl.ts";
 import { detailsOf, type TextureNodeInternals } from "./internals.ts";
 
 /**
- * A texture whose picture changes from one drawn object to the next. Coordinates are taken as they are: the library
- * would turn and flip them for each read, in case it is one of its own pictures.
+ * A texture node whose texture changes from one drawn object to the next. Coordinates are taken as they are: three.js would
+ * transform and flip them for each read, in case it is a render target.
  */
 class TextureInputNode extends TextureNode implements TextureNodeInternals {
 	static get type(): string {
@@ -16,7 +16,7 @@ class TextureInputNode extends TextureNode implements TextureNodeInternals {
 	}
 }
 
-/** A picture that was drawn. The library would find out for each draw, and tell the shader, whether it is one. */
+/** Reads a render target. three.js would find out for each draw, and tell the shader, whether it is one. */
 class TargetInputNode extends TextureInputNode {
 	override setupUV(builder: NodeBuilder, coordinates: Node): Node {
 		if (!detailsOf(builder).isFlipY()) {
@@ -28,14 +28,14 @@ class TargetInputNode extends TextureInputNode {
 }
 
 function make(type: typeof TextureInputNode, placeholder: Texture, coordinates: Value): Value {
-	// With coordinates from the start, the library leaves out the texture's own matrix.
+	// With coordinates from the start, three.js leaves out the texture's own matrix.
 	const node = new type(placeholder, asNode(coordinates));
-	// Else all that show the same picture at first would become one.
+	// Else three.js would merge all that have the same texture at first.
 	node.mergeable = false;
 	return asValue(node);
 }
 
 export const textureInput = (placeholder: Texture): Value => make(TextureInputNode, placeholder, tsl.vec2(0, 0));
 
-/** Shows only what was drawn into a target before. */
+/** For textures that were rendered. */
 export const targetInput = (placeholder: Texture, coordinates: Value): Value => make(TargetInputNode, placeholder, coordinates);

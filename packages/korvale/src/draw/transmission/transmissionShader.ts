@@ -16,7 +16,7 @@ const backdrop = tsl
 	.setGroup(tsl.renderGroup)
 	.onRenderUpdate(() => backdropNow);
 
-/** The picture is empty, alpha included, where nothing stands. */
+/** The texture is empty, alpha included, where nothing stands. */
 export function setTransmissionTexture(texture: Texture | null, clearColor?: { r: number; g: number; b: number }): void {
 	behind.value = texture ?? nothing;
 	if (clearColor) {
@@ -25,8 +25,8 @@ export function setTransmissionTexture(texture: Texture | null, clearColor?: { r
 }
 
 /**
- * What is seen through the surface in a direction of the view's space: an amount of light, that of the empty scene included,
- * and whether anything stands there.
+ * What is seen through the surface in a direction of view space: linear colour, that of the empty background included, and in
+ * alpha whether anything stands there.
  */
 export function sampleTransmission(direction: Value, roughness: Value, builder: NodeBuilder): Value {
 	// How far the light goes on inside isn't known: a share of the distance looks the same at every size.
@@ -36,7 +36,7 @@ export function sampleTransmission(direction: Value, roughness: Value, builder: 
 	const isFlipped = detailsOf(builder).isFlipY();
 	const texture = behind.sample(vec2(uv.x, isFlipped ? uv.y : uv.y.oneMinus()));
 	const blur = roughness.mul(vec2(tsl.textureSize(behind, tsl.int(0))).x.log2()).toVar();
-	// Coarse versions of the picture show their squares, unless a pixel takes in more than its next ones.
+	// Coarse mip levels show their texels, unless they are filtered bicubically.
 	const seen = blur.greaterThan(0.5).select(tsl.textureBicubicLevel(texture, blur), texture.level(blur)).toVar();
 	const empty = seen.a.clamp(0, 1).oneMinus();
 	return vec4(seen.rgb.add(backdrop.mul(empty)).max(0).pow(vec3(2.2)), seen.a);

@@ -8,7 +8,7 @@ import { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import { makeMipmappedTarget } from "../textures/mipmappedTarget.ts";
 import { setTransmissionTexture } from "./transmissionShader.ts";
 
-/** Draws the scene without its glass first, so that the glass can show it bent and frosted. */
+/** Draws the scene without its transmissive meshes first, so that these can show it refracted and blurred. */
 export class TransmissionStep implements RenderStep {
 	private readonly renderer: SceneContext["shared"]["renderer"];
 	private target: RenderTarget | null = null;
@@ -17,7 +17,7 @@ export class TransmissionStep implements RenderStep {
 		this.renderer = shared.renderer;
 	}
 
-	/** All that decides about this picture decides about the scene's own, too. */
+	/** All that decides about this pass decides about the scene's own, too. */
 	describe(): void {}
 
 	isIdle(view: RenderView, seen: SeenValues): boolean {
@@ -60,7 +60,7 @@ export class TransmissionStep implements RenderStep {
 		try {
 			drawToTarget(renderer, this.target, () => {
 				setClearColor(renderer, scene);
-				// It tells where something stands.
+				// Alpha tells where something stands.
 				renderer.setClearAlpha(0);
 				renderer.render(drawn, drawnCamera);
 			});

@@ -1,4 +1,4 @@
-// One small scene for each question that defaultPipeline.page.test.ts asks. Regions are parts of the picture, from 0 to 1.
+// One small scene for each question that defaultPipeline.page.test.ts asks. Regions are parts of the image, from 0 to 1.
 
 import {
 	Color3,
@@ -40,7 +40,7 @@ const pixelAt = (pixels: Pixels, x: number, y: number): Color => {
 	return [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!];
 };
 
-/** The same, away from all edges: those are rougher without the smoothing of the canvas. */
+/** The same, away from all edges: those are rougher without the antialiasing of the canvas. */
 function differenceOfAreas(a: Pixels, b: Pixels): number {
 	const isFlat = (at: number) => [4, -4, width * 4, -width * 4].every((step) => Math.abs((a[at + step] ?? a[at]!) - a[at]!) < 4);
 	return a.reduce((most, value, at) => (isFlat(at) ? Math.max(most, Math.abs(value - b[at]!)) : most), 0);
@@ -51,7 +51,7 @@ const difference = (a: Pixels, b: Pixels): number => a.reduce((most, value, inde
 interface Set {
 	scene: Scene;
 	camera: FreeCamera;
-	/** What the pipeline is to look like for this one picture; nothing: it is off. */
+	/** The pipeline's values for this one image; nothing: it is off. */
 	shoot(values?: Record<string, unknown>): Promise<Pixels>;
 }
 
@@ -91,7 +91,7 @@ function paint(mesh: Mesh, color: Color3 | Texture | RawTexture, brightness = 1)
 	return mesh;
 }
 
-/** A picture over the whole view, from `from` on the left to `to` on the right. */
+/** A texture over the whole view, from `from` on the left to `to` on the right. */
 function ramp(scene: Scene, from: Color, to: Color, brightness = 1): Mesh {
 	const pixels = new Uint8Array(
 		Array.from({ length: 256 }, (_, x) => [...from.map((value, part) => value + ((to[part]! - value) * x) / 255), 255]).flat(),
@@ -105,7 +105,7 @@ function ramp(scene: Scene, from: Color, to: Color, brightness = 1): Mesh {
 
 const end = (scene: Scene) => scene.dispose();
 
-/** Greys, fog, glass and background, with the pipeline and without it. */
+/** Greys, fog, a transparent box and background, with the pipeline and without it. */
 export async function addNothing(): Promise<number> {
 	const { scene, shoot } = openSet();
 	scene.clearColor = new Color4(0.2, 0.4, 0.6, 1);
@@ -114,7 +114,7 @@ export async function addNothing(): Promise<number> {
 	new DirectionalLight("sun", new Vector3(-0.6, -1, 1), scene);
 	const ball = MeshBuilder.CreateSphere("ball", { diameter: 2 }, scene);
 	const matte = new StandardMaterial("grey", scene);
-	// A highlight brighter than white shines through glass, and rightly so.
+	// A highlight brighter than white shows through the transparent box, and rightly so.
 	matte.specularColor = Color3.Black();
 	ball.material = matte;
 	const glass = MeshBuilder.CreateBox("glass", { size: 1.5 }, scene);
@@ -167,14 +167,14 @@ export async function dither(): Promise<{ without: number; with: number }> {
 
 const textUrl = (text: string) => URL.createObjectURL(new Blob([text]));
 
-/** A table of colours that swaps red and blue. */
+/** A lookup table that swaps red and blue. */
 function swapTable(): string {
 	const steps = [0, 341, 682, 1023];
 	const rows = steps.flatMap((red) => steps.flatMap((green) => steps.map((blue) => `${blue} ${green} ${red}`)));
 	return textUrl([steps.join(" "), ...rows].join("\n"));
 }
 
-/** Slices of a cube side by side; each turns everything into its negative. */
+/** Slices of a cube side by side, which give the negative of each colour. */
 async function negativeStrip(): Promise<string> {
 	const size = 16;
 	const canvas = new OffscreenCanvas(size * size, size);
@@ -190,7 +190,7 @@ async function negativeStrip(): Promise<string> {
 	return URL.createObjectURL(await canvas.convertToBlob({ type: "image/png" }));
 }
 
-/** An orange wall, seen through tables of colours. */
+/** An orange wall, seen through lookup tables. */
 export async function grade(): Promise<Record<string, Color>> {
 	const { scene, shoot } = openSet();
 	ramp(scene, [220, 120, 20], [220, 120, 20]);
@@ -236,7 +236,7 @@ export async function takeColorFromBands(): Promise<Record<string, number[]>> {
 	return results;
 }
 
-/** Brightness beside a lamp, a lit box and a dark box, in this order, with different effects. */
+/** Brightness beside an emissive, a lit and a dark box, in this order, with different effects. */
 export async function glow(): Promise<Record<string, number[]>> {
 	const { scene, shoot } = openSet();
 	new DirectionalLight("sun", new Vector3(0, 0, 1), scene);
@@ -271,7 +271,7 @@ export async function glow(): Promise<Record<string, number[]>> {
 	return results;
 }
 
-/** A grey wall with a darker half: shades beside the edge, and how many pixels differ between pictures in a row. */
+/** A grey wall with a darker half: values beside the edge, and how many pixels differ between frames in a row. */
 export async function sharpenAndGrain() {
 	const { scene, shoot } = openSet();
 	ramp(scene, [100, 100, 100], [100, 100, 100]);
@@ -314,7 +314,7 @@ export async function focus(): Promise<Record<string, number[]>> {
 	return results;
 }
 
-/** Middle and corner of a white wall, and what became of white lines on black at four places. */
+/** Middle and corner of a white wall, and what became of white lines on black with four settings. */
 export async function bendAndDarken() {
 	const { scene, shoot } = openSet();
 	const wall = ramp(scene, [255, 255, 255], [255, 255, 255]);
@@ -329,7 +329,7 @@ export async function bendAndDarken() {
 		const line = paint(MeshBuilder.CreatePlane("line", { width: 0.25, height: 4 }, scene), Color3.White());
 		line.position.x = x;
 	}
-	/** Pixels of the rows' middle where red and blue differ, left and right of the picture's middle third. */
+	/** Pixels of the middle row where red and blue differ, left and right. */
 	const fringes = (pixels: Pixels) => {
 		const isFringe = (x: number) => {
 			const [red, , blue] = pixelAt(pixels, x / width, 0.5);
@@ -350,7 +350,7 @@ export async function bendAndDarken() {
 	return results;
 }
 
-/** Shades between black and white along a slanted edge. */
+/** Values between black and white along a slanted edge. */
 export async function smoothEdges(): Promise<{ rough: number; smooth: number; sampled: number }> {
 	const { scene, shoot } = openSet();
 	const wall = paint(MeshBuilder.CreatePlane("wall", { size: 3 }, scene), Color3.White());
@@ -365,7 +365,7 @@ export async function smoothEdges(): Promise<{ rough: number; smooth: number; sa
 	return result;
 }
 
-/** Any of these may be typed into a field. Gives the values after which the plain picture didn't come back, or is broken. */
+/** Any of these may be typed into a field. Gives the values after which the plain image didn't come back, or is broken. */
 export async function tryWildValues(): Promise<string[]> {
 	const { scene, camera } = openSet();
 	ramp(scene, [0, 0, 0], [255, 255, 255]);

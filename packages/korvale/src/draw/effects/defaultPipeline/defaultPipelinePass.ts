@@ -7,7 +7,7 @@ import { Finish } from "./finish.ts";
 import { FxaaPass } from "./fxaaPass.ts";
 import { ImageProcessingStage } from "./imageProcessing.ts";
 
-/** Most stages need the image processing, which brings their light together and gives shades. */
+/** Most stages need the image processing, which adds their light and gives sRGB values. */
 function isProcessed(pipeline: DefaultRenderingPipeline): boolean {
 	const { imageProcessingEnabled, bloomEnabled, glowLayerEnabled, chromaticAberrationEnabled } = pipeline;
 	const { fxaaEnabled, sharpenEnabled, grainEnabled } = pipeline;
@@ -31,7 +31,7 @@ export class DefaultPipelinePass implements EffectPass<DefaultRenderingPipeline>
 
 	describe({ imageProcessing }: DefaultRenderingPipeline, snapshot: ViewSnapshot): void {
 		const table = imageProcessing?.colorGradingTexture;
-		// A table of colours may arrive later than its effect.
+		// A lookup table may arrive later than its effect.
 		snapshot.add(table?.internalTexture?.version ?? -1);
 		snapshot.add(table?.level ?? 0);
 	}
@@ -44,7 +44,7 @@ export class DefaultPipelinePass implements EffectPass<DefaultRenderingPipeline>
 		return grainEnabled && grain.animated && grain.intensity !== 0;
 	}
 
-	/** Only when each point is read once, by the image processing: means of shades are others than means of light. */
+	/** Only when each pixel is read once, by the image processing: averages of sRGB values are others than those of linear ones. */
 	acceptsSrgb(pipeline: DefaultRenderingPipeline): boolean {
 		const { depthOfFieldEnabled, bloomEnabled, chromaticAberrationEnabled } = pipeline;
 		return isProcessed(pipeline) && !depthOfFieldEnabled && !bloomEnabled && !chromaticAberrationEnabled;

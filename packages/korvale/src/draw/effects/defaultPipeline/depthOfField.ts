@@ -7,7 +7,7 @@ import { FullScreenPass, inputTexture, passUv } from "../fullScreenPass.ts";
 
 const { vec2, vec4, mix, max } = tsl;
 
-/** By blur level: the widest blur as a part of the picture's height, and how many places it is made of. */
+/** By blur level: the widest blur as a share of the frame's height, and how many samples it is made of. */
 const levels = [
 	{ reach: 0.012, samples: 16 },
 	{ reach: 0.02, samples: 32 },
@@ -17,7 +17,7 @@ const levels = [
 /** Lengths of the lens are thousandths of a scene unit. */
 const perUnit = 1000;
 
-/** The turn from one place of the disc to the next, so that they never line up. */
+/** The rotation from one sample of the disc to the next, so that they never line up. */
 const goldenAngle = Math.PI * (3 - Math.sqrt(5));
 
 /** Sharp at the focus distance, softer before and behind it. */
@@ -25,14 +25,14 @@ export class DepthOfFieldStage {
 	private readonly input = inputTexture();
 	private readonly soft = inputTexture();
 	private readonly measuredTexture = inputTexture();
-	/** Widest blur in parts of the picture's width and height, and in pixels; number of places. */
+	/** Widest blur as a share of the frame's width and height, and in pixels; number of samples. */
 	private readonly disc = new Vector4();
 	/** Focus distance, strength. */
 	private readonly lens = new Vector4();
 	private readonly discValues = tsl.uniform(this.disc, "vec4");
 	private readonly lensValues = tsl.uniform(this.lens, "vec4");
 
-	/** One of four points: their mean would mix what is in focus with what isn't. */
+	/** One of four pixels: their average would mix what is in focus with what isn't. */
 	private readonly measured = new FullScreenPass("measureBlur", () => {
 		const size = vec2(tsl.textureSize(this.input, tsl.int(0))).toVar();
 		const at = passUv.mul(size).sub(0.25).floor().add(0.5).div(size).toVar();
@@ -45,17 +45,17 @@ export class DepthOfFieldStage {
 		const center = this.input.sample(passUv).toVar();
 		const sum = center.rgb.toVar();
 		const count = tsl.float(1).toVar();
-		/** What lies before this point and covers it. */
+		/** What lies before this pixel and covers it. */
 		const covered = tsl.float(0).toVar();
 		tsl.Loop({ start: tsl.int(0), end: tsl.int(samples), type: "int" }, ({ i }) => {
 			const index = tsl.float(i).add(0.5);
 			const part = index.div(samples).sqrt().toVar();
 			const angle = index.mul(goldenAngle);
 			const offset = vec2(angle.cos(), angle.sin()).mul(part).mul(vec2(x, y));
-			// Whole points, for the same reason.
+			// Whole pixels, for the same reason.
 			const other = this.input.sample(passUv.add(offset).mul(size).floor().add(0.5).div(size)).toVar();
 			const isBehind = other.a.greaterThan(center.a);
-			// Blurred things in the distance must not run over the sharp edge of what stands before them.
+			// Blurred objects in the distance must not run over the sharp edge of what stands before them.
 			const reach = isBehind.select(tsl.min(other.a.abs(), center.a.abs()), other.a.abs());
 			const weight = reach.sub(part).mul(widest).add(0.5).clamp(0, 1).toVar();
 			sum.addAssign(mix(sum.div(count), other.rgb, weight));
@@ -68,7 +68,7 @@ export class DepthOfFieldStage {
 	private readonly join = new FullScreenPass("joinBlur", () => {
 		const sharp = this.input.sample(passUv).toVar();
 		const own = this.spreadAt(passUv).toVar();
-		// The blur has half the size. Of the four points around, those count that lie as far from the focus as this one:
+		// The blur has half the size. Of the four pixels around, those count that lie as far from the focus as this one:
 		// else all edges that are in focus would fray.
 		const size = vec2(tsl.textureSize(this.soft, tsl.int(0))).toVar();
 		const corner = passUv.mul(size).sub(0.5).floor().toVar();
@@ -96,7 +96,7 @@ export class DepthOfFieldStage {
 		return vec4(mix(sharp.rgb, soft.rgb, max(amount, soft.a)), sharp.a);
 	});
 
-	/** How far a point spreads, as a part of the widest blur: below 0 before the focus, above 0 behind it. */
+	/** How far a pixel spreads, as a share of the widest blur: below 0 before the focus, above 0 behind it. */
 	private spreadAt(at: Value): Value {
 		const distance = max(distanceAt(at).mul(perUnit), 0.001).toVar();
 		return distance.sub(this.lensValues.x).div(distance).mul(this.lensValues.y).clamp(-1, 1);

@@ -5,10 +5,10 @@ import type { EffectComposer } from "../effectComposer.ts";
 import { FullScreenPass, inputTexture, passUv } from "../fullScreenPass.ts";
 import { paintResult, type Result } from "./result.ts";
 
-/** Clearer edges and grains, as on film. Takes a picture of shades. */
+/** Sharpening and film grain. Takes sRGB values. */
 export class Finish {
 	private readonly input = inputTexture();
-	/** Edges, colour, grains, and which grains. */
+	/** Strength of edges, colour and grain, and the seed of the grain. */
 	private readonly numbers = new Vector4();
 	private readonly endsInLight = tsl.uniform(0, "float");
 	private readonly pass = new FullScreenPass("finish", () => {

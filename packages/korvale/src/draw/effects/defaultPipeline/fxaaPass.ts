@@ -5,7 +5,7 @@ import type { EffectComposer } from "../effectComposer.ts";
 import { FullScreenPass, inputTexture } from "../fullScreenPass.ts";
 import { paintResult, type Result } from "./result.ts";
 
-/** Finds edges in a picture of shades and smooths them. */
+/** Antialiasing (FXAA): finds edges in sRGB values and smooths them. */
 export class FxaaPass {
 	private readonly input = inputTexture();
 	private readonly endsInLight = tsl.uniform(0, "float");

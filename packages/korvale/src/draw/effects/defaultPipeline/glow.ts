@@ -7,20 +7,20 @@ import type { EffectComposer } from "../effectComposer.ts";
 import { FullScreenPass, inputTexture, passUv } from "../fullScreenPass.ts";
 import { srgbToLinear } from "../srgbToLinear.ts";
 
-/** Kernels count pixels of a picture of this height, so that a screenshot glows as the view does. */
+/** Kernels count pixels of a frame of this height, so that a screenshot glows as the view does. */
 const heightOfKernels = 512;
 
 interface GlowTexture {
 	/** 0 while it is off. */
 	strength: Value;
-	/** Each has its own: another width would be sent to the graphics card for each of them. */
+	/** Each has its own: one for both would upload its width twice for each frame. */
 	blur: Blur;
 	blurred: ReturnType<typeof inputTexture>;
 }
 
 const makeGlowTexture = (): GlowTexture => ({ strength: tsl.uniform(0, "float"), blur: new Blur(), blurred: inputTexture() });
 
-/** Light that spreads beyond the outline of what it comes from: of all that is bright, or of what glows by itself. */
+/** Light that spreads beyond the outline of what it comes from: bloom, of all that is bright, and glow, of what is emissive. */
 export class Glow {
 	private readonly input = inputTexture();
 	private readonly threshold = tsl.uniform(0, "float");
@@ -32,13 +32,13 @@ export class Glow {
 		const share = light.sub(this.threshold).div(tsl.max(light, 0.0001)).clamp(0, 1);
 		return tsl.vec4(color.rgb.mul(share), 1);
 	});
-	/** The scene's alpha tells in its part above 1 how much of a colour is a light of its own. */
+	/** The part of the scene's alpha above 1 tells how much of a colour is emissive. */
 	private readonly glowing = new FullScreenPass("glowing", () => {
 		const color = this.input.sample(passUv).toVar();
 		return tsl.vec4(srgbToLinear(color.rgb).mul(color.a.sub(1).clamp(0, 1)), 1);
 	});
 
-	/** The light of a place with all glows. */
+	/** A pixel's light with all glows. */
 	addTo(light: Value, at: Value): Value {
 		const color = tsl.vec4(light).toVar();
 		for (const { strength, blurred } of Object.values(this.glows)) {
@@ -49,7 +49,7 @@ export class Glow {
 		return color;
 	}
 
-	/** Draws the glows that are on. They are lent until `giveBack`. */
+	/** Draws the glows that are on. Their targets are lent until `giveBack`. */
 	draw(
 		{ bloomEnabled, bloomThreshold, bloomWeight, bloomScale, bloomKernel, glowLayer }: DefaultRenderingPipeline,
 		composer: EffectComposer,
@@ -61,7 +61,7 @@ export class Glow {
 			const scale = Math.min(1, Math.max(bloomScale, 1 / 32));
 			this.threshold.value = bloomThreshold;
 			this.input.value = composer.color;
-			// The kernel counts pixels of the scaled picture: at half the size it reaches as far as it says.
+			// The kernel counts pixels of the scaled frame: at half the size it reaches as far as it says.
 			this.blurOut(bloom, composer, composer.render(this.bright, composer.lend(scale)), scale, bloomKernel * (0.5 / scale));
 		}
 		if (glowLayer && layer.strength.value !== 0) {

@@ -2,9 +2,9 @@ import { ClampToEdgeWrapping, Data3DTexture, DataUtils, HalfFloatType, LinearFil
 import { readPicturePixels } from "../../../textures/decoding/readPixels.ts";
 import type { InternalTexture } from "../../../textures/internalTexture.ts";
 
-/** A table of colours on the graphics card: a cube of colours, by red, and then by the two others of the source. */
+/** A lookup table (LUT) on the GPU: a cube of colours, by red, and then by the two others of the source. */
 export function makeGradingTable(internalTexture: InternalTexture): Data3DTexture | null {
-	const pixels = readPicturePixels(internalTexture) as Uint8Array | Uint16Array | Float32Array | null; // all pictures hold one of these
+	const pixels = readPicturePixels(internalTexture) as Uint8Array | Uint16Array | Float32Array | null; // all textures hold one of these
 	if (!pixels) {
 		return null;
 	}
@@ -18,7 +18,7 @@ export function makeGradingTable(internalTexture: InternalTexture): Data3DTextur
 	for (let slice = 0; slice < size; slice++) {
 		for (let line = 0; line < size; line++) {
 			for (let red = 0; red < size; red++) {
-				// Slices of a ".3dl" table are taken by its green, as those of images are from the start.
+				// Slices of a ".3dl" table are read by green, as those of images are from the start.
 				const source = isTable
 					? (line * size + slice) * size + red
 					: width >= height
@@ -45,5 +45,5 @@ function fromNumbers(numbers: Uint16Array, size: number): Data3DTexture {
 	return table;
 }
 
-/** Stands in for a table until there is one. */
+/** Stands in for a lookup table until there is one. */
 export const noTable = fromNumbers(new Uint16Array(2 ** 3 * 4), 2);

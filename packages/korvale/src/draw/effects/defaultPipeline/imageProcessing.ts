@@ -22,7 +22,7 @@ const unprocessed = new ImageProcessing();
 
 const bands = ["global", "shadows", "midtones", "highlights"] as const;
 
-/** What comes to the film through the lens, and its exposure, tones, contrast, colours, vignette and dithering. */
+/** Chromatic aberration, bloom, exposure, tone mapping, contrast, lookup table, curves, vignette and dithering, in one pass. */
 export class ImageProcessingStage {
 	private readonly input = inputTexture();
 	private readonly isDrawn = tsl.uniform(0, "float");
@@ -30,12 +30,12 @@ export class ImageProcessingStage {
 	private readonly lens = new ChromaticAberration();
 	/** Exposure, contrast, tone mapping, strength of dithering. */
 	private readonly tones = new Vector4();
-	/** Weight of the vignette; how much the table counts; 1 when the result is to be shades. */
+	/** Weight of the vignette; strength of the lookup table; 1 when the result is to be sRGB. */
 	private readonly weights = new Vector4();
 	private readonly vignetteColor = new Vector4();
-	/** 1 with curves, 1 with a table, 1 when its slices go by green, its size. */
+	/** 1 with curves, 1 with a lookup table, 1 when its slices go by green, its size. */
 	private readonly switches = new Vector4();
-	/** A column for each band: its tint and how much colour it loses or gains. */
+	/** A column for each band: its tint and its change of saturation. */
 	private readonly tints = new Matrix4();
 	/** How much brighter each band gets. */
 	private readonly exposures = new Vector4();
@@ -43,7 +43,7 @@ export class ImageProcessingStage {
 	private readFrom: ColorCurves | null = null;
 	private readonly seen = new SeenValues();
 	private readonly table = tsl.texture3D(noTable, vec3(0));
-	/** One for each picture that some camera shows. */
+	/** One for each texture that some camera uses. */
 	private readonly tables = new Map<InternalTexture, { version: number; table: Data3DTexture | null }>();
 	private readonly pass = new FullScreenPass("imageProcessing", () => this.develop());
 
@@ -72,7 +72,7 @@ export class ImageProcessingStage {
 			const size = switches.w;
 			const bounded = shade.clamp(0, 1).toVar();
 			const order = switches.z.greaterThan(0.5).select(vec3(bounded.r, bounded.b, bounded.g), bounded);
-			// From the middle of the first point to that of the last one.
+			// From the middle of the first texel to that of the last one.
 			const graded = this.table.sample(order.mul(size.sub(1)).add(0.5).div(size)).rgb;
 			shade.assign(mix(shade, graded, weights.y));
 		});

@@ -1,7 +1,7 @@
 import type { EffectComposer } from "../effectComposer.ts";
 import type { FullScreenPass } from "../fullScreenPass.ts";
 
-/** What a stage gives: light for other effects, or shades, as the eye sees them, for the next stage or for the screen. */
+/** What a stage gives: linear light for other effects, or sRGB values for the next stage or for the screen. */
 export type Result = "light" | "shades" | "screen";
 
 export function paintResult(composer: EffectComposer, pass: FullScreenPass, result: Result): void {

@@ -6,12 +6,12 @@ import { inputTexture } from "../fullScreenPass.ts";
 
 const picture = inputTexture();
 
-/** Lets emitters read the picture in which they are seen. */
+/** Lets emitters read the frame in which they are seen. */
 export function showEmittersIn(texture: Texture): void {
 	picture.value = texture;
 }
 
-/** Draws what is seen of a mesh, as it looks in the picture; nothing where something stands before it. */
+/** Draws the visible part of a mesh, as it looks in the frame; nothing where something stands before it. */
 export class EmitterMaterial extends OverrideMaterial {
 	override customProgramCacheKey(): string {
 		return `${super.customProgramCacheKey()},emitter`;

@@ -13,12 +13,12 @@ import { EmitterMaterial, showEmittersIn } from "./emitterMaterial.ts";
 
 const { vec3, vec4, float, int, Loop } = tsl;
 
-/** Rays are soft: half the picture's size is enough for them. Of the emitter a coarse outline would show in them. */
+/** Rays are soft: half the frame's size is enough for them. Of the emitter a coarse outline would show in them. */
 const scale = 0.5;
 
 const point = new Vector4();
 
-/** Smears what is seen of the emitter away from its middle. */
+/** Light shafts: smears the visible part of the emitter away from its middle. */
 export class LightScatteringPass implements EffectPass<VolumetricLightScatteringPostProcess> {
 	private readonly emitter = new MeshList();
 	private readonly overrides = new OverrideMeshes((surface) => new EmitterMaterial(surface));

@@ -1,4 +1,4 @@
-// A bright ball before a dark sky, and a post that can stand before it.
+// A bright sphere before a dark sky, and a post that can stand before it.
 
 import { Color3, FreeCamera, MeshBuilder, Scene, StandardMaterial, Vector3, VolumetricLightScatteringPostProcess } from "../../../index.ts";
 import { comparePictures, openTestStage, type TestStage } from "../../testEngine.page.ts";
@@ -32,7 +32,7 @@ export async function sendRays() {
 	post.material = glowing(scene, new Color3(0, 0, 0));
 	post.position.set(0, 30, -2);
 
-	/** Beside the ball and above it, each far from its outline. */
+	/** Beside the sphere and above it, each far from its outline. */
 	const measure = async () => {
 		const pixels = await read(scene);
 		const at = (x: number, y: number) => pixels[(Math.round(y * height) * width + Math.round(x * width)) * 4]!;
@@ -45,7 +45,7 @@ export async function sendRays() {
 	const cut = await measure();
 	post.position.y = 30;
 
-	/** Each value with another one: how much the picture changes. */
+	/** Each value with another one: how much the image changes. */
 	const changes: Record<string, number> = {};
 	const first = await read(scene);
 	const values = { exposure: 1, decay: 0.9, weight: 1.5, density: 0.4, invert: true, useCustomMeshPosition: true, mesh: null };

@@ -11,11 +11,11 @@ import { linearIfDrawn } from "../srgbToLinear.ts";
 
 const { vec2, vec3, vec4, float, int } = tsl;
 
-/** More wouldn't be seen, and could stop the graphics card. */
+/** More wouldn't be seen, and could hang the GPU. */
 const maxSamples = 64;
 const maxNeighbours = 32;
 
-/** Looks round each place for things that take its light, blurs what it finds, and darkens the picture by it. */
+/** Ambient occlusion (SSAO): samples a hemisphere around each pixel for what blocks its light, blurs that, and darkens the frame. */
 export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 	readonly readsGBuffer = true;
 	/** Radius, strength, least rise, least step. */
@@ -24,7 +24,7 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 	private readonly look = new Vector4();
 	/** Neighbours, softness, tolerance; the width of a step. */
 	private readonly blurring = new Vector4();
-	/** One step of the blur, which goes along the picture first and then down. */
+	/** One step of the blur, which goes across the frame first and then down. */
 	private readonly direction = new Vector4();
 	private readonly velocityNormal = inputTexture();
 	private readonly occlusion = inputTexture();
@@ -76,7 +76,7 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 		this.blurring.set(bypassBlur ? 0 : neighbours, softness, Math.max(bilateralTolerance, 0), 0);
 	}
 
-	/** How much of its light a place keeps. */
+	/** How much of its ambient light a pixel keeps. */
 	private findOcclusion({ x: radius, y: strength, z: minRise, w: minStep }: Value, { x: samples, y: farthest }: Value): Value {
 		const distance = distanceAt(passUv).toVar();
 		const shade = float(1).toVar();
@@ -108,7 +108,7 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 				const angle = float(i).mul(2.399963).add(turn).toVar();
 				const rise = tsl.mix(minRise, 1, share).toVar();
 				const flat = rise.mul(rise).oneMinus().max(0).sqrt().toVar();
-				// Near things take more light than far ones.
+				// Near occluders take more light than far ones.
 				const length = float(i).mul(0.618034).add(turn).fract().toVar();
 				const look = side
 					.mul(angle.cos().mul(flat))
@@ -118,14 +118,14 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 				const spot = clipToUv(toClipSpace(end)).clamp(0, 0.9999).mul(size).floor().add(0.5).div(size).toVar();
 				const seen = distanceAt(spot).toVar();
 				const inFront = end.z.negate().sub(seen).toVar();
-				// What stands far in front of the place hides it from the camera only.
+				// What stands far in front of the surface hides it from the camera only.
 				const isNear = tsl.smoothstep(0, 1, radius.div(distance.sub(seen).abs().max(1e-4)));
 				// Of a floor that runs to the horizon, the next pixel is much nearer, and still the same floor.
 				const way = viewPositionAt(spot, seen).sub(at).toVar();
 				const rises = way.dot(normal).greaterThan(way.length().mul(0.02).add(distance.mul(0.0001)));
 				hidden.addAssign(inFront.greaterThan(step).and(rises).select(isNear, 0));
 			});
-			// What hides a place also keeps off the light that others would throw back to it.
+			// What hides a point also keeps off the light that others would throw back to it.
 			const taken = hidden.div(samples).mul(1.5);
 			const fade = tsl.smoothstep(farthest.mul(0.9), farthest, distance).oneMinus();
 			shade.assign(taken.mul(strength).mul(fade).oneMinus().clamp(0, 1));
@@ -133,7 +133,7 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 		return shade;
 	}
 
-	/** Places on the same surface share their shade. */
+	/** A bilateral blur: only pixels of the same surface share their occlusion. */
 	private blurOcclusion({ x: neighbours, y: softness, z: tolerance }: Value, { xy: step }: Value): Value {
 		const distance = distanceAt(passUv).toVar();
 		const allowed = distance.mul(0.01).add(tolerance).toVar();

@@ -13,7 +13,7 @@ class BackFaceMaterial extends OverrideMaterial {
 	}
 }
 
-/** How far away the far sides of all things are: between them and the near ones, things are solid. */
+/** Depth of the back faces of all objects: between them and the front faces, objects are solid. */
 export class BackFaceDepth {
 	private readonly meshes = new MeshList();
 	private readonly overrides = new OverrideMeshes((surface) => {

@@ -11,13 +11,13 @@ import { traceReflection } from "./traceReflection.ts";
 
 const { vec4, float, int, max } = tsl;
 
-/** A longer search could stop the graphics card. */
+/** A longer search could hang the GPU. */
 const maxSteps = 2000;
 /** On each side of a pixel. */
 const neighbours = 6;
-/** Of the picture's height. */
+/** As a share of the frame's height. */
 const widestBlur = 0.15;
-/** Brighter spots would fall apart into the points that the blur is made of. */
+/** Brighter spots would fall apart into the samples that the blur is made of. */
 const brightest = 4;
 
 function numbers() {
@@ -26,14 +26,14 @@ function numbers() {
 }
 
 const bit = (isOn: boolean) => (isOn ? 1 : 0);
-/** 1 to 5 times smaller than the picture. */
+/** 1 to 5 times smaller than the frame. */
 const scaleOf = (downsample: number) => 1 / Math.min(Math.max(Math.round(downsample), 1), 5);
 
-/** Finds for each polished place what it mirrors, fetches its colours, blurs them where the place is rough, and lays them over. */
+/** Screen-space reflections (SSR): traces a ray for each reflective pixel, blurs what it hits by roughness, and blends it in. */
 export class SsrPass implements EffectPass<SSRRenderingPipeline> {
 	readonly readsGBuffer = true;
 	private readonly backFaces = new BackFaceDepth();
-	/** Width, height, 1 when the sky is mirrored. */
+	/** Width, height, 1 when the sky is reflected. */
 	private readonly size = numbers();
 	private readonly pace = numbers();
 	private readonly reach = numbers();
@@ -125,7 +125,7 @@ export class SsrPass implements EffectPass<SSRRenderingPipeline> {
 			tsl.Loop({ start: int(-neighbours), end: int(neighbours + 1), type: "int" }, ({ i }) => {
 				const share = float(i).div(neighbours).toVar();
 				const at = passUv.add(tsl.vec2(stepX, stepY).mul(width.mul(share))).toVar();
-				// What doesn't mirror has nothing to add.
+				// What doesn't reflect has nothing to add.
 				const isMirror = this.shineOf(this.specularRoughness.sample(at))
 					.greaterThan(this.reach.node.z)
 					.and(i.notEqual(int(0)));
@@ -149,7 +149,7 @@ export class SsrPass implements EffectPass<SSRRenderingPipeline> {
 			.dot(readNormal(this.velocityNormal.zw), viewDirectionTo(viewPositionAt(passUv, distanceAt(passUv))).negate())
 			.clamp(0, 1)
 			.toVar();
-		// At grazing angles everything mirrors more, the smoother the better.
+		// At grazing angles everything reflects more, the smoother the better.
 		const edge = facing.oneMinus().pow(5).mul(specularRoughness.a.oneMinus());
 		const share = tsl.mix(specularRoughness.rgb, tsl.vec3(1), edge).max(1e-5).pow(tsl.vec3(fallOff)).toVar();
 		const covered = share.mul(mirrored.a).mul(strength.clamp(0, 1));

@@ -5,33 +5,33 @@ import { passUv } from "../fullScreenPass.ts";
 
 const { vec2, vec4, float, int, mix, min, max } = tsl;
 
-/** What decides how a ray goes, for the whole picture. */
+/** What decides how a ray is traced, for the whole frame. */
 export interface RayValues {
-	/** Width and height of the picture in pixels, 1 when the sky is mirrored: without surroundings nothing else shows it. */
+	/** Width and height of the frame in pixels, 1 when the sky is reflected: without an environment map nothing else shows it. */
 	texture: Value;
-	/** Pixels from look to look, most looks, looks left out at the start. */
+	/** Pixels from step to step, most steps, steps left out at the start. */
 	pace: Value;
-	/** Length of rays, thickness of things, least share of light that a mirror gives back. */
+	/** Length of rays, thickness of objects, reflectance from which on a surface counts. */
 	reach: Value;
-	/** 1 or 0: rays end at the camera, hits are searched between steps, far sides are known. */
+	/** 1 or 0: rays end at the camera, hits are refined between steps, back faces are known. */
 	search: Value;
-	/** 1 or 0: fades towards the camera, screen borders, the end of the ray, far sides. */
+	/** 1 or 0: fades towards the camera, screen borders, the end of the ray, back faces. */
 	fades: Value;
 }
 
 export interface RayTextures {
-	/** As facts/sceneFacts.ts writes it, like `gloss`. */
+	/** Those of gbuffer/gbuffer.ts. */
 	velocityNormal: Value;
 	specularRoughness: Value;
 	backFaces: Value;
 }
 
-/** How far away the place is where nothing is hit, of 1. */
+/** Distance where nothing is hit, of 1. */
 const nowhere = 0.5;
 
 /**
- * Follows the ray that leaves the surface at the present place. Gives how far to the right and down the picture shows what
- * it hits, how much that counts, and how far away it is: 0 at the surface itself, 1 at the horizon.
+ * Follows the ray that is reflected at the present pixel. Gives how far to the right and down the frame shows what it hits,
+ * how much that counts, and how far away it is: 0 at the surface itself, 1 at the horizon.
  */
 export function traceReflection(
 	{ texture, pace, reach, search, fades }: RayValues,
@@ -58,7 +58,7 @@ export function traceReflection(
 		const span = clipToUv(end).sub(startAt).toVar();
 		const pixels = span.mul(size).abs().toVar();
 		const total = max(max(pixels.x, pixels.y), 1).toVar();
-		// On the screen distances shrink; divided by this they grow evenly.
+		// Perspective-correct interpolation: divided by this, distances grow evenly on the screen.
 		const [startShare, endShare] = [start.w.reciprocal().toVar(), end.w.reciprocal().toVar()];
 		const [startDistance, endDistance] = [
 			from.z.negate().mul(startShare).toVar(),
@@ -112,11 +112,11 @@ export function traceReflection(
 			result.assign(vec4(vec2(at.sub(passUv)), weight, travelled.div(travelled.add(distance))));
 		});
 		tsl.If(hit.lessThan(0).and(ray.z.lessThan(0), mirrorsSky.greaterThan(0.5)), () => {
-			// All parallel rays end at one place of the sky.
+			// All parallel rays end at one point of the sky.
 			const at = clipToUv(toClipSpace(ray, 0)).toVar();
 			const isSeen = at.x.greaterThan(0).and(at.x.lessThan(1), at.y.greaterThan(0), at.y.lessThan(1));
 			tsl.If(isSeen.and(isSky(velocityNormal.sample(at).zw)), () => {
-				// Slowly, since the sky goes on beyond the picture.
+				// Slowly, since the sky goes on beyond the frame.
 				const share = tsl.smoothstep(0, 0.4, at.y).mul(tsl.smoothstep(0, 0.08, min(at.x, at.x.oneMinus())));
 				result.assign(vec4(vec2(at.sub(passUv)), fades.y.greaterThan(0.5).select(share, 1), 1));
 			});

@@ -10,18 +10,18 @@ import { cameraVelocity } from "./cameraVelocity.ts";
 
 const { vec2, vec4, float, int } = tsl;
 
-/** Pixels on each side of a tile. Nothing smears farther than over the next one. */
+/** Width and height of a tile in pixels. Nothing smears farther than over the next one. */
 const tile = 32;
 const maxSamples = 128;
 
 /**
- * Smears things along their way, also beyond their outlines: whatever moves in or beside a tile may come over a pixel of
- * it, as far as it isn't hidden there.
+ * Smears objects along their velocity, also beyond their outlines: whatever moves in or beside a tile may come over a pixel
+ * of it, as far as it isn't hidden there.
  */
 export class MotionBlurPass implements EffectPass<MotionBlurPostProcess> {
 	readonly readsGBuffer = true;
 	readonly usesVelocity = true;
-	/** Width and height in pixels, strength, 1 when things count that move by themselves. */
+	/** Width and height in pixels, strength, 1 when the velocity of objects counts. */
 	private readonly values = new Vector4();
 	private readonly samples = tsl.uniform(0, "int");
 	private readonly velocityNormal = inputTexture();
@@ -68,7 +68,7 @@ export class MotionBlurPass implements EffectPass<MotionBlurPostProcess> {
 		}
 	}
 
-	/** In pixels, with the distance behind it. */
+	/** Velocity in pixels, and depth. */
 	private findVelocity({ xy: size, z: strength, w: isObjectBased }: Value): Value {
 		const way = cameraVelocity(passUv).add(this.velocityNormal.xy.mul(isObjectBased)).mul(size).mul(strength).toVar();
 		const length = way.length().toVar();
@@ -93,7 +93,7 @@ export class MotionBlurPass implements EffectPass<MotionBlurPostProcess> {
 				const length = there.xy.length().toVar();
 				const isFront = nearer(there.z, here.z);
 				const isBehind = nearer(here.z, there.z);
-				// It comes over this place, or this place has moved off it, or both move together.
+				// It comes over this pixel, or this pixel has moved off it, or both move together.
 				const weight = isFront
 					.mul(reaches(length, apart))
 					.add(isBehind.mul(reaches(ownLength, apart)), reaches(length, apart).mul(reaches(ownLength, apart)))
@@ -120,7 +120,7 @@ const nearer = (first: Value, second: Value): Value => second.sub(first).div(tsl
 /** Whether a smear of this length, half of it on each side, comes so far. */
 const reaches = (length: Value, apart: Value): Value => length.mul(0.5).add(0.5).sub(apart).clamp(0, 1);
 
-/** The longest of a square of movements. */
+/** The longest velocity in a tile. */
 function longest(moved: Value, count: number, from: Value, step: Value): Value {
 	const result = vec4(0, 0, 0, 0).toVar();
 	const range = { start: int(0), end: int(count), type: "int" } as const;

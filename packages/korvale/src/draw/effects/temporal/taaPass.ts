@@ -11,7 +11,7 @@ const { vec2, vec4 } = tsl;
 
 const maxSamples = 64;
 
-/** Between 0 and 1, so that any number of them in a row are spread evenly. */
+/** A low-discrepancy sequence from 0 to 1: any number of them in a row are spread evenly. */
 function spread(index: number, base: number): number {
 	let [result, share] = [0, 1];
 	for (let rest = index; rest > 0; rest = Math.floor(rest / base)) {
@@ -23,21 +23,21 @@ function spread(index: number, base: number): number {
 
 const countOf = ({ samples }: TAARenderingPipeline) => Math.min(Math.max(Math.round(samples), 1), maxSamples);
 
-/** What lasts from picture to picture of a view. */
+/** What lasts from frame to frame of a view. */
 interface Gathered {
 	pictures: number;
-	/** From where the last one was taken. */
+	/** The camera's world matrix in the last one. */
 	camera: Matrix4;
 	hasCameraMoved: boolean;
 }
 
 const around = [-1, 0, 1].flatMap((x) => [-1, 0, 1].map((y) => [x, y] as const)).filter(([x, y]) => x !== 0 || y !== 0);
 
-/** Takes each picture from a little beside the last one, and mixes it with those before. */
+/** Temporal antialiasing (TAA): jitters the camera by parts of a pixel, and blends each frame with those before. */
 export class TaaPass implements EffectPass<TAARenderingPipeline> {
 	readonly readsGBuffer = true;
 	private readonly views = new WeakMap<EffectComposer, Gathered>();
-	/** Part of the new picture; 1 each when things are looked for where they were, and when misfits are dropped. */
+	/** Share of the new frame; 1 each when history is reprojected, and when it is clamped. */
 	private readonly values = new Vector4();
 	private readonly pixel = new Vector4();
 	private readonly velocityNormal = inputTexture();
@@ -86,9 +86,9 @@ export class TaaPass implements EffectPass<TAARenderingPipeline> {
 		const former = composer.keep(names[gathered.pictures % 2]!);
 		const next = composer.keep(names[++gathered.pictures % 2]!);
 		const isFirst = former.isNew || this.isPlain(effect, gathered);
-		// While nothing changes, all pictures count alike, and each thing is where it was.
+		// While nothing changes, all frames count alike, and each object is where it was.
 		const isStill = composer.still > 0;
-		// Outside of these, what was gathered would never change again, or be lost for good.
+		// Outside of these, what was accumulated would never change again, or be lost for good.
 		const factor = Math.min(1, Math.max(0.001, effect.factor));
 		const part = isStill ? Math.max(factor, 1 / (composer.still + 1)) : factor;
 		this.values.set(isFirst ? 1 : part, !isStill && effect.reprojectHistory ? 1 : 0, !isStill && effect.clampHistory ? 1 : 0, 0);
@@ -103,7 +103,7 @@ export class TaaPass implements EffectPass<TAARenderingPipeline> {
 		const color = vec4(this.color).toVar();
 		const from = vec2(passUv).toVar();
 		tsl.If(isSearched.greaterThan(0.5), () => {
-			// The outline of a thing moves with the thing, not with what is behind it.
+			// The outline of an object moves with the object, not with what is behind it.
 			const nearest = vec2(passUv).toVar();
 			const distance = distanceAt(passUv).toVar();
 			for (const [x, y] of around) {
@@ -115,7 +115,7 @@ export class TaaPass implements EffectPass<TAARenderingPipeline> {
 			from.subAssign(cameraVelocity(nearest).add(this.velocityNormal.sample(nearest).xy));
 		});
 		const former = vec4(this.history.sample(from)).toVar();
-		// What is no number stays so in every mix, and would stay in all pictures to come.
+		// NaN stays so in every blend, and would stay in all frames to come.
 		former.assign(
 			tsl
 				.dot(former, vec4(1, 1, 1, 1))

@@ -14,23 +14,23 @@ import { brightest, inScattering, lineOfSight, transmittance, volumeSettings } f
 
 const { vec2, vec3, vec4, float, int, mix, max, If, Loop } = tsl;
 
-/** Pictures over which light is gathered while nothing changes. */
+/** Frames over which light is accumulated while nothing changes. */
 const accumulatedFrames = 16;
 
-/** So many clustered lights are looked at one by one. */
+/** So many clustered lights are sampled one by one. */
 const maxSingle = 32;
 
-/** What one view keeps from picture to picture. */
+/** What one view keeps from frame to frame. */
 interface Memory {
 	toScreen: Matrix4;
 	pictures: number;
-	/** Something had changed for its last picture. */
+	/** Something had changed for its last frame. */
 	isMoving: boolean;
-	/** The settings of its last picture. */
+	/** The settings of its last frame. */
 	settings: string;
 }
 
-/** Light that shows in the air of the scene. */
+/** Light that is scattered by the scene's fog. */
 export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 	private readonly lights = new VolumetricLights();
 	/** Of lights' settings, so far. */
@@ -39,10 +39,10 @@ export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 	private readonly input = inputTexture();
 	private readonly scattered = inputTexture();
 	private readonly history = inputTexture();
-	/** From the world to the screen, for the picture before. */
+	/** From the world to the previous frame's clip space. */
 	private readonly previousProjection = new Matrix4();
 	private readonly previousToScreen = tsl.uniform(this.previousProjection, "mat4");
-	/** How much of the present picture counts. */
+	/** How much of the present frame counts. */
 	private readonly news = tsl.uniform(1, "float");
 	private readonly intensity = tsl.uniform(1, "float");
 	private readonly shown = tsl.uniform(0, "float");
@@ -93,7 +93,7 @@ export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 		this.scattered.value = composer.render(this.look, composer.lend(scale)).texture;
 		this.history.value = former!.target.texture;
 		this.previousProjection.copy(memory.toScreen);
-		// While all is still each picture counts the same. While things move the newest ones count most, and what was seen
+		// While nothing moves, each frame counts the same. While something does, the newest ones count most, and what was drawn
 		// with other settings doesn't count.
 		const isMoving = composer.still === 0;
 		const settings = [...Object.values(configuration), effect.lightsVersion, this.lightChanges].join();
@@ -111,7 +111,7 @@ export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 		composer.paint(this.mix);
 	}
 
-	/** Sixteen neighbours looked at different places: together they saw the whole line. With them count former pictures. */
+	/** Sixteen neighbours have sampled different points: together they cover the whole ray. The history is blended in. */
 	private smoothed(): Value {
 		const pixel = vec2(1, 1)
 			.div(vec2(tsl.textureSize(this.scattered, int(0))))
@@ -129,7 +129,7 @@ export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 		});
 		const present = vec4(total.div(weights), own.a).toVar();
 		If(this.news.lessThan(1), () => {
-			// The air has no place of its own: the middle of the line stands for it.
+			// Fog has no depth of its own: the middle of the ray stands for it.
 			const { start, direction, length } = lineOfSight(passUv);
 			const clip = this.previousToScreen.mul(vec4(start.add(direction.mul(length).mul(0.5)), 1)).toVar();
 			const at = clipToUv(clip).toVar();
@@ -189,7 +189,7 @@ export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 	}
 }
 
-/** 1 where two lines of sight are as long as each other, almost nothing where one of them ends much earlier. */
+/** 1 where two view rays are as long as each other, almost nothing where one of them ends much earlier. */
 function likeness(a: Value, b: Value): Value {
 	return max(a.sub(b).abs().div(max(a, b).mul(0.1).add(1e-4)).oneMinus(), 0.001);
 }

@@ -4,12 +4,12 @@ import { strengthOf } from "../../lights/readLights.ts";
 import { tsl } from "../../tsl.ts";
 import { Rows, ValueTable } from "../../valueTable.ts";
 
-/** What a light is in the air, beside its row in the table of lights. */
+/** What a light is in the fog, beside its row in the table of lights. */
 export const volumetricLightRows = new Rows(
 	[
 		/** Colour; 1 / range. */
 		"color",
-		/** Anisotropy, what keeps it from the air, how much of it, 1 for measured lights. */
+		/** Anisotropy, kind of shadows, their strength, 1 for photometric lights. */
 		"scattering",
 	],
 	() => tsl.int(0),
@@ -17,12 +17,12 @@ export const volumetricLightRows = new Rows(
 
 export const occlusions = { none: 0, shadowMap: 1, screen: 2 } as const;
 
-/** All lights of a scene as they shine in its air, in the order of the table of lights. */
+/** All lights of a scene as the fog scatters them, in the order of the table of lights. */
 export class VolumetricLights {
 	private readonly table = new ValueTable(volumetricLightRows);
 	private size = 0;
 
-	/** `reach`: how far those shine that have no end. */
+	/** `reach`: the range of lights that have none. */
 	write(lights: Iterable<Light>, inAir: readonly (VolumetricLightSettings | null)[], reach: number): void {
 		let entry = 0;
 		for (const light of lights) {

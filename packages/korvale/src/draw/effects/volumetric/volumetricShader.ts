@@ -1,5 +1,5 @@
-// Light that the air scatters. Each line of sight is followed in steps; how much of the light at each place reaches the
-// camera is what sight loses between two steps, so that air gives exactly as much light as it takes from what lies behind.
+// Volumetric light. Each view ray is marched in steps; how much of the light at each point reaches the camera is what
+// transmittance loses between two steps, so that fog gives exactly as much light as it takes from what lies behind.
 
 import { Color, type NodeBuilder } from "three/webgpu";
 import { forEachLightNear } from "../../lights/lightClusters.ts";
@@ -23,17 +23,17 @@ export const volumeSettings = {
 	end: number(),
 	maxDistance: number(),
 	ambient: tsl.uniform(new Color(0, 0, 0), "color"),
-	/** How far away something on the screen can shade a place. */
+	/** How far away something on the screen can shadow a point. */
 	shadeDistance: number(),
-	/** Clustered lights are looked at like others while they are few; else only where they reach. */
+	/** Clustered lights are sampled like others while they are few; else only where they reach. */
 	fewClustered: tsl.uniform(0, "int"),
 	manyClustered: tsl.uniform(0, "int"),
 	countsLights: number(),
-	/** Moves the places at which light is looked for, from picture to picture. */
+	/** Shifts the samples along the ray, from frame to frame. */
 	turn: number(),
 };
 
-/** What is left of the light from things at this distance. */
+/** The share of light that is left at this distance. */
 export function transmittance(distance: Value): Value {
 	const amount = distance.mul(volumeSettings.density).toVar();
 	const linear = volumeSettings.end.sub(distance).div(max(volumeSettings.end.sub(volumeSettings.start), 0.0001));
@@ -41,7 +41,7 @@ export function transmittance(distance: Value): Value {
 	return volumeSettings.fogMode.equal(2).select(linear.clamp(0, 1), exp(thick.negate()));
 }
 
-/** A line of sight, up to what it meets or the end of the air. */
+/** A view ray, up to what it meets or the end of the fog. */
 export function lineOfSight(at: Value): { start: Value; direction: Value; length: Value } {
 	const start = worldPositionAt(at, nearPlane).toVar();
 	const whole = worldPositionAt(at, distanceAt(at)).sub(start).toVar();
@@ -49,7 +49,7 @@ export function lineOfSight(at: Value): { start: Value; direction: Value; length
 	return { start, direction: whole.div(max(length, 1e-6)).toVar(), length: min(length, volumeSettings.maxDistance).toVar() };
 }
 
-/** All sixteen shares of a step among sixteen neighbouring pixels, which are mixed later. */
+/** All sixteen offsets within a step among sixteen neighbouring pixels, which are blended later. */
 function stepShare(): Value {
 	const { x, y } = tsl.screenCoordinate.xy.floor().mod(4).toVar();
 	const bit = (value: Value) => value.mod(2);
@@ -60,15 +60,15 @@ function stepShare(): Value {
 	return fine.add(coarse).add(0.5).div(16).add(volumeSettings.turn).fract();
 }
 
-/** As much as half floats hold. Anything above would stay in what is gathered. */
+/** As much as half floats hold. Anything above would stay in the history. */
 export const brightest = 60_000;
 
-/** Light on its way to the camera; with it how long the line of sight is, as a share of the air. */
+/** Light that is scattered towards the camera; in alpha the length of the view ray, as a share of the longest. */
 export function inScattering(builder: NodeBuilder): Value {
 	const line = { ...lineOfSight(passUv), noise: stepShare().toVar() };
 	const total = vec3(volumeSettings.ambient).mul(transmittance(line.length).oneMinus()).toVar();
 	const count = float(0).toVar();
-	// Light by light, so that each is read only once, and looked for only as far as it reaches.
+	// Light by light, so that each is read only once, and sampled only as far as it reaches.
 	Loop({ start: int(0), end: lightCount.add(volumeSettings.fewClustered), type: "int" }, ({ i }) => {
 		const color = volumetricLightRows.row("color", i).toVar();
 		If(max(max(color.r, color.g), color.b).greaterThan(0), () => {
@@ -110,14 +110,14 @@ interface Line {
 
 interface VolumeSample {
 	position: Value;
-	/** Where the camera looks there. */
+	/** The direction of the view ray. */
 	direction: Value;
 	inView: Value;
 	distance: Value;
 	noise: Value;
 }
 
-/** `share`: how much of the light at this spot reaches the camera. */
+/** `share`: how much of the light at this point reaches the camera. */
 function forEachStep(line: Line, from: Value, to: Value, run: (spot: VolumeSample, share: Value) => void): void {
 	const { start, direction, noise } = line;
 	const before = float(from).toVar();
@@ -157,7 +157,7 @@ function openLight(index: Value, color: Value, builder: NodeBuilder): Volumetric
 	};
 }
 
-/** Where a line of sight enters and leaves what a light reaches. */
+/** Where a view ray enters and leaves the range of a light. */
 function reachOn({ start, direction, length }: Line, { source, inverseRange }: VolumetricLight): [Value, Value] {
 	const from = float(0).toVar();
 	const to = float(length).toVar();
@@ -174,7 +174,7 @@ function reachOn({ start, direction, length }: Line, { source, inverseRange }: V
 	return [from, to];
 }
 
-/** How strongly a light shines at a spot, and from there to the camera. */
+/** How much of a light reaches a point, and is scattered from there to the camera. */
 function strengthAt({ source, inverseRange, own, direction, cone, isReached }: VolumetricLight, spot: VolumeSample): Value {
 	const toLight = source.xyz.toVar();
 	const away = float(1e9).toVar();
@@ -200,7 +200,7 @@ function strengthAt({ source, inverseRange, own, direction, cone, isReached }: V
 	return strength;
 }
 
-/** As on surfaces: with the square of the distance, from a lamp of some size, and nothing beyond its range. */
+/** As on surfaces: with the square of the distance, from a light of some size, and nothing beyond its range. */
 function falloff(distance: Value, inverseRange: Value, isMeasured: Value): Value {
 	const rest = min(distance.mul(inverseRange), 1).pow2().pow2().oneMinus();
 	const away = distance.div(physicalLightReach);
@@ -208,8 +208,8 @@ function falloff(distance: Value, inverseRange: Value, isMeasured: Value): Value
 }
 
 /**
- * How much light goes on in a direction. Spread evenly it is a quarter of what a white surface shows. `facing`: 1 when the
- * camera looks at the light.
+ * The phase function (Henyey-Greenstein): how much light goes on in a direction. Spread evenly it is a quarter of what a white
+ * surface shows. `facing`: 1 when the camera looks at the light.
  */
 function scatteredTo(facing: Value, anisotropy: Value): Value {
 	const square = anisotropy.mul(anisotropy).toVar();
@@ -217,10 +217,10 @@ function scatteredTo(facing: Value, anisotropy: Value): Value {
 	return square.oneMinus().div(max(spread, 1e-4).pow(1.5)).mul(0.25);
 }
 
-/** Places between a spot and its light at which something on the screen is looked for. */
+/** Steps of a screen-space shadow. */
 const shadeSteps = 10;
 
-/** Whether what the camera sees leaves the way to a light free. */
+/** Screen-space shadows: whether nothing that the camera sees stands between a point and a light. */
 function reachesOnScreen({ inView, distance, noise }: VolumeSample, toLight: Value, length: Value): Value {
 	const whole = toViewSpace(toLight, 0).mul(length).toVar();
 	const from = toClipSpace(inView).toVar();
@@ -239,7 +239,7 @@ function reachesOnScreen({ inView, distance, noise }: VolumeSample, toLight: Val
 		If(isSeen, () => {
 			const seen = distanceAt(at).toVar();
 			const behind = distance.add(nearer.mul(share)).sub(seen).toVar();
-			// Nobody knows how thick things are: let it be a share of how far away they are, but enough that no step leads through.
+			// Nobody knows how thick objects are: let it be a share of how far away they are, but enough that no step leads through.
 			If(behind.greaterThan(0).and(behind.lessThan(max(seen.mul(0.15), step))), () => {
 				isFree.assign(0);
 				tsl.Break();
