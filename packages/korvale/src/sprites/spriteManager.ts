@@ -6,7 +6,7 @@ import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { Node, Scene } from "../scene/index.ts";
 import { BaseTexture } from "../textures/baseTexture.ts";
 import { Texture } from "../textures/texture.ts";
-import { resolveAddress } from "../textures/textureParsing.ts";
+import { resolveUrl } from "../textures/textureParsing.ts";
 import { Sprite } from "./sprite.ts";
 
 /** Where a cell lies on the sheet, in pixels from its top left corner. */
@@ -149,7 +149,7 @@ export class SpriteManager {
 
 	static Parse(record: PlainRecord, scene: Scene, rootUrl = ""): SpriteManager {
 		const { name = "", textureUrl, capacity = 1000, cellWidth = 64, cellHeight = 64 } = record;
-		const manager = new SpriteManager(name, resolveAddress(textureUrl, rootUrl), capacity, { width: cellWidth, height: cellHeight }, scene);
+		const manager = new SpriteManager(name, resolveUrl(textureUrl, rootUrl), capacity, { width: cellWidth, height: cellHeight }, scene);
 		if (manager.texture) {
 			manager.texture.url = manager.texture.name = textureUrl;
 		}

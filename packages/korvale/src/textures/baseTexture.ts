@@ -6,7 +6,7 @@ import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { Scene } from "../scene/index.ts";
 import type { InternalTexture } from "./internalTexture.ts";
-import { releasePicture } from "./pictures.ts";
+import { releaseInternalTexture } from "./textureCache.ts";
 
 /** What ties a texture to others, off the enumerable fields. */
 export const textureLinks = Symbol("links");
@@ -14,9 +14,9 @@ export const textureLinks = Symbol("links");
 interface TextureLinks {
 	scene: Scene | null;
 	engine: Engine | null;
-	picture: InternalTexture | null;
-	/** Being loaded, to take the place of `picture`. */
-	coming: InternalTexture | null;
+	internalTexture: InternalTexture | null;
+	/** Still loading; replaces `internalTexture` once it is ready. */
+	pending: InternalTexture | null;
 	isDisposed: boolean;
 	onLoad: Observable<BaseTexture>;
 	onDispose: Observable<BaseTexture>;
@@ -29,8 +29,8 @@ function isScene(owner: TextureOwner): owner is Scene {
 	return owner !== null && "getEngine" in owner;
 }
 
-function isSettled(picture: InternalTexture): boolean {
-	return picture.isReady || picture.error !== null;
+function isSettled(internalTexture: InternalTexture): boolean {
+	return internalTexture.isReady || internalTexture.error !== null;
 }
 
 export class BaseTexture {
@@ -68,7 +68,7 @@ export class BaseTexture {
 	};
 
 	name = "";
-	/** Where the picture comes from. Writing it loads nothing: see `reload` of `Texture`. */
+	/** Where the image comes from. Writing it loads nothing: see `reload` of `Texture`. */
 	url: string | null = null;
 	uniqueId = NextUniqueId();
 	metadata: PlainRecord | null = null;
@@ -84,7 +84,7 @@ export class BaseTexture {
 	wrapV: number = BaseTexture.WRAP_ADDRESSMODE;
 	wrapR: number = BaseTexture.WRAP_ADDRESSMODE;
 	hasAlpha = false;
-	/** Alpha is the brightness of the colour, for pictures without transparency. */
+	/** Alpha is the brightness of the colour, for images without transparency. */
 	getAlphaFromRGB = false;
 	isCube = false;
 
@@ -99,8 +99,8 @@ export class BaseTexture {
 		this[textureLinks] = {
 			scene: isScene(owner) ? owner : null,
 			engine: isScene(owner) ? owner.getEngine() : owner,
-			picture: null,
-			coming: null,
+			internalTexture: null,
+			pending: null,
 			isDisposed: false,
 			onLoad: new Observable(),
 			onDispose: new Observable(),
@@ -145,58 +145,58 @@ export class BaseTexture {
 		this._samplingMode = mode;
 	}
 
-	// ── The picture ──
+	// ── The image ──
 
-	/** The picture shown, which other textures of the same address share. */
+	/** What is shown, shared with the other textures of the same URL. */
 	get internalTexture(): InternalTexture | null {
-		return this[textureLinks].picture;
+		return this[textureLinks].internalTexture;
 	}
 
-	/** Takes over one use of `picture`. The former one is shown until the new one is there, or has failed. */
-	protected _showPicture(picture: InternalTexture | null, onLoad?: () => void, onError?: (message: string) => void): void {
+	/** Takes over one reference to `internalTexture`. The previous one is shown until the new one is there, or has failed. */
+	protected _setInternalTexture(internalTexture: InternalTexture | null, onLoad?: () => void, onError?: (message: string) => void): void {
 		const own = this[textureLinks];
-		if (own.coming) {
-			releasePicture(own.coming);
-			own.coming = null;
+		if (own.pending) {
+			releaseInternalTexture(own.pending);
+			own.pending = null;
 		}
-		if (picture && !isSettled(picture) && own.picture?.isReady) {
-			own.coming = picture;
+		if (internalTexture && !isSettled(internalTexture) && own.internalTexture?.isReady) {
+			own.pending = internalTexture;
 		} else {
-			this._replacePicture(picture);
+			this._replaceInternalTexture(internalTexture);
 		}
-		if (!picture) {
+		if (!internalTexture) {
 			return;
 		}
 		const finish = () => {
-			if (own.isDisposed || (own.picture !== picture && own.coming !== picture)) {
+			if (own.isDisposed || (own.internalTexture !== internalTexture && own.pending !== internalTexture)) {
 				return;
 			}
-			if (own.coming === picture) {
-				own.coming = null;
-				this._replacePicture(picture);
+			if (own.pending === internalTexture) {
+				own.pending = null;
+				this._replaceInternalTexture(internalTexture);
 			}
-			if (picture.error !== null) {
-				onError?.(picture.error);
+			if (internalTexture.error !== null) {
+				onError?.(internalTexture.error);
 				return;
 			}
 			onLoad?.();
 			own.onLoad.notify(this);
 		};
-		if (isSettled(picture)) {
+		if (isSettled(internalTexture)) {
 			// Callers expect to hear only after they have the texture in hand.
 			queueMicrotask(finish);
 		} else {
-			picture.onLoadedObservable.addOnce(finish);
+			internalTexture.onLoadedObservable.addOnce(finish);
 		}
 	}
 
-	private _replacePicture(picture: InternalTexture | null): void {
+	private _replaceInternalTexture(internalTexture: InternalTexture | null): void {
 		const own = this[textureLinks];
-		const former = own.picture;
-		own.picture = picture;
+		const previous = own.internalTexture;
+		own.internalTexture = internalTexture;
 		this._loadingError = null;
-		if (former) {
-			releasePicture(former);
+		if (previous) {
+			releaseInternalTexture(previous);
 		}
 	}
 
@@ -216,28 +216,28 @@ export class BaseTexture {
 		this._loadingError = value;
 	}
 
-	/** Why there is no picture. */
+	/** Why there is no image. */
 	get errorMessage(): string | null {
 		return this.internalTexture?.error ?? null;
 	}
 
-	/** Pixels of the picture shown; 0 × 0 until it is there. */
+	/** Pixels of the image shown; 0 × 0 until it is there. */
 	getSize(): { width: number; height: number } {
-		const picture = this.internalTexture;
-		return { width: picture?.width ?? 0, height: picture?.height ?? 0 };
+		const internalTexture = this.internalTexture;
+		return { width: internalTexture?.width ?? 0, height: internalTexture?.height ?? 0 };
 	}
 
-	/** Pixels of the source picture, also while a compressed copy of it is shown. */
+	/** Pixels of the source image, also while a compressed copy of it is shown. */
 	getBaseSize(): { width: number; height: number } {
-		const picture = this.internalTexture;
+		const internalTexture = this.internalTexture;
 		const stored = this.metadata?.baseSize;
 		if (stored && /^\.ktx2?$/.test(this.getLoadedExtension())) {
 			return { width: stored.width, height: stored.height };
 		}
-		return { width: picture?.baseWidth ?? 0, height: picture?.baseHeight ?? 0 };
+		return { width: internalTexture?.baseWidth ?? 0, height: internalTexture?.baseHeight ?? 0 };
 	}
 
-	/** The ending (".png") of the file that was really loaded; empty until then. */
+	/** The extension (".png") of the file that was really loaded; empty until then. */
 	getLoadedExtension(): string {
 		return this.internalTexture?.loadedExtension ?? "";
 	}
@@ -250,15 +250,15 @@ export class BaseTexture {
 		return this[textureLinks].onDispose;
 	}
 
-	/** RGBA, four values a pixel, the top row first; null when there is no picture to read. */
+	/** RGBA, four values a pixel, the top row first; null when there is no image to read. */
 	async readPixels(): Promise<ArrayBufferView | null> {
-		const { readPicturePixels } = await import("./decoding/readPixels.ts");
-		return this.internalTexture ? readPicturePixels(this.internalTexture) : null;
+		const { readTexturePixels } = await import("./decoding/readPixels.ts");
+		return this.internalTexture ? readTexturePixels(this.internalTexture) : null;
 	}
 
 	// ── Copies and files ──
 
-	/** A texture of its own that shows the same picture; null for kinds that can't be copied. */
+	/** A texture of its own that shows the same image; null for kinds that can't be copied. */
 	clone(): BaseTexture | null {
 		return null;
 	}
@@ -269,7 +269,7 @@ export class BaseTexture {
 		if (this._gammaSpace !== null) {
 			record.gammaSpace = this._gammaSpace;
 		}
-		// Its place is kept for what a save adds to it: the next save of the same texture must give the same file.
+		// Written even when undefined, so that the key keeps its position when a save adds to it: the next save must give the same file.
 		record.metadata = this.metadata ? CopyRecord(this.metadata) : undefined;
 		if (this.animations.length > 0) {
 			record.animations = this.animations.map((animation) => animation.serialize());
@@ -286,9 +286,9 @@ export class BaseTexture {
 		this.animations = (record.animations ?? []).map(Animation.Parse);
 	}
 
-	/** Everything but name, identity and picture. */
+	/** Everything but name, identity and image. */
 	protected _copySettings(source: BaseTexture): void {
-		// The base's own record: that of a texture from memory would hold the whole picture as text.
+		// The base's own record: that of a texture from memory would hold the whole image as text.
 		const { uniqueId: _uniqueId, name: _name, ...record } = BaseTexture.prototype.serialize.call(source);
 		this._readRecord(record);
 	}
@@ -301,12 +301,12 @@ export class BaseTexture {
 		own.isDisposed = true;
 		own.scene?.stopAnimation(this);
 		own.scene?.removeTexture(this);
-		for (const picture of [own.picture, own.coming]) {
-			if (picture) {
-				releasePicture(picture);
+		for (const internalTexture of [own.internalTexture, own.pending]) {
+			if (internalTexture) {
+				releaseInternalTexture(internalTexture);
 			}
 		}
-		own.picture = own.coming = null;
+		own.internalTexture = own.pending = null;
 		own.onDispose.notify(this);
 		own.onDispose.clear();
 		own.onLoad.clear();

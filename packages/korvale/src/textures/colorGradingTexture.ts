@@ -4,9 +4,9 @@ import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
 import { BaseTexture } from "./baseTexture.ts";
 import type { TextureReloadOptions } from "./texture.ts";
-import { resolveAddress } from "./textureParsing.ts";
+import { resolveUrl } from "./textureParsing.ts";
 
-/** A table of colours from a ".3dl" file, by which whole pictures are tinted. Told by instance: it has no class name of its own. */
+/** A colour lookup table (LUT) from a ".3dl" file, applied to whole frames. Told by instance: it has no class name of its own. */
 export class ColorGradingTexture extends BaseTexture {
 	constructor(url: string, owner: Scene | Engine) {
 		super(owner);
@@ -20,16 +20,16 @@ export class ColorGradingTexture extends BaseTexture {
 	}
 
 	private _load(url: string, { onLoad, onError }: TextureReloadOptions = {}): void {
-		this._showPicture(this.getEngine()!.createTexture(url, { noMipmap: true, extension: ".3dl" }), onLoad, onError); // an owner has an engine
+		this._setInternalTexture(this.getEngine()!.createTexture(url, { noMipmap: true, extension: ".3dl" }), onLoad, onError); // an owner has an engine
 	}
 
 	/** Loads the file again. `url` goes on naming the source when `keepUrl` is set. */
 	reload(url: string | null = null, options: Omit<TextureReloadOptions, "buffer"> = {}): void {
-		const address = url ?? this.internalTexture?.url ?? this.url;
-		if (address) {
-			this.getEngine()?.removeTextureFromCache(address);
+		const source = url ?? this.internalTexture?.url ?? this.url;
+		if (source) {
+			this.getEngine()?.removeTextureFromCache(source);
 			this.url = options.keepUrl || url === null ? this.url : url;
-			this._load(address, options);
+			this._load(source, options);
 		}
 	}
 
@@ -45,7 +45,7 @@ export class ColorGradingTexture extends BaseTexture {
 	}
 
 	static _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): ColorGradingTexture {
-		const texture = new ColorGradingTexture(resolveAddress(record.name || record.url, rootUrl) ?? "", scene);
+		const texture = new ColorGradingTexture(resolveUrl(record.name || record.url, rootUrl) ?? "", scene);
 		texture._readRecord(record);
 		return texture;
 	}

@@ -4,15 +4,15 @@ import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
 import { BaseTexture } from "./baseTexture.ts";
 import type { TextureLoadOptions } from "./options.ts";
-import { retainPicture } from "./pictures.ts";
 import type { TextureReloadOptions } from "./texture.ts";
-import { resolveAddress, TextureParsing } from "./textureParsing.ts";
+import { retainInternalTexture } from "./textureCache.ts";
+import { resolveUrl, TextureParsing } from "./textureParsing.ts";
 
-/** What the surroundings look like from one point: light and reflections of a scene, or a sky. */
+/** An environment map: what can be seen from one point in all directions, for image-based light, reflections or a skybox. */
 export abstract class EnvironmentTexture extends BaseTexture {
 	static override serializedFields: Record<string, "value"> = { rotationY: "value", invertZ: "value" };
 
-	/** Turns the surroundings, in radians. */
+	/** Rotation of the environment, in radians. */
 	rotationY = 0;
 	invertZ = false;
 	override isCube = true;
@@ -30,18 +30,18 @@ export abstract class EnvironmentTexture extends BaseTexture {
 
 	/** Loads the file again. `url` goes on naming the source when `keepUrl` is set. */
 	reload(url: string | null = null, { keepUrl, onLoad, onError }: Omit<TextureReloadOptions, "buffer"> = {}): void {
-		const address = url ?? this.internalTexture?.url ?? this.url;
-		if (address) {
-			this.getEngine()?.removeTextureFromCache(address);
+		const source = url ?? this.internalTexture?.url ?? this.url;
+		if (source) {
+			this.getEngine()?.removeTextureFromCache(source);
 			this.url = keepUrl || url === null ? this.url : url;
-			this._load(address, { extension: this.internalTexture?.loadedExtension || undefined, onLoad, onError });
+			this._load(source, { extension: this.internalTexture?.loadedExtension || undefined, onLoad, onError });
 		}
 	}
 
 	protected _copyTo<T extends EnvironmentTexture>(clone: T): T {
 		clone._copySettings(this);
 		clone.name = this.name;
-		clone._showPicture(this.internalTexture && retainPicture(this.internalTexture));
+		clone._setInternalTexture(this.internalTexture && retainInternalTexture(this.internalTexture));
 		return clone;
 	}
 }
@@ -58,7 +58,7 @@ export class CubeTexture extends EnvironmentTexture {
 	}
 
 	protected override _load(url: string, options: TextureLoadOptions): void {
-		this._showPicture(this.getEngine()!.createCubeTexture(url, options), options.onLoad, options.onError); // an owner has an engine
+		this._setInternalTexture(this.getEngine()!.createCubeTexture(url, options), options.onLoad, options.onError); // an owner has an engine
 	}
 
 	override getClassName(): string {
@@ -76,7 +76,7 @@ export class CubeTexture extends EnvironmentTexture {
 	}
 
 	static _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): CubeTexture {
-		const texture = new CubeTexture(resolveAddress(record.name || record.url, rootUrl), scene);
+		const texture = new CubeTexture(resolveUrl(record.name || record.url, rootUrl), scene);
 		texture._readRecord(record);
 		return texture;
 	}

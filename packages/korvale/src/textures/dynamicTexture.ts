@@ -3,14 +3,14 @@ import type { PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
 import { BaseTexture, type TextureOwner } from "./baseTexture.ts";
-import type { PictureData } from "./internalTexture.ts";
-import { newPicture } from "./pictures.ts";
+import type { TextureData } from "./internalTexture.ts";
+import { createInternalTexture } from "./textureCache.ts";
 
 const canvasOf = Symbol("canvas");
 const encodedOf = Symbol("encoded");
 
 /** A record is written at once, and only a canvas of the page encodes without a wait. */
-function encodePixels(data: PictureData | null): string | null {
+function encodePixels(data: TextureData | null): string | null {
 	if (data?.kind !== "pixels" || typeof document === "undefined") {
 		return null;
 	}
@@ -20,7 +20,7 @@ function encodePixels(data: PictureData | null): string | null {
 	return canvas.toDataURL("image/png");
 }
 
-/** A picture painted with the browser's two-dimensional canvas. Where there is none, as in Node.js, it stays empty. */
+/** A texture drawn with the browser's two-dimensional canvas. Where there is none, as in Node.js, it stays empty. */
 export class DynamicTexture extends BaseTexture {
 	noMipmap = true;
 	/** Off the enumerable fields, as all links are. */
@@ -35,8 +35,8 @@ export class DynamicTexture extends BaseTexture {
 		this.wrapU = this.wrapV = BaseTexture.CLAMP_ADDRESSMODE;
 		this.hasAlpha = true;
 		this[canvasOf] = typeof OffscreenCanvas === "undefined" ? null : new OffscreenCanvas(size.width, size.height);
-		const picture = newPicture(null);
-		this._showPicture(picture);
+		const internalTexture = createInternalTexture(null);
+		this._setInternalTexture(internalTexture);
 		this._measure(size.width, size.height);
 	}
 
@@ -44,21 +44,21 @@ export class DynamicTexture extends BaseTexture {
 		return "DynamicTexture";
 	}
 
-	/** A scene that waits for its pictures must not wait for paint, which comes with its first frame, only for what a file holds. */
+	/** A scene that waits for its textures must wait only for what a file holds, not for what is drawn here: that comes with its first frame. */
 	override isReady(): boolean {
 		return !this[encodedOf].isComing;
 	}
 
 	private _measure(width: number, height: number): void {
-		const picture = this.internalTexture;
-		if (picture) {
-			Object.assign(picture, { width, height, baseWidth: width, baseHeight: height });
+		const internalTexture = this.internalTexture;
+		if (internalTexture) {
+			Object.assign(internalTexture, { width, height, baseWidth: width, baseHeight: height });
 		}
 	}
 
-	/** Paint here, then call `update`. */
+	/** Draw here, then call `update`. */
 	getContext(): OffscreenCanvasRenderingContext2D | null {
-		// The pixels are read after every change; a canvas on the graphics card would have to wait for them.
+		// The pixels are read after every change; a canvas on the GPU would have to wait for them.
 		return this[canvasOf]?.getContext("2d", { willReadFrequently: true }) ?? null;
 	}
 
@@ -73,19 +73,19 @@ export class DynamicTexture extends BaseTexture {
 
 	/** Shows what has been painted. */
 	update(): void {
-		const picture = this.internalTexture;
+		const internalTexture = this.internalTexture;
 		const context = this.getContext();
-		if (!picture || !context) {
+		if (!internalTexture || !context) {
 			return;
 		}
 		const { width, height } = context.canvas;
 		const { data } = context.getImageData(0, 0, width, height);
-		picture.data = { kind: "pixels", width, height, pixels: new Uint8Array(data.buffer), format: "byte" };
-		picture.isReady = true;
-		picture.version++;
+		internalTexture.data = { kind: "pixels", width, height, pixels: new Uint8Array(data.buffer), format: "byte" };
+		internalTexture.isReady = true;
+		internalTexture.version++;
 	}
 
-	/** What has been painted, as the address of a PNG picture. */
+	/** What has been drawn, as the data URL of a PNG image. */
 	async toDataUrl(): Promise<string | null> {
 		const blob = await this[canvasOf]?.convertToBlob({ type: "image/png" });
 		return blob ? `data:image/png;base64,${toBase64(await blob.arrayBuffer())}` : null;
@@ -96,16 +96,16 @@ export class DynamicTexture extends BaseTexture {
 	/** Encoded only when it was painted anew. */
 	private _encode(): string | null {
 		const encoded = this[encodedOf];
-		const picture = this.internalTexture;
-		if (picture && picture.version !== encoded.version) {
-			Object.assign(encoded, { url: encodePixels(picture.data), version: picture.version });
+		const internalTexture = this.internalTexture;
+		if (internalTexture && internalTexture.version !== encoded.version) {
+			Object.assign(encoded, { url: encodePixels(internalTexture.data), version: internalTexture.version });
 		}
 		return encoded.url;
 	}
 
-	/** Paints what a file holds, unless somebody has painted something else by the time it is decoded. */
+	/** Draws what a file holds, unless somebody has drawn something else by the time it is decoded. */
 	private async _paintEncoded(url: string): Promise<void> {
-		const picture = this.internalTexture!; // the texture is new
+		const internalTexture = this.internalTexture!; // the texture is new
 		const encoded = this[encodedOf];
 		encoded.url = url;
 		if (!this[canvasOf]) {
@@ -114,19 +114,19 @@ export class DynamicTexture extends BaseTexture {
 		encoded.isComing = true;
 		try {
 			const bitmap = await createImageBitmap(new Blob([fromBase64(url)]));
-			if (picture.version === 0 && !this.isDisposed) {
+			if (internalTexture.version === 0 && !this.isDisposed) {
 				this.scaleTo(bitmap.width, bitmap.height);
 				this.getContext()!.drawImage(bitmap, 0, 0); // there is a canvas
 				this.update();
-				encoded.version = picture.version;
+				encoded.version = internalTexture.version;
 			}
 			bitmap.close();
 		} catch (error) {
-			picture.error = `Can't show the painted texture "${this.name}": ${error instanceof Error ? error.message : error}`;
+			internalTexture.error = `Can't show the painted texture "${this.name}": ${error instanceof Error ? error.message : error}`;
 		}
 		encoded.isComing = false;
-		picture.onLoadedObservable.notify(picture);
-		picture.onLoadedObservable.clear();
+		internalTexture.onLoadedObservable.notify(internalTexture);
+		internalTexture.onLoadedObservable.clear();
 	}
 
 	override clone(): BaseTexture | null {

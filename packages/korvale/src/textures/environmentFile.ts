@@ -1,9 +1,9 @@
-// ".env" files: surroundings for light and reflections, small enough to ship with a game.
+// ".env" files: environment maps for light and reflections, small enough to ship with a game.
 //
 //     "KVLENV01"            8 bytes
 //     length of the head    4 bytes, little-endian
 //     head                  JSON: width, height
-//     picture               deflated; three colours that share an exponent: all reds, greens, blues, exponents,
+//     pixels                deflated; three colours that share an exponent: all reds, greens, blues, exponents,
 //                           the lowest row first
 
 import type { BaseTexture } from "./baseTexture.ts";
@@ -20,7 +20,7 @@ async function pipe(bytes: Uint8Array<ArrayBuffer>, through: CompressionStream |
 
 /**
  * The bytes of an ".env" file that shows what a loaded environment texture shows. An `imageQuality` below 1 keeps fewer
- * shades, which makes the file smaller.
+ * brightness steps, which makes the file smaller.
  */
 export async function EncodeEnvironment(texture: BaseTexture, options: { imageQuality?: number } = {}): Promise<ArrayBuffer> {
 	const data = texture.internalTexture?.data;

@@ -1,4 +1,4 @@
-import "./loadPictures.ts";
+import "./loadTextures.ts";
 
 export { BaseTexture, type TextureOwner } from "./baseTexture.ts";
 export * from "./colorGradingTexture.ts";

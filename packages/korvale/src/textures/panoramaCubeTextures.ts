@@ -4,11 +4,11 @@ import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
 import { EnvironmentTexture } from "./cubeTexture.ts";
 import type { TextureLoadOptions } from "./options.ts";
-import { resolveAddress } from "./textureParsing.ts";
+import { resolveUrl } from "./textureParsing.ts";
 
 type PanoramaClass<T> = new (url: string | null, owner: Scene | Engine, size: number) => T;
 
-/** From a panorama: a picture twice as wide as high that shows all directions, with the full range of brightness. */
+/** From an equirectangular panorama: an image twice as wide as high that shows all directions, with high dynamic range. */
 abstract class PanoramaCubeTexture extends EnvironmentTexture {
 	static override serializedFields: Record<string, "value"> = { size: "value" };
 
@@ -24,8 +24,8 @@ abstract class PanoramaCubeTexture extends EnvironmentTexture {
 	}
 
 	protected override _load(url: string, options: TextureLoadOptions): void {
-		const picture = this.getEngine()!.createRawCubeTextureFromUrl(url, { ...options, size: this.size }); // an owner has an engine
-		this._showPicture(picture, options.onLoad, options.onError);
+		const internalTexture = this.getEngine()!.createRawCubeTextureFromUrl(url, { ...options, size: this.size }); // an owner has an engine
+		this._setInternalTexture(internalTexture, options.onLoad, options.onError);
 	}
 
 	override clone(): this {
@@ -35,7 +35,7 @@ abstract class PanoramaCubeTexture extends EnvironmentTexture {
 
 	static _FromRecord<T extends PanoramaCubeTexture>(this: PanoramaClass<T>, record: PlainRecord, scene: Scene, rootUrl: string): T {
 		// The class that was registered is the one to make.
-		const texture = new this(resolveAddress(record.name || record.url, rootUrl), scene, record.size ?? 512);
+		const texture = new this(resolveUrl(record.name || record.url, rootUrl), scene, record.size ?? 512);
 		texture._readRecord(record);
 		return texture;
 	}

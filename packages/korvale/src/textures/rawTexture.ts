@@ -1,14 +1,14 @@
 import type { Engine } from "../engine/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { BaseTexture } from "./baseTexture.ts";
-import { newPicture } from "./pictures.ts";
+import { createInternalTexture } from "./textureCache.ts";
 
 export interface RawTextureOptions {
 	samplingMode?: number;
 	name?: string;
 }
 
-/** Numbers as a picture: RGBA, the row at v = 0 first. Bytes count from 0 to 255 as 0 to 1, floats as they are. */
+/** Numbers as a texture: RGBA, the row at v = 0 first. Bytes count from 0 to 255 as 0 to 1, floats as they are. */
 export class RawTexture extends BaseTexture {
 	noMipmap = true;
 
@@ -17,9 +17,9 @@ export class RawTexture extends BaseTexture {
 		this.name = options.name ?? "";
 		this._gammaSpace = false;
 		this._samplingMode = options.samplingMode ?? BaseTexture.NEAREST_SAMPLINGMODE;
-		const picture = newPicture(null);
-		Object.assign(picture, { width, height, baseWidth: width, baseHeight: height, isReady: true });
-		this._showPicture(picture);
+		const internalTexture = createInternalTexture(null);
+		Object.assign(internalTexture, { width, height, baseWidth: width, baseHeight: height, isReady: true });
+		this._setInternalTexture(internalTexture);
 		this.update(data);
 	}
 
@@ -29,15 +29,15 @@ export class RawTexture extends BaseTexture {
 
 	/** New numbers in the same size. */
 	update(data: ArrayBufferView): void {
-		const picture = this.internalTexture;
-		if (!picture) {
+		const internalTexture = this.internalTexture;
+		if (!internalTexture) {
 			return;
 		}
-		const { width, height } = picture;
-		picture.data =
+		const { width, height } = internalTexture;
+		internalTexture.data =
 			data instanceof Float32Array
 				? { kind: "pixels", width, height, pixels: data, format: "float" }
 				: { kind: "pixels", width, height, pixels: new Uint8Array(data.buffer, data.byteOffset, data.byteLength), format: "byte" };
-		picture.version++;
+		internalTexture.version++;
 	}
 }

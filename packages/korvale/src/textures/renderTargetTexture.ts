@@ -2,7 +2,7 @@ import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { BaseTexture } from "./baseTexture.ts";
 
-/** A square picture that the drawing side makes of the scene itself, such as a shadow map. */
+/** A square texture into which the renderer draws the scene itself, such as a shadow map. */
 export class RenderTargetTexture extends BaseTexture {
 	static readonly REFRESHRATE_RENDER_ONCE = 0;
 	static readonly REFRESHRATE_RENDER_ONEVERYFRAME = 1;
@@ -10,9 +10,9 @@ export class RenderTargetTexture extends BaseTexture {
 
 	/** Null: all meshes of the scene. Changed in place, an entry may stand twice. */
 	renderList: AbstractMesh[] | null = [];
-	/** Asked each time the picture is drawn; only narrows `renderList`. */
+	/** Asked each time the texture is drawn; only narrows `renderList`. */
 	renderListPredicate: ((mesh: AbstractMesh) => boolean) | null = null;
-	/** Counts up whenever `refreshRate` is assigned, so that a picture drawn once is drawn once more. */
+	/** Counts up whenever `refreshRate` is assigned, so that a texture drawn once is drawn once more. */
 	refreshVersion = 0;
 
 	readonly noMipmap = true;

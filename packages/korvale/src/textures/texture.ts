@@ -4,8 +4,8 @@ import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
 import { BaseTexture, type TextureOwner } from "./baseTexture.ts";
 import type { TextureLoadOptions } from "./options.ts";
-import { retainPicture } from "./pictures.ts";
-import { resolveAddress, TextureParsing } from "./textureParsing.ts";
+import { retainInternalTexture } from "./textureCache.ts";
+import { resolveUrl, TextureParsing } from "./textureParsing.ts";
 
 export interface TextureReloadOptions {
 	buffer?: ArrayBuffer | ArrayBufferView | Blob | null;
@@ -34,11 +34,11 @@ export class Texture extends BaseTexture {
 	vScale = 1;
 	uOffset = 0;
 	vOffset = 0;
-	/** Turns in radians; `wAng` is the one in the plane of the picture. */
+	/** Rotation in radians; `wAng` is the one in the plane of the image. */
 	uAng = 0;
 	vAng = 0;
 	wAng = 0;
-	/** The point about which it turns. */
+	/** Centre of the rotation. */
 	uRotationCenter = 0.5;
 	vRotationCenter = 0.5;
 	noMipmap = false;
@@ -65,7 +65,7 @@ export class Texture extends BaseTexture {
 				(bytes) => {
 					this._buffer = this._buffer === options.buffer ? bytes : this._buffer;
 				},
-				() => {}, // the picture tells why it can't be read
+				() => {}, // reported as this texture's loading error
 			);
 		}
 		if (url || options.buffer) {
@@ -86,24 +86,24 @@ export class Texture extends BaseTexture {
 	}
 
 	private _load(url: string | null, options: TextureLoadOptions): void {
-		const picture = this.getEngine()?.createTexture(url, { ...options, noMipmap: this.noMipmap, invertY: this._invertY });
-		this._showPicture(picture ?? null, options.onLoad, options.onError);
+		const internalTexture = this.getEngine()?.createTexture(url, { ...options, noMipmap: this.noMipmap, invertY: this._invertY });
+		this._setInternalTexture(internalTexture ?? null, options.onLoad, options.onError);
 	}
 
 	/**
-	 * Loads the picture again, from `url` or from where it came last. The texture shows its former picture until then.
+	 * Loads the image again, from `url` or from where it came last. The texture shows its previous image until then.
 	 * With a buffer, those bytes are decoded and nothing is requested.
 	 */
 	reload(url: string | null = null, options: TextureReloadOptions = {}): void {
-		const address = url ?? this.internalTexture?.url ?? this.url;
-		if (address && !options.buffer) {
-			this.getEngine()?.removeTextureFromCache(address);
+		const source = url ?? this.internalTexture?.url ?? this.url;
+		if (source && !options.buffer) {
+			this.getEngine()?.removeTextureFromCache(source);
 		}
 		if (url !== null && !options.keepUrl) {
 			this.url = url;
 		}
 		const buffer = options.buffer ?? (url === null ? this._buffer : null);
-		this._load(address, { buffer, mimeType: this.mimeType ?? undefined, onLoad: options.onLoad, onError: options.onError });
+		this._load(source, { buffer, mimeType: this.mimeType ?? undefined, onLoad: options.onLoad, onError: options.onError });
 	}
 
 	override clone(): Texture {
@@ -112,7 +112,7 @@ export class Texture extends BaseTexture {
 		clone.name = this.name;
 		clone._invertY = this._invertY;
 		clone._buffer = this._buffer;
-		clone._showPicture(this.internalTexture && retainPicture(this.internalTexture));
+		clone._setInternalTexture(this.internalTexture && retainInternalTexture(this.internalTexture));
 		return clone;
 	}
 
@@ -133,8 +133,8 @@ export class Texture extends BaseTexture {
 	}
 
 	static _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): Texture {
-		const address = resolveAddress(record.name || record.url, rootUrl);
-		const texture = new Texture(address, scene, {
+		const url = resolveUrl(record.name || record.url, rootUrl);
+		const texture = new Texture(url, scene, {
 			buffer: record.base64String ?? null,
 			invertY: record.invertY,
 			mimeType: record.mimeType ?? undefined,

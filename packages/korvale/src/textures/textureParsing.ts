@@ -8,7 +8,7 @@ interface ParsedTextureClass {
 	_FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): BaseTexture | null;
 }
 
-export const resolveAddress = (name: string | null | undefined, rootUrl: string): string | null =>
+export const resolveUrl = (name: string | null | undefined, rootUrl: string): string | null =>
 	name ? ResolveAddress(name, rootUrl) : null;
 
 /** Builds the class that the record names; null when there is none of that name. */

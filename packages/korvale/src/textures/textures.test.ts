@@ -48,14 +48,14 @@ test("textures of one address share one picture, across scenes, until the last h
 	textures.push(textures[0]!.clone());
 	await Promise.all(textures.map(loaded));
 	expect(requests).toEqual(["/a.png"]);
-	const picture = textures[0]!.internalTexture!;
-	expect(textures.map(({ internalTexture }) => internalTexture)).toEqual([picture, picture, picture]);
+	const internalTexture = textures[0]!.internalTexture!;
+	expect(textures.map(({ internalTexture }) => internalTexture)).toEqual([internalTexture, internalTexture, internalTexture]);
 	expect(textures[0]!.getSize()).toEqual({ width: 1, height: 1 });
 	for (const texture of textures) {
 		texture.dispose();
 		texture.dispose();
 	}
-	expect(picture.references).toBe(0);
+	expect(internalTexture.references).toBe(0);
 	await loaded(new Texture("/a.png", scene));
 	expect(requests).toHaveLength(2);
 });

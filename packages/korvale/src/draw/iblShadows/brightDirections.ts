@@ -1,6 +1,6 @@
-import type { PictureData } from "../../textures/internalTexture.ts";
+import type { TextureData } from "../../textures/internalTexture.ts";
 
-type Panorama = Extract<PictureData, { kind: "panorama" }>;
+type Panorama = Extract<TextureData, { kind: "panorama" }>;
 
 /** Parts in which the brightness of an environment map is measured. */
 const [columns, rows] = [64, 32];

@@ -19,7 +19,7 @@ import {
 	type Wrapping,
 } from "three/webgpu";
 import type { BaseTexture } from "../../textures/index.ts";
-import type { PictureData } from "../../textures/internalTexture.ts";
+import type { TextureData } from "../../textures/internalTexture.ts";
 
 const wrappings: readonly Wrapping[] = [ClampToEdgeWrapping, RepeatWrapping, MirroredRepeatWrapping];
 
@@ -51,7 +51,7 @@ function fit(bitmap: ImageBitmap, largest: number): ImageBitmap | OffscreenCanva
 }
 
 /** The texture of three.js; null for kinds that surfaces don't show. */
-function fromData(data: PictureData, largest: number): Texture | null {
+function fromData(data: TextureData, largest: number): Texture | null {
 	switch (data.kind) {
 		case "image":
 			return new Texture(fit(data.bitmap, largest));
@@ -88,7 +88,7 @@ export interface TextureLimits {
 
 /** `isColor`: the values are sRGB, to be read as linear ones. */
 export function makeTexture(
-	data: PictureData,
+	data: TextureData,
 	source: BaseTexture,
 	isColor: boolean,
 	{ anisotropy, largest }: TextureLimits,

@@ -1,6 +1,6 @@
 import type { Texture } from "three/webgpu";
 import type { BaseTexture } from "../../textures/index.ts";
-import type { InternalTexture, PictureData } from "../../textures/internalTexture.ts";
+import type { InternalTexture, TextureData } from "../../textures/internalTexture.ts";
 import { Ktx2Reader } from "./ktx2Reader.ts";
 import { makeTexture, type TextureLimits } from "./makeTexture.ts";
 
@@ -100,7 +100,7 @@ export class TextureCopies {
 		return texture;
 	}
 
-	private hasRoomFor(data: PictureData): boolean {
+	private hasRoomFor(data: TextureData): boolean {
 		const pixels = countPixels(data);
 		const hasRoom = this.newPixels === 0 || this.newPixels + pixels <= this.limit;
 		this.newPixels += hasRoom ? pixels : 0;
@@ -142,7 +142,7 @@ export class TextureCopies {
 	}
 }
 
-function countPixels(data: PictureData): number {
+function countPixels(data: TextureData): number {
 	switch (data.kind) {
 		case "image":
 			return data.bitmap.width * data.bitmap.height;

@@ -10,7 +10,7 @@ export function readColorTable(text: string): { size: number; pixels: Float32Arr
 	if (size < 2 || colors.length < size ** 3) {
 		throw new Error("it is no table of colours");
 	}
-	const brightest = colors.reduce((most, color) => Math.max(most, ...color), 1);
+	const brightest = colors.reduce((max, color) => Math.max(max, ...color), 1);
 	// Tables count to 255, 1023, 4095 ..., whichever holds their brightest value.
 	const whole = 2 ** Math.ceil(Math.log2(brightest + 1)) - 1;
 	const pixels = new Float32Array(size ** 3 * 4);

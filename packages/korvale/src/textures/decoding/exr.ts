@@ -1,6 +1,6 @@
 import type { RawPixels } from "./rawPixels.ts";
 
-/** Loads its reader on first use: few projects have such pictures. */
+/** Loads its reader on first use: few projects have such images. */
 export async function readExr(bytes: Uint8Array<ArrayBuffer>): Promise<RawPixels> {
 	const { default: parseExr } = await import("#exr");
 	const floatType = 1015;

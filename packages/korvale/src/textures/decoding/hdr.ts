@@ -3,7 +3,7 @@ import type { RawPixels } from "./rawPixels.ts";
 /** By exponent, in the byte that colours share: what one step of a colour is worth. */
 export const colorSteps = Float32Array.from({ length: 256 }, (_, exponent) => (exponent === 0 ? 0 : 2 ** (exponent - 136)));
 
-/** A ".hdr" picture: three colours that share an exponent. */
+/** A ".hdr" image (RGBE): three colours that share an exponent. */
 export function readHdr(bytes: Uint8Array): RawPixels {
 	const { width, height, start } = readHead(bytes);
 	const pixels = new Float32Array(width * height * 4);

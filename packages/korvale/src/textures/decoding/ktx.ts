@@ -1,4 +1,4 @@
-export interface CompressedPicture {
+export interface CompressedImage {
 	glFormat: number;
 	mipmaps: { width: number; height: number; data: Uint8Array }[];
 }
@@ -10,7 +10,7 @@ function startsWith(bytes: Uint8Array, mark: number[]): boolean {
 	return mark.every((value, index) => bytes[index] === value);
 }
 
-export function readKtx(bytes: Uint8Array): CompressedPicture {
+export function readKtx(bytes: Uint8Array): CompressedImage {
 	if (!startsWith(bytes, ktxMark) || bytes.length < 64) {
 		throw new Error("it is no compressed picture of the expected format");
 	}
@@ -28,7 +28,7 @@ export function readKtx(bytes: Uint8Array): CompressedPicture {
 	if (glType !== 0) {
 		throw new Error("its picture is not compressed");
 	}
-	const mipmaps: CompressedPicture["mipmaps"] = [];
+	const mipmaps: CompressedImage["mipmaps"] = [];
 	let offset = 64 + keyValueLength;
 	for (let level = 0; level < Math.max(1, mipmapCount); level++) {
 		const length = read(offset);

@@ -8,12 +8,12 @@ export interface RawPixels {
 	isFlipped: boolean;
 }
 
-export function flipRows(picture: RawPixels): RawPixels {
-	const { width, height, pixels } = picture;
+export function flipRows(image: RawPixels): RawPixels {
+	const { width, height, pixels } = image;
 	const flipped = pixels.slice();
 	const rowLength = width * 4;
 	for (let row = 0; row < height; row++) {
 		flipped.set(pixels.subarray(row * rowLength, (row + 1) * rowLength), (height - 1 - row) * rowLength);
 	}
-	return { ...picture, pixels: flipped, isFlipped: !picture.isFlipped };
+	return { ...image, pixels: flipped, isFlipped: !image.isFlipped };
 }

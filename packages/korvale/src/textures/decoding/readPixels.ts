@@ -8,9 +8,9 @@ export function readBitmapPixels(bitmap: ImageBitmap): Uint8Array {
 	return new Uint8Array(context.getImageData(0, 0, bitmap.width, bitmap.height).data.buffer);
 }
 
-/** RGBA with the top row first; null for compressed pictures, and where there is nothing. */
-export function readPicturePixels(picture: InternalTexture): ArrayBufferView | null {
-	const { data, width, height, isFlipped } = picture;
+/** RGBA with the top row first; null for compressed textures, and where there is nothing. */
+export function readTexturePixels(internalTexture: InternalTexture): ArrayBufferView | null {
+	const { data, width, height, isFlipped } = internalTexture;
 	if (!data || data.kind === "compressed" || data.kind === "ktx2") {
 		return null;
 	}

@@ -1,6 +1,6 @@
 import type { RawPixels } from "./rawPixels.ts";
 
-/** True-colour, grey and palette pictures, packed or not. */
+/** True-colour, grey and palette images, compressed or not. */
 export function readTga(bytes: Uint8Array): RawPixels {
 	const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 	if (bytes.length < 18) {

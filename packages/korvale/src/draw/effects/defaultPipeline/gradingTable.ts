@@ -1,10 +1,10 @@
 import { ClampToEdgeWrapping, Data3DTexture, DataUtils, HalfFloatType, LinearFilter, RGBAFormat } from "three/webgpu";
-import { readPicturePixels } from "../../../textures/decoding/readPixels.ts";
+import { readTexturePixels } from "../../../textures/decoding/readPixels.ts";
 import type { InternalTexture } from "../../../textures/internalTexture.ts";
 
 /** A lookup table (LUT) on the GPU: a cube of colours, by red, and then by the two others of the source. */
 export function makeGradingTable(internalTexture: InternalTexture): Data3DTexture | null {
-	const pixels = readPicturePixels(internalTexture) as Uint8Array | Uint16Array | Float32Array | null; // all textures hold one of these
+	const pixels = readTexturePixels(internalTexture) as Uint8Array | Uint16Array | Float32Array | null; // all textures hold one of these
 	if (!pixels) {
 		return null;
 	}

@@ -1,14 +1,14 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openTestPage, type TestPage } from "../../../../tests/support/test-page.ts";
 
-let page: TestPage<typeof import("./pictures.page.ts")>;
+let page: TestPage<typeof import("./textures.page.ts")>;
 beforeAll(async () => {
-	page = await openTestPage("packages/korvale/src/textures/pictures.page.ts");
+	page = await openTestPage("packages/korvale/src/textures/textures.page.ts");
 });
 afterAll(() => page.close());
 
 test.each(["image/png", "image/jpeg", "image/webp"])(
-	"a %s picture has its lowest row first when it is turned, and reads upright either way",
+	"a %s image has its lowest row first when it is flipped, and reads upright either way",
 	async (type) => {
 		const isNear = (found: number[], red: number, blue: number) => Math.abs(found[0]! - red) < 8 && Math.abs(found[2]! - blue) < 8;
 		for (const invertY of [true, false]) {
@@ -17,7 +17,7 @@ test.each(["image/png", "image/jpeg", "image/webp"])(
 			expect(isNear(lowest, invertY ? 0 : 255, invertY ? 255 : 0), `first row ${lowest}`).toBe(true);
 			expect(isNear(top, 255, 0), `top ${top}`).toBe(true);
 			expect(isNear(bottom, 0, 255), `bottom ${bottom}`).toBe(true);
-			// Seen-through colours keep their full strength.
+			// Transparent colours keep their full strength.
 			expect(bottom[3]).toBe(type === "image/jpeg" ? 255 : 128);
 		}
 	},

@@ -1,29 +1,29 @@
-// From a file's bytes to a picture. One row for each format that the platform doesn't decode by itself.
+// From a file's bytes to an image. One row for each format that the platform doesn't decode by itself.
 
-import type { PictureData } from "../internalTexture.ts";
+import type { TextureData } from "../internalTexture.ts";
 import type { TextureLoadOptions } from "../options.ts";
 import { readColorTable } from "./colorTable.ts";
 import { readExr } from "./exr.ts";
+import { readImageSize } from "./imageSize.ts";
 import { readKtx, readKtx2Head } from "./ktx.ts";
-import { readPictureSize } from "./pictureSize.ts";
 import { flipRows, type RawPixels } from "./rawPixels.ts";
 import { readTga } from "./tga.ts";
 
-export interface DecodedPicture {
+export interface DecodedImage {
 	width: number;
 	height: number;
 	isFlipped: boolean;
-	data: PictureData | null;
+	data: TextureData | null;
 }
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-const readers: Record<string, (bytes: Bytes, invertY: boolean) => DecodedPicture | Promise<DecodedPicture>> = {
+const readers: Record<string, (bytes: Bytes, invertY: boolean) => DecodedImage | Promise<DecodedImage>> = {
 	".tga": (bytes, invertY) => fromPixels(readTga(bytes), invertY),
 	".exr": async (bytes, invertY) => fromPixels(await readExr(bytes), invertY),
 	".ktx": (bytes) => {
 		const { glFormat, mipmaps } = readKtx(bytes);
-		const { width, height } = mipmaps[0]!; // a file without a picture was refused
+		const { width, height } = mipmaps[0]!; // a file without a image was refused
 		return { width, height, isFlipped: true, data: { kind: "compressed", glFormat, mipmaps } };
 	},
 	".ktx2": (bytes) => ({ ...readKtx2Head(bytes), data: { kind: "ktx2", bytes: bytes.slice().buffer } }),
@@ -33,9 +33,9 @@ const readers: Record<string, (bytes: Bytes, invertY: boolean) => DecodedPicture
 	},
 };
 
-function fromPixels(picture: RawPixels, invertY: boolean): DecodedPicture {
-	const { width, height } = picture;
-	const { isFlipped, ...turned } = picture.isFlipped === invertY ? picture : flipRows(picture);
+function fromPixels(image: RawPixels, invertY: boolean): DecodedImage {
+	const { width, height } = image;
+	const { isFlipped, ...turned } = image.isFlipped === invertY ? image : flipRows(image);
 	return { width, height, isFlipped, data: { kind: "pixels", ...turned } };
 }
 
@@ -50,18 +50,18 @@ const mimeTypes: Record<string, string> = {
 	".avif": "image/avif",
 };
 
-/** Browsers hold no more than two gigabytes of a picture. */
-const mostPixels = 2 ** 29;
+/** Browsers hold no more than two gigabytes of an image. */
+const maxPixels = 2 ** 29;
 
 /** `extension` names the format where the bytes themselves don't. */
-export async function decodePicture(bytes: Bytes, extension: string, options: TextureLoadOptions): Promise<DecodedPicture> {
+export async function decodeImage(bytes: Bytes, extension: string, options: TextureLoadOptions): Promise<DecodedImage> {
 	const invertY = options.invertY ?? true;
 	const read = readers[extension];
 	if (read) {
 		return read(bytes, invertY);
 	}
 	if (typeof createImageBitmap === "undefined") {
-		const size = readPictureSize(bytes);
+		const size = readImageSize(bytes);
 		if (!size) {
 			throw new Error("it is no picture of a known format");
 		}
@@ -76,8 +76,8 @@ export async function decodePicture(bytes: Bytes, extension: string, options: Te
 			colorSpaceConversion: "none",
 		});
 	} catch {
-		const { width, height } = readPictureSize(bytes) ?? { width: 0, height: 0 };
-		const isTooLarge = width * height > mostPixels;
+		const { width, height } = readImageSize(bytes) ?? { width: 0, height: 0 };
+		const isTooLarge = width * height > maxPixels;
 		throw new Error(isTooLarge ? `its ${width} × ${height} pixels are more than can be shown` : "it is no picture, or a damaged one");
 	}
 	return { width: bitmap.width, height: bitmap.height, isFlipped: invertY, data: { kind: "image", bitmap } };

@@ -11,7 +11,7 @@ async function makeFile(type: string): Promise<ArrayBuffer> {
 	return (await canvas.convertToBlob({ type, quality: 1 })).arrayBuffer();
 }
 
-/** First pixel of the picture's data as the drawing side gets it, and of the top row as a reader sees it. */
+/** First pixel of the image data as the renderer gets it, and of the top row as a reader sees it. */
 export async function decode(type: string, invertY: boolean): Promise<{ lowest: number[]; top: number[]; bottom: number[]; size: number }> {
 	const scene = new Scene(new NullEngine());
 	const buffer = await makeFile(type);

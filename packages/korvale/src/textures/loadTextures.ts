@@ -1,18 +1,18 @@
-// The work behind the engine's three texture operations: share a picture, or load and decode it in the background.
-// A failure never throws: it becomes a state of the picture, and so of all textures that show it.
+// The work behind the engine's three texture operations: share a loaded texture, or load and decode it in the background.
+// A failure never throws: it becomes a state of the internal texture, and so of all textures that share it.
 
 import type { Engine } from "../engine/index.ts";
 import { textureLoading } from "../engine/textureLoading.ts";
 import { fromBase64 } from "../misc/base64.ts";
 import { WarnOnce } from "../misc/warnOnce.ts";
 import { GetAddressPath, LoadFile } from "../misc/webRequest.ts";
-import { type DecodedPicture, decodePicture } from "./decoding/decodePicture.ts";
+import { type DecodedImage, decodeImage } from "./decoding/decodeImage.ts";
 import { decodePanorama } from "./decoding/panorama.ts";
 import type { InternalTexture } from "./internalTexture.ts";
 import type { TextureLoadOptions } from "./options.ts";
-import { forgetAddress, forgetEngine, newPicture, sharePicture } from "./pictures.ts";
+import { createInternalTexture, forgetEngine, forgetUrl, shareInternalTexture } from "./textureCache.ts";
 
-type Decode = (bytes: Uint8Array<ArrayBuffer>, extension: string, options: TextureLoadOptions) => Promise<DecodedPicture>;
+type Decode = (bytes: Uint8Array<ArrayBuffer>, extension: string, options: TextureLoadOptions) => Promise<DecodedImage>;
 
 async function readBuffer(buffer: NonNullable<TextureLoadOptions["buffer"]>): Promise<Uint8Array<ArrayBuffer>> {
 	if (typeof buffer === "string") {
@@ -22,7 +22,7 @@ async function readBuffer(buffer: NonNullable<TextureLoadOptions["buffer"]>): Pr
 		return new Uint8Array(await buffer.arrayBuffer());
 	}
 	return ArrayBuffer.isView(buffer)
-		? new Uint8Array(buffer.buffer as ArrayBuffer, buffer.byteOffset, buffer.byteLength) // pictures come in no shared memory
+		? new Uint8Array(buffer.buffer as ArrayBuffer, buffer.byteOffset, buffer.byteLength) // images come in no shared memory
 		: new Uint8Array(buffer);
 }
 
@@ -38,7 +38,7 @@ const extensionsOfMimeTypes: Record<string, string> = {
 	"image/x-exr": ".exr",
 };
 
-/** In lower case, with its dot; empty when neither the address nor the MIME type tells. */
+/** In lower case, with its dot; empty when neither the URL nor the MIME type tells. */
 function readExtension(url: string | null, options: TextureLoadOptions): string {
 	if (options.extension) {
 		return options.extension.toLowerCase();
@@ -53,14 +53,14 @@ function readExtension(url: string | null, options: TextureLoadOptions): string 
 	return /\.[a-z0-9]+$/i.exec(GetAddressPath(url))?.[0].toLowerCase() ?? "";
 }
 
-async function fillPicture(engine: Engine, picture: InternalTexture, options: TextureLoadOptions, decode: Decode): Promise<void> {
-	const { url } = picture;
+async function fillTexture(engine: Engine, internalTexture: InternalTexture, options: TextureLoadOptions, decode: Decode): Promise<void> {
+	const { url } = internalTexture;
 	try {
 		const noteTag = (tag: string | null) => {
-			picture.tag = tag;
+			internalTexture.tag = tag;
 		};
 		const bytes = options.buffer ? await readBuffer(options.buffer) : new Uint8Array(await LoadFile(url!, undefined, noteTag)); // one of both is there
-		if (engine.isDisposed || picture.references <= 0) {
+		if (engine.isDisposed || internalTexture.references <= 0) {
 			return;
 		}
 		const extension = readExtension(url, options);
@@ -68,48 +68,48 @@ async function fillPicture(engine: Engine, picture: InternalTexture, options: Te
 		if (data?.kind === "ktx2") {
 			await engine.renderer?.unpack?.(data.bytes);
 		}
-		if (engine.isDisposed || picture.references <= 0) {
+		if (engine.isDisposed || internalTexture.references <= 0) {
 			if (data?.kind === "image") {
 				data.bitmap.close();
 			}
 			return;
 		}
-		Object.assign(picture, { data, isFlipped, width, height, baseWidth: width, baseHeight: height });
-		picture.loadedExtension = extension;
-		picture.isReady = true;
-		picture.version++;
+		Object.assign(internalTexture, { data, isFlipped, width, height, baseWidth: width, baseHeight: height });
+		internalTexture.loadedExtension = extension;
+		internalTexture.isReady = true;
+		internalTexture.version++;
 	} catch (error) {
 		const reason = (error instanceof Error ? error.message : String(error)).replace(/\.$/, "");
-		picture.error = reason.startsWith("Can't load") ? reason : `Can't show "${url?.slice(0, 200) ?? "a picture"}": ${reason}.`;
-		if (engine.isInitialized && picture.references > 0) {
-			WarnOnce(picture.error);
+		internalTexture.error = reason.startsWith("Can't load") ? reason : `Can't show "${url?.slice(0, 200) ?? "a picture"}": ${reason}.`;
+		if (engine.isInitialized && internalTexture.references > 0) {
+			WarnOnce(internalTexture.error);
 		}
 	}
-	picture.onLoadedObservable.notify(picture);
-	picture.onLoadedObservable.clear();
+	internalTexture.onLoadedObservable.notify(internalTexture);
+	internalTexture.onLoadedObservable.clear();
 }
 
 function load(engine: Engine, url: string | null, variant: string, options: TextureLoadOptions, decode: Decode): InternalTexture {
 	if (options.buffer || !url) {
-		const picture = newPicture(url);
-		void fillPicture(engine, picture, options, decode);
-		return picture;
+		const internalTexture = createInternalTexture(url);
+		void fillTexture(engine, internalTexture, options, decode);
+		return internalTexture;
 	}
-	return sharePicture(engine, url, variant, (picture) => void fillPicture(engine, picture, options, decode));
+	return shareInternalTexture(engine, url, variant, (internalTexture) => void fillTexture(engine, internalTexture, options, decode));
 }
 
-function loadSurroundings(engine: Engine, url: string, options: TextureLoadOptions): InternalTexture {
+function loadEnvironment(engine: Engine, url: string, options: TextureLoadOptions): InternalTexture {
 	const size = options.size ?? 512;
-	const picture = load(engine, url, `surroundings ${size}`, options, (bytes, extension) => decodePanorama(bytes, extension, size));
-	picture.isCube = true;
-	return picture;
+	const internalTexture = load(engine, url, `environment ${size}`, options, (bytes, extension) => decodePanorama(bytes, extension, size));
+	internalTexture.isCube = true;
+	return internalTexture;
 }
 
 textureLoading.createTexture = (engine, url, options) => {
 	const variant = (options.invertY ?? true) ? "flipped" : "upright";
-	return load(engine, url, variant, options, decodePicture);
+	return load(engine, url, variant, options, decodeImage);
 };
-textureLoading.createCubeTexture = loadSurroundings;
-textureLoading.createRawCubeTextureFromUrl = loadSurroundings;
-textureLoading.removeFromCache = forgetAddress;
+textureLoading.createCubeTexture = loadEnvironment;
+textureLoading.createRawCubeTextureFromUrl = loadEnvironment;
+textureLoading.removeFromCache = forgetUrl;
 textureLoading.forgetEngine = forgetEngine;

@@ -1,5 +1,5 @@
 /** Width and height from the first bytes of a png, jpg, gif, bmp or webp file; null for others. */
-export function readPictureSize(bytes: Uint8Array): { width: number; height: number } | null {
+export function readImageSize(bytes: Uint8Array): { width: number; height: number } | null {
 	const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 	const starts = (...expected: number[]) => expected.every((value, index) => bytes[index] === value);
 	try {
