@@ -106,10 +106,8 @@ export const hasRecorded = async (projectFolder: string, isTaken: (path: string)
 /** Other assets take these names: what went on from there is found without them from now on. */
 export function forgetOldPaths(projectFolder: string, isTaken: (path: string) => boolean): Promise<void> {
 	return inTurn(projectFolder, async () => {
-		const lines = await readLines(projectFolder);
-		const findNext = (path: string) => (isTaken(path) ? (listWay(lines, path).find((next) => !isTaken(next)) ?? path) : path);
-		const others = [...lines].filter(([oldPath]) => !isTaken(oldPath)).map(([oldPath, newPath]) => [oldPath, findNext(newPath)] as const);
-		await writeLines(projectFolder, new Map(others.filter(([oldPath, newPath]) => oldPath !== newPath)));
+		const others = (await findMovedPaths(projectFolder)).filter(([oldPath]) => !isTaken(oldPath));
+		await writeLines(projectFolder, new Map(others.map(([oldPath, { newRelativePath }]) => [oldPath, newRelativePath])));
 	});
 }
 

@@ -12,7 +12,7 @@ import { holdSaves } from "../save/save.ts";
 import { moveSceneView } from "../scene-view.ts";
 import { followInProjectFile } from "./follow-in-project-file.ts";
 import { followInWindow } from "./follow-in-window.ts";
-import { rewriteReferences } from "./rewrite-references.ts";
+import { rewriteReferences, rewriteSoon } from "./rewrite-references.ts";
 
 /** A file or folder, by absolute paths. */
 export interface AssetMove {
@@ -152,7 +152,7 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 	if (lastOpenedScenePath !== editor.state.lastOpenedScenePath) {
 		await saveProjectConfiguration(editor);
 	}
-	void rewriteReferences(editor, projectFolder);
+	rewriteSoon(editor, projectFolder);
 	const movedScenes = named.filter(([path]) => isAsset(path, "scene"));
 	if (movedScenes.length > 0) {
 		await followInProjectFile(projectPath!, news).catch((error) =>

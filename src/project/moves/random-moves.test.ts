@@ -50,7 +50,7 @@ function check({ scene }: Window, done: string) {
 	for (let index = 0; index < count; index++) {
 		const { name } = (scene.getMaterialById(`material ${index}`) as PBRMaterial).albedoTexture!;
 		const path = join(project(), name);
-		expect(existsSync(path) && readFileSync(path, "utf8"), `${name}, ${done}`).toMatch(new RegExp(`^picture ${index}\\b`));
+		expect(existsSync(path) ? readFileSync(path, "utf8") : "nothing", `${name}, ${done}`).toMatch(new RegExp(`^picture ${index}\\b`));
 	}
 }
 

@@ -5,6 +5,7 @@ import { tellOtherWindows } from "../../tools/asset-news.ts";
 import { PathReplacers } from "../../tools/assets/files-replace.ts";
 import type { MovedPath } from "../../tools/assets/replace-paths.ts";
 import type { RewriteReply, RewrittenFile } from "../../tools/assets/rewrite-files.ts";
+import { clearTimeout, setTimeout } from "../../tools/load-time-timers.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findMovedPaths, forgetMoves, listRecordedMoves } from "../assets-cache.ts";
 import { listFiles } from "../export/files.ts";
@@ -40,8 +41,27 @@ export function rewriteReferences(editor: EditorWindow, projectFolder: string): 
 	return run;
 }
 
+/** In milliseconds. Whoever renames one file after the other has the computer to himself. */
+const pause = 500;
+
+let coming: { timer: ReturnType<typeof setTimeout>; start(): Promise<boolean> } | null = null;
+
+/** The same a moment after the last of several moves. Who can't wait for that asks for it himself. */
+export function rewriteSoon(editor: EditorWindow, projectFolder: string): void {
+	clearTimeout(coming?.timer);
+	const start = () => {
+		clearTimeout(coming?.timer);
+		coming = null;
+		return rewriteReferences(editor, projectFolder);
+	};
+	coming = { timer: setTimeout(start, pause), start };
+}
+
 /** For those who compare the times of files. */
-export const waitForRewriting = (projectFolder: string): Promise<void> => inTurn(projectFolder, async () => {});
+export async function waitForRewriting(projectFolder: string): Promise<void> {
+	await coming?.start();
+	await inTurn(projectFolder, async () => {});
+}
 
 /**
  * The beginning of a save, in the turn of its scene: otherwise other windows would learn of the new paths only together with what was

@@ -5,6 +5,8 @@ import type { RewriteReply, RewriteRequest } from "./rewrite-files.ts";
 
 /** Another thread takes longer to start than these to be read. */
 const fewestForThread = 200;
+/** Looking through files leaves the other processors to the user, who may be renaming the next one. */
+const threadsForTrial = 2;
 
 interface Thread {
 	/** It has ended by itself, and answers nobody. */
@@ -42,8 +44,9 @@ export class PathReplacers {
 	private _threads: Thread[] = [];
 
 	async run(request: RewriteRequest): Promise<RewriteReply> {
-		const { paths } = request;
-		const count = Math.min(Math.max(1, application.processors), Math.ceil(paths.length / fewestForThread));
+		const { paths, isTrial } = request;
+		const most = isTrial ? threadsForTrial : Math.max(1, application.processors);
+		const count = Math.min(most, Math.ceil(paths.length / fewestForThread));
 		const chunks = splitArrayIntoChunks(paths, Math.ceil(paths.length / Math.max(1, count)));
 		this._threads = this._threads.filter(({ isLost }) => !isLost);
 		while (this._threads.length < chunks.length) {
