@@ -73,9 +73,9 @@ function findSkeleton(character: TransformNode, { skeletonName, runtimeConfigura
 const listAncestors = (node: Node): Node[] => (node.parent ? [node, ...listAncestors(node.parent)] : [node]);
 
 function decompose(matrix: Matrix): RagdollFrame {
-	const [scaling, turn] = [new Vector3(), new Quaternion()];
-	matrix.decompose(scaling, turn);
-	return { turn, scale: Math.cbrt(Math.abs(scaling.x * scaling.y * scaling.z)) };
+	const [scaling, rotation] = [new Vector3(), new Quaternion()];
+	matrix.decompose(scaling, rotation);
+	return { rotation, scale: Math.cbrt(Math.abs(scaling.x * scaling.y * scaling.z)) };
 }
 
 /** How long the boxes are, compared with the way from the bone above to theirs. No number where there is nothing to compare. */
@@ -102,8 +102,8 @@ function findFrame(configuration: RagdollConfiguration, character: TransformNode
 	const aboveBones = listAncestors(space);
 	const common = aboveBones.find((node) => ofCharacter.has(node)) ?? character;
 	const frames = [common, ...aboveBones.reverse()].map((node) => {
-		const { turn, scale } = decompose(node.computeWorldMatrix(true));
-		return { turn, scale: scale / (scalingFactor || 1) };
+		const { rotation, scale } = decompose(node.computeWorldMatrix(true));
+		return { rotation, scale: scale / (scalingFactor || 1) };
 	});
 	if (skeletonPlace?.length === 16) {
 		frames.unshift(decompose(Matrix.FromArray(skeletonPlace).inverse().multiply(space.computeWorldMatrix(true))));

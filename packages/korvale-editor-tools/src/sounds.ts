@@ -1,4 +1,4 @@
-import { type PlainRecord, ResolveAddress, Sound, type TransformNode } from "korvale";
+import { type PlainRecord, ResolveUrl, Sound, type TransformNode } from "korvale";
 
 const placed = new WeakMap<object, Sound>();
 
@@ -10,7 +10,7 @@ export function getPlacedSound(node: object): Sound | null {
 /** Loads the sound that the record of a sound node names. It is heard from where the node is, and ends with it. */
 export async function loadNodeSound(node: TransformNode, stored: PlainRecord, rootUrl: string): Promise<void> {
 	const path: string = stored.soundRelativePath;
-	const sound = await Sound.CreateAsync(path, ResolveAddress(path, rootUrl), node.getScene());
+	const sound = await Sound.CreateAsync(path, ResolveUrl(path, rootUrl), node.getScene());
 	if (node.isDisposed()) {
 		sound.dispose();
 		return;

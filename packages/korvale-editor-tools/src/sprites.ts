@@ -1,4 +1,4 @@
-import { CopyRecord, type PlainRecord, ResolveAddress, type Scene, type SpriteAtlas, SpriteManager } from "korvale";
+import { CopyRecord, type PlainRecord, ResolveUrl, type Scene, type SpriteAtlas, SpriteManager } from "korvale";
 import { loadAtlas } from "./atlas.ts";
 
 /** The atlas in a file, with its frames by name. */
@@ -29,7 +29,7 @@ export function readSpriteManager(
 	}
 	if (node.atlasJsonRelativePath) {
 		manager.atlas = { frames: {} };
-		loadSpriteAtlas(ResolveAddress(node.atlasJsonRelativePath, rootUrl)).then((atlas) => {
+		loadSpriteAtlas(ResolveUrl(node.atlasJsonRelativePath, rootUrl)).then((atlas) => {
 			manager.atlas = atlas;
 		}, report);
 	}

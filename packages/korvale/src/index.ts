@@ -1,4 +1,4 @@
-// The public names of the engine. Each room exports its own; look for a class in the folder of its kind.
+// The public names of the engine. Each folder exports its own; look for a class in the folder of its kind.
 
 import "./collisions/moveWithCollisions.ts";
 

@@ -19,7 +19,7 @@ async function serialize() {
 	};
 }
 
-/** A picture as thumbnails are made: on a canvas of the worker's own. */
+/** An image as thumbnails are made: on a canvas of the worker's own. */
 async function draw() {
 	const engine = new Engine(new OffscreenCanvas(64, 64), { antialias: true, limitDeviceRatio: 1 });
 	await engine.initialize();

@@ -1,6 +1,6 @@
 // Scenes name these by their classes.
 import "korvale-materials";
-import { FileReading, LoadFile, type PlainRecord, ResolveAddress, type Scene, SceneLoader } from "korvale";
+import { FileReading, LoadFile, type PlainRecord, ResolveUrl, type Scene, SceneLoader } from "korvale";
 import { runInOwnTurn } from "../own-turn.ts";
 import {
 	_applyScriptsForObject,
@@ -45,7 +45,7 @@ export async function loadScene(
 	// Pages may ask for the newest version by a query.
 	const [, name = "", query = ""] = /^(.*?)((?<=\.korvale)\?.*)?$/.exec(fileName) ?? [];
 	const bytes = await LoadFile(
-		ResolveAddress(name, rootUrl) + query,
+		ResolveUrl(name, rootUrl) + query,
 		({ loaded, total }) => total > 0 && onProgress?.((loaded / total) * shares.file),
 	);
 	if (scene.isDisposed) {

@@ -1,4 +1,4 @@
-import { type Engine, LoadFile, type PlainRecord, ResolveAddress, type Scene, type Texture } from "korvale";
+import { type Engine, LoadFile, type PlainRecord, ResolveUrl, type Scene, type Texture } from "korvale";
 import { getScaledName, getScaledSizes } from "../scaled-images.ts";
 
 /** Place of each quality's size among the scaled ones. */
@@ -43,7 +43,7 @@ export class ScaledTextures {
 		if (!copy || !ending) {
 			return null;
 		}
-		const file = await LoadFile(ResolveAddress(copy.replace(/\.[^.]+$/, ending), this.rootUrl)).catch(() => null);
+		const file = await LoadFile(ResolveUrl(copy.replace(/\.[^.]+$/, ending), this.rootUrl)).catch(() => null);
 		return file && new TextDecoder().decode(new Uint8Array(file).subarray(0, 4)).endsWith("KTX") ? ending : null;
 	}
 
@@ -64,7 +64,7 @@ export class ScaledTextures {
 		const failed = [...this.waiting].filter(([texture]) => texture.loadingError);
 		for (const [texture, original] of failed) {
 			this.waiting.delete(texture);
-			texture.reload(ResolveAddress(original, this.rootUrl), { keepUrl: true });
+			texture.reload(ResolveUrl(original, this.rootUrl), { keepUrl: true });
 		}
 		return failed.length > 0;
 	}

@@ -1,6 +1,6 @@
 // Files of the project that scripts name as values. They are loaded before any script starts.
 
-import { GetClass, LoadFile, Material, type PlainRecord, ResolveAddress, type Scene } from "korvale";
+import { GetClass, LoadFile, Material, type PlainRecord, ResolveUrl, type Scene } from "korvale";
 import { parseCinematic } from "../cinematic/read.ts";
 import { parseRagdollConfiguration } from "../ragdolls.ts";
 import { getPlacedSound } from "../sounds.ts";
@@ -15,7 +15,7 @@ interface ScriptAssetSource {
 type LoadAsset = (source: ScriptAssetSource) => Promise<unknown>;
 
 async function loadJson({ rootUrl, path }: ScriptAssetSource): Promise<PlainRecord> {
-	return JSON.parse(new TextDecoder().decode(await LoadFile(ResolveAddress(path, rootUrl))));
+	return JSON.parse(new TextDecoder().decode(await LoadFile(ResolveUrl(path, rootUrl))));
 }
 
 async function loadMaterial(source: ScriptAssetSource): Promise<unknown> {

@@ -21,12 +21,12 @@ export interface AnimationEvent {
 	 * event is over with its frame.
 	 */
 	end?: number;
-	/** Gets the frame that is shown now: a slow picture may have passed over some. */
+	/** Gets the frame that is shown now: a slow frame may have passed over some. */
 	action(frame: number): void;
 }
 
 /** Lists made by hand are shorter. Longer ones are recordings, which are sorted. */
-const longestByHand = 64;
+const maxHandmadeKeys = 64;
 
 /** The number of keys up to a frame. */
 function countUntil(keys: AnimationKey[], frame: number): number {
@@ -42,7 +42,7 @@ function countUntil(keys: AnimationKey[], frame: number): number {
 	return low;
 }
 
-/** The way of one property through a list of keys. */
+/** Animates one property through a list of keyframes. */
 export class Animation {
 	static readonly ANIMATIONTYPE_FLOAT = ValueType.Float;
 	static readonly ANIMATIONTYPE_VECTOR3 = ValueType.Vector3;
@@ -80,7 +80,7 @@ export class Animation {
 	loopMode: number;
 	/** Glides from the value found at the start into the animation. */
 	enableBlending = false;
-	/** Share of the way that a frame of 1/60 s adds while it glides in. */
+	/** Share of the remaining difference that each 1/60 s adds while it blends in. */
 	blendingSpeed = 0.01;
 
 	/**
@@ -142,7 +142,7 @@ export class Animation {
 		const keys = this._keys;
 		let before: AnimationKey | undefined;
 		let after: AnimationKey | undefined;
-		if (keys.length > longestByHand) {
+		if (keys.length > maxHandmadeKeys) {
 			const count = countUntil(keys, frame);
 			before = keys[count - 1];
 			after = keys[count];

@@ -1,4 +1,4 @@
-/** Shapes the way between two keys. One object may serve many animations. */
+/** Shapes the interpolation between two keys. One object may serve many animations. */
 export class EasingFunction {
 	static readonly EASINGMODE_EASEIN = 0;
 	static readonly EASINGMODE_EASEOUT = 1;

@@ -7,7 +7,7 @@ interface Share {
 	weights: number[];
 }
 
-/** Gathers the values that weighted animations have for one property in one frame, and writes their mean. */
+/** Collects the values that weighted animations have for one property in one frame, and writes their mean. */
 export class Mixer {
 	private _targets = new Map<object, Map<string, Share>>();
 

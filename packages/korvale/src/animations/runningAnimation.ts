@@ -27,7 +27,7 @@ const toExactFrame = (frame: number): number => {
 /** One for all: a crowd's frame takes as long as the objects that it has to look at. */
 const direct: readonly string[] = [];
 
-/** One animation on its way through one property of one object. */
+/** One animation that is playing on one property of one object. */
 export class RunningAnimation {
 	/** Frames gone since the start, in playing direction. */
 	private _passed = 0;
@@ -40,7 +40,7 @@ export class RunningAnimation {
 	private _glide = 0;
 	private _path = "";
 	/** The names that lead from the target to the owner of the property; null when the path is refused. */
-	private _way: readonly string[] | null = null;
+	private _ownerPath: readonly string[] | null = null;
 	private _name = "";
 	/** The last owner that had the property as a field of its own. */
 	private _fieldOwner: object | null = null;
@@ -66,12 +66,12 @@ export class RunningAnimation {
 		if (this.animation.targetProperty !== this._path) {
 			this._readPath();
 		}
-		if (this._way === null) {
+		if (this._ownerPath === null) {
 			return null;
 		}
 		let owner: unknown = this.target;
-		for (let index = 0; index < this._way.length; index++) {
-			owner = (owner as Record<string, unknown> | null | undefined)?.[this._way[index]!];
+		for (let index = 0; index < this._ownerPath.length; index++) {
+			owner = (owner as Record<string, unknown> | null | undefined)?.[this._ownerPath[index]!];
 		}
 		return owner && typeof owner === "object" ? (owner as Record<string, unknown>) : null;
 	}
@@ -79,8 +79,8 @@ export class RunningAnimation {
 	private _readPath(): void {
 		this._path = this.animation.targetProperty;
 		const names = this._path.split(".");
-		const way = names.length === 1 ? direct : names.slice(0, -1);
-		this._way = names.some((name) => refusedNames.has(name)) ? null : way;
+		const ownerPath = names.length === 1 ? direct : names.slice(0, -1);
+		this._ownerPath = names.some((name) => refusedNames.has(name)) ? null : ownerPath;
 		this._name = names.at(-1)!;
 		this._fieldOwner = null;
 	}
@@ -149,11 +149,11 @@ export class RunningAnimation {
 			this._passed = Math.min(span, Math.max(0, this._passed));
 		} else {
 			// Played backwards, a repetition begins with the last frame and ends with the first.
-			const turns = isBackwards ? Math.ceil(this._passed / span) - 1 : Math.floor(this._passed / span);
-			this._passed -= turns * span;
-			this._loops = turns;
-			if (turns !== 0 && this.animation.loopMode === Animation.ANIMATIONLOOPMODE_RELATIVE) {
-				this._addTurns(turns, from, to);
+			const loops = isBackwards ? Math.ceil(this._passed / span) - 1 : Math.floor(this._passed / span);
+			this._passed -= loops * span;
+			this._loops = loops;
+			if (loops !== 0 && this.animation.loopMode === Animation.ANIMATIONLOOPMODE_RELATIVE) {
+				this._addLoops(loops, from, to);
 			}
 		}
 		this._show(from + (to >= from ? this._passed : -this._passed), mixer, weight, Math.abs(frames));
@@ -161,7 +161,7 @@ export class RunningAnimation {
 	}
 
 	/**
-	 * Adds the events between two places on the way, in playing order: those after the first, up to the second. Where the
+	 * Adds the events between two frames, in playing order: those after the first, up to the second. Where the
 	 * animation begins (`passed` is null), those of its first frame and what has begun before and still lasts.
 	 */
 	collectEvents(due: DueEvent[], from: number, to: number, passed: number | null, isResumed: boolean): void {
@@ -190,7 +190,7 @@ export class RunningAnimation {
 			pass(before, frame);
 			return;
 		}
-		// Through the end, and on from the start. Of a picture that took several rounds, only the last one counts.
+		// Through the end, and on from the start. Of a frame that took several loops, only the last one counts.
 		const [first, last] = this._moved >= 0 ? [from, to] : [to, from];
 		pass(before, last);
 		pass(first, frame, true);
@@ -205,7 +205,7 @@ export class RunningAnimation {
 		const { animation } = this;
 		const isGliding = animation.enableBlending && this._glide < 1;
 		if (weight === null && this._base === null && !isGliding) {
-			// Nearly always: what the keys say is the value, so it is worked out in its place.
+			// Nearly always: what the keys say is the value, so it is computed in place.
 			const owner = this._findOwner();
 			if (owner) {
 				const lasting = this._lastingValue(owner);
@@ -235,7 +235,7 @@ export class RunningAnimation {
 		}
 	}
 
-	private _addTurns(turns: number, from: number, to: number): void {
+	private _addLoops(loops: number, from: number, to: number): void {
 		const { animation } = this;
 		const [start, end] = [animation.evaluate(from), animation.evaluate(to)];
 		if (start === undefined || end === undefined || animation.dataType === ValueType.Matrix) {
@@ -243,14 +243,14 @@ export class RunningAnimation {
 		}
 		if (animation.dataType === ValueType.Quaternion) {
 			const forward = (end as Quaternion).multiply((start as Quaternion).inverse());
-			const step = turns > 0 ? forward : forward.inverse();
-			for (let turn = Math.min(1000, Math.abs(turns)); turn > 0; turn--) {
+			const step = loops > 0 ? forward : forward.inverse();
+			for (let loop = Math.min(1000, Math.abs(loops)); loop > 0; loop--) {
 				this._base = this._base ? step.multiply(this._base as Quaternion).normalize() : step;
 			}
 			return;
 		}
 		const kind = kindOf(animation.dataType);
-		const added = kind.combine([end, start], [turns, -turns]);
+		const added = kind.combine([end, start], [loops, -loops]);
 		this._base = this._base === null ? added : kind.combine([this._base, added], [1, 1]);
 	}
 }

@@ -60,7 +60,7 @@ const quaternion: ValueKind<Quaternion> = {
 	...quaternionBase,
 	lerp: Quaternion.Slerp,
 	combine: (values, factors) => {
-		// A quaternion and its negative are the same turn: add only those of one side.
+		// A quaternion and its negative are the same rotation: add only those of one side.
 		const near = factors.map((factor, index) => (values[index]!.dot(values[0]!) < 0 ? -factor : factor));
 		return quaternionBase.combine(values, near).normalize();
 	},
@@ -98,7 +98,7 @@ export function kindOf(dataType: number): ValueKind<unknown> {
 }
 
 /**
- * The Hermite curve between two keys. Quaternion tangents are no turns, so their parts are added as they are. The parts of a
+ * The Hermite curve between two keys. Quaternion tangents are no rotations, so their parts are added as they are. The parts of a
  * matrix would lose its shape: it moves as without tangents, only eased, and they are added to that.
  */
 export function hermite(
@@ -113,7 +113,7 @@ export function hermite(
 	const [t2, t3] = [t * t, t * t * t];
 	const eased = 3 * t2 - 2 * t3;
 	const isMatrix = dataType === ValueType.Matrix;
-	// A quaternion and its negative are the same turn: the way to the nearer one is the short way.
+	// A quaternion and its negative are the same rotation: interpolating to the nearer one takes the shorter path.
 	const side = dataType === ValueType.Quaternion && (from as Quaternion).dot(to as Quaternion) < 0 ? -1 : 1;
 	const values = isMatrix ? [kindOf(dataType).lerp(from, to, eased)] : [from, to];
 	const factors = isMatrix ? [1] : [1 - eased, eased * side];

@@ -41,7 +41,7 @@ export class AudioOutput {
 		}
 	}
 
-	/** Called after each frame, when everything has its new place. */
+	/** Called after each frame, when everything has its new position. */
 	follow(update: () => void): () => void {
 		this._updates.add(update);
 		update();

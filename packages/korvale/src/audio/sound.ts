@@ -19,12 +19,12 @@ export interface SoundPlayOptions {
 const findOutput = (scene: Scene): AudioOutput | null => (scene.isDisposed ? null : getAudioOutput(scene.getEngine()));
 
 /**
- * Where a sound is to stand, in seconds of its file. Null: what it belongs to stands still, so that nothing is heard. Undefined: it
+ * Which second of its file a sound should play. Null: what it belongs to is paused, so that nothing is heard. Undefined: it
  * goes on by itself.
  */
 export type SoundTime = number | null | undefined;
 
-/** Seconds between a sound and what it belongs to that nobody notices. To mend less would be heard. */
+/** Seconds between a sound and what it belongs to that nobody notices. Correcting less would be heard. */
 const unnoticed = 0.05;
 
 const links = Symbol("links");
@@ -104,7 +104,7 @@ export class Sound {
 		}
 	}
 
-	// ── Place ──
+	// ── Position ──
 
 	/** Null while the sound is heard alike everywhere. */
 	get spatial(): SpatialSound | null {
@@ -176,8 +176,8 @@ export class Sound {
 	}
 
 	/**
-	 * Lets what plays now stand where something in a scene stands, such as a film, until it is played or stopped anew. By
-	 * themselves the two part: while the page is busy, or isn't allowed to sound yet.
+	 * Keeps what plays now in sync with something in a scene, such as a cinematic, until it is played or stopped anew. By
+	 * themselves the two drift apart: while the page is busy, or isn't allowed to sound yet.
 	 */
 	keepInStep(scene: Scene, getTime: () => SoundTime): void {
 		const own = this[links];

@@ -5,7 +5,7 @@ import { toAudioSpace } from "./sceneListener.ts";
 /** Up to this distance a sound keeps its full strength, in units; beyond it fades. */
 const fullStrength = 100;
 
-/** The place of a sound: where it comes from, and how far it carries. */
+/** Where a sound comes from, and how far it carries. */
 export class SpatialSound {
 	/** Null where nothing can be heard. */
 	readonly panner: PannerNode | null;

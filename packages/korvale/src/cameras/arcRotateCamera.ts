@@ -41,7 +41,7 @@ export class ArcRotateCamera extends TargetCamera {
 	/** Pixels of dragging for four radians. */
 	angularSensibilityX = 1000;
 	angularSensibilityY = 1000;
-	/** 100: the picture follows the pointer; higher is slower. */
+	/** 100: the view follows the pointer; higher is slower. */
 	panningSensibility = 100;
 	/** Share of the radius that one notch of the wheel changes. */
 	wheelDeltaPercentage = 0.1;
@@ -92,15 +92,15 @@ export class ArcRotateCamera extends TargetCamera {
 		this._agree();
 	}
 
-	/** Moves camera and target so that the picture follows the pointer by these page pixels. */
+	/** Moves camera and target so that the view follows the pointer by these page pixels. */
 	pan(dx: number, dy: number): void {
 		const engine = this.getEngine();
 		const pageHeight = engine.getRenderHeight() * engine.hardwareScalingLevel;
 		const perPixel = ((2 * Math.tan(this.fov / 2) * this.radius) / pageHeight) * (100 / Math.max(1, this.panningSensibility));
-		const way = this.toParentSpace(new Vector3(-dx * perPixel, dy * perPixel, 0));
+		const offset = this.toParentSpace(new Vector3(-dx * perPixel, dy * perPixel, 0));
 		this._agree();
-		this[orbit].target.addInPlace(way);
-		this.position.addInPlace(way);
+		this[orbit].target.addInPlace(offset);
+		this.position.addInPlace(offset);
 		this._agree();
 	}
 
@@ -123,7 +123,7 @@ export class ArcRotateCamera extends TargetCamera {
 		const flat = radius * Math.sin(beta);
 		const { x, y, z } = own.target;
 		this.position.set(x + flat * Math.cos(alpha), y + radius * Math.cos(beta), z + flat * Math.sin(alpha));
-		// From the angles rather than from the way to the target, which has no sides straight above it.
+		// From the angles rather than from the direction to the target, which has no sides straight above it.
 		this.rotation.set(Math.PI / 2 - beta, -Math.PI / 2 - alpha, 0);
 		own.seenPosition.copyFrom(this.position);
 		own.seenTarget.copyFrom(own.target);
@@ -135,14 +135,14 @@ export class ArcRotateCamera extends TargetCamera {
 	}
 
 	private _readAngles(): void {
-		const way = this.position.subtract(this[orbit].target);
-		this.radius = way.length();
+		const offset = this.position.subtract(this[orbit].target);
+		this.radius = offset.length();
 		if (this.radius === 0) {
 			return;
 		}
-		this.beta = Math.acos(way.y / this.radius);
-		if (Math.hypot(way.x, way.z) > this.radius * 1e-9) {
-			this.alpha = Math.atan2(way.z, way.x);
+		this.beta = Math.acos(offset.y / this.radius);
+		if (Math.hypot(offset.x, offset.z) > this.radius * 1e-9) {
+			this.alpha = Math.atan2(offset.z, offset.x);
 		}
 	}
 
@@ -151,16 +151,16 @@ export class ArcRotateCamera extends TargetCamera {
 		return super._standsAsBefore(world, parent, parentVersion);
 	}
 
-	protected override applyInputs(way: Vector3, turn: Vector2): void {
+	protected override applyInputs(offset: Vector3, rotation: Vector2): void {
 		this._agree();
-		this[orbit].target.addInPlace(way);
-		this.position.addInPlace(way);
+		this[orbit].target.addInPlace(offset);
+		this.position.addInPlace(offset);
 		this._agree();
-		this.alpha += turn.y;
+		this.alpha += rotation.y;
 		const lowest = this.lowerBetaLimit ?? Number.NEGATIVE_INFINITY;
 		const highest = this.upperBetaLimit ?? Number.POSITIVE_INFINITY;
-		if (turn.x !== 0) {
-			this.beta = Math.min(highest, Math.max(lowest, this.beta + turn.x));
+		if (rotation.x !== 0) {
+			this.beta = Math.min(highest, Math.max(lowest, this.beta + rotation.x));
 		}
 		this._agree();
 	}

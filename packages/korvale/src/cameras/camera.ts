@@ -44,7 +44,7 @@ export class Camera extends Node {
 	minZ = 1;
 	maxZ = 10000;
 	mode: number = Camera.PERSPECTIVE_CAMERA;
-	/** Null: half the size of the picture in pixels. */
+	/** Null: half the size of the view in pixels. */
 	orthoLeft: number | null = null;
 	orthoRight: number | null = null;
 	orthoTop: number | null = null;
@@ -53,7 +53,7 @@ export class Camera extends Node {
 	inertia = 0.75;
 	layerMask = 0x0fffffff;
 	viewport = new Viewport(0, 0, 1, 1);
-	/** What it does to its picture, in this order. */
+	/** Post-processes of its view, in this order. */
 	postProcesses: CameraEffect[] = [];
 
 	[inner]: CameraInner;
@@ -82,7 +82,7 @@ export class Camera extends Node {
 		return "Camera";
 	}
 
-	// ── Place ──
+	// ── Transform ──
 
 	protected override _composeLocal(result: Matrix): void {
 		Matrix.Compose(Vector3.One(), this.getLocalRotation(), this.position, result);
@@ -92,7 +92,7 @@ export class Camera extends Node {
 		return Quaternion.Identity();
 	}
 
-	/** A parent's scaling moves the camera, but neither stretches nor mirrors its picture. */
+	/** A parent's scaling moves the camera, but neither stretches nor mirrors its view. */
 	protected override _composeWorld(result: Matrix, parentWorld: Matrix | null): void {
 		super._composeWorld(result, parentWorld);
 		if (!parentWorld) {
@@ -121,7 +121,7 @@ export class Camera extends Node {
 		return service("createRay")(this.globalPosition, this.getDirection(Vector3.Forward()), length);
 	}
 
-	// ── Picture ──
+	// ── Projection ──
 
 	getViewMatrix(_force?: boolean): Matrix {
 		return this.getWorldMatrix().inverse();
@@ -167,7 +167,7 @@ export class Camera extends Node {
 		return own.frustum;
 	}
 
-	/** Millimetres, as on a real lens; `sensorSize` is the height of the film. */
+	/** Millimetres, as on a real lens; `sensorSize` is the height of the sensor. */
 	setFocalLength(focalLength: number, sensorSize: number): void {
 		this.fov = 2 * Math.atan(sensorSize / (2 * focalLength));
 	}

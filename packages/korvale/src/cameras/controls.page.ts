@@ -12,7 +12,7 @@ let canvas: HTMLCanvasElement;
 let taps = 0;
 let pageReleases = 0;
 
-/** A visible canvas that takes the input while the picture is made on another one. */
+/** A visible canvas that takes the input while the scene is rendered on another one. */
 export function open(kind: "free" | "orbit") {
 	document.body.innerHTML = '<canvas style="width:400px;height:300px"></canvas><input>';
 	canvas = document.querySelector("canvas")!;
@@ -61,7 +61,7 @@ export function stopTaps() {
 }
 
 /** What a program sends that plays the game: untrusted events with a pointer that doesn't exist. */
-/** Waits until so many more pictures were drawn; a busy machine takes its time. */
+/** Waits until so many more frames were drawn; a busy machine takes its time. */
 export async function draw(count: number) {
 	for (let drawn = 0; drawn < count; drawn++) {
 		await new Promise((resolve) => scene.onAfterRenderObservable.addOnce(resolve));
@@ -80,7 +80,7 @@ export async function sendMadeUpEvents() {
 	await draw(1);
 }
 
-/** A picture of fixed size, shown whole within the canvas. */
+/** A view of fixed size, shown whole within the canvas. */
 export async function letterbox(width: number, height: number) {
 	canvas.style.objectFit = "contain";
 	engine.views[0]!.customResize = () => engine.setSize(width, height);

@@ -16,7 +16,7 @@ export class Frustum {
 		}
 	}
 
-	/** Whether any part of a box lies inside; now and then true for one that just misses a corner. */
+	/** Whether any part of a box may lie inside; now and then true for one that just misses the frustum's corner. */
 	touchesBox(minimum: Vector3, maximum: Vector3): boolean {
 		const planes = this._planes;
 		for (let at = 0; at < 24; at += 4) {

@@ -21,9 +21,9 @@ export class TargetCamera extends Camera {
 	rotationQuaternion: Quaternion | null = null;
 	/** How fast inputs move it. */
 	speed = 200;
-	/** Lets inputs turn it over the top. */
+	/** Lets inputs rotate it over the top. */
 	noRotationConstraint = false;
-	/** Way and turn (x: up and down, y: sideways) that inputs have asked for and that are still to be done. */
+	/** Offset and rotation (x: pitch, y: yaw) that inputs have asked for and that are still to be applied. */
 	cameraDirection = new Vector3(0, 0, 0);
 	cameraRotation = new Vector2(0, 0);
 
@@ -37,7 +37,7 @@ export class TargetCamera extends Camera {
 
 	/**
 	 * A point of the world straight ahead, as far away as the point that the camera was aimed at last. It moves and
-	 * turns along with the camera. Assigning it, or one of its numbers, turns the camera.
+	 * rotates along with the camera. Assigning it, or one of its numbers, rotates the camera.
 	 */
 	get target(): Vector3 {
 		this._followTarget();
@@ -54,24 +54,24 @@ export class TargetCamera extends Camera {
 		return this.target;
 	}
 
-	/** Turns the camera to a point of the world, upright. Straight above or below it, the present side stays. */
+	/** Aims the camera at a point of the world, upright. Straight above or below it, the yaw stays. */
 	setTarget(target: Vector3): void {
 		const parentWorld = this.parent?.getWorldMatrix();
 		const eye = parentWorld ? Vector3.TransformPoint(this.position, parentWorld) : this.position;
-		const way = target.subtract(eye);
-		const distance = way.length();
+		const offset = target.subtract(eye);
+		const distance = offset.length();
 		this[aim].shown.copyFrom(this._target.copyFrom(target));
 		if (distance === 0) {
 			return;
 		}
 		this[aim].distance = distance;
 		if (parentWorld) {
-			Vector3.TransformDirection(way, parentWorld.inverse(), way);
+			Vector3.TransformDirection(offset, parentWorld.inverse(), offset);
 		}
-		const flat = Math.hypot(way.x, way.z);
+		const flat = Math.hypot(offset.x, offset.z);
 		const angles = this.rotationQuaternion?.toEulerAngles() ?? this.rotation;
-		const yaw = flat > Math.abs(way.y) * 1e-9 ? Math.atan2(way.x, way.z) : angles.y;
-		angles.set(Math.atan2(-way.y, flat), yaw, 0);
+		const yaw = flat > Math.abs(offset.y) * 1e-9 ? Math.atan2(offset.x, offset.z) : angles.y;
+		angles.set(Math.atan2(-offset.y, flat), yaw, 0);
 		this.rotationQuaternion?.copyFrom(angles.toQuaternion());
 	}
 
@@ -120,19 +120,21 @@ export class TargetCamera extends Camera {
 		}
 	}
 
-	protected applyInputs(way: Vector3, turn: Vector2): void {
-		this.position.addInPlace(way);
-		if (turn.x === 0 && turn.y === 0) {
+	protected applyInputs(offset: Vector3, rotation: Vector2): void {
+		this.position.addInPlace(offset);
+		if (rotation.x === 0 && rotation.y === 0) {
 			return;
 		}
 		const angles = this.rotationQuaternion?.toEulerAngles() ?? this.rotation;
-		angles.x += turn.x;
-		angles.y += turn.y;
+		angles.x += rotation.x;
+		angles.y += rotation.y;
 		if (!this.noRotationConstraint) {
 			const limit = Math.PI / 2 - poleDistance;
 			// A camera that was aimed beyond the limit is let back, not thrown back.
 			angles.x =
-				turn.x > 0 ? Math.min(angles.x, Math.max(limit, angles.x - turn.x)) : Math.max(angles.x, Math.min(-limit, angles.x - turn.x));
+				rotation.x > 0
+					? Math.min(angles.x, Math.max(limit, angles.x - rotation.x))
+					: Math.max(angles.x, Math.min(-limit, angles.x - rotation.x));
 		}
 		this.rotationQuaternion?.copyFrom(angles.toQuaternion());
 	}

@@ -20,7 +20,7 @@ export function closestPointOnTriangle(point: Vector3, a: Vector3, b: Vector3, c
 	const bb = ab.dot(ab);
 	const cc = ac.dot(ac);
 	const bc = ab.dot(ac);
-	// The same products, as seen from the other two corners.
+	// The same products, as seen from the other two vertices.
 	const [d3, d4] = [d1 - bb, d2 - bc];
 	if (d3 >= 0 && d4 <= d3) {
 		return along(1, 0);

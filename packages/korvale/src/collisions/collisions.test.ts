@@ -8,7 +8,7 @@ function makeRoom() {
 	group.scaling.set(2, 2, 2);
 	const wall = MeshBuilder.CreateBox("wall", { width: 10, height: 100, depth: 500 }, scene);
 	wall.parent = group;
-	wall.position.x = 50; // its near side stands at 90
+	wall.position.x = 50; // its front face stands at 90
 	wall.checkCollisions = true;
 	return { scene, hero, wall };
 }

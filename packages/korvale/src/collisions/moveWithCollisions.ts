@@ -7,9 +7,9 @@ import { closestPointOnTriangle } from "./closestPoint.ts";
 
 /** A mover is pushed out of what it has run into several times, since one wall may push it into the next. */
 const pushes = 4;
-const smallest = 1e-3;
+const minRadius = 1e-3;
 
-const corners = [new Vector3(), new Vector3(), new Vector3()] as const;
+const vertices = [new Vector3(), new Vector3(), new Vector3()] as const;
 const nearest = new Vector3();
 
 /**
@@ -19,7 +19,7 @@ const nearest = new Vector3();
 export function moveWithCollisions(mover: AbstractMesh, offset: Vector3): void {
 	const { minimumWorld: low, maximumWorld: high } = mover.getBoundingInfo().boundingBox;
 	const radii = high.subtract(low).scale(0.5);
-	radii.set(Math.max(radii.x, smallest), Math.max(radii.y, smallest), Math.max(radii.z, smallest));
+	radii.set(Math.max(radii.x, minRadius), Math.max(radii.y, minRadius), Math.max(radii.z, minRadius));
 	const start = Vector3.Lerp(low, high, 0.5);
 	const center = start.clone();
 	const obstacles = findObstacles(mover, start, offset, radii);
@@ -42,7 +42,7 @@ interface Obstacle {
 	toMesh: Matrix;
 }
 
-/** What stands on the way. Whatever hangs below the mover goes along with it. */
+/** What the mover may run into. Whatever hangs below it goes along with it. */
 function findObstacles(mover: AbstractMesh, start: Vector3, offset: Vector3, radii: Vector3): Obstacle[] {
 	const end = start.add(offset);
 	const low = Vector3.Minimize(start, end).subtract(radii.scale(2));
@@ -68,14 +68,14 @@ function pushOut(center: Vector3, radii: Vector3, obstacles: readonly Obstacle[]
 	for (const { triangles, world, toMesh } of obstacles) {
 		const [low, high] = getBoxInMesh(center, radii, toMesh);
 		triangles.visitBox(low, high, (triangle) => {
-			// In a space where the ellipsoid is a ball of radius 1 around the origin.
-			for (const [number, corner] of corners.entries()) {
+			// In a space where the ellipsoid is a sphere of radius 1 around the origin.
+			for (const [number, vertex] of vertices.entries()) {
 				const at = triangles.vertexAt(triangle, number) * 3;
-				corner.set(triangles.positions[at]!, triangles.positions[at + 1]!, triangles.positions[at + 2]!);
-				Vector3.TransformPoint(corner, world, corner);
-				corner.set((corner.x - center.x) / radii.x, (corner.y - center.y) / radii.y, (corner.z - center.z) / radii.z);
+				vertex.set(triangles.positions[at]!, triangles.positions[at + 1]!, triangles.positions[at + 2]!);
+				Vector3.TransformPoint(vertex, world, vertex);
+				vertex.set((vertex.x - center.x) / radii.x, (vertex.y - center.y) / radii.y, (vertex.z - center.z) / radii.z);
 			}
-			const distance = closestPointOnTriangle(origin, corners[0], corners[1], corners[2], nearest).length();
+			const distance = closestPointOnTriangle(origin, vertices[0], vertices[1], vertices[2], nearest).length();
 			if (distance < deepest && distance > 0) {
 				deepest = distance;
 				push.copyFrom(nearest).scaleInPlace((distance - 1) / distance);
@@ -89,14 +89,14 @@ function pushOut(center: Vector3, radii: Vector3, obstacles: readonly Obstacle[]
 const origin = Vector3.Zero();
 
 function getBoxInMesh(center: Vector3, radii: Vector3, toMesh: Matrix): [low: number[], high: number[]] {
-	const places = [-1, 1].flatMap((x) =>
+	const corners = [-1, 1].flatMap((x) =>
 		[-1, 1].flatMap((y) =>
 			[-1, 1].map((z) =>
 				Vector3.TransformPoint(new Vector3(center.x + x * radii.x, center.y + y * radii.y, center.z + z * radii.z), toMesh),
 			),
 		),
 	);
-	return [places.reduce(Vector3.Minimize).asArray(), places.reduce(Vector3.Maximize).asArray()];
+	return [corners.reduce(Vector3.Minimize).asArray(), corners.reduce(Vector3.Maximize).asArray()];
 }
 
 sceneServices.moveWithCollisions = moveWithCollisions;

@@ -24,7 +24,7 @@ function makeCanvas(clientWidth: number, clientHeight: number, width = 300, heig
 function makeEngine(canvas: HTMLCanvasElement | null = makeCanvas(0, 0)) {
 	const engine = new Engine(canvas);
 	engines.push(engine);
-	const drawing = {
+	const renderer = {
 		setSize: vi.fn(),
 		render: vi.fn(),
 		beginView: vi.fn(),
@@ -37,8 +37,8 @@ function makeEngine(canvas: HTMLCanvasElement | null = makeCanvas(0, 0)) {
 		drawCalls: 0,
 		frameCount: 0,
 	} satisfies Renderer;
-	engine.renderer = drawing;
-	return { engine, drawing };
+	engine.renderer = renderer;
+	return { engine, renderer: renderer };
 }
 
 const frames = (engine: Engine, count: number) =>
@@ -123,7 +123,7 @@ describe("a page that lies still", () => {
 
 	/** After two seconds in which nothing has happened. */
 	function openStill({ mayRest = true } = {}) {
-		const { engine, drawing } = makeEngine();
+		const { engine, renderer } = makeEngine();
 		const scene = new Scene(engine);
 		engine.runRenderLoop(() => {
 			scene.render();
@@ -132,7 +132,7 @@ describe("a page that lies still", () => {
 			}
 		});
 		vi.advanceTimersByTime(2000);
-		return { engine, drawing, scene };
+		return { engine, renderer: renderer, scene };
 	}
 
 	function countFrames(engine: Engine, milliseconds: number) {
@@ -189,13 +189,13 @@ describe("a page that lies still", () => {
 	});
 
 	test("has all frames while something new is drawn, is under way or moves", () => {
-		const { engine, drawing, scene } = openStill();
-		const draw = scene.onBeforeRenderObservable.add(() => void drawing.frameCount++);
+		const { engine, renderer, scene } = openStill();
+		const draw = scene.onBeforeRenderObservable.add(() => void renderer.frameCount++);
 		expect(countFrames(engine, 3000)).toBeGreaterThan(150);
 		scene.onBeforeRenderObservable.remove(draw);
-		Object.assign(drawing, { isBehind: true });
+		Object.assign(renderer, { isBehind: true });
 		expect(countFrames(engine, 3000)).toBeGreaterThan(150);
-		Object.assign(drawing, { isBehind: false });
+		Object.assign(renderer, { isBehind: false });
 		const moves = new Animation("x", "x", 60, Animation.ANIMATIONTYPE_FLOAT);
 		moves.setKeys([
 			{ frame: 0, value: 0 },
@@ -210,7 +210,7 @@ describe("a page that lies still", () => {
 
 describe("views", () => {
 	test("each is drawn in its own size, with its own camera", async () => {
-		const { engine, drawing } = makeEngine();
+		const { engine, renderer } = makeEngine();
 		const scene = new Scene(engine);
 		const [main, other] = [new FreeCamera("main", Vector3.Zero(), scene), new FreeCamera("other", Vector3.Zero(), scene)];
 		const [big, small] = [makeCanvas(640, 360), makeCanvas(100, 50)];
@@ -226,9 +226,9 @@ describe("views", () => {
 			[undefined, 640],
 			["other", 1280],
 		]);
-		expect(drawing.render.mock.calls.map(([, camera]) => camera)).toEqual([main, other]);
-		expect(drawing.beginView.mock.calls).toEqual([[big], [small]]);
-		expect(drawing.endView).toHaveBeenCalledTimes(2);
+		expect(renderer.render.mock.calls.map(([, camera]) => camera)).toEqual([main, other]);
+		expect(renderer.beginView.mock.calls).toEqual([[big], [small]]);
+		expect(renderer.endView).toHaveBeenCalledTimes(2);
 		expect(scene.activeCamera).toBe(main);
 		expect(engine.activeView).toBeNull();
 		engine.unregisterView(small);
@@ -246,13 +246,13 @@ describe("views", () => {
 });
 
 test("an engine ends once, with its scenes", () => {
-	const { engine, drawing } = makeEngine();
+	const { engine, renderer } = makeEngine();
 	const scene = new Scene(engine);
 	engine.runRenderLoop(() => scene.render());
 	engine.dispose();
 	engine.dispose();
 	expect(scene.isDisposed).toBe(true);
-	expect(drawing.dispose).toHaveBeenCalledTimes(1);
+	expect(renderer.dispose).toHaveBeenCalledTimes(1);
 	expect(engine.activeRenderLoops).toEqual([]);
 });
 

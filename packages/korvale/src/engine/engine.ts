@@ -1,5 +1,5 @@
-// The engine owns the canvas, the frame loop and the views. What it draws lies in draw/, which `initialize` loads:
-// without it everything works but the picture, in Node and in workers too.
+// The engine owns the canvas, the frame loop and the views. The renderer lies in draw/, which `initialize` loads:
+// without it everything works but drawing, in Node and in workers too.
 
 import type { Camera } from "../cameras/index.ts";
 import { Observable } from "../misc/observable.ts";
@@ -37,12 +37,12 @@ export interface EngineView {
 	enabled: boolean;
 	/** Called each time this view is drawn, before it; sets the render size. */
 	customResize?: (canvas: HTMLCanvasElement) => void;
-	/** Called each time a new picture has come to the canvas, which may be some frames after it was drawn. */
+	/** Called each time a new frame is shown on the canvas, which may be some frames after it was drawn. */
 	onFrameShown?: () => void;
 }
 
 /** A pause longer than this (a hidden page, a breakpoint) doesn't make animations jump. */
-const longestFrame = 1000;
+const maxFrameTime = 1000;
 /** The first frame after a rest counts like any other, without the pause: else the camera would stand still in it when it is pushed. */
 const firstFrame = 1000 / 60;
 
@@ -64,7 +64,7 @@ export class Engine {
 	/** Lets the page's own context menu open over the canvas while a camera uses the right button. */
 	leaveContextMenuAlone = false;
 
-	/** The drawing side; null until `initialize` has loaded it. */
+	/** Null until `initialize` has loaded it. */
 	renderer: Renderer | null = null;
 
 	private _canvas: HTMLCanvasElement | OffscreenCanvas | null;
@@ -128,7 +128,7 @@ export class Engine {
 		}
 	}
 
-	/** Loads the drawing side. Nothing throws without it, but nothing is drawn. */
+	/** Loads the renderer. Nothing throws without it, but nothing is drawn. */
 	initialize(): Promise<void> {
 		this._initialization ??= this._loadDrawing();
 		return this._initialization;
@@ -180,7 +180,7 @@ export class Engine {
 		return this._canvas as HTMLCanvasElement | null;
 	}
 
-	/** Pointer and key events come from here, also while the picture is made on another canvas. */
+	/** Pointer and key events come from here, also while the scene is rendered on another canvas. */
 	get inputElement(): HTMLElement | null {
 		return this._inputElement;
 	}
@@ -235,7 +235,7 @@ export class Engine {
 		this.setSize(size.width, size.height);
 	}
 
-	/** In pixels of the picture. */
+	/** In pixels of the view. */
 	private _sizeOnPage(width: number, height: number): { width: number; height: number } {
 		return {
 			width: Math.max(1, Math.round(width / this.hardwareScalingLevel)),
@@ -243,10 +243,10 @@ export class Engine {
 		};
 	}
 
-	/** Sets the size of the picture, in pixels. */
+	/** Sets the size of the view, in pixels. */
 	setSize(width: number, height: number): void {
 		const canvas = this._canvas;
-		// What is seen on another canvas needs this one only when there is something new: then the drawing side gives it the size.
+		// What is seen on another canvas needs this one only when there is something new: then the renderer gives it the size.
 		const isSeenElsewhere = this.renderer !== null && this._activeView !== null && this._activeView.target !== canvas;
 		if (canvas && !isSeenElsewhere && (canvas.width !== width || canvas.height !== height)) {
 			canvas.width = width;
@@ -360,7 +360,7 @@ export class Engine {
 
 	beginFrame(): void {
 		const now = performance.now();
-		this._deltaTime = this._frameStart === 0 ? 0 : Math.min(now - this._frameStart, this._isWaking ? firstFrame : longestFrame);
+		this._deltaTime = this._frameStart === 0 ? 0 : Math.min(now - this._frameStart, this._isWaking ? firstFrame : maxFrameTime);
 		this._isWaking = false;
 		this._frameStart = now;
 		this._frameId++;
@@ -440,7 +440,7 @@ export class Engine {
 		}
 	}
 
-	/** Gives the picture the size of the view being drawn. Scenes call this when they begin to render. */
+	/** Sets the size of the view being drawn. Scenes call this when they begin to render. */
 	prepareView(): void {
 		if (this._canvas && !this._initialization) {
 			WarnOnce("Nothing is drawn: call engine.initialize() and wait for it.");
@@ -466,7 +466,7 @@ export class Engine {
 		this.setSize(width, height);
 	}
 
-	/** The last picture as PNG; valid right after a render. */
+	/** The last frame as PNG; valid right after a render. */
 	async readCanvas(): Promise<Blob> {
 		this.renderer?.finishView();
 		const canvas = this._canvas;
@@ -481,7 +481,7 @@ export class Engine {
 		});
 	}
 
-	// ── Textures: every load by address passes through one of these three, which may be replaced on the prototype. ──
+	// ── Textures: every load by URL passes through one of these three, which may be replaced on the prototype. ──
 
 	createTexture(url: string | null, options: TextureLoadOptions): InternalTexture {
 		return textureLoading.createTexture!(this, url, options);
@@ -495,7 +495,7 @@ export class Engine {
 		return textureLoading.createRawCubeTextureFromUrl!(this, url, options);
 	}
 
-	/** The next texture of this address loads its picture again. */
+	/** The next texture of this URL loads it again. */
 	removeTextureFromCache(url: string): void {
 		textureLoading.removeFromCache?.(this, url);
 	}

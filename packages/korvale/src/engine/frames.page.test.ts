@@ -4,29 +4,29 @@ import { openTestPage, type TestPage } from "../../../../tests/support/test-page
 const red = [255, 0, 0, 255];
 const green = [0, 255, 0, 255];
 
-let pictures: TestPage<typeof import("./frames.page.ts")>;
+let frames: TestPage<typeof import("./frames.page.ts")>;
 
 beforeAll(async () => {
-	pictures = await openTestPage<typeof import("./frames.page.ts")>("packages/korvale/src/engine/frames.page.ts");
+	frames = await openTestPage<typeof import("./frames.page.ts")>("packages/korvale/src/engine/frames.page.ts");
 });
 
-afterAll(() => pictures.close());
+afterAll(() => frames.close());
 
 test("two views show one scene from two cameras, each in its own size", async () => {
-	expect(await pictures.call("showTwoViews")).toEqual({ main: red, inset: green, sizes: [200, 100, 60, 60] });
+	expect(await frames.call("showTwoViews")).toEqual({ main: red, inset: green, sizes: [200, 100, 60, 60] });
 });
 
 test("pictures that take long come to their canvases later, the right way up", async () => {
 	const black = [0, 0, 0, 255];
-	expect(await pictures.call("showSlowViews")).toEqual({ main: [red, black], inset: [green, black] });
+	expect(await frames.call("showSlowViews")).toEqual({ main: [red, black], inset: [green, black] });
 });
 
 test("a view shows what changes while another one always has something new", async () => {
-	expect(await pictures.call("changeBesideRestlessView")).toBeLessThan(60);
+	expect(await frames.call("changeBesideRestlessView")).toBeLessThan(60);
 });
 
 test("a sized picture has exactly the size asked for, and the view keeps its own", async () => {
-	expect(await pictures.call("takeSizedScreenshot", 1280, 720)).toEqual({
+	expect(await frames.call("takeSizedScreenshot", 1280, 720)).toEqual({
 		size: [1280, 720],
 		middle: red,
 		view: [200, 100],
@@ -35,26 +35,26 @@ test("a sized picture has exactly the size asked for, and the view keeps its own
 });
 
 test("a canvas can be used by fifty engines in a row, without growth", async () => {
-	const session = await pictures.page.context().newCDPSession(pictures.page);
+	const session = await frames.page.context().newCDPSession(frames.page);
 	const measure = async () => {
 		await session.send("HeapProfiler.collectGarbage");
 		return (await session.send("Runtime.getHeapUsage")).usedSize;
 	};
-	await pictures.call("reuseCanvas", 10);
+	await frames.call("reuseCanvas", 10);
 	const before = await measure();
-	expect(await pictures.call("reuseCanvas", 50)).toEqual(red);
+	expect(await frames.call("reuseCanvas", 50)).toEqual(red);
 	expect((await measure()) - before).toBeLessThan(2_000_000);
 }, 180_000);
 
 test.each([[[0]], [[5]], [[0, 0]], [[20, 0, 5]]])(
 	"an engine draws after others that have ended while they opened, %j ms after their start",
 	async (delays) => {
-		expect(await pictures.call("replaceOpeningEngines", delays)).toEqual(red);
+		expect(await frames.call("replaceOpeningEngines", delays)).toEqual(red);
 	},
 );
 
 test("a viewer shows a model in the middle, and its shadow on the ground", async () => {
-	const { model, shadow, ground } = await pictures.call("showModel");
+	const { model, shadow, ground } = await frames.call("showModel");
 	const sum = (pixel: number[]) => pixel[0]! + pixel[1]! + pixel[2]!;
 	expect(model[0]! - model[2]!).toBeGreaterThan(50);
 	expect(Math.abs(ground[0]! - ground[2]!)).toBeLessThan(30);
@@ -62,7 +62,7 @@ test("a viewer shows a model in the middle, and its shadow on the ground", async
 });
 
 test("what is taken out and added back, in any order, gives the same picture", async () => {
-	const { empty, ...rest } = await pictures.call("removeAndAddBack");
+	const { empty, ...rest } = await frames.call("removeAndAddBack");
 	expect(empty).toBeGreaterThan(500);
 	expect(rest).toEqual({ after: 0, instances: 1, meshes: 4 });
 });
@@ -72,7 +72,7 @@ test.each([
 	{ name: "two views", webgpu: false, hasInset: true, size: [240, 120] },
 	{ name: "WebGPU", webgpu: true, hasInset: false, size: [128, 64] },
 ])("an untouched scene draws nothing, and everything that changes the picture brings one: $name", async ({ webgpu, hasInset, size }) => {
-	const counted = await pictures.call("countFrames", { webgpu, hasInset });
+	const counted = await frames.call("countFrames", { webgpu, hasInset });
 	// Null where the machine doesn't offer WebGPU.
 	expect(counted).toEqual(counted && { wrong: [], isMoving: true, size });
 });

@@ -51,7 +51,7 @@ function readPixel(canvas: HTMLCanvasElement | OffscreenCanvas, x: number, y: nu
 	return [...context.getImageData(x * canvas.width, y * canvas.height, 1, 1).data];
 }
 
-/** So many times, and until all canvases show it. Where things never stand still, the second picture of each does. */
+/** So many times, and until all canvases show it. Where things never stand still, the second frame of each does. */
 const rendered = (count: number) =>
 	new Promise<void>((resolve) => {
 		const { renderer, views } = engine;
@@ -86,7 +86,7 @@ export async function showTwoViews() {
 	return result;
 }
 
-/** A view from the front and a smaller one from the right, whose pictures take long. */
+/** A view from the front and a smaller one from the right, whose frames take long. */
 async function openSlowViews() {
 	document.body.innerHTML = '<canvas style="width:128px;height:64px"></canvas><canvas style="width:64px;height:64px"></canvas>';
 	const [main, inset] = document.querySelectorAll("canvas") as unknown as [HTMLCanvasElement, HTMLCanvasElement];
@@ -100,7 +100,7 @@ async function openSlowViews() {
 	return { main, inset, hold };
 }
 
-/** Two views of pictures that take long: what stands above and below the middle of each. */
+/** Two views whose frames take long: what stands above and below the middle of each. */
 export async function showSlowViews() {
 	const { main, inset, hold } = await openSlowViews();
 	const halves = (canvas: HTMLCanvasElement) => [readPixel(canvas, 0.5, 0.3), readPixel(canvas, 0.5, 0.7)];
@@ -110,7 +110,7 @@ export async function showSlowViews() {
 		told = halves(inset);
 	};
 	engine.onEndFrameObservable.add(() => {
-		// The engine's own canvas can only be read in the frame that gives it a picture.
+		// The engine's own canvas can only be read in the frame that draws to it.
 		const present = halves(main);
 		seen = present[0]![3] === 255 ? present : seen;
 	});
@@ -119,13 +119,13 @@ export async function showSlowViews() {
 		box.position.y = 2;
 	}
 	await rendered(2);
-	let pictures = 0;
+	let frameCount = 0;
 	// Until the last one has come.
 	for (let quiet = 0; quiet < 4; ) {
 		await rendered(2);
-		const isQuiet = engine.renderer!.frameCount === pictures && !engine.renderer!.isBehind;
+		const isQuiet = engine.renderer!.frameCount === frameCount && !engine.renderer!.isBehind;
 		quiet = isQuiet ? quiet + 1 : 0;
-		pictures = engine.renderer!.frameCount;
+		frameCount = engine.renderer!.frameCount;
 	}
 	scene.onAfterRenderObservable.remove(hold);
 	engine.stopRenderLoop();
@@ -133,7 +133,7 @@ export async function showSlowViews() {
 	return { main: seen, inset: told };
 }
 
-/** Pictures take long, and in one view things never stand still. After how many frames has the other one shown a change? */
+/** Frames take long, and in one view things never stand still. After how many frames has the other one shown a change? */
 export async function changeBesideRestlessView() {
 	const { main } = await openSlowViews();
 	scene.onBeforeRenderObservable.add(() => void (scene.getMeshByName("green")!.rotation.y += 0.1));
@@ -141,7 +141,7 @@ export async function changeBesideRestlessView() {
 	let frames = 0;
 	await new Promise<void>((resolve) => {
 		engine.onEndFrameObservable.add(() => {
-			// The engine's own canvas can only be read in the frame that gives it a picture.
+			// The engine's own canvas can only be read in the frame that draws to it.
 			const [brightness, , , alpha] = readPixel(main, 0.5, 0.5);
 			if (brightness === 255) {
 				red.position.y = 5;
@@ -165,7 +165,7 @@ export async function takeSizedScreenshot(width: number, height: number) {
 	engine.registerView(main);
 	engine.runRenderLoop(() => scene.render());
 	await rendered(2);
-	const picture = await new Promise<Blob>((resolve) => {
+	const image = await new Promise<Blob>((resolve) => {
 		scene.onAfterRenderObservable.addOnce(() => {
 			const level = engine.hardwareScalingLevel;
 			[working.width, working.height] = [width, height];
@@ -178,7 +178,7 @@ export async function takeSizedScreenshot(width: number, height: number) {
 		});
 	});
 	await rendered(2);
-	const bitmap = await createImageBitmap(picture);
+	const bitmap = await createImageBitmap(image);
 	const copy = document.createElement("canvas");
 	[copy.width, copy.height] = [bitmap.width, bitmap.height];
 	copy.getContext("2d")!.drawImage(bitmap, 0, 0);
@@ -276,7 +276,7 @@ export async function removeAndAddBack() {
 		return new Uint32Array(context.getImageData(0, 0, copy.width, copy.height).data.buffer);
 	};
 	const before = read();
-	const difference = (picture: Uint32Array) => picture.filter((pixel, index) => pixel !== before[index]).length;
+	const difference = (pixels: Uint32Array) => pixels.filter((pixel, index) => pixel !== before[index]).length;
 
 	const camera = scene.activeCamera!;
 	const meshes = scene.meshes.slice();
@@ -303,10 +303,10 @@ export async function removeAndAddBack() {
 	return result;
 }
 
-/** Frames after which a picture that is to come has come, with one to spare. */
+/** Frames after which an expected redraw has come, with one to spare. */
 const soon = 4;
 
-/** What must bring a picture, besides the values of things in the scene. */
+/** What must cause a redraw, besides the values of things in the scene. */
 const causes: Record<string, () => void | Promise<void>> = {
 	"a camera in motion": () => {
 		scene.activeCamera!.position.x += 0.1;
@@ -319,11 +319,11 @@ const causes: Record<string, () => void | Promise<void>> = {
 		scene.activeCamera = new FreeCamera("other", new Vector3(-10, 1, -10), scene);
 	},
 	"a texture that arrives": async () => {
-		const picture = new OffscreenCanvas(2, 2);
-		picture.getContext("2d")!.fillRect(0, 0, 2, 2);
-		const address = URL.createObjectURL(await picture.convertToBlob());
+		const image = new OffscreenCanvas(2, 2);
+		image.getContext("2d")!.fillRect(0, 0, 2, 2);
+		const url = URL.createObjectURL(await image.convertToBlob());
 		await new Promise<void>((onLoad) => {
-			(scene.getMeshByName("red")!.material as PBRMaterial).albedoTexture = new Texture(address, scene, { onLoad });
+			(scene.getMeshByName("red")!.material as PBRMaterial).albedoTexture = new Texture(url, scene, { onLoad });
 		});
 	},
 	"a scene over it": () => {
@@ -354,7 +354,7 @@ const pageCauses: typeof causes = {
 	},
 };
 
-/** Gives the causes that brought no picture or were followed by pictures without end; and the size on a finer screen. */
+/** Gives the causes that brought no redraw or were followed by redraws without end; and the size on a screen of higher density. */
 export async function countFrames({ webgpu, hasInset }: { webgpu: boolean; hasInset: boolean }) {
 	if (webgpu && !(await Engine.IsWebGPUSupported())) {
 		return null;

@@ -2,7 +2,7 @@ const frames = 60;
 
 /** Frame times in milliseconds, of the last frame and averaged over the last second's worth of frames. */
 export class PerformanceMonitor {
-	/** The newest takes the place of the oldest. */
+	/** A ring: the newest replaces the oldest. */
 	private readonly _times = new Float64Array(frames);
 	private _count = 0;
 	instantaneousFrameTime = 0;

@@ -4,7 +4,7 @@ import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 
 /**
- * What the engine asks of its drawing side. The model never calls it about changes: at `render` the drawing side
+ * What the engine asks of its renderer. The model never calls it about changes: at `render` the renderer
  * compares what it uses with what it uploaded last.
  */
 export interface Renderer {
@@ -12,19 +12,19 @@ export interface Renderer {
 	setSize(width: number, height: number): void;
 	/** Draws one scene as one camera sees it, over what this frame already shows unless the scene clears. */
 	render(scene: Scene, camera: Camera): void;
-	/** How often the graphics card has lost all that it held. */
+	/** How often the GPU context was lost. */
 	readonly contextLosses?: number;
-	/** The camera's effects make the last picture of this scene better when it is drawn again. */
+	/** The camera's effects still improve this scene's image when it is drawn again (temporal accumulation). */
 	isAccumulating?(scene: Scene): boolean;
-	/** While movement is kept, all pictures of this scene show one moment, and what has moved since the last picture of another one. */
+	/** While velocity is held, all views of this scene show one moment, and what has moved since the previous frame of another one. */
 	holdVelocity?(scene: Scene, isKept: boolean): void;
-	/** Prepares a material for a mesh ahead of its first picture; rejects when it can't be drawn. */
+	/** Prepares a material for a mesh ahead of its first frame; rejects when it can't be drawn. */
 	compile?(material: Material, mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean }): Promise<void>;
-	/** Resolves when the next picture of this scene shows all of it. What can't be drawn holds up nothing. */
+	/** Resolves when the next frame of this scene shows all of it. What can't be drawn blocks nothing. */
 	prepare?(scene: Scene): Promise<void>;
-	/** The last picture of this scene lacks new lights: surfaces change to the shaders for them a few with each frame. */
+	/** The last frame of this scene lacks new lights: surfaces change to the shaders for them a few with each frame. */
 	isHoldingLights?(scene: Scene): boolean;
-	/** Unpacks a ".ktx2" file for this graphics card, so that its first picture shows it; rejects when it is damaged. */
+	/** Unpacks a ".ktx2" file to what this GPU can read, so that the first frame shows it; rejects when it is damaged. */
 	unpack?(bytes: ArrayBuffer): Promise<void>;
 	/**
 	 * All that is rendered until `endView` is seen together on this canvas: the engine's own, or one that gets a copy.
@@ -34,20 +34,20 @@ export interface Renderer {
 	endView(): void;
 	/** Nothing has happened for a while, so that this frame of the view isn't looked at: its scenes need no preparation. */
 	readonly isDozing?: boolean;
-	/** Somebody wants to read the picture: what was left out because nothing has changed is drawn now. */
+	/** Somebody wants to read the pixels: what was left out because nothing has changed is drawn now. */
 	finishView(): void;
 	/** Largest texture side, and compressed-texture suffixes in order of preference. */
 	readonly capabilities: { maxTextureSize: number; textureFormats: string[] };
 	readonly drawCalls: number;
-	/** Counts the pictures that views have shown. */
+	/** Counts the frames that views have shown. */
 	readonly frameCount: number;
 	/** The last of them lacks nothing whose shaders or textures are still to come. */
 	readonly isWhole?: boolean;
 	/** Something has changed that the canvases don't show yet. */
 	readonly isBehind?: boolean;
-	/** Asks the graphics card for the time that it takes; costs a little, so only while somebody looks. */
+	/** Measures the GPU's time; costs a little, so only while somebody looks. */
 	measureGpuTime?: boolean;
-	/** Nanoseconds that the last measured frame took; absent where the card doesn't tell. */
+	/** Nanoseconds that the last measured frame took; absent where the GPU doesn't tell. */
 	readonly gpuFrameTime?: number | null;
 	/** Frees everything that was made for a scene. */
 	forgetScene(scene: Scene): void;

@@ -7,9 +7,9 @@ export interface TextureLoading {
 	createTexture(engine: Engine, url: string | null, options: TextureLoadOptions): InternalTexture;
 	createCubeTexture(engine: Engine, rootUrl: string, options: TextureLoadOptions): InternalTexture;
 	createRawCubeTextureFromUrl(engine: Engine, url: string, options: TextureLoadOptions): InternalTexture;
-	/** The next texture of this address loads it again. */
+	/** The next texture of this URL loads it again. */
 	removeFromCache(engine: Engine, url: string): void;
-	/** Lets go of all shared pictures of an engine that ends. */
+	/** Releases all shared textures of an engine that is disposed. */
 	forgetEngine(engine: Engine): void;
 }
 

@@ -9,10 +9,10 @@ import { TransformNode } from "../scene/transformNode.ts";
 import { viewHeightAt } from "./gizmo.ts";
 import type { UtilityLayer } from "./utilityLayer.ts";
 
-/** Length of the body as a share of the picture's height. */
+/** Length of the body as a share of the view's height. */
 const bodyLength = 0.06;
 
-/** Corners of what a camera sees, as it has them before projection. */
+/** Corners of the frustum in clip space. */
 const clipCorners = [0, 1].flatMap((depth) =>
 	[
 		[-1, -1],

@@ -15,7 +15,7 @@ import type { UtilityLayer } from "./utilityLayer.ts";
 
 export const GizmoCoordinatesMode = { World: 0, Local: 1 } as const;
 
-/** Length of an axis as a share of the picture's height. */
+/** Length of an axis as a share of the view's height. */
 const axisLength = 0.075;
 
 /** One kind of change to the dragged node. `apply` writes the node and tells whether anything changed. */
@@ -27,7 +27,7 @@ export interface Drag {
 
 export abstract class Gizmo {
 	readonly layer: UtilityLayer;
-	/** 1: an axis takes 7.5 % of the picture's height. */
+	/** 1: an axis takes 7.5 % of the view's height. */
 	scaleRatio = 1;
 	coordinatesMode: number = GizmoCoordinatesMode.Local;
 	/** Units, radians or scale by which a drag moves on; 0: freely. */
@@ -80,7 +80,7 @@ export abstract class Gizmo {
 	protected abstract canChange(node: Node): boolean;
 
 	protected get usesLocalAxes(): boolean {
-		// A node that turns to the camera has no fixed place in the world's axes.
+		// A billboard has no fixed orientation in the world.
 		const billboardMode = (this._attachedNode as Partial<TransformNode> | null)?.billboardMode;
 		return this.coordinatesMode === GizmoCoordinatesMode.Local || !!billboardMode;
 	}
@@ -165,7 +165,7 @@ export abstract class Gizmo {
 	}
 }
 
-/** How much of the world the picture shows from bottom to top at the distance of a point. */
+/** How much of the world the view shows from bottom to top at the distance of a point. */
 export function viewHeightAt(point: Vector3, camera: Camera): number {
 	const { m } = camera.getProjectionMatrix();
 	if (camera.mode === Camera.ORTHOGRAPHIC_CAMERA) {

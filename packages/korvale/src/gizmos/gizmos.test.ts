@@ -60,7 +60,7 @@ function drag(...points: Vector3[]): void {
 	send("pointerup", points.at(-1)!);
 }
 
-/** World length of the gizmo's axes, which take a fixed share of the picture. */
+/** World length of the gizmo's axes, which take a fixed share of the view. */
 function sizeAt(point: Vector3): number {
 	const depth = Vector3.TransformPoint(point, camera.getViewMatrix()).z;
 	return 0.075 * 2 * depth * Math.tan(camera.fov / 2);
@@ -199,7 +199,7 @@ describe("turning", () => {
 		const size = sizeAt(center);
 		const at = (angle: number) => {
 			const radians = (angle * Math.PI) / 180 + 0.4;
-			// A positive turn about y carries z towards x.
+			// A positive rotation about y carries z towards x.
 			return center.add(axes.z.scale(Math.cos(radians) * size)).add(axes.x.scale(Math.sin(radians) * size));
 		};
 		const steps = Math.ceil(Math.abs(degrees) / 30);

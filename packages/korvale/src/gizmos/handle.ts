@@ -71,7 +71,7 @@ export class Handle implements AxisHandle {
 		}
 	}
 
-	/** Whether it can be grabbed as things stand; puts it to its place first. */
+	/** Whether it can be grabbed now; updates its transform first. */
 	isGraspable(camera: Camera): boolean {
 		return this._isEnabled && this._gizmo.place(camera);
 	}

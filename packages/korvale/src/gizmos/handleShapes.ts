@@ -17,8 +17,8 @@ export interface GizmoAxis {
 
 const quarter = Math.PI / 2;
 
-function makeAxis(name: GizmoAxis["name"], direction: Vector3, color: Color3, turn: Quaternion): GizmoAxis {
-	return { name, direction, color, fromUp: turn.toRotationMatrix() };
+function makeAxis(name: GizmoAxis["name"], direction: Vector3, color: Color3, rotation: Quaternion): GizmoAxis {
+	return { name, direction, color, fromUp: rotation.toRotationMatrix() };
 }
 
 export const gizmoAxes: readonly [x: GizmoAxis, y: GizmoAxis, z: GizmoAxis] = [
@@ -59,15 +59,15 @@ export function buildCenterBlock(scene: Scene): { shapes: Mesh[]; grip: Mesh } {
 	};
 }
 
-/** A square between the two other axes. */
-export function buildPlaneSquare(scene: Scene, axis: GizmoAxis): { shapes: Mesh[]; grip: Mesh } {
+/** A quad between the two other axes. */
+export function buildPlaneQuad(scene: Scene, axis: GizmoAxis): { shapes: Mesh[]; grip: Mesh } {
 	const others = gizmoAxes.filter((other) => other !== axis);
 	const center = others.reduce((sum, other) => sum.add(other.direction.scale(0.4)), Vector3.Zero());
-	const square = () => {
+	const quad = () => {
 		const mesh = MeshBuilder.CreateBox("", { width: 0.22, height: 0.002, depth: 0.22 }, scene);
 		return mesh.bakeTransformIntoVertices(axis.fromUp.multiply(Matrix.Translation(center.x, center.y, center.z)));
 	};
-	return { shapes: [square()], grip: square() };
+	return { shapes: [quad()], grip: quad() };
 }
 
 export function buildRing(scene: Scene, axis: GizmoAxis): { shapes: Mesh[]; grip: Mesh } {

@@ -26,7 +26,7 @@ const clickSlip = 2;
 
 /**
  * Brings the pointer to the handles of a layer. It listens on the window and before anybody else, so that whoever
- * presses a handle neither turns the camera nor selects what lies behind.
+ * presses a handle neither rotates the camera nor selects what lies behind.
  */
 export class LayerPointer {
 	/** All handles that can be grabbed. */

@@ -3,7 +3,7 @@ import { MoveDrag, type Positioned } from "./drags/moveDrag.ts";
 import { measureAlong, meetPlane } from "./drags/rayMaths.ts";
 import { Gizmo } from "./gizmo.ts";
 import type { AxisHandle, Handle } from "./handle.ts";
-import { buildArrow, buildPlaneSquare, type GizmoAxis, gizmoAxes } from "./handleShapes.ts";
+import { buildArrow, buildPlaneQuad, type GizmoAxis, gizmoAxes } from "./handleShapes.ts";
 import type { UtilityLayer } from "./utilityLayer.ts";
 
 /** Moves a node along an axis, or over a plane. */
@@ -49,7 +49,7 @@ export class PositionGizmo extends Gizmo {
 	}
 
 	private _addPlane(axis: GizmoAxis): Handle {
-		const shapes = buildPlaneSquare(this.layer.utilityLayerScene, axis);
+		const shapes = buildPlaneQuad(this.layer.utilityLayerScene, axis);
 		return this.addHandle({ name: `move across ${axis.name}`, color: axis.color, ...shapes, priority: 1 }, (node, ray) => {
 			const center = this._root.position.clone();
 			const normal = this.axisDirection(axis.direction);

@@ -2,17 +2,17 @@ import { ArcRotateCamera } from "../cameras/arcRotateCamera.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { Node } from "../scene/node.ts";
 import { AimDrag, type Aimed } from "./drags/aimDrag.ts";
-import { TurnDrag, type Turned } from "./drags/turnDrag.ts";
+import { RotateDrag, type Turned } from "./drags/rotateDrag.ts";
 import { Gizmo } from "./gizmo.ts";
 import type { AxisHandle, Handle } from "./handle.ts";
 import { buildRing, type GizmoAxis, gizmoAxes } from "./handleShapes.ts";
 import type { UtilityLayer } from "./utilityLayer.ts";
 
 const isTurned = (node: Node): node is Node & Turned => (node as Partial<Turned>).rotation instanceof Vector3;
-/** Lights are, but for lamps that shine to all sides. */
+/** Lights have a direction, but for point lights. */
 const isAimed = (node: Node): node is Node & Aimed => !isTurned(node) && (node as Partial<Aimed>).direction instanceof Vector3;
 
-/** Turns a node about an axis. */
+/** Rotates a node about an axis. */
 export class RotationGizmo extends Gizmo {
 	readonly xGizmo: AxisHandle;
 	readonly yGizmo: AxisHandle;
@@ -32,14 +32,14 @@ export class RotationGizmo extends Gizmo {
 	private _addRing(axis: GizmoAxis): Handle {
 		const shapes = buildRing(this.layer.utilityLayerScene, axis);
 		return this.addHandle({ name: `turn about ${axis.name}`, color: axis.color, ...shapes }, (node, ray) => {
-			const turn = {
+			const ring = {
 				center: this._root.position.clone(),
 				direction: this.axisDirection(axis.direction),
 				own: this.usesLocalAxes ? axis.direction : null,
 				radius: this.size,
 			};
 			const step = () => this.snapDistance;
-			return isAimed(node) ? new AimDrag(node, turn, step, ray) : new TurnDrag(node as Node & Turned, turn, step, ray); // `canChange` has looked
+			return isAimed(node) ? new AimDrag(node, ring, step, ray) : new RotateDrag(node as Node & Turned, ring, step, ray); // `canChange` has looked
 		});
 	}
 }

@@ -48,8 +48,8 @@ export class ScaleGizmo extends Gizmo {
 			const measure = (now: Ray) => measureAlong(now, center, direction, ray.direction);
 			const start = measure(ray);
 			return this._makeDrag(node, [axis.name], (now) => {
-				const way = measure(now);
-				return way === null || !start ? null : way / start;
+				const distance = measure(now);
+				return distance === null || !start ? null : distance / start;
 			});
 		});
 	}

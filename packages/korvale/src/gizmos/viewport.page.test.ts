@@ -22,7 +22,7 @@ async function open({ ratio, fixedSize }: (typeof viewports)[number]): Promise<V
 	return viewport;
 }
 
-/** The page as it is on the screen; gives a colour's name at a place, or null where other colours lie within `margin` pixels. */
+/** The page as it is on the screen; gives a colour's name at a point, or null where other colours lie within `margin` pixels. */
 async function look({ page }: Viewport, ratio: number) {
 	const { data, info } = await sharp(await page.screenshot())
 		.removeAlpha()
@@ -40,7 +40,7 @@ async function look({ page }: Viewport, ratio: number) {
 	};
 }
 
-/** Compares what the scene finds with what the screen shows, all over the picture. */
+/** Compares what the scene finds with what the screen shows, all over the view. */
 async function expectAgreement(viewport: Viewport, ratio: number): Promise<void> {
 	const colorAt = await look(viewport, ratio);
 	const points: [number, number][] = [];

@@ -38,7 +38,7 @@ function paint(mesh: Mesh): void {
 
 /**
  * A viewport as an editor has it: drawn on a working canvas, shown on a visible one, which takes the input. With a
- * fixed size the picture stands letterboxed.
+ * fixed size the view stands letterboxed.
  */
 export async function open(fixedSize: [number, number] | null) {
 	document.body.innerHTML = '<canvas style="position:absolute;left:20px;top:10px;width:600px;height:300px;object-fit:contain"></canvas>';
@@ -84,7 +84,7 @@ export async function showShapes() {
 	await drawn();
 }
 
-/** A rod bent by its bones, a ball that is half on the way to another shape, and a row of thin instances. */
+/** A rod bent by its bones, a sphere that is half morphed to another shape, and a row of thin instances. */
 export async function showDeformed() {
 	const rod = MeshBuilder.CreateCylinder("red", { height: 60, diameter: 12, subdivisions: 12 }, scene);
 	rod.position.x = -40;
@@ -111,7 +111,7 @@ export async function showDeformed() {
 	await drawn();
 }
 
-/** What the scene finds at places of the page: the colour's name, or "black". */
+/** What the scene finds at points of the page: the colour's name, or "black". */
 export function pickAt(points: [number, number][]): string[] {
 	return points.map(([clientX, clientY]) => {
 		canvas.dispatchEvent(new PointerEvent("pointermove", { clientX, clientY, bubbles: true }));
@@ -135,7 +135,7 @@ export function readPositions() {
 	return { box: box.position.asArray(), camera: camera.rotation.asArray() };
 }
 
-/** Waits for the last picture: pictures are made out of sight, and the first ones while shaders are still being made. */
+/** Waits for the last frame: frames are drawn offscreen, and the first ones while shaders are still being compiled. */
 export async function drawn() {
 	const { renderer } = scene.getEngine();
 	for (let frame = 0; frame < 16 || renderer?.isBehind; frame++) {

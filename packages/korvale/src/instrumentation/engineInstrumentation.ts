@@ -1,9 +1,9 @@
 import type { Engine } from "../engine/index.ts";
 import { PerfCounter } from "./perfCounter.ts";
 
-/** Times what the graphics card does, in nanoseconds, where it can be asked. */
+/** Times what the GPU does, in nanoseconds, where it can be asked. */
 export class EngineInstrumentation {
-	/** Missing until the graphics card has told a time. */
+	/** Missing until the GPU has reported a time. */
 	gpuFrameTimeCounter?: PerfCounter;
 
 	private readonly _engine: () => Engine;
@@ -13,7 +13,7 @@ export class EngineInstrumentation {
 		if (!renderer || !this._captureGPUFrameTime) {
 			return;
 		}
-		// Asked again each frame: the drawing side may have come later than the wish.
+		// Asked again each frame: the renderer may have been created after it was requested.
 		renderer.measureGpuTime ||= true;
 		const time = renderer.gpuFrameTime;
 		if (time) {

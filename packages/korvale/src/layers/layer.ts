@@ -5,7 +5,7 @@ import type { BaseTexture } from "../textures/index.ts";
 
 const layerScene = Symbol("scene");
 
-/** A texture that fills the picture, sharp and untouched by what the camera does to the scene. */
+/** A texture that fills the view, sharp and untouched by what the camera does to the scene. */
 export class Layer {
 	name: string;
 	uniqueId = NextUniqueId();

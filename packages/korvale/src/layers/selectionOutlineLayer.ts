@@ -9,7 +9,7 @@ const layerScene = Symbol("scene");
 export class SelectionOutlineLayer {
 	name: string;
 	uniqueId = NextUniqueId();
-	/** In pixels of the picture. */
+	/** In pixels of the view. */
 	outlineThickness = 4;
 	outlineColor = new Color3(1, 0.65, 0);
 	isEnabled = true;

@@ -21,7 +21,7 @@ export class CascadedShadowGenerator extends ShadowGenerator {
 	numCascades = 4;
 	/** Shadows don't shimmer when the camera moves, at the price of coarser ones. */
 	stabilizeCascades = false;
-	/** Travels with the light. Maps hold casters at any depth exactly, so none has to be moved up to their near side. */
+	/** Stored with the light, without effect: maps hold casters at any depth exactly, so none has to be clamped to the near plane. */
 	depthClamp = true;
 	/** Cascades end where the last caster does. Otherwise they always reach as far as `shadowMaxZ`. */
 	autoCalcDepthBounds = true;

@@ -18,7 +18,7 @@ export class ClusteredLightContainer extends Light {
 		maxRange: "value",
 	} as const;
 
-	/** Into how many parts the picture is cut; each part only looks at the lights that reach it. */
+	/** Into how many tiles the view is divided; each tile only looks at the lights that reach it. */
 	horizontalTiles = 64;
 	verticalTiles = 64;
 	depthSlices = 16;
@@ -41,7 +41,7 @@ export class ClusteredLightContainer extends Light {
 		return this[heldLights];
 	}
 
-	/** Point and spot lights without a shadow or a picture to throw. */
+	/** Point and spot lights without a shadow or a projected texture. */
 	static IsLightSupported(light: Light): boolean {
 		const isKindSupported = ["PointLight", "SpotLight"].includes(light.getClassName());
 		const { projectionTexture } = light as { projectionTexture?: unknown };
@@ -65,7 +65,7 @@ export class ClusteredLightContainer extends Light {
 		}
 	};
 
-	/** Gives the light back to the scene; returns its former place, or -1. */
+	/** Gives the light back to the scene; returns its former index, or -1. */
 	removeLight(light: Light): number {
 		const index = this.lights.indexOf(light);
 		if (index >= 0) {

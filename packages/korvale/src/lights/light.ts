@@ -41,7 +41,7 @@ export class Light extends Node {
 	diffuse = new Color3(1, 1, 1);
 	specular = new Color3(1, 1, 1);
 	intensity = 1;
-	/** How far it shines, in the units of the scene; for point and spot lights. */
+	/** How far it reaches, in the units of the scene; for point and spot lights. */
 	range: number = Number.MAX_VALUE;
 	/**
 	 * How many units of the light's own space make a metre, for files that state lights in units of measurement. Such a light
@@ -71,7 +71,7 @@ export class Light extends Node {
 		return world.isMadeOf(parent, parentVersion, position, origin, 0, origin);
 	}
 
-	/** Lights neither turn nor scale what hangs under them. */
+	/** Lights neither rotate nor scale what hangs under them. */
 	protected override _composeLocal(result: Matrix): void {
 		const { position } = this as { position?: Vector3 };
 		result.copyFrom(identity);
@@ -85,7 +85,7 @@ export class Light extends Node {
 		return this.unitsPerMeter === null ? null : this.unitsPerMeter * (Math.cbrt(Math.abs(this.worldMatrix.determinant())) || 1);
 	}
 
-	/** How far it shines in the world. */
+	/** How far it reaches in the world. */
 	get worldRange(): number {
 		const { worldUnitsPerMeter, unitsPerMeter, range } = this;
 		return worldUnitsPerMeter && unitsPerMeter ? (range / unitsPerMeter) * worldUnitsPerMeter : range;

@@ -57,7 +57,7 @@ export class ShadowGenerator {
 	normalBias = 0;
 	/** 0: black shadows. 1: none. */
 	darkness = 0;
-	/** See-through meshes cast shadows too; soft ones follow how much is seen through. */
+	/** Transparent meshes cast shadows too; soft shadows get lighter with their transparency. */
 	transparencyShadow = false;
 	enableSoftTransparentShadow = false;
 	blurScale = 2;
@@ -66,7 +66,7 @@ export class ShadowGenerator {
 	contactHardeningLightSizeUVRatio = 0.1;
 
 	_filter: ShadowFilter = "none";
-	/** Full floats, where the graphics card has them. */
+	/** Full floats, where the GPU has them. */
 	_useFullFloatFirst: boolean;
 
 	[links]: GeneratorLinks;
@@ -99,7 +99,7 @@ export class ShadowGenerator {
 
 	// ── The seven filters, of which one at most is in force: the one switched on last ──
 
-	/** The one in force, as the drawing side reads it. */
+	/** The one in force, as the renderer reads it. */
 	get filter(): ShadowFilter {
 		return this._filter;
 	}
@@ -193,7 +193,7 @@ export class ShadowGenerator {
 
 	// ── Its light ──
 
-	/** Leaves the light without ending: `attach` brings it back as it was. */
+	/** Detaches the generator from its light without disposing it: `attach` brings it back as it was. */
 	detach(): void {
 		const { light, camera } = this[links];
 		if (light.getShadowGenerator(camera) === this) {
@@ -201,7 +201,7 @@ export class ShadowGenerator {
 		}
 	}
 
-	/** Takes the place of the generator that the light has now, which is detached. */
+	/** Replaces the generator that the light has now, which is detached. */
 	attach(): void {
 		const { light, camera, map } = this[links];
 		if (map) {

@@ -1,5 +1,5 @@
 import type { PlainRecord } from "../misc/plainRecord.ts";
-import { GetAddressPath, LoadChunks, LoadFile, type LoadProgress } from "../misc/webRequest.ts";
+import { GetUrlPath, LoadChunks, LoadFile, type LoadProgress } from "../misc/webRequest.ts";
 import type { AssetContainer } from "../scene/assetContainer.ts";
 import type { Scene } from "../scene/scene.ts";
 import type { SceneLoaderPlugin, SceneLoadResultLists } from "./sceneLoaderPlugin.ts";
@@ -50,29 +50,29 @@ interface OpenedFile {
 }
 
 function split(fileName: string, rootUrl: string | undefined): { rootUrl: string; fileName: string } {
-	const end = fileName.startsWith("data:") || rootUrl !== undefined ? 0 : GetAddressPath(fileName).lastIndexOf("/") + 1;
+	const end = fileName.startsWith("data:") || rootUrl !== undefined ? 0 : GetUrlPath(fileName).lastIndexOf("/") + 1;
 	return { rootUrl: rootUrl ?? fileName.slice(0, end), fileName: fileName.slice(end) };
 }
 
-async function loadWhole(address: string, isBinary: boolean, onProgress?: LoadProgress): Promise<ArrayBuffer | string> {
-	const bytes = await LoadFile(address, onProgress);
+async function loadWhole(url: string, isBinary: boolean, onProgress?: LoadProgress): Promise<ArrayBuffer | string> {
+	const bytes = await LoadFile(url, onProgress);
 	return isBinary ? bytes : new TextDecoder().decode(bytes);
 }
 
 async function open(path: string, options: LoadOptions): Promise<OpenedFile> {
 	const { rootUrl, fileName } = split(path, options.rootUrl);
-	const extension = (options.pluginExtension ?? /\.[^./]*$/.exec(GetAddressPath(fileName))?.[0] ?? "").toLowerCase();
+	const extension = (options.pluginExtension ?? /\.[^./]*$/.exec(GetUrlPath(fileName))?.[0] ?? "").toLowerCase();
 	const plugin = SceneLoader.GetPluginForExtension(extension);
 	if (!plugin) {
 		throw new Error(`nothing here reads files of the kind "${extension}"`);
 	}
-	const { isBinary = false, takesChunks = false, takesAddress = false } = plugin.extensions[extension] ?? {};
-	const address = /^(data|blob|https?):/.test(fileName) ? fileName : rootUrl + fileName;
+	const { isBinary = false, takesChunks = false, takesUrl = false } = plugin.extensions[extension] ?? {};
+	const url = /^(data|blob|https?):/.test(fileName) ? fileName : rootUrl + fileName;
 	const read = () =>
 		takesChunks
-			? (LoadChunks(address, options.onProgress) as Promise<ArrayBuffer>) // or its parts, as the plug-in has asked for
-			: loadWhole(address, isBinary, options.onProgress);
-	const data = takesAddress ? address : await read();
+			? (LoadChunks(url, options.onProgress) as Promise<ArrayBuffer>) // or its parts, as the plug-in has asked for
+			: loadWhole(url, isBinary, options.onProgress);
+	const data = takesUrl ? url : await read();
 	return { plugin, data, rootUrl, fileName, options: options.pluginOptions?.[plugin.name] ?? {} };
 }
 
@@ -111,7 +111,7 @@ export function ImportMeshAsync(
 	);
 }
 
-/** Adds a whole scene, with its surroundings and colours where the file has them. */
+/** Adds a whole scene, with its environment map and colours where the file has them. */
 export async function AppendSceneAsync(fileName: string, scene: Scene, options: LoadOptions = {}): Promise<void> {
 	const engine = scene.getEngine();
 	if (SceneLoader.ShowLoadingScreen) {

@@ -22,10 +22,10 @@ export type SceneLoadResultLists = Pick<ObjectLists, (typeof resultLists)[number
 export interface SceneLoaderPlugin {
 	name: string;
 	/**
-	 * By ending, with its dot. With `takesChunks`, the `data` of large files is `FileChunks`; with `takesAddress` it is the
-	 * address, for those who let somebody else read the file.
+	 * By extension, with its dot. With `takesChunks`, the `data` of large files is `FileChunks`; with `takesUrl` it is the
+	 * URL, for those who let somebody else read the file.
 	 */
-	extensions: Record<string, { isBinary: boolean; takesChunks?: boolean; takesAddress?: boolean }>;
+	extensions: Record<string, { isBinary: boolean; takesChunks?: boolean; takesUrl?: boolean }>;
 	importMeshAsync(
 		names: string | string[] | null,
 		scene: Scene,

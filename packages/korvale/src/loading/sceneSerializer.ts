@@ -7,7 +7,7 @@ import type { Scene } from "../scene/scene.ts";
 import { serializeSceneValues } from "./sceneValues.ts";
 
 export interface SceneSerializeOptions {
-	/** False leaves an object out, in place of setting its `doNotSerialize` for the while. */
+	/** False leaves an object out, instead of setting its `doNotSerialize` for the while. */
 	filter?: (object: object) => boolean;
 	/** Completes the record of an object, as soon as it is made. */
 	complete?: (object: object, record: PlainRecord) => void;

@@ -64,7 +64,7 @@ export function applySceneValues(scene: Scene, record: PlainRecord, rootUrl: str
 	}
 }
 
-/** Exports name class, size and turn of the surroundings in keys of their own. */
+/** Exports name class, size and rotation of the environment texture in keys of their own. */
 function readEnvironment(record: PlainRecord): PlainRecord | null {
 	const { environmentTexture: texture, environmentTextureType, environmentTextureSize, environmentTextureRotationY } = record;
 	if (!texture) {

@@ -12,20 +12,20 @@ export abstract class CustomMaterial extends Material {
 	/** For those whose colours can be finished in the material itself. */
 	imageProcessingConfiguration?: ImageProcessingConfiguration;
 
-	/** All materials with the same painting share one compiled shader, and those with the same textures one draw call. */
+	/** All materials with the same custom shader share one compiled shader, and those with the same textures one draw call. */
 	abstract get customShader(): CustomShader;
 
-	/** Whether lamps shine on it; else its colours show as they are. */
+	/** Whether lights affect it; else its colours show as they are. */
 	get isLit(): boolean {
 		return false;
 	}
 
-	/** What stands behind it shows in it, as its painting must say too. */
+	/** What lies behind it shows through it, as its custom shader must say too. */
 	get isTransmissive(): boolean {
 		return false;
 	}
 
-	/** Colour of the highlights that lamps leave on it. */
+	/** Colour of the specular highlights. */
 	get highlights(): Color3 {
 		return Color3.Black();
 	}
@@ -35,12 +35,12 @@ export abstract class CustomMaterial extends Material {
 		return null;
 	}
 
-	/** The present value under a name that the painting lists. */
+	/** The present value under a name that the custom shader lists. */
 	getUniform(name: string): unknown {
 		return (this as unknown as Record<string, unknown>)[name];
 	}
 
-	/** Seconds, for what flows by itself. It stands still while no frames run. */
+	/** Seconds, for shaders that animate by themselves. It stands still while no frames run. */
 	get time(): number {
 		return (this.getEngine().frameStart / 1000) % 10_000;
 	}

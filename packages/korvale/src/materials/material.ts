@@ -70,14 +70,14 @@ export class Material {
 	/** Null: told by `alpha` and the textures. */
 	transparencyMode: number | null = null;
 	backFaceCulling = true;
-	/** Draws the far sides first, then the near ones, so that see-through meshes look right inside. */
+	/** Draws the back faces first, then the front faces, so that transparent meshes look right inside. */
 	separateCullingPass = false;
 	/** Moves it in depth, against flickering of surfaces that lie on each other; negative is nearer. */
 	zOffset = 0;
 	zOffsetUnits = 0;
 	fogEnabled = true;
 	useLogarithmicDepth = false;
-	/** Which way the corners of a face run when it is seen from its front; null: as the mesh says. */
+	/** The winding order of a face's vertices, seen from its front; null: as the mesh says. */
 	sideOrientation: number | null = null;
 	wireframe = false;
 	pointsCloud = false;
@@ -156,10 +156,10 @@ export class Material {
 		return this.alpha < 1 || this._alphaTexture() !== null;
 	}
 
-	/** For scripts that are used to telling of their changes. The drawing side finds them by itself. */
+	/** For scripts that are used to telling of their changes. The renderer finds them by itself. */
 	markAsDirty(_flag: number): void {}
 
-	/** Prepares what drawing this mesh needs, so that its first picture comes without delay. Rejects when it can't be drawn. */
+	/** Prepares what drawing this mesh needs, so that its first frame comes without delay. Rejects when it can't be drawn. */
 	async forceCompilationAsync(mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean } = {}): Promise<void> {
 		await this.getEngine().renderer?.compile?.(this, mesh, options);
 	}
@@ -236,7 +236,7 @@ export class Material {
 		return typeof type?._FromRecord === "function" ? type._FromRecord(record, scene, rootUrl) : null;
 	}
 
-	/** Textures stay unless asked: others may use them. Their pictures are shared and go with the last of them. */
+	/** Textures stay unless asked: others may use them. Their image data is shared and freed with the last of them. */
 	dispose(_forceDisposeEffect = false, forceDisposeTextures = false): void {
 		const own = this[links];
 		if (own.isDisposed) {

@@ -17,7 +17,7 @@ export class MeshDebugPlugin {
 	wireframeThickness: number;
 	wireframeTrianglesColor: Color3;
 
-	/** Attaches itself to the material, in place of a former one. */
+	/** Attaches itself to the material, replacing a previous one. */
 	constructor(material: PBRMaterial, options: MeshDebugOptions = {}) {
 		this.mode = options.mode ?? MeshDebugPlugin.MODE_TRIANGLES;
 		this.wireframeThickness = options.wireframeThickness ?? 1;
@@ -26,8 +26,8 @@ export class MeshDebugPlugin {
 	}
 
 	/**
-	 * Makes a mesh ready to show its triangles, and gives the function that undoes it. Here that takes nothing: the
-	 * drawing side reads the triangles from the geometry as it is, so the mesh stays untouched.
+	 * Prepares a mesh to show its triangles, and gives the function that undoes it. There is nothing to do: the
+	 * renderer reads the triangles from the geometry as it is, so the mesh stays untouched.
 	 */
 	static PrepareMesh(_mesh: Mesh): () => void {
 		return () => {};

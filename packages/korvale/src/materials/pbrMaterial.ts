@@ -14,7 +14,7 @@ import {
 	SubSurfaceConfiguration,
 } from "./pbrParts.ts";
 
-/** Surfaces after physics. With `metallic` and `roughness` null, the reflectivity texture and colour take their place. */
+/** Physically based surfaces. With `metallic` and `roughness` null, the reflectivity texture and colour are used instead. */
 export class PBRMaterial extends Material {
 	static readonly PBRMATERIAL_OPAQUE = 0;
 	static readonly PBRMATERIAL_ALPHATEST = 1;
@@ -111,7 +111,7 @@ export class PBRMaterial extends Material {
 
 	useAmbientInGrayScale = false;
 	ambientTextureStrength = 1;
-	/** How much the ambient texture also darkens what lamps give; else it only holds back the surroundings' light. */
+	/** How much the ambient texture also darkens direct light; else it only darkens the light of the environment map. */
 	ambientTextureImpactOnAnalyticalLights = 0;
 	useLightmapAsShadowmap = false;
 
@@ -130,7 +130,7 @@ export class PBRMaterial extends Material {
 
 	metallic: number | null = null;
 	roughness: number | null = null;
-	/** Smoothness, in place of `roughness`. */
+	/** Smoothness, instead of `roughness`. */
 	microSurface = 1;
 	useAutoMicroSurfaceFromReflectivityMap = false;
 	useMicroSurfaceFromReflectivityMapAlpha = false;

@@ -2,7 +2,7 @@ import { Color3 } from "../maths/color.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import { MaterialPart } from "./materialPart.ts";
 
-/** What light does inside the surface: glass, wax, leaves. */
+/** Light inside the surface (refraction, translucency): glass, wax, leaves. */
 export class SubSurfaceConfiguration extends MaterialPart {
 	static override serializedFields = {
 		isRefractionEnabled: "value",
@@ -34,7 +34,7 @@ export class SubSurfaceConfiguration extends MaterialPart {
 	tintColorAtDistance = 1;
 }
 
-/** A thin layer whose colour changes with the angle: soap, oil. Thickness in nanometres. */
+/** Thin-film interference, whose colour changes with the angle: soap, oil. Thickness in nanometres. */
 export class IridescenceConfiguration extends MaterialPart {
 	static override serializedFields = {
 		isEnabled: "value",
@@ -111,6 +111,6 @@ export class AnisotropyConfiguration extends MaterialPart {
 export class BrdfConfiguration extends MaterialPart {
 	static override serializedFields = { useSphericalHarmonics: "value" } as const;
 
-	/** Travels with the material. How the soft light of the surroundings is worked out is the drawing side's choice. */
+	/** Stored with the material, without effect: how diffuse image-based light is computed is the renderer's choice. */
 	useSphericalHarmonics = true;
 }

@@ -19,7 +19,7 @@ const customShaders = new WeakMap<object, Map<string, CustomShader>>();
 
 /** Draws with a shader of its own. The live values are in `uniforms`, under the names that the shader knows them by. */
 export class ShaderMaterial extends CustomMaterial {
-	/** `paint`: a function that gives the colour of a pixel; see `Brush` in draw/surface/brush.ts. */
+	/** `paint`: a function that gives the colour of a pixel; see `ShaderContext` in draw/surface/shaderContext.ts. */
 	shader: PlainRecord;
 	/** `attributes`, `uniforms`, `defines`, `needAlphaBlending`, ... */
 	options: PlainRecord;

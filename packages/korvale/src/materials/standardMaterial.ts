@@ -71,7 +71,7 @@ export class StandardMaterial extends Material {
 	specularIntensity = 1;
 
 	disableLighting = false;
-	/** Highlights stay visible on see-through surfaces. */
+	/** Highlights stay visible on transparent surfaces. */
 	useSpecularOverAlpha = false;
 	alphaCutOff = 0.4;
 	maxSimultaneousLights = 4;

@@ -118,7 +118,7 @@ export class Color3 {
 		return this.scaleInPlace(1 / (this.length() || 1));
 	}
 
-	/** "#rrggbb"; channels outside 0 to 1 are cut. */
+	/** "#rrggbb"; channels outside 0 to 1 are clamped. */
 	toHexString(): string {
 		return `#${toHex(this.r)}${toHex(this.g)}${toHex(this.b)}`;
 	}

@@ -7,9 +7,9 @@ interface Triple {
 	z: number;
 }
 
-/** a × b, each a matrix whose numbers begin at a place of their own. The result may lie where one of them does. */
+/** a × b, each a matrix whose numbers begin at an offset of their own. The result may lie where one of them does. */
 export function writeProduct(a: Float64Array, atA: number, b: Float64Array, atB: number, result: Float64Array | Float32Array, at: number) {
-	// Crowds need this for each bone and picture: to read a factor's numbers once, instead of for each result, takes a third of the time.
+	// Crowds need this for each bone in every frame: to read a factor's numbers once, instead of for each result, takes a third of the time.
 	const b0 = b[atB]!;
 	const b1 = b[atB + 1]!;
 	const b2 = b[atB + 2]!;
@@ -38,7 +38,7 @@ export function writeProduct(a: Float64Array, atA: number, b: Float64Array, atB:
 	}
 }
 
-/** The matrix that scales, turns and moves. */
+/** The matrix that scales, rotates and translates. */
 export function composeInto(scaling: Triple, rotation: Quaternion, position: Triple, m: Float64Array, at: number) {
 	const { x, y, z, w } = rotation;
 	const { x: scaleX, y: scaleY, z: scaleZ } = scaling;
@@ -216,7 +216,7 @@ export class Matrix {
 	}
 
 	/**
-	 * A mirrored matrix gets a negative z scaling. False when scalings of 0 hide the turn; the rotation is then none. What
+	 * A mirrored matrix gets a negative z scaling. False when scalings of 0 hide the rotation; the rotation is then none. What
 	 * is flat on one axis only still shows it.
 	 */
 	decompose(scaling?: Vector3, rotation?: Quaternion, position?: Vector3): boolean {
@@ -235,7 +235,7 @@ export class Matrix {
 		}
 		if (rotation) {
 			readRotation(flatAxes === 0 ? m : standUp(m, [x, y, z].indexOf(0)), 1 / (x || 1), 1 / (y || 1), 1 / (z || 1), rotation);
-			// Turned below an uneven scaling, axes lean towards each other; what is read then is near a turn, but none.
+			// Rotated below an uneven scaling, axes are sheared: what is read then is close to a rotation, but none.
 			if (Math.abs(rotation.lengthSquared() - 1) > 1e-9) {
 				rotation.normalize();
 			}
@@ -287,7 +287,7 @@ export class Matrix {
 		return rotation.toRotationMatrix();
 	}
 
-	/** Between two placements: scaling, turn and position each on their own way. */
+	/** Between two transforms: scaling, rotation and position are interpolated each by themselves. */
 	static Lerp(a: Matrix, b: Matrix, t: number, result = new Matrix()): Matrix {
 		const [scalingA, scalingB] = [new Vector3(), new Vector3()];
 		const [rotationA, rotationB] = [new Quaternion(), new Quaternion()];

@@ -16,7 +16,7 @@ export class Quaternion extends FourNumbers {
 		return new Quaternion(this.x, this.y, this.z, this.w) as this; // nothing extends it
 	}
 
-	/** One turn made of two: `other` turns first, then this one. */
+	/** Combines two rotations: `other` is applied first, then this one. */
 	multiply(other: Quaternion): Quaternion {
 		return new Quaternion(
 			this.w * other.x + this.x * other.w + this.y * other.z - this.z * other.y,
@@ -41,7 +41,7 @@ export class Quaternion extends FourNumbers {
 		const [forwardX, forwardY, forwardZ] = [m[8]!, m[9]!, m[10]!];
 		const flat = Math.hypot(forwardX, forwardZ);
 		const pitch = Math.atan2(-forwardY, flat);
-		// Straight up or down, yaw and roll turn about the same axis: all of it becomes yaw.
+		// Straight up or down, yaw and roll rotate about the same axis: all of it becomes yaw.
 		return flat < 1e-7
 			? result.set(pitch, Math.atan2(-rightZ, rightX), 0)
 			: result.set(pitch, Math.atan2(forwardX, forwardZ), Math.atan2(rightY, upY));
@@ -63,7 +63,7 @@ export class Quaternion extends FourNumbers {
 		return new Quaternion(array[offset], array[offset + 1], array[offset + 2], array[offset + 3]);
 	}
 
-	/** Turns about y, then about the turned x, then about the turned z. */
+	/** Rotates about y, then about the rotated x, then about the rotated z. */
 	static FromEulerAngles(x: number, y: number, z: number, result = new Quaternion()): Quaternion {
 		const sinX = Math.sin(x / 2);
 		const cosX = Math.cos(x / 2);
@@ -84,14 +84,14 @@ export class Quaternion extends FourNumbers {
 		return new Quaternion(axis.x * factor, axis.y * factor, axis.z * factor, Math.cos(angle / 2));
 	}
 
-	/** The turn of a matrix, whatever its scaling. */
+	/** The rotation of a matrix, whatever its scaling. */
 	static FromRotationMatrix(matrix: Matrix): Quaternion {
 		const rotation = new Quaternion();
 		matrix.decompose(undefined, rotation);
 		return rotation;
 	}
 
-	/** The shortest way from one orientation to another, at even speed. */
+	/** The shortest path from one orientation to another, at even speed. */
 	static Slerp(a: Quaternion, b: Quaternion, t: number, result = new Quaternion()): Quaternion {
 		const dot = a.dot(b);
 		const angle = Math.acos(Math.min(1, Math.abs(dot)));

@@ -103,7 +103,7 @@ export class Vector3 {
 		return this.scaleInPlace(1 / (this.length() || 1));
 	}
 
-	/** Takes the three numbers for Euler angles: turns about y, then x, then z. */
+	/** Takes the three numbers for Euler angles: rotates about y, then x, then z. */
 	toQuaternion(): Quaternion {
 		return Quaternion.FromEulerAngles(this.x, this.y, this.z);
 	}
@@ -186,7 +186,7 @@ export class Vector3 {
 		return clip.set(viewport.x + (viewport.width * (1 + clip.x)) / 2, viewport.y + (viewport.height * (1 - clip.y)) / 2, clip.z);
 	}
 
-	/** The way back from `Project`, for a picture of width × height pixels. */
+	/** The inverse of `Project`, for a view of width × height pixels. */
 	static Unproject(screen: Vector3, width: number, height: number, world: Matrix, view: Matrix, projection: Matrix): Vector3 {
 		const clip = new Vector3((screen.x / width) * 2 - 1, 1 - (screen.y / height) * 2, screen.z);
 		return Vector3.TransformPoint(clip, world.multiply(view).multiply(projection).inverse());

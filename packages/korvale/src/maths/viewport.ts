@@ -1,4 +1,4 @@
-/** A part of the picture, in fractions of its size or in pixels; as fractions, y = 0 is the bottom. */
+/** A rectangle of the view, in fractions of its size or in pixels; as fractions, y = 0 is the bottom. */
 export class Viewport {
 	x = 0;
 	y = 0;

@@ -49,7 +49,7 @@ export abstract class AbstractMesh extends TransformNode {
 	isVisible = true;
 	isPickable = true;
 	checkCollisions = false;
-	/** Drawn even when its bounds lie outside the picture. */
+	/** Drawn even when its bounds lie outside the view. */
 	alwaysSelectAsActiveMesh = false;
 	/** Drawn by the cameras that have one of these bits too. */
 	layerMask = 0x0fffffff;
@@ -62,7 +62,7 @@ export abstract class AbstractMesh extends TransformNode {
 	abstract receiveShadows: boolean;
 	/**
 	 * Which side of the triangles is the front when the material doesn't say: `Material.ClockWiseSideOrientation` (0) is the
-	 * side from which the corners run clockwise, as in glTF files under their mirrored root; null is the other one.
+	 * side from which the vertices run clockwise, as in glTF files under their mirrored root; null is the other one.
 	 */
 	abstract sideOrientation: number | null;
 	abstract material: Material | null;
@@ -85,12 +85,12 @@ export abstract class AbstractMesh extends TransformNode {
 		return false;
 	}
 
-	/** False for kinds whose geometry only stands for what another part of the drawing side shows. */
+	/** False for kinds whose geometry only gives the bounds of what another part of the renderer draws. */
 	get _isDrawnAsMesh(): boolean {
 		return true;
 	}
 
-	/** Drawn only in place of another mesh, as one of its levels of detail. */
+	/** Drawn only instead of another mesh, as one of its levels of detail. */
 	get isBlocked(): boolean {
 		return false;
 	}
@@ -100,7 +100,7 @@ export abstract class AbstractMesh extends TransformNode {
 		service("moveWithCollisions")(this, offset);
 	}
 
-	/** The triangles' corners run clockwise when seen from the front. */
+	/** The triangles' vertices run clockwise when seen from the front. */
 	get hasReversedFaces(): boolean {
 		return (this.material?.sideOrientation ?? this.sideOrientation) === 0;
 	}
@@ -135,7 +135,7 @@ export abstract class AbstractMesh extends TransformNode {
 		return this[meshLinks].bounds !== null || this.getTotalVertices() > 0;
 	}
 
-	/** Up to date with the geometry and with the mesh's place in the world. The same object every time. */
+	/** Up to date with the geometry and with the mesh's world matrix. The same object every time. */
 	getBoundingInfo(): BoundingInfo {
 		this.getWorldMatrix();
 		return this.boundingInfo;
@@ -189,7 +189,7 @@ export abstract class AbstractMesh extends TransformNode {
 		}
 	}
 
-	/** The world box of this mesh and all below it that have vertices; the mesh's own place when none has. */
+	/** The world box of this mesh and all below it that have vertices; the mesh's own position when none has. */
 	getHierarchyBoundingVectors(includeDescendants = true, predicate?: (mesh: AbstractMesh) => boolean): { min: Vector3; max: Vector3 } {
 		const meshes: AbstractMesh[] = includeDescendants ? [this, ...this.getChildMeshes()] : [this];
 		let min: Vector3 | null = null;

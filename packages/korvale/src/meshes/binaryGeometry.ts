@@ -60,7 +60,7 @@ class ArrayFile {
 		return Math.max(0, Math.floor((this._bytes.byteLength - offset) / 4));
 	}
 
-	/** A file that was cut off must not pass for a mesh with fewer corners. */
+	/** A file that was cut off must not pass for a mesh with fewer vertices. */
 	view<T>(Type: View<T>, offset: number, count: number, key: string): T {
 		if (count > this.available(offset)) {
 			throw new Error(`its geometry file is too short for its ${key}`);
@@ -91,13 +91,13 @@ export function ReadBinaryGeometry(bytes: ArrayBuffer | Uint8Array, info: PlainR
 		const count = Math.min(parts.count, Math.floor(file.available(parts.offset) / size));
 		const values = file.view(Int32Array, parts.offset, count * size, "parts");
 		record.subMeshes = Array.from({ length: count }, (_, index) =>
-			Object.fromEntries(subMeshValues.map((name, place) => [name, values[index * size + place]])),
+			Object.fromEntries(subMeshValues.map((name, position) => [name, values[index * size + position]])),
 		);
 	}
 	return record;
 }
 
-/** Puts views over the file's bytes back in place of the arrays of a morph target's record. */
+/** Replaces the arrays of a morph target's record by views over the bytes of the file. */
 export function ReadBinaryMorphTarget(bytes: ArrayBuffer | Uint8Array, record: PlainRecord): void {
 	const file = new ArrayFile(bytes);
 	for (const key of binaryMorphArrays) {

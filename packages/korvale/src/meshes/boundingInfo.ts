@@ -69,13 +69,13 @@ export class BoundingSphere {
 
 	_update(world: Matrix): void {
 		const { m } = world;
-		const largest = Math.max(
+		const max = Math.max(
 			m[0]! * m[0]! + m[1]! * m[1]! + m[2]! * m[2]!,
 			m[4]! * m[4]! + m[5]! * m[5]! + m[6]! * m[6]!,
 			m[8]! * m[8]! + m[9]! * m[9]! + m[10]! * m[10]!,
 		);
 		Vector3.TransformPoint(this.center, world, this.centerWorld);
-		this.radiusWorld = this.radius * Math.sqrt(largest);
+		this.radiusWorld = this.radius * Math.sqrt(max);
 	}
 }
 

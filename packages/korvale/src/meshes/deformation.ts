@@ -1,4 +1,4 @@
-// Where the vertices of a skinned or morphed mesh are drawn, worked out without the graphics card: for picking and
+// Where the vertices of a skinned or morphed mesh are drawn, computed on the CPU: for picking and
 // bounds.
 
 import type { AbstractMesh } from "./abstractMesh.ts";

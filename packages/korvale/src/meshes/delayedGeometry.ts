@@ -2,7 +2,7 @@
 
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { Tools } from "../misc/tools.ts";
-import { LoadFile, ResolveAddress } from "../misc/webRequest.ts";
+import { LoadFile, ResolveUrl } from "../misc/webRequest.ts";
 import type { Scene } from "../scene/index.ts";
 import { ReadBinaryGeometry } from "./binaryGeometry.ts";
 import { Geometry } from "./geometry.ts";
@@ -43,7 +43,7 @@ const keptKeys = [
 	"hasMatricesWeights",
 ];
 
-/** Files that are on their way: all geometries of a scene may lie in one. */
+/** Requests under way: all geometries of a scene may lie in one file. */
 const coming = new Map<string, ReturnType<typeof LoadFile>>();
 
 function loadOnce(url: string): ReturnType<typeof LoadFile> {
@@ -59,7 +59,7 @@ function loadOnce(url: string): ReturnType<typeof LoadFile> {
 
 /** Begins to read the file at once. Meshes that name one geometry and one file share both. */
 export function loadDelayedGeometry(mesh: Mesh, record: PlainRecord, rootUrl: string): void {
-	const url = ResolveAddress(record.delayLoadingFile, rootUrl);
+	const url = ResolveUrl(record.delayLoadingFile, rootUrl);
 	const scene = mesh.getScene();
 	const shared = findShared(scene, record.geometryId, url);
 	const geometry = shared ?? new Geometry(record.geometryId ?? Tools.RandomId(), scene);

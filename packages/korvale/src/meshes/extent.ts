@@ -1,4 +1,4 @@
-// An extent is a box along the axes as six numbers, the lowest corner first. So kept, boxes of many things lie side by
+// An extent is a box along the axes as six numbers, the minimum first. So kept, boxes of many things lie side by
 // side and cost no objects.
 
 /** Holds nothing yet. */

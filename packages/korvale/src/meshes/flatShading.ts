@@ -2,7 +2,7 @@ import { computeNormals } from "./normals.ts";
 import { elementSizeOf, vertexKinds } from "./vertexBuffer.ts";
 import type { VertexData } from "./vertexData.ts";
 
-/** Gives each triangle corner a vertex of its own, so that neighbours share nothing. */
+/** Unshares the vertices, so that each triangle has three of its own. */
 export function separateTriangles(data: VertexData): void {
 	const { indices, positions } = data;
 	if (!indices || !positions) {
@@ -16,14 +16,14 @@ export function separateTriangles(data: VertexData): void {
 		}
 		const size = elementSizeOf(kind, from.length, vertexCount);
 		const to = new Float32Array(indices.length * size);
-		for (let corner = 0; corner < indices.length; corner++) {
+		for (let vertex = 0; vertex < indices.length; vertex++) {
 			for (let part = 0; part < size; part++) {
-				to[corner * size + part] = from[indices[corner]! * size + part]!;
+				to[vertex * size + part] = from[indices[vertex]! * size + part]!;
 			}
 		}
 		data[field] = to;
 	}
-	data.indices = Uint32Array.from(indices, (_, corner) => corner);
+	data.indices = Uint32Array.from(indices, (_, vertex) => vertex);
 }
 
 /** Gives each triangle one even normal. */

@@ -29,12 +29,12 @@ interface GeometryInner {
 	arrays: Map<string, VertexArray>;
 	indices: Uint32Array | null;
 	indicesVersion: number;
-	/** These two are asked for each mesh and picture. */
+	/** These two are read for each mesh in every frame. */
 	vertexCount: number;
 	indexCount: number;
 	isDisposed: boolean;
 	isUnlisted: boolean;
-	/** Lowest and highest corner, six numbers. */
+	/** Minimum and maximum, six numbers. */
 	extent: Float64Array;
 	extentVersion: number;
 }
@@ -44,7 +44,7 @@ export class Geometry {
 	id: string;
 	uniqueId = NextUniqueId();
 	metadata: PlainRecord | null = null;
-	/** Counts up whenever any data is set; the drawing side and the picking tree compare it. */
+	/** Counts up whenever any data is set; the renderer and the BVH for picking compare it. */
 	version = 0;
 
 	[inner]: GeometryInner;
@@ -97,7 +97,7 @@ export class Geometry {
 		return this[inner].meshes;
 	}
 
-	/** Takes the place of whatever geometry the mesh has; that one leaves the scene when nobody else uses it. */
+	/** Replaces whatever geometry the mesh has; that one leaves the scene when nobody else uses it. */
 	applyToMesh(mesh: Mesh): void {
 		mesh._setGeometry(this);
 	}
@@ -237,7 +237,7 @@ export class Geometry {
 		boundsChanges.count++;
 	}
 
-	/** Lowest and highest corner of the positions: six numbers, or null without vertices. */
+	/** Minimum and maximum of the positions: six numbers, or null without vertices. */
 	get extent(): Float64Array | null {
 		const own = this[inner];
 		const positions = own.arrays.get("position");

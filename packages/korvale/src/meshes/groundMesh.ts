@@ -6,7 +6,7 @@ import { Mesh } from "./mesh.ts";
 
 const heights = Symbol("heights");
 
-/** A level or hilly ground that can tell its height at any place. */
+/** A level or hilly ground that can tell its height at any point. */
 export class GroundMesh extends Mesh {
 	width = 1;
 	height = 1;
@@ -36,7 +36,7 @@ export class GroundMesh extends Mesh {
 		return this[heights]?.grid ?? null;
 	}
 
-	/** The world height of the ground above or below a place; 0 beside it. */
+	/** The world height of the ground above or below a point; 0 beside it. */
 	getHeightAtCoordinates(x: number, z: number): number {
 		return this._readHeights()?.heightAt(x, z, this.getWorldMatrix()) ?? 0;
 	}

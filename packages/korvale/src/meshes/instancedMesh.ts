@@ -16,7 +16,7 @@ const inner = Symbol("instance");
 const ownValues = ["isVisible", "isPickable", "checkCollisions", "alwaysSelectAsActiveMesh", "layerMask"] as const;
 
 /**
- * A mesh drawn once more at another place. Place, visibility and identity are its own; its look is that of its source,
+ * A mesh drawn once more with another transform. Transform, visibility and identity are its own; its look is that of its source,
  * so whatever is set of that here changes the source and all its instances.
  */
 export class InstancedMesh extends AbstractMesh {
@@ -101,7 +101,7 @@ export class InstancedMesh extends AbstractMesh {
 		return this.sourceMesh.geometry;
 	}
 
-	/** While the geometry is on its way, only the source knows its size: from its record. */
+	/** While the geometry is loading, only the source knows its size: from its record. */
 	protected override _measureLocalExtent(): Float64Array | null {
 		const extent = super._measureLocalExtent();
 		if (extent) {

@@ -10,7 +10,7 @@ export interface LevelOfDetail {
 	mesh: Mesh | null;
 }
 
-/** What is drawn in place of a mesh from certain distances on: the farthest, coarsest level first. */
+/** What is drawn instead of a mesh from certain distances on: the farthest, coarsest level first. */
 export class LevelsOfDetail {
 	readonly levels: LevelOfDetail[] = [];
 
@@ -28,7 +28,7 @@ export class LevelsOfDetail {
 		}
 	}
 
-	/** The mesh to draw in place of `master`; null when it is too far away to be drawn. */
+	/** The mesh to draw instead of `master`; null when it is too far away to be drawn. */
 	meshAt(distance: number, master: Mesh): Mesh | null {
 		for (const level of this.levels) {
 			if (distance >= level.distanceOrScreenCoverage) {

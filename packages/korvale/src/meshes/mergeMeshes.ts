@@ -89,7 +89,7 @@ function takeAllMaterials(merged: Mesh, sources: Mesh[]): void {
 		const known = materials.indexOf(material);
 		return known >= 0 ? known : materials.push(material) - 1;
 	});
-	// Looked up, since the materials' room stands on this one.
+	// By name, since the materials import this module.
 	const type = GetClass("KORVALE.MultiMaterial") as (new (name: string, scene: Scene) => MultiMaterial) | undefined;
 	if (!type) {
 		throw new Error('Merging into a multi-material needs the whole engine package: import it from "korvale".');

@@ -85,14 +85,14 @@ export class Mesh extends AbstractMesh {
 	visibility = 1;
 	receiveShadows = false;
 	sideOrientation: number | null = null;
-	/** Each triangle gets one even shade. */
+	/** Each triangle gets one normal. */
 	useFlatShading = false;
 
 	private _material: Material | null = null;
 
 	[inner] = new MeshInner();
 
-	/** With a `source`, a clone of it: same geometry, material and skeleton, its own place and metadata. */
+	/** With a `source`, a clone of it: same geometry, material and skeleton, its own transform and metadata. */
 	constructor(
 		name: string,
 		scene: Scene,
@@ -227,7 +227,7 @@ export class Mesh extends AbstractMesh {
 	flipFaces(): this {
 		return this._changeVertices((data) => {
 			data.normals = data.normals ? Float32Array.from(data.normals, (value) => -value) : null;
-			// Each triangle by itself: sub-meshes know theirs by their place.
+			// Each triangle by itself: sub-meshes know theirs by their range of indices.
 			data.indices = data.indices ? reverseTriangles(data.indices) : null;
 		});
 	}
@@ -301,7 +301,7 @@ export class Mesh extends AbstractMesh {
 		this.getScene().removeMesh(instance);
 	}
 
-	/** Copies without identity, as the drawing side reads them; null when there are none. */
+	/** Instances without identity, as the renderer reads them; null when there are none. */
 	get thinInstances(): ThinInstances | null {
 		return this[inner].thinInstances;
 	}
@@ -354,7 +354,7 @@ export class Mesh extends AbstractMesh {
 		return this[inner].levels?.levels ?? noLevels;
 	}
 
-	/** From `distance` on, `mesh` is drawn in this one's place; null: nothing is. */
+	/** From `distance` on, `mesh` is drawn instead of this one; null: nothing is. */
 	addLODLevel(distance: number, mesh: Mesh | null): this {
 		const own = this[inner];
 		own.levels ??= new LevelsOfDetail();

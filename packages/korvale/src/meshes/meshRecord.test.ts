@@ -61,7 +61,7 @@ function binaryFile() {
 	const info = {
 		positionsAttrDesc: { count: 9, stride: 3, offset: 0, dataType: 1 },
 		uvsAttrDesc: { count: 6, stride: 2, offset: 36, dataType: 1 },
-		// Old writers gave an empty array a place, and a wrong stride.
+		// Old writers gave an empty array an offset, and a wrong stride.
 		colorsAttrDesc: { count: 0, stride: 4, offset: 60, dataType: 1 },
 		matricesIndicesAttrDesc: { count: 3, stride: 1, offset: 60, dataType: 0 },
 		indicesAttrDesc: { count: 3, stride: 1, offset: 72, dataType: 0 },

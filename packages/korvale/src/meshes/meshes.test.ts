@@ -18,7 +18,7 @@ beforeEach(() => {
 
 const box = (name: string, size = 2) => MeshBuilder.CreateBox(name, { size }, scene);
 
-/** World box as [lowest corner, highest corner]. */
+/** World box as [minimum, maximum]. */
 function worldBox(mesh: Mesh): number[][] {
 	const { minimumWorld, maximumWorld } = mesh.getBoundingInfo().boundingBox;
 	return [minimumWorld, maximumWorld].map((corner) => corner.asArray().map((value) => Math.round(value * 1e4) / 1e4 + 0));

@@ -1,17 +1,17 @@
 import type { FloatArray, IndicesArray } from "../misc/plainRecord.ts";
 
 /**
- * Seen from its front, a triangle's corners a, b, c run counterclockwise on the screen. In a left-handed world its
+ * Seen from its front, a triangle's vertices a, b, c run counterclockwise on the screen. In a left-handed world its
  * normal is therefore (a − b) × (c − b). With `areReversed` (see `AbstractMesh.hasReversedFaces`) they run clockwise.
  */
 export function computeNormals(positions: FloatArray, indices: IndicesArray, normals: FloatArray, areReversed = false): void {
 	for (let at = 0; at < normals.length; at++) {
 		normals[at] = 0;
 	}
-	for (let corner = 0; corner + 2 < indices.length; corner += 3) {
-		const a = indices[corner]! * 3;
-		const b = indices[corner + 1]! * 3;
-		const c = indices[corner + 2]! * 3;
+	for (let vertex = 0; vertex + 2 < indices.length; vertex += 3) {
+		const a = indices[vertex]! * 3;
+		const b = indices[vertex + 1]! * 3;
+		const c = indices[vertex + 2]! * 3;
 		const ux = positions[a]! - positions[b]!;
 		const uy = positions[a + 1]! - positions[b + 1]!;
 		const uz = positions[a + 2]! - positions[b + 2]!;

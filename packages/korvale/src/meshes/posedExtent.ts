@@ -12,7 +12,7 @@ const boxesOf = new WeakMap<Geometry, BoneBoxes>();
 
 /**
  * A box that surely holds a skinned mesh in its present pose, in the mesh's own space, for the price of a few
- * multiplications a bone: each vertex lies between the places to which its bones would carry it. Null when bones are not
+ * multiplications a bone: each vertex lies between the positions to which its bones would carry it. Null when bones are not
  * all that moves the mesh.
  */
 export function measurePosedExtent(mesh: AbstractMesh, result: Float64Array): Float64Array | null {

@@ -1,7 +1,7 @@
 import { Matrix } from "../maths/matrix.ts";
 import { addMovedBox, clearExtent } from "./extent.ts";
 
-/** Many copies of one mesh that have nothing of their own but a place, relative to the mesh. */
+/** Many instances of one mesh that have nothing of their own but a transform, relative to the mesh. */
 export class ThinInstances {
 	/** 16 numbers each, with room for more than `count`. */
 	matrices = new Float32Array(0);
@@ -48,7 +48,7 @@ export class ThinInstances {
 		return clone;
 	}
 
-	/** The box around all copies of a box. */
+	/** The box around all instances of a box. */
 	measureExtent(box: ArrayLike<number>): Float64Array {
 		const extent = clearExtent(new Float64Array(6));
 		for (let index = 0; index < this.count; index++) {

@@ -53,14 +53,14 @@ export class VertexData implements Record<VertexField, FloatArray | null> {
 		computeNormals(positions, indices, normals);
 	}
 
-	/** Moves the vertices. A mirroring matrix also turns the triangles, so that their front stays outside. */
+	/** Moves the vertices. A mirroring matrix also reverses the triangles, so that their front stays outside. */
 	transform(matrix: Matrix): this {
 		const isMirrored = matrix.determinant() < 0;
 		if (this.positions) {
 			this.positions = transformPoints(this.positions, matrix);
 		}
 		if (this.normals) {
-			// Uneven scaling tilts normals the other way than it tilts edges.
+			// Normals transform by the inverse transpose, else uneven scaling would tilt them wrongly.
 			this.normals = transformDirections(this.normals, matrix.inverse().transpose(), 3);
 		}
 		if (this.tangents) {
@@ -114,7 +114,7 @@ export class VertexData implements Record<VertexField, FloatArray | null> {
 		}
 	}
 
-	/** Data of a right-handed program (or the way back): mirrors z and reverses each triangle. */
+	/** Data of a right-handed program (or back): mirrors z and reverses each triangle. */
 	toLeftHanded(): this {
 		for (const array of [this.positions, this.normals]) {
 			for (let at = 2; array && at < array.length; at += 3) {

@@ -1,5 +1,5 @@
 /** So many changes are kept. Whoever missed more is as quick by looking at everything. */
-const longest = 200;
+const maxChanges = 200;
 
 /** What changed, in its order. Readers remember how far they have read. */
 export class ChangeLog<T> {
@@ -7,7 +7,7 @@ export class ChangeLog<T> {
 	private _forgotten = 0;
 
 	add(element: T): void {
-		if (this._changed.length === longest) {
+		if (this._changed.length === maxChanges) {
 			this.forget();
 		}
 		this._changed.push(element);
@@ -19,12 +19,12 @@ export class ChangeLog<T> {
 		this._changed = [];
 	}
 
-	/** The place behind the last change. */
+	/** The index after the last change. */
 	get end(): number {
 		return this._forgotten + this._changed.length;
 	}
 
-	/** Null when some of the changes since that place are forgotten. */
+	/** Null when some of the changes since that index are forgotten. */
 	since(index: number): T[] | null {
 		return index < this._forgotten ? null : this._changed.slice(index - this._forgotten);
 	}

@@ -10,7 +10,7 @@ test("what would fail in silence is told, once", async () => {
 	unseen.render();
 
 	const engine = new NullEngine();
-	engine.renderer = { dispose() {} } as unknown as Engine["renderer"]; // as if somebody saw the pictures
+	engine.renderer = { dispose() {} } as unknown as Engine["renderer"]; // as if something were drawn
 	const scene = new Scene(engine);
 	const crane = new TransformNode("crane", scene);
 	for (const property of ["position.x", "position.q", "arm.length", "arm.length"]) {

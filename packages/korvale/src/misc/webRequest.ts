@@ -16,7 +16,7 @@ export class WebRequest {
 		this.url = url;
 	}
 
-	/** What the reader gives; null for what comes over the network, or is in the address itself. */
+	/** What the reader gives; null for what comes over the network, or is a data URL. */
 	read(): Promise<ArrayBuffer> | null {
 		const isInline = /^(data|blob):/.test(this.url);
 		return FileReading.read && !isInline ? FileReading.read(this.url) : null;
@@ -29,15 +29,15 @@ export class WebRequest {
 }
 
 /**
- * An address without its query. On a disk "#" may stand in any name, and "?" in those of folders: cut off there, a
- * file would lose its ending and its neighbours.
+ * A URL without its query. On a disk "#" may stand in any name, and "?" in those of folders: cut off there, a
+ * file would lose its extension and its neighbours.
  */
-export function GetAddressPath(address: string): string {
-	return address.replace(/^[a-z][a-z0-9+.-]+:\/\//i.test(address) ? /[?#].*$/ : /\?[^/]*$/, "");
+export function GetUrlPath(url: string): string {
+	return url.replace(/^[a-z][a-z0-9+.-]+:\/\//i.test(url) ? /[?#].*$/ : /\?[^/]*$/, "");
 }
 
-/** What has an address of its own, wherever it is named. */
-const isWholeAddress = (name: string) => /^([a-z][a-z0-9+.-]*:|\/|\\\\)/i.test(name);
+/** Absolute URLs and paths. */
+const isAbsoluteUrl = (name: string) => /^([a-z][a-z0-9+.-]*:|\/|\\\\)/i.test(name);
 
 /**
  * A name as it stands behind a folder. On the web "#" and "?" would end it, and "%" begins another letter. Paths on a disk have
@@ -46,9 +46,8 @@ const isWholeAddress = (name: string) => /^([a-z][a-z0-9+.-]*:|\/|\\\\)/i.test(n
 export const NameInFolder = (name: string, folder: string): string =>
 	/^[a-z][a-z0-9+.-]+:\/\//i.test(folder) ? name.replace(/[%#?]/g, encodeURIComponent) : name;
 
-/** Where a file lies that is named as seen from `rootUrl`. Whole addresses stay. */
-export const ResolveAddress = (name: string, rootUrl: string): string =>
-	isWholeAddress(name) ? name : rootUrl + NameInFolder(name, rootUrl);
+/** The URL of a file that is named relative to `rootUrl`. Absolute URLs stay. */
+export const ResolveUrl = (name: string, rootUrl: string): string => (isAbsoluteUrl(name) ? name : rootUrl + NameInFolder(name, rootUrl));
 
 export type LoadProgress = (event: { loaded: number; total: number; lengthComputable: boolean }) => void;
 
@@ -85,7 +84,7 @@ async function* readChunks(response: Response, onProgress?: LoadProgress): Async
 	const reader = response.body!.getReader(); // asked for only with one
 	for (let part = await reader.read(); !part.done; part = await reader.read()) {
 		loaded += part.value.length;
-		// What is there already comes without giving way to the page.
+		// What is there already comes without yielding to the event loop.
 		if (pauses.isDue) {
 			await pauses.take();
 		}
@@ -108,7 +107,7 @@ export async function LoadChunks(url: string, onProgress?: LoadProgress): Promis
 
 /** Browsers refuse requests when a thousand are under way, and scenes have more files than that. */
 const filesAtOnce = 500;
-let underWay = 0;
+let activeRequests = 0;
 const waiting: (() => void)[] = [];
 
 /** `onTag` hears the "etag" of what comes over the network. */
@@ -120,11 +119,11 @@ export async function LoadFile(url: string, onProgress?: LoadProgress, onTag?: (
 		onProgress?.({ loaded: bytes.byteLength, total: bytes.byteLength, lengthComputable: true });
 		return bytes;
 	}
-	if (underWay >= filesAtOnce) {
-		// Whoever ends hands its place on.
+	if (activeRequests >= filesAtOnce) {
+		// Whoever finishes hands its slot on.
 		await new Promise<void>((resolve) => waiting.push(resolve));
 	} else {
-		underWay++;
+		activeRequests++;
 	}
 	try {
 		const response = await request(url, opened);
@@ -132,13 +131,13 @@ export async function LoadFile(url: string, onProgress?: LoadProgress, onTag?: (
 		return await loadWhole(response, onProgress);
 	} finally {
 		const next = waiting.shift();
-		next ? next() : underWay--;
+		next ? next() : activeRequests--;
 	}
 }
 
 async function loadWhole(response: Response, onProgress?: LoadProgress): Promise<ArrayBuffer> {
 	const total = Number(response.headers.get("content-length"));
-	const reader = total >= largeBytes && total <= largestTold ? openInPlace(response) : null;
+	const reader = total >= largeBytes && total <= maxDeclaredSize ? openInPlace(response) : null;
 	if (reader) {
 		return readInPlace(reader, total, onProgress);
 	}
@@ -153,7 +152,7 @@ async function loadWhole(response: Response, onProgress?: LoadProgress): Promise
 }
 
 /** The memory is taken before anything has come, so a server may not tell just any size. */
-const largestTold = 2 ** 31;
+const maxDeclaredSize = 2 ** 31;
 
 /** Null for bodies that can't write into the memory of others. */
 function openInPlace({ body }: Response): ReadableStreamBYOBReader | null {
@@ -164,7 +163,7 @@ function openInPlace({ body }: Response): ReadableStreamBYOBReader | null {
 	}
 }
 
-/** Each part of a large file goes straight to its place, in little more than half the time that `arrayBuffer` takes. */
+/** Each part of a large file is written straight to its offset, in little more than half the time that `arrayBuffer` takes. */
 async function readInPlace(reader: ReadableStreamBYOBReader, total: number, onProgress?: LoadProgress): Promise<ArrayBuffer> {
 	let file = new ArrayBuffer(total);
 	let loaded = 0;

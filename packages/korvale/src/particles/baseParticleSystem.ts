@@ -81,11 +81,11 @@ export abstract class BaseParticleSystem {
 	gravity = new Vector3(0, 0, 0);
 
 	blendMode: number = BaseParticleSystem.BLENDMODE_ONEONE;
-	/** Particles are born with a colour between the first two and fade to the third. */
+	/** Particles start with a colour between the first two and fade to the third. */
 	color1 = new Color4(1, 1, 1, 1);
 	color2 = new Color4(1, 1, 1, 1);
 	colorDead = new Color4(0, 0, 0, 1);
-	/** The texture is a sheet of cells that particles go through in their life. */
+	/** The texture is a sprite sheet, whose cells particles go through in their life. */
 	isAnimationSheetEnabled = false;
 	startSpriteCellID = 0;
 	endSpriteCellID = 0;
@@ -134,12 +134,12 @@ export abstract class BaseParticleSystem {
 	abstract getClassName(): string;
 	/** Takes all particles away; whether new ones come stays as it was. */
 	abstract reset(): void;
-	/** Makes room for `_capacity` particles. */
+	/** Allocates `_capacity` particles. */
 	abstract _reset(): void;
 	abstract getActiveCount(): number;
-	/** Moves on what is in the air. */
+	/** Moves the living particles. */
 	protected abstract _move(seconds: number): void;
-	/** Brings new particles, as far as there is room. */
+	/** Spawns new particles, as far as the capacity allows. */
 	protected abstract _emit(count: number): void;
 
 	getScene(): Scene {
@@ -172,7 +172,7 @@ export abstract class BaseParticleSystem {
 		}
 	}
 
-	/** Its mesh is switched off, and its particles with it: they stand still, unseen, until it is back. */
+	/** Its mesh is switched off, and its particles with it: they are paused and hidden until it is back. */
 	get _isSwitchedOff(): boolean {
 		const { emitter } = this;
 		return emitter !== null && !(emitter instanceof Vector3) && !emitter.isEnabled();
@@ -208,7 +208,7 @@ export abstract class BaseParticleSystem {
 		this[links].emitter = emitter ?? null;
 	}
 
-	/** Where particles are born. */
+	/** Where particles are spawned. */
 	_getEmitterMatrix(): Matrix {
 		const { emitter } = this;
 		if (emitter instanceof Vector3) {
@@ -225,7 +225,7 @@ export abstract class BaseParticleSystem {
 		this[links].type = type;
 	}
 
-	/** None: plain squares. */
+	/** None: plain quads. */
 	get particleTexture(): BaseTexture | null {
 		return this[links].texture;
 	}
@@ -315,7 +315,7 @@ export abstract class BaseParticleSystem {
 		this.animations = (record.animations ?? []).map(Animation.Parse);
 	}
 
-	/** A clone that shares the texture, or has one of its own that shows the same picture. It runs when this one does. */
+	/** A clone that shares the texture, or has one of its own that shows the same image. It runs when this one does. */
 	clone(name: string, emitter: EmitterSource, sharesTexture = false): this {
 		const type = this.constructor as unknown as { Parse(record: PlainRecord, scene: Scene): BaseParticleSystem };
 		const { id: _id, uniqueId: _uniqueId, emitterId: _emitterId, emitter: _emitter, ...record } = this.serialize(false);

@@ -1,4 +1,4 @@
-// The shapes in which particles are born, and the ways on which they leave. Lengths are in units of the emitter's own
+// The shapes in which particles are spawned, and the directions in which they leave. Lengths are in units of the emitter's own
 // space; a direction's length counts as well: it is multiplied by the particle's power.
 
 import { Vector3 } from "../maths/vector3.ts";
@@ -9,7 +9,7 @@ import type { Scene } from "../scene/index.ts";
 
 export interface ParticleEmitter {
 	getClassName(): string;
-	/** Gives a new particle its place and its way. */
+	/** Sets the position and the direction of a new particle. */
 	emit(position: Vector3, direction: Vector3): void;
 	serialize(): PlainRecord;
 }
@@ -29,7 +29,7 @@ abstract class BaseEmitter implements ParticleEmitter {
 	}
 }
 
-/** Strays from a way by up to the given share of its length. */
+/** Randomizes a direction by up to the given share of its length. */
 function stray(direction: Vector3, share: number): void {
 	if (share !== 0) {
 		direction.x += between(-share, share);
@@ -42,7 +42,7 @@ function stray(direction: Vector3, share: number): void {
 export class BoxParticleEmitter extends BaseEmitter {
 	static serializedFields = { direction1: "vector3", direction2: "vector3", minEmitBox: "vector3", maxEmitBox: "vector3" } as const;
 
-	/** Ways lie between these two, part by part. */
+	/** Directions lie between these two, component by component. */
 	direction1 = new Vector3(0, 1, 0);
 	direction2 = new Vector3(0, 1, 0);
 	minEmitBox = new Vector3(-0.5, -0.5, -0.5);
@@ -107,8 +107,8 @@ export class ConeParticleEmitter extends BaseEmitter {
 		const height = this.getHeight();
 		const along = this.emitFromSpawnPointOnly ? 1e-4 : 1 - Math.sqrt(Math.random()) * this.heightRange;
 		const out = this.radius * along * (1 - Math.random() * this.radiusRange);
-		const turn = Math.random() * Math.PI * 2;
-		position.set(out * Math.sin(turn), along * height, out * Math.cos(turn));
+		const angle = Math.random() * Math.PI * 2;
+		position.set(out * Math.sin(angle), along * height, out * Math.cos(angle));
 		direction.copyFrom(position).normalize();
 	}
 }
@@ -120,7 +120,7 @@ export class CylinderParticleEmitter extends BaseEmitter {
 	height = 1;
 	/** 0: on the shell only; 1: anywhere inside. */
 	radiusRange = 1;
-	/** How far ways stray from straight outwards. */
+	/** How far directions stray from straight outwards. */
 	directionRandomizer = 0;
 
 	getClassName(): string {
@@ -128,9 +128,9 @@ export class CylinderParticleEmitter extends BaseEmitter {
 	}
 
 	emit(position: Vector3, direction: Vector3): void {
-		const turn = Math.random() * Math.PI * 2;
+		const angle = Math.random() * Math.PI * 2;
 		const out = this.radius * (1 - Math.random() * this.radiusRange);
-		direction.set(Math.sin(turn), 0, Math.cos(turn));
+		direction.set(Math.sin(angle), 0, Math.cos(angle));
 		position.set(direction.x * out, between(-0.5, 0.5) * this.height, direction.z * out);
 		stray(direction, this.directionRandomizer);
 	}
@@ -142,7 +142,7 @@ export class SphereParticleEmitter extends BaseEmitter {
 	radius = 1;
 	/** 0: on the shell only; 1: anywhere inside. */
 	radiusRange = 1;
-	/** How far ways stray from straight outwards. */
+	/** How far directions stray from straight outwards. */
 	directionRandomizer = 0;
 
 	getClassName(): string {
@@ -151,9 +151,9 @@ export class SphereParticleEmitter extends BaseEmitter {
 
 	emit(position: Vector3, direction: Vector3): void {
 		const y = between(-1, 1);
-		const turn = Math.random() * Math.PI * 2;
+		const angle = Math.random() * Math.PI * 2;
 		const ring = Math.sqrt(1 - y * y);
-		direction.set(Math.sin(turn) * ring, y, Math.cos(turn) * ring);
+		direction.set(Math.sin(angle) * ring, y, Math.cos(angle) * ring);
 		position.copyFrom(direction).scaleInPlace(this.radius * (1 - Math.random() * this.radiusRange));
 		stray(direction, this.directionRandomizer);
 	}

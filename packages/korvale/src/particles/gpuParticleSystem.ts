@@ -21,13 +21,13 @@ export interface ParticleStep {
 	spawned: SpawnedSlots;
 }
 
-/** Whoever looks at the particles after a longer time doesn't see those that were born before. */
-const mostSteps = 60;
+/** Whoever looks at the particles after a longer time doesn't see those that were spawned before. */
+const maxSteps = 60;
 
 const inner = Symbol("particles");
 
 /**
- * Particles that the graphics card moves, a million at once. Here is only known which slots of the card's lists get new
+ * Particles that are simulated on the GPU, a million at once. Here is only known which slots of the GPU's buffers get new
  * ones in each frame; all that is random comes from two textures.
  */
 export class GPUParticleSystem extends BaseParticleSystem {
@@ -82,7 +82,7 @@ export class GPUParticleSystem extends BaseParticleSystem {
 		return this[inner].slots;
 	}
 
-	/** For drawing, once each: what the card has to do. */
+	/** For drawing, once each: what the GPU has to do. */
 	_takeSteps(): ParticleStep[] {
 		return this[inner].steps.splice(0);
 	}
@@ -94,7 +94,7 @@ export class GPUParticleSystem extends BaseParticleSystem {
 		}
 		slots.advance(seconds);
 		steps.push({ seconds, spawned: [0, 0, 0, 0] });
-		if (steps.length > mostSteps) {
+		if (steps.length > maxSteps) {
 			const [first, second] = steps.splice(0, 2) as [ParticleStep, ParticleStep];
 			steps.unshift({ seconds: first.seconds + second.seconds, spawned: second.spawned });
 		}
@@ -102,9 +102,9 @@ export class GPUParticleSystem extends BaseParticleSystem {
 
 	protected _emit(due: number): void {
 		const { slots, steps } = this[inner];
-		const longest = Math.max(shortestLife, this.minLifeTime, this.maxLifeTime);
-		const shortest = Math.max(shortestLife, Math.min(this.minLifeTime, this.maxLifeTime));
-		steps.at(-1)!.spawned = slots.take(due, shortest, longest);
+		const max = Math.max(minLife, this.minLifeTime, this.maxLifeTime);
+		const min = Math.max(minLife, Math.min(this.minLifeTime, this.maxLifeTime));
+		steps.at(-1)!.spawned = slots.take(due, min, max);
 	}
 
 	override serialize(includeTextures = true): PlainRecord {
@@ -131,7 +131,7 @@ export class GPUParticleSystem extends BaseParticleSystem {
 }
 
 /** In seconds. */
-export const shortestLife = 1e-3;
+export const minLife = 1e-3;
 
 const toCount = (capacity: number) => Math.max(1, Math.floor(capacity));
 

@@ -34,7 +34,7 @@ export function sortGradients<T extends { gradient: number }>(points: readonly T
 	return isSorted ? points : points.toSorted((a, b) => a.gradient - b.gradient);
 }
 
-/** Finds the points around a moment: the index of the later one, and how far the moment is on the way to it. */
+/** Finds the points around a moment: the index of the later one, and the moment's share between both. */
 export function locate(points: readonly { gradient: number }[], moment: number): { next: number; share: number } {
 	let next = 0;
 	while (next < points.length && points[next]!.gradient <= moment) {
@@ -54,10 +54,10 @@ export function locate(points: readonly { gradient: number }[], moment: number):
 /** Asked for each particle in each frame: always the same record. */
 const span = { next: 0, share: 0 };
 
-/** `luck`, from 0 to 1, is where this particle stands between the two numbers of each point. */
-export function factorAt(points: readonly FactorGradient[], moment: number, luck: number): number {
+/** `random`, from 0 to 1, is where this particle stands between the two numbers of each point. */
+export function factorAt(points: readonly FactorGradient[], moment: number, random: number): number {
 	const { next, share } = locate(points, moment);
-	const at = ({ factor1, factor2 }: FactorGradient) => factor1 + ((factor2 ?? factor1) - factor1) * luck;
+	const at = ({ factor1, factor2 }: FactorGradient) => factor1 + ((factor2 ?? factor1) - factor1) * random;
 	const after = at(points[next]!);
 	return next === 0 || share === 1 ? after : at(points[next - 1]!) + (after - at(points[next - 1]!)) * share;
 }

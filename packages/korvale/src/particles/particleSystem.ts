@@ -22,17 +22,17 @@ const world = new Matrix();
 const scale = { x: 1, y: 1 };
 
 /**
- * Numbers of all particles, those of each one side by side: a hundred thousand are gone through in a moment, and what shows
- * goes to the graphics card as it stands.
+ * Data of all particles as structure of arrays: a hundred thousand are updated in a moment, and what shows
+ * goes to the GPU as it is.
  */
 export interface ParticleNumbers {
-	/** Four each: place, and what share of its life has passed. */
+	/** Four each: position, and what share of its life has passed. */
 	positions: Float32Array;
 	/** Four each: how much these four grow in a second. */
 	speeds: Float32Array;
-	/** Four each: width, height, turn, and its luck, from 0 to 1. */
+	/** Four each: width, height, rotation, and its random number, from 0 to 1. */
 	looks: Float32Array;
-	/** Four each: what its width and height are multiplied by, and the speed of its turn. */
+	/** Four each: what its width and height are multiplied by, and the speed of its rotation. */
 	builds: Float32Array;
 	/** Count the moments at which anything was changed, and at which the looks were: mostly they stay as they are. */
 	version: number;
@@ -41,13 +41,13 @@ export interface ParticleNumbers {
 
 const inner = Symbol("particles");
 
-/** Particles that the processor moves. */
+/** Particles that are simulated on the CPU. */
 export class ParticleSystem extends BaseParticleSystem {
 	static readonly BILLBOARDMODE_ALL = 7;
 	static readonly BILLBOARDMODE_Y = 2;
-	/** Turned to the camera, and drawn out along their way. */
+	/** Facing the camera, and stretched along their velocity. */
 	static readonly BILLBOARDMODE_STRETCHED = 8;
-	/** The same along the way that they take within the emitter's space. */
+	/** The same along their velocity within the emitter's space. */
 	static readonly BILLBOARDMODE_STRETCHED_LOCAL = 9;
 
 	static override serializedFields = { isLocal: "value", isBillboardBased: "value", billboardMode: "value" } as never;
@@ -63,11 +63,11 @@ export class ParticleSystem extends BaseParticleSystem {
 	_sizeGradients: FactorGradient[] | null = null;
 	_colorGradients: ColorGradient[] | null = null;
 
-	/** `isTurning`: some of the particles were born with a spin. `center` and `drift`: where the emitter is, and how fast it moves. */
+	/** `isTurning`: some of the particles were spawned with a spin. `center` and `drift`: where the emitter is, and how fast it moves. */
 	[inner]: { numbers: ParticleNumbers; count: number; isTurning: boolean; center: Vector3 | null; drift: Vector3 };
 
 	constructor(name: string, capacity: number, scene: Scene) {
-		// First: where there is no room for so many, no system must join the scene.
+		// First: where memory doesn't suffice for so many, no system must join the scene.
 		const numbers = makeNumbers(capacity);
 		super(name, capacity, scene);
 		this[inner] = { numbers, count: 0, isTurning: false, center: null, drift: new Vector3() };
@@ -77,7 +77,7 @@ export class ParticleSystem extends BaseParticleSystem {
 		return "ParticleSystem";
 	}
 
-	/** New particles come, or some are still in the air. */
+	/** New particles come, or some are still alive. */
 	get isAlive(): boolean {
 		return this.isStarted || this[inner].count > 0;
 	}
@@ -101,7 +101,7 @@ export class ParticleSystem extends BaseParticleSystem {
 		return this[inner].numbers;
 	}
 
-	/** What the emitter's own speed takes from the way along which particles are drawn. */
+	/** The emitter's own velocity, subtracted from the one along which particles are stretched. */
 	get _drift(): Vector3 {
 		return this[inner].drift;
 	}
@@ -166,7 +166,7 @@ export class ParticleSystem extends BaseParticleSystem {
 		}
 		const [spins, sizes] = [sortGradients(this._angularSpeedGradients), sortGradients(this._sizeGradients)];
 		if (spins || own.isTurning) {
-			turn(numbers, own.count, spins, seconds);
+			rotate(numbers, own.count, spins, seconds);
 			hasNewLooks = true;
 		}
 		if (sizes) {
@@ -192,8 +192,8 @@ export class ParticleSystem extends BaseParticleSystem {
 			Vector3.TransformPoint(position, world, position);
 			Vector3.TransformDirection(direction, world, direction);
 			const power = between(this.minEmitPower, this.maxEmitPower);
-			const luck = Math.random();
-			const size = sizes ? factorAt(sizes, 0, luck) : between(this.minSize, this.maxSize);
+			const random = Math.random();
+			const size = sizes ? factorAt(sizes, 0, random) : between(this.minSize, this.maxSize);
 			scale.x = scale.y = 1;
 			this.onSizeAtCreation?.(scale);
 			const shareOfSecond = 1 / Math.max(1e-3, between(this.minLifeTime, this.maxLifeTime));
@@ -201,7 +201,7 @@ export class ParticleSystem extends BaseParticleSystem {
 			own.isTurning ||= spin !== 0;
 			positions.set([position.x, position.y, position.z, 0], index * 4);
 			speeds.set([direction.x * power, direction.y * power, direction.z * power, shareOfSecond], index * 4);
-			looks.set([size * scale.x, size * scale.y, 0, luck], index * 4);
+			looks.set([size * scale.x, size * scale.y, 0, random], index * 4);
 			builds.set([scale.x, scale.y, spin, 0], index * 4);
 		}
 		own.numbers.version++;
@@ -264,7 +264,7 @@ function fly({ positions, speeds }: ParticleNumbers, count: number, seconds: num
 	return hasDead;
 }
 
-/** Gives the places of the dead to the last ones. Returns how many are left. */
+/** Fills the slots of the dead with the last ones. Returns how many are left. */
 function removeDead({ positions, speeds, looks, builds }: ParticleNumbers, count: number): number {
 	let left = count;
 	for (let index = 0; index < left; index++) {
@@ -278,8 +278,8 @@ function removeDead({ positions, speeds, looks, builds }: ParticleNumbers, count
 	return left;
 }
 
-/** At the speed with which they were born, or with the one that the gradient says. */
-function turn(
+/** At the speed with which they were spawned, or with the one that the gradient says. */
+function rotate(
 	{ positions, looks, builds }: ParticleNumbers,
 	count: number,
 	spins: readonly FactorGradient[] | null,

@@ -14,8 +14,8 @@ test.each([
 		time += 1 / 60;
 		ring.advance(1 / 60);
 		const [shortest, longest] = [lives[0]!, changes && frame % 100 < 50 ? lives[0]! : lives[1]!];
-		const births = ring.take(frame % 3 === 0 ? 0 : perFrame, shortest, longest);
-		for (const [first, end] of [births.slice(0, 2), births.slice(2)] as [number, number][]) {
+		const spawned = ring.take(frame % 3 === 0 ? 0 : perFrame, shortest, longest);
+		for (const [first, end] of [spawned.slice(0, 2), spawned.slice(2)] as [number, number][]) {
 			for (let slot = first; slot < end; slot++, born++) {
 				expect(deaths[slot]).toBeLessThanOrEqual(time + 1e-9);
 				deaths[slot] = time + longest;
@@ -36,7 +36,7 @@ test("the count tells who is alive, of different lives as many as can be expecte
 	expect(ring.count()).toBe(100);
 	ring.advance(2);
 	expect(ring.count()).toBe(20);
-	// The place of those 60 is free.
+	// The slots of those 60 are free.
 	expect(ring.take(100, 1, 1).toSorted((a, b) => a - b)).toEqual([0, 0, 0, 60]);
 	expect(ring.take(1, 1, 1)).toEqual([0, 0, 0, 0]);
 	ring.advance(0.5);

@@ -1,12 +1,12 @@
-/** Particles that were born one after the other, side by side. */
+/** Particles that were spawned one after the other, in neighbouring slots. */
 interface Batch {
 	first: number;
 	end: number;
-	/** When the oldest was born, and when the youngest. */
+	/** When the oldest was spawned, and when the youngest. */
 	opened: number;
 	born: number;
-	shortestLife: number;
-	longestLife: number;
+	minLife: number;
+	maxLife: number;
 }
 
 /** Slots that get new particles: two stretches, since the ring may close within them. */
@@ -30,7 +30,7 @@ export class SlotRing {
 
 	advance(seconds: number): void {
 		this.time += seconds;
-		const isAlive = ({ born, longestLife }: Batch) => this.time - born < longestLife;
+		const isAlive = ({ born, maxLife }: Batch) => this.time - born < maxLife;
 		if (!this.batches.every(isAlive)) {
 			this.batches = this.batches.filter(isAlive);
 		}
@@ -43,10 +43,10 @@ export class SlotRing {
 		this.batches.length = this.used = this.next = this.time = 0;
 	}
 
-	/** Gives fewer slots when there is no more room. */
-	take(wanted: number, shortestLife: number, longestLife: number): SpawnedSlots {
-		const births: SpawnedSlots = [0, 0, 0, 0];
-		const lives = [shortestLife, longestLife] as const;
+	/** Gives fewer slots when the ring is full. */
+	take(wanted: number, minLife: number, maxLife: number): SpawnedSlots {
+		const spawned: SpawnedSlots = [0, 0, 0, 0];
+		const lives = [minLife, maxLife] as const;
 		let [lowest, following, top] = [this.capacity, this.capacity, 0];
 		for (const { first, end } of this.batches) {
 			lowest = Math.min(lowest, first);
@@ -60,51 +60,45 @@ export class SlotRing {
 			[this.next, following] = [0, lowest];
 		}
 		const first = this.next;
-		this.fill(births, 0, following, wanted, lives);
-		const left = wanted - (births[1] - births[0]);
+		this.fill(spawned, 0, following, wanted, lives);
+		const left = wanted - (spawned[1] - spawned[0]);
 		if (left > 0 && first > 0 && lowest >= Math.min(left, this.capacity - top)) {
 			this.next = 0;
-			this.fill(births, 2, lowest, left, lives);
+			this.fill(spawned, 2, lowest, left, lives);
 		} else if (left > 0 && this.next < top) {
 			this.next = top;
-			this.fill(births, 2, this.capacity, left, lives);
+			this.fill(spawned, 2, this.capacity, left, lives);
 		}
-		return births;
+		return spawned;
 	}
 
-	private fill(
-		births: SpawnedSlots,
-		at: 0 | 2,
-		limit: number,
-		wanted: number,
-		[shortestLife, longestLife]: readonly [number, number],
-	): void {
+	private fill(spawned: SpawnedSlots, at: 0 | 2, limit: number, wanted: number, [minLife, maxLife]: readonly [number, number]): void {
 		const first = this.next;
 		const end = Math.min(first + wanted, limit);
 		if (end <= first) {
 			return;
 		}
-		births[at] = first;
-		births[at + 1] = end;
+		spawned[at] = first;
+		spawned[at + 1] = end;
 		this.next = end;
 		this.used = Math.max(this.used, end);
 		const last = this.batches.at(-1);
-		const isLike = last?.end === first && last.shortestLife === shortestLife && last.longestLife === longestLife;
+		const isLike = last?.end === first && last.minLife === minLife && last.maxLife === maxLife;
 		// However long they live, some hundred batches are enough.
-		if (isLike && this.time - last.opened < longestLife / 256) {
+		if (isLike && this.time - last.opened < maxLife / 256) {
 			last.end = end;
 			last.born = this.time;
 		} else {
-			this.batches.push({ first, end, opened: this.time, born: this.time, shortestLife, longestLife });
+			this.batches.push({ first, end, opened: this.time, born: this.time, minLife, maxLife });
 		}
 	}
 
 	/** How many are alive: of those whose lives differ, as many as can be expected. */
 	count(): number {
 		let count = 0;
-		for (const { first, end, born, shortestLife, longestLife } of this.batches) {
+		for (const { first, end, born, minLife, maxLife } of this.batches) {
 			const age = this.time - born;
-			count += (end - first) * (age <= shortestLife ? 1 : (longestLife - age) / (longestLife - shortestLife));
+			count += (end - first) * (age <= minLife ? 1 : (maxLife - age) / (maxLife - minLife));
 		}
 		return Math.round(count);
 	}

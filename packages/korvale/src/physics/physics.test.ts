@@ -171,7 +171,7 @@ test("scripts push, turn and place bodies, and change gravity", () => {
 	body.setAngularVelocity(Vector3.Zero());
 	run(0.1);
 	expect(box.position.equalsWithEpsilon(new Vector3(0, 500, 0), 0.1)).toBe(true);
-	// A script that just writes the place is obeyed as well.
+	// A script that just writes the position is obeyed as well.
 	box.position.x = -70;
 	scene.getPhysicsEngine()!.gravity.y = 981;
 	run(1);

@@ -12,7 +12,7 @@ export interface PhysicsAggregateOptions {
 	restitution?: number;
 	/** The mesh whose triangles the shape has. Without it those of the node. */
 	mesh?: Mesh;
-	/** Of a box: width, height and depth, in place of those of the node. */
+	/** Of a box: width, height and depth, instead of those of the node. */
 	size?: Vector3;
 }
 

@@ -14,7 +14,7 @@ export interface PhysicsMassProperties {
 	inertiaOrientation?: Quaternion;
 }
 
-/** What the simulation does for a body that it holds. Places, velocities and impulses are those of the world, in its units. */
+/** What the simulation does for a body that it holds. Positions, velocities and impulses are those of the world, in its units. */
 export interface SimulatedBody {
 	setTransform(position: Vector3, orientation: Quaternion): void;
 	getLinearVelocity(result: Vector3): Vector3;

@@ -43,7 +43,7 @@ export class PhysicsEngine {
 		this.gravity.copyFrom(gravity);
 	}
 
-	/** Moves all bodies on, and their nodes with them. Waits until `startPhysics` has loaded the library. */
+	/** Moves all bodies on, and their nodes with them. Waits until `startPhysics` has loaded Jolt. */
 	_step(milliseconds: number): void {
 		const { all, leading } = getPhysicsBodies(this._scene);
 		if (leading.size === 0) {

@@ -19,7 +19,7 @@ export function getPhysicsJoints(scene: Scene): ReadonlySet<PhysicsJoint> {
 	return jointsOfScenes.get(scene) ?? new Set();
 }
 
-/** A place in the frame of a body, which has no scale. */
+/** A pivot in the frame of a body, which has no scale. */
 export interface JointFrame {
 	pivot: Vector3;
 	axis: Vector3;
@@ -33,7 +33,7 @@ const links = Symbol("links");
  */
 export class PhysicsJoint {
 	readonly type: PhysicsConstraintType;
-	/** How far a hinge turns from where it was made, in radians, by the right-hand rule about its axis. Null: all around. */
+	/** How far a hinge rotates from where it was made, in radians, by the right-hand rule about its axis. Null: all around. */
 	limits: { min: number; max: number } | null = null;
 	/** What holds a hinge back, in newton metres. Counts from when the simulation takes the joint. */
 	friction = 0;
@@ -41,7 +41,7 @@ export class PhysicsJoint {
 	readonly inParent: JointFrame;
 	readonly inChild: JointFrame;
 	/** From the directions of the child to those of the parent, as they were when the joint was made. */
-	readonly turnToParent: Quaternion;
+	readonly rotationToParent: Quaternion;
 
 	constructor(parent: PhysicsBody, child: PhysicsBody, options: PhysicsJointOptions) {
 		const { type = PhysicsConstraintType.BALL, pivot, axis = Vector3.Up() } = options;
@@ -49,7 +49,7 @@ export class PhysicsJoint {
 		this[links] = { parent, child };
 		this.inParent = toFrame(parent, pivot, axis);
 		this.inChild = toFrame(child, pivot, axis);
-		this.turnToParent = parent.transformNode.getAbsoluteRotation().inverse().multiply(child.transformNode.getAbsoluteRotation());
+		this.rotationToParent = parent.transformNode.getAbsoluteRotation().inverse().multiply(child.transformNode.getAbsoluteRotation());
 		const scene = parent.transformNode.getScene();
 		jointsOfScenes.set(scene, (jointsOfScenes.get(scene) ?? new Set()).add(this));
 	}

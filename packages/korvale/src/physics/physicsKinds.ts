@@ -20,9 +20,9 @@ export type PhysicsMaterialCombineMode = (typeof PhysicsMaterialCombineMode)[key
 
 /** How two bodies hang together. */
 export const PhysicsConstraintType = {
-	/** Turns every way, as a shoulder. */
+	/** Rotates about all axes, as a shoulder. */
 	BALL: 1,
-	/** Turns about one axis, as a knee. */
+	/** Rotates about one axis, as a knee. */
 	HINGE: 2,
 } as const;
 export type PhysicsConstraintType = (typeof PhysicsConstraintType)[keyof typeof PhysicsConstraintType];

@@ -17,7 +17,7 @@ export interface PhysicsMaterial {
 export interface PhysicsShapeParameters {
 	/** The mesh whose triangles the shape has. Without it those of the body's own node. */
 	mesh?: Mesh;
-	/** Width, height and depth of a box, in place of those of the node. */
+	/** Width, height and depth of a box, instead of those of the node. */
 	size?: Vector3;
 }
 

@@ -22,7 +22,7 @@ import { getPhysicsLibrary } from "./simulation/library.ts";
 beforeAll(startPhysics);
 
 /** A chain of bones that stands upright, each 40 long, 200 above a ground. */
-function createChain(names: string[], { isLinked = false, turn = 0, scale = 1 } = {}) {
+function createChain(names: string[], { isLinked = false, rotation = 0, scale = 1 } = {}) {
 	const scene = new Scene(new NullEngine());
 	onTestFinished(() => scene.dispose());
 	scene.enablePhysics(new Vector3(0, -981, 0));
@@ -32,7 +32,7 @@ function createChain(names: string[], { isLinked = false, turn = 0, scale = 1 } 
 	new PhysicsAggregate(ground, PhysicsShapeType.BOX);
 	const character = new TransformNode("character", scene);
 	character.position.y = 200;
-	character.rotationQuaternion = Quaternion.FromEulerAngles(0, turn, 0);
+	character.rotationQuaternion = Quaternion.FromEulerAngles(0, rotation, 0);
 	character.scaling.set(scale, scale, scale);
 	const skeleton = new Skeleton("skeleton", "skeleton", scene);
 	let node: TransformNode = character;
@@ -107,7 +107,7 @@ test.each([
 ])("a hinge stops at its limit %s", (_, pull, limit) => {
 	const { skeleton, character, scene, run } = createChain(["hips", "knee"]);
 	scene.getPhysicsEngine()!.gravity.set(pull, -1000, 0);
-	// Positive angles turn upwards to +X.
+	// Positive angles rotate upwards to +X.
 	const hinge = { joint: PhysicsConstraintType.HINGE, rotationAxis: new Vector3(0, 0, -1) };
 	const ragdoll = new Ragdoll(skeleton, character, [root, box("knee", hinge)]);
 	ragdoll.parts[1]!.joint!.limits = { min: (-30 * Math.PI) / 180, max: Math.PI / 2 };
@@ -120,9 +120,9 @@ test.each([
 	expect((-z * 180) / Math.PI).toBeCloseTo(limit, -1);
 });
 
-test("a turned and smaller character falls like his model", () => {
-	const { skeleton, character, run, positionOf } = createChain(["hips", "spine"], { turn: Math.PI / 2, scale: 0.5 });
-	const frame = { turn: character.rotationQuaternion!.clone(), scale: 0.5 };
+test("a rotated and smaller character falls like his model", () => {
+	const { skeleton, character, run, positionOf } = createChain(["hips", "spine"], { rotation: Math.PI / 2, scale: 0.5 });
+	const frame = { rotation: character.rotationQuaternion!.clone(), scale: 0.5 };
 	const ragdoll = new Ragdoll(skeleton, character, [{ ...root, width: 40 }, box("spine")], frame);
 	const { parameters } = ragdoll.getAggregate(0)!.shape;
 	expect(parameters.size!.asArray()).toEqual([20, 10, 5]);

@@ -43,7 +43,7 @@ export interface RagdollPart {
 
 /** How the character stands, compared with the one for which the bodies were described: turned, and larger or smaller. */
 export interface RagdollFrame {
-	turn: Quaternion;
+	rotation: Quaternion;
 	scale: number;
 }
 
@@ -65,7 +65,7 @@ const stiffness = 0.3;
 /** In units a second. One who stands upright in perfect balance would go on standing, as nobody does whose strength has left him. */
 const sway = new Vector3(10, 0, 10);
 /** Of a bone without any length. */
-const leastSize = 0.01;
+const minSize = 0.01;
 
 /**
  * A character's bones as bodies that hang together. At first they follow the bones, and push what stands in their way. Once it has
@@ -83,7 +83,7 @@ export class Ragdoll {
 		readonly skeleton: Skeleton,
 		readonly rootNode: TransformNode,
 		configurations: readonly RagdollBodyConfiguration[],
-		private readonly frame: RagdollFrame = { turn: Quaternion.Identity(), scale: 1 },
+		private readonly frame: RagdollFrame = { rotation: Quaternion.Identity(), scale: 1 },
 	) {
 		rootNode.computeWorldMatrix(true);
 		skeleton.computeAbsoluteMatrices(true);
@@ -99,7 +99,7 @@ export class Ragdoll {
 			}
 		}
 		this.parts = [...made.values()];
-		// A bone is placed in that above it.
+		// A bone's transform needs that of the bone above it.
 		this.driven = [...made.values()].sort((a, b) => countAncestors(a.bone) - countAncestors(b.bone));
 		for (const part of made.values()) {
 			part.joint = this.createJoint(part, made);
@@ -180,7 +180,7 @@ export class Ragdoll {
 		node.doNotSerialize = true;
 		node.reservedDataStore = { hidden: true };
 		node.position = getBonePosition.getTranslation().add(offset ?? Vector3.Zero());
-		node.rotationQuaternion = this.frame.turn.clone();
+		node.rotationQuaternion = this.frame.rotation.clone();
 		const { mass = 1 } = configuration;
 		if (!(mass > 0)) {
 			this.addFault(configuration, "a body without weight can't fall; it weighs 1 kg");
@@ -201,7 +201,7 @@ export class Ragdoll {
 		const lengths = (ends.length > 0 || !parent ? ends : [getBonePosition(parent)]).map((end) =>
 			Vector3.Distance(end, getBonePosition(bone)),
 		);
-		const usual = Math.max(leastSize, ...lengths) * thickness;
+		const usual = Math.max(minSize, ...lengths) * thickness;
 		const { width, height, depth } = configuration;
 		const isWrong = (size: number | undefined) => size !== undefined && !(size > 0);
 		if ([width, height, depth].some(isWrong)) {
@@ -224,7 +224,7 @@ export class Ragdoll {
 		const joint = new PhysicsJoint(parent.aggregate.body, aggregate.body, {
 			type,
 			pivot: this.getBoneMatrix(bone).getTranslation(),
-			axis: rotationAxis ? Vector3.TransformDirection(rotationAxis, Matrix.FromQuaternion(this.frame.turn)) : undefined,
+			axis: rotationAxis ? Vector3.TransformDirection(rotationAxis, Matrix.FromQuaternion(this.frame.rotation)) : undefined,
 		});
 		joint.friction = (aggregate.body.getMassProperties().mass ?? 1) * stiffness;
 		return joint;
@@ -272,7 +272,7 @@ export class Ragdoll {
 	}
 }
 
-/** Brings a bone to its place by moving the topmost one above it: what hangs on those in between comes along. */
+/** Sets a bone's transform by moving the topmost one above it: what hangs on those in between comes along. */
 function dragRoot(bone: Bone, inSkeleton: Matrix): void {
 	let root = bone;
 	for (let parent = root.getParent(); parent; parent = parent.getParent()) {

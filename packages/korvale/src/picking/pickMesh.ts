@@ -17,7 +17,7 @@ interface Question {
 }
 
 const inverse = new Matrix();
-const placed = new Matrix();
+const instanceWorld = new Matrix();
 
 /** The nearest hit on a mesh whose world matrix is up to date, up to `limit` along the ray. */
 export function pickMesh(mesh: AbstractMesh, ray: Ray, accepts?: TrianglePredicate, limit = ray.length): PickingInfo {
@@ -38,7 +38,7 @@ export function pickMesh(mesh: AbstractMesh, ray: Ray, accepts?: TrianglePredica
 	}
 	for (let index = 0; thin && index < thin.count; index++) {
 		const before = hit.distance;
-		intersect(question, thin.get(index).multiplyToRef(mesh.worldMatrix, placed), hit);
+		intersect(question, thin.get(index).multiplyToRef(mesh.worldMatrix, instanceWorld), hit);
 		info.thinInstanceIndex = hit.distance < before ? index : info.thinInstanceIndex;
 	}
 	if (hit.triangle >= 0) {
@@ -58,7 +58,7 @@ function pickLinesOrPoints(mesh: AbstractMesh, info: PickingInfo, ray: Ray, limi
 	}
 	for (let index = 0; thin && index < thin.count; index++) {
 		const before = hit.distance;
-		pickPrimitives(mesh, thin.get(index).multiplyToRef(mesh.worldMatrix, placed), ray, hit);
+		pickPrimitives(mesh, thin.get(index).multiplyToRef(mesh.worldMatrix, instanceWorld), ray, hit);
 		info.thinInstanceIndex = hit.distance < before ? index : info.thinInstanceIndex;
 	}
 	if (hit.part >= 0) {
@@ -82,8 +82,8 @@ function intersect({ triangles, ray, accepts, hasReversedFaces }: Question, worl
 }
 
 /**
- * The caller sees corners and ray in the mesh's own space, where mirroring has not turned the front to the back, and the
- * corners always counterclockwise from the front.
+ * The callback gets vertices and ray in the mesh's own space, where mirroring has not swapped front and back, and the
+ * vertices always counterclockwise from the front.
  */
 function testTriangles(
 	triangles: TriangleBvh,
@@ -93,9 +93,9 @@ function testTriangles(
 ): (triangle: number) => boolean {
 	const vertices = [new Vector3(), new Vector3(), new Vector3()] as const;
 	return (triangle) => {
-		for (const [number, corner] of vertices.entries()) {
+		for (const [number, vertex] of vertices.entries()) {
 			const at = triangles.vertexAt(triangle, number) * 3;
-			corner.set(triangles.positions[at]!, triangles.positions[at + 1]!, triangles.positions[at + 2]!);
+			vertex.set(triangles.positions[at]!, triangles.positions[at + 1]!, triangles.positions[at + 2]!);
 		}
 		const [first, middle, last] = vertices;
 		return hasReversedFaces ? accepts(last, middle, first, local) : accepts(first, middle, last, local);

@@ -15,14 +15,14 @@ export interface PrimitiveHit {
 	point: Vector3;
 }
 
-/** Numbers of a mesh that is drawn as lines or points: 2 or 1 corners each; 0 for one with a surface. */
+/** Vertices of each primitive of a mesh that is drawn as lines or points: 2 or 1; 0 for one with a surface. */
 export function verticesPerPrimitive(mesh: AbstractMesh): 0 | 1 | 2 {
 	return mesh.getClassName() === "LineMesh" ? 2 : mesh.material?.pointsCloud ? 1 : 0;
 }
 
-const [from, to, way, apart] = [new Vector3(), new Vector3(), new Vector3(), new Vector3()];
+const [from, to, segment, apart] = [new Vector3(), new Vector3(), new Vector3(), new Vector3()];
 
-/** Improves `hit` when a line or point lies nearer. Only rays through a picture know how near is near enough. */
+/** Improves `hit` when a line or point lies nearer. Only rays through a view know how near is near enough. */
 export function pickPrimitives(mesh: AbstractMesh, world: Matrix, ray: Ray, hit: PrimitiveHit): void {
 	const positions = isDeformed(mesh) ? deformPositions(mesh) : mesh.getVerticesData("position", false);
 	if (!positions || !ray.pixelSize) {
@@ -57,14 +57,14 @@ export function pickPrimitives(mesh: AbstractMesh, world: Matrix, ray: Ray, hit:
 	}
 }
 
-/** Moves `from` to the place between the two that is nearest to the ray. */
+/** Moves `from` to the point between the two that is nearest to the ray. */
 function approach(from: Vector3, to: Vector3, { origin, direction }: Ray): void {
-	way.copyFrom(to).subtractInPlace(from);
+	segment.copyFrom(to).subtractInPlace(from);
 	apart.copyFrom(from).subtractInPlace(origin);
-	const [a, b, c] = [way.lengthSquared(), Vector3.Dot(way, direction), direction.lengthSquared()];
-	const [d, e] = [Vector3.Dot(way, apart), Vector3.Dot(direction, apart)];
+	const [a, b, c] = [segment.lengthSquared(), Vector3.Dot(segment, direction), direction.lengthSquared()];
+	const [d, e] = [Vector3.Dot(segment, apart), Vector3.Dot(direction, apart)];
 	const scale = a * c - b * b;
 	// Along the ray, all of it is as near.
 	const share = scale > 1e-12 * a * c ? Math.min(1, Math.max(0, (b * e - c * d) / scale)) : 0;
-	from.addInPlace(way.scaleInPlace(share));
+	from.addInPlace(segment.scaleInPlace(share));
 }

@@ -49,7 +49,7 @@ describe("the ray through a pixel", () => {
 			const point = camera.globalPosition.add(camera.getDirection(new Vector3(5, -3, 40)));
 			const { viewport } = camera;
 			const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
-			// What the drawing side does: clip space → the viewport, which counts from the bottom.
+			// What the renderer does: clip space → the viewport, which counts from the bottom.
 			const clip = Vector3.TransformPoint(point, camera.getTransformationMatrix());
 			const x = (viewport.x + ((clip.x + 1) / 2) * viewport.width) * width * level;
 			const y = (1 - viewport.y - ((clip.y + 1) / 2) * viewport.height) * height * level;

@@ -20,7 +20,7 @@ export class PickingInfo {
 	subMeshId = 0;
 	/** Number of the triangle; -1 when it was no mesh. */
 	faceId = -1;
-	/** Shares of the triangle's second and third corner in the hit point. */
+	/** Barycentric coordinates of the hit point: the shares of the second and third vertex. */
 	bu = 0;
 	bv = 0;
 	/** Which of the thin instances; -1 for the mesh itself. */
@@ -41,7 +41,7 @@ export class PickingInfo {
 			return null;
 		}
 		const result = Vector3.FromArray(normal);
-		// Uneven scaling tilts normals the other way than it tilts edges.
+		// Normals transform by the inverse transpose, else uneven scaling would tilt them wrongly.
 		return (useWorld ? Vector3.TransformDirection(result, hit.world.inverse().transpose()) : result).normalize();
 	}
 

@@ -5,8 +5,8 @@ import { sceneServices } from "../scene/services.ts";
 import { Ray } from "./ray.ts";
 
 /**
- * The ray through a point of the picture, in page pixels from its top left corner, as a camera sees it: from the near
- * to the far end of what is drawn. Beside the picture, where nothing is drawn, it has a direction but no length.
+ * The ray through a point of the view, in page pixels from its top left corner, as a camera sees it: from the near plane
+ * to the far plane. Beside the view, where nothing is drawn, it has a direction but no length.
  */
 export function createPickingRay(scene: Scene, x: number, y: number, camera: Camera | null): Ray {
 	if (!camera) {
@@ -15,7 +15,7 @@ export function createPickingRay(scene: Scene, x: number, y: number, camera: Cam
 	const engine = scene.getEngine();
 	const { viewport } = camera;
 	const across = (x / engine.hardwareScalingLevel / engine.getRenderWidth() - viewport.x) / viewport.width;
-	// The viewport counts from the bottom, the picture from the top.
+	// The viewport counts from the bottom, page pixels from the top.
 	const up = (1 - y / engine.hardwareScalingLevel / engine.getRenderHeight() - viewport.y) / viewport.height;
 	const intoView = camera.getProjectionMatrix().inverse();
 	const near = Vector3.TransformPoint(new Vector3(across * 2 - 1, up * 2 - 1, 0), intoView);

@@ -10,7 +10,7 @@ export class Ray {
 	direction: Vector3;
 	/** How far it reaches, in lengths of `direction`. */
 	length: number;
-	/** For a ray through a picture, how large a pixel is where it begins, and by how much it grows along a unit of the way. */
+	/** For a ray through a view, how large a pixel is where it begins, and by how much it grows along a unit of the ray. */
 	pixelSize: { atOrigin: number; perUnit: number } | null = null;
 
 	constructor(origin: Vector3, direction: Vector3, length = Number.MAX_VALUE) {

@@ -18,7 +18,7 @@ const worldExtent = new Float64Array(6);
  */
 export class SceneBoxes {
 	private _meshes: AbstractMesh[] = [];
-	/** Lowest and highest corner of each mesh. */
+	/** Minimum and maximum of each mesh. */
 	private _boxes = new Float64Array(0);
 	private _worldVersions = new Float64Array(0);
 	/** 1 for meshes that bones or targets may carry out of their box; 2 for lines and points, which are hit beside it too. */
@@ -78,7 +78,7 @@ export class SceneBoxes {
 		this._canDeform[index] = mesh.skeleton !== null || mesh.morphTargetManager !== null ? 1 : 0;
 	}
 
-	/** Visits the meshes whose box the ray meets, with the place on the ray where it enters. */
+	/** Visits the meshes whose box the ray meets, with the distance at which it enters. */
 	visitAlong({ origin, direction, length, pixelSize }: Ray, visit: (mesh: AbstractMesh, enters: number) => void): void {
 		const { x: fromX, y: fromY, z: fromZ } = origin;
 		// Infinite on an axis along which the ray stands still. A side of a box right there then gives NaN, which is neither
@@ -131,7 +131,7 @@ export class SceneBoxes {
 			if (leaveZ < far) {
 				far = leaveZ;
 			}
-			// A little room for rounding: grounds and planes have flat boxes.
+			// A small tolerance for rounding: grounds and planes have flat boxes.
 			if (near < Number.POSITIVE_INFINITY && near <= far + Math.abs(far) * 1e-6) {
 				visit(this._meshes[index]!, near);
 			}

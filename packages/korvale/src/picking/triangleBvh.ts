@@ -2,7 +2,7 @@
 // into this box" for a million triangles in microseconds. All in typed arrays: nothing is allocated by a question.
 
 /** In milliseconds. */
-const longestStep = 8;
+const maxSliceTime = 8;
 
 /** Triangles that are looked at between two chances to pause. */
 const pauseAfter = 50_000;
@@ -15,7 +15,7 @@ function finish(steps: Iterator<void>): void {
 /** Triangles in a leaf. */
 const leafSize = 8;
 
-/** Of one node at a time: the lowest corner, then the highest. */
+/** Minimum and maximum of one node at a time. */
 const spread = new Float64Array(6);
 
 export interface TriangleHit {
@@ -23,15 +23,15 @@ export interface TriangleHit {
 	triangle: number;
 	/** In lengths of the ray's direction. */
 	distance: number;
-	/** Shares of the triangle's second and third corner. */
+	/** Barycentric coordinates: the shares of the triangle's second and third vertex. */
 	u: number;
 	v: number;
 }
 
 export class TriangleBvh {
-	/** Lowest and highest corner of each node. */
+	/** Minimum and maximum of each node. */
 	private _bounds = new Float32Array(0);
-	/** For a leaf the place of its first triangle in `_order`, else the first of its two children. */
+	/** For a leaf the index of its first triangle in `_order`, else the first of its two children. */
 	private _first = new Uint32Array(0);
 	/** Triangles of a leaf; 0 for other nodes. */
 	private _count = new Uint32Array(0);
@@ -56,7 +56,7 @@ export class TriangleBvh {
 		const tree = new TriangleBvh(positions, indices);
 		let start = performance.now();
 		for (const _ of tree._build()) {
-			if (performance.now() - start > longestStep) {
+			if (performance.now() - start > maxSliceTime) {
 				await new Promise((resolve) => setTimeout(resolve));
 				start = performance.now();
 			}
@@ -68,13 +68,13 @@ export class TriangleBvh {
 		return Math.floor((this._indices?.length ?? this.positions.length / 3) / 3);
 	}
 
-	/** Vertex number of a triangle's corner. */
+	/** Index of one of a triangle's three vertices. */
 	vertexAt(triangle: number, vertex: number): number {
 		const at = triangle * 3 + vertex;
 		return this._indices ? this._indices[at]! : at;
 	}
 
-	/** Another tree of the same triangles, with their vertices at other places. */
+	/** Another tree of the same triangles, with other vertex positions. */
 	copyTo(positions: Float32Array): TriangleBvh {
 		const copy = new TriangleBvh(positions, this._indices);
 		// Only the boxes differ.
@@ -87,7 +87,7 @@ export class TriangleBvh {
 		return copy;
 	}
 
-	/** Puts the vertices at other places. */
+	/** Sets other vertex positions and refits the boxes. */
 	move(positions: Float32Array): void {
 		this.positions = positions;
 		finish(this._fitBounds());
@@ -198,7 +198,7 @@ export class TriangleBvh {
 		return left === first || left === first + count ? first + (count >> 1) : left;
 	}
 
-	/** Widens a box, its lowest corner before its highest, to hold the centres of some triangles. */
+	/** Grows a box (minimum, then maximum) to hold the centres of some triangles. */
 	private _measureSpread(from: number, to: number, centers: Float32Array, box: Float64Array): void {
 		const order = this._order;
 		let [lowX, lowY, lowZ, highX, highY, highZ] = [box[0]!, box[1]!, box[2]!, box[3]!, box[4]!, box[5]!];
@@ -295,7 +295,7 @@ export class TriangleBvh {
 				near = Math.max(near, Math.min(one, other));
 				far = Math.min(far, Math.max(one, other));
 			}
-			// A little room for rounding: flat boxes are common.
+			// A small tolerance for rounding: flat boxes are common.
 			return near <= far * (1 + 1e-6) + 1e-9 ? near : Number.POSITIVE_INFINITY;
 		};
 		let depth = 0;

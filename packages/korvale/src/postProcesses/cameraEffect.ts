@@ -1,6 +1,6 @@
-// What a camera does to its picture: blur, glow, mirrors on the floor. Each effect is a class in this folder that holds
-// plain values; how it looks stands in draw/effects, under the same class name. To add one, write the class here and its
-// drawing there.
+// Post-processes of a camera: blur, bloom, reflections. Each effect is a class in this folder that holds
+// plain values; the pass that draws it lies in draw/effects, under the same class name. To add one, write the class here and its
+// pass there.
 
 import type { Camera } from "../cameras/index.ts";
 import type { Scene } from "../scene/index.ts";

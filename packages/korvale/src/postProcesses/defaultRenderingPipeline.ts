@@ -10,14 +10,14 @@ export const DepthOfFieldEffectBlurLevel = { Low: 0, Medium: 1, High: 2 } as con
 class Sharpen {
 	/** How much an edge gains. */
 	edgeAmount = 0.3;
-	/** How much of the picture itself stays. */
+	/** How much of the image itself stays. */
 	colorAmount = 1;
 }
 
 class Grain {
-	/** Of 255 shades. */
+	/** Of 255 brightness steps. */
 	intensity = 30;
-	/** Other grains in each picture. */
+	/** Another pattern in each frame. */
 	animated = false;
 }
 
@@ -30,23 +30,23 @@ class DepthOfField {
 }
 
 class ChromaticAberration {
-	/** In pixels of the picture. */
+	/** In pixels of the view. */
 	aberrationAmount = 10;
 	/** 0: equally strong everywhere. The greater, the more the middle stays sharp. */
 	radialIntensity = 1;
 	/** 0, 0: away from the centre. */
 	direction = new Vector2(0, 0);
-	/** 0, 0 is the picture's bottom left corner, 1, 1 its top right one. */
+	/** 0, 0 is the view's bottom left corner, 1, 1 its top right one. */
 	centerPosition = new Vector2(0.5, 0.5);
 }
 
 class GlowLayer {
 	intensity = 1;
-	/** In pixels of a picture 512 pixels high. */
+	/** In pixels of a view 512 pixels high. */
 	blurKernelSize = 32;
 }
 
-/** The usual finish of a picture. Its stages keep their values while they are switched off. */
+/** The usual finish: colours, bloom, depth of field, sharpening, grain. Its stages keep their values while they are switched off. */
 export class DefaultRenderingPipeline extends CameraEffect {
 	/**
 	 * Points in each pixel; more than one smooth edges. With WebGL, and where no other effect needs to know more of the scene
@@ -59,9 +59,9 @@ export class DefaultRenderingPipeline extends CameraEffect {
 	/** Brightness from which on things glow. */
 	bloomThreshold = 0.9;
 	bloomWeight = 0.15;
-	/** Size of the blurred picture as a part of the whole: the smaller, the faster and softer. */
+	/** Size of the blurred image as a part of the whole: the smaller, the faster and softer. */
 	bloomScale = 0.5;
-	/** Width of the glow, in pixels of a picture 512 pixels high. */
+	/** Width of the glow, in pixels of a view 512 pixels high. */
 	bloomKernel = 64;
 	sharpenEnabled = false;
 	readonly sharpen = new Sharpen();
@@ -77,7 +77,7 @@ export class DefaultRenderingPipeline extends CameraEffect {
 	private readonly _imageProcessing = new ImageProcessing();
 	private readonly _glowLayer = new GlowLayer();
 
-	/** `hdr`: shades brighter than the screen's white count. They always do here. */
+	/** `hdr`: colours brighter than the screen's white count. They always do here. */
 	constructor(name: string, _hdr: boolean, scene: Scene, cameras: readonly Camera[]) {
 		super(name, scene, cameras);
 	}

@@ -41,7 +41,7 @@ export class IblShadowsRenderPipeline extends CameraEffect {
 		return this[casters];
 	}
 
-	/** In place of all former ones. */
+	/** Replaces all previous ones. */
 	setShadowCasters(meshes: Iterable<AbstractMesh>): void {
 		this[casters] = new Set(meshes);
 	}

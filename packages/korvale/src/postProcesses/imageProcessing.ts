@@ -1,7 +1,7 @@
 import { ImageProcessingConfiguration } from "../materials/imageProcessingConfiguration.ts";
 import { Color4 } from "../maths/color.ts";
 
-/** Tints and shades of a picture, all of it or by how bright it is. Hues in degrees, all else from -100 to 100. */
+/** Colour curves of an image, all of it or by brightness. Hues in degrees, all else from -100 to 100. */
 export class ColorCurves {
 	globalHue = 30;
 	globalDensity = 0;
@@ -21,7 +21,7 @@ export class ColorCurves {
 	shadowsSaturation = 0;
 }
 
-/** From light to what a screen shows, for a whole picture. */
+/** From linear colours to what a screen shows (tone mapping, vignette), for the whole view. */
 export class ImageProcessing extends ImageProcessingConfiguration {
 	vignetteWeight = 1.5;
 	/** Its alpha says how much of it the corners take. */

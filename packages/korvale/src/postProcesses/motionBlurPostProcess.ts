@@ -2,9 +2,9 @@ import type { Camera } from "../cameras/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { CameraEffect } from "./cameraEffect.ts";
 
-/** Smears what has moved since the last picture. */
+/** Smears what has moved since the previous frame. */
 export class MotionBlurPostProcess extends CameraEffect {
-	/** Only kept for its records: the picture has one point in each pixel. */
+	/** Only kept for its records: there is no multisampling. */
 	samples = 1;
 	/** Off: only movements of the camera count. */
 	isObjectBased = true;

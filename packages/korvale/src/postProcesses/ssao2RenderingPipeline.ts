@@ -2,20 +2,20 @@ import type { Camera } from "../cameras/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { CameraEffect } from "./cameraEffect.ts";
 
-/** Darkens corners and the lines where things stand on each other: little light gets there. */
+/** Ambient occlusion: darkens corners and the lines where things stand on each other, since little light gets there. */
 export class SSAO2RenderingPipeline extends CameraEffect {
-	/** How far round a place things take its light, in scene units. */
+	/** How far round a point things occlude it, in scene units. */
 	radius = 50;
 	totalStrength = 1;
-	/** Looks round each place. */
+	/** Samples around each point. */
 	samples = 8;
 	/** What is farther from the camera stays as it is. */
 	maxZ = 10_000;
 	/** From 0 to 1: how far things must rise over a surface before they count. Hides the corners of round meshes. */
 	minZAspect = 0.2;
-	/** How far in front of a place something must be to count, as a part of the radius. */
+	/** How far in front of a point something must be to count, as a part of the radius. */
 	epsilon = 0.02;
-	/** Only kept for its records: the picture has one point in each pixel. */
+	/** Only kept for its records: there is no multisampling. */
 	textureSamples = 1;
 	/** Shows the grain that the looks leave. */
 	bypassBlur = false;
@@ -28,7 +28,7 @@ export class SSAO2RenderingPipeline extends CameraEffect {
 	/** Steps in depth that don't count as an outline, in scene units. */
 	bilateralTolerance = 0;
 
-	/** `ratio`: width and height of the darkening as a part of the picture's. */
+	/** `ratio`: width and height of the occlusion texture as a part of the view's. */
 	constructor(
 		name: string,
 		readonly ratio: number,

@@ -1,8 +1,8 @@
 import { CameraEffect } from "./cameraEffect.ts";
 
-/** Lets polished surfaces mirror what else is in the picture. */
+/** Screen-space reflections: polished surfaces mirror what else is in the view. */
 export class SSRRenderingPipeline extends CameraEffect {
-	/** Only kept for its records: the picture has one point in each pixel. */
+	/** Only kept for its records: there is no multisampling. */
 	samples = 1;
 	/** Pixels from look to look along a ray. */
 	step = 2;
@@ -19,22 +19,22 @@ export class SSRRenderingPipeline extends CameraEffect {
 	roughnessFactor = 0.2;
 	/** Surfaces that mirror no more than this, show nothing. */
 	reflectivityThreshold = 0.04;
-	/** How much rough surfaces blur everything, as a part of the picture's height. */
+	/** How much rough surfaces blur everything, as a part of the view's height. */
 	blurDispersionStrength = 0.03;
-	/** Rays that come towards the camera end at its near side; else they show nothing. */
+	/** Rays that come towards the camera end at its near plane; else they show nothing. */
 	clipToFrustum = true;
 	/** Finds out between which steps a ray hits. */
 	enableSmoothReflections = false;
-	/** Things are as thick as their far side says, instead of `thickness`. */
+	/** Things are as thick as the depth of their back faces says, instead of `thickness`. */
 	enableAutomaticThicknessComputation = false;
-	/** Fades what looks back at the camera: its far side isn't in the picture. */
+	/** Fades reflections that look back at the camera: the back of things isn't in the view. */
 	attenuateFacingCamera = false;
 	attenuateScreenBorders = true;
 	/** Fades towards the end of the ray. */
 	attenuateIntersectionDistance = true;
 	/** Fades what a ray hits from behind. */
 	attenuateBackfaceReflection = false;
-	/** From 1 to 5: how many times smaller than the picture. */
+	/** From 1 to 5: how many times smaller than the view. */
 	blurDownsample = 1;
 	ssrDownsample = 1;
 	backfaceDepthTextureDownsample = 1;

@@ -1,16 +1,16 @@
 import { CameraEffect } from "./cameraEffect.ts";
 
-/** Smooths edges by gathering several pictures, each taken from a little beside the last. */
+/** Temporal anti-aliasing: smooths edges by accumulating frames, each with the camera shifted by less than a pixel. */
 export class TAARenderingPipeline extends CameraEffect {
-	/** Pictures until everything is smooth. */
+	/** Frames until everything is smooth. */
 	samples = 8;
-	/** The least part that each new picture has. */
+	/** The least weight of each new frame. */
 	factor = 0.05;
-	/** Shows plain pictures while the camera moves. */
+	/** Shows plain frames while the camera moves. */
 	disableOnCameraMove = true;
-	/** Looks for things where they were in the last picture. */
+	/** Looks for things where they were in the previous frame. */
 	reprojectHistory = false;
-	/** Drops what doesn't fit the new picture, and would stay behind as a ghost. */
+	/** Drops what doesn't fit the new frame, and would stay behind as a ghost. */
 	clampHistory = false;
 
 	override getClassName(): string {

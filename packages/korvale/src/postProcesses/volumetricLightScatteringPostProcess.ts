@@ -12,14 +12,14 @@ export class VolumetricLightScatteringPostProcess extends CameraEffect {
 	/** What is left of a ray from one sample to the next. */
 	decay = 0.97;
 	weight = 0.6;
-	/** How far rays reach: 1 as far as the picture, less is shorter. */
+	/** How far rays reach: 1 as far as the view, less is shorter. */
 	density = 0.9;
 	/** Rays run towards the middle of the mesh. */
 	invert = false;
 	/** Rays go out from `customMeshPosition` instead of the middle of the mesh. */
 	useCustomMeshPosition = false;
 	customMeshPosition = new Vector3(0, 0, 0);
-	/** Places on each ray at which light is looked for. */
+	/** Samples along each ray. */
 	samples: number;
 
 	constructor(name: string, camera: Camera, mesh: AbstractMesh | null = null, samples = 100) {

@@ -2,42 +2,42 @@ import type { Camera } from "../cameras/index.ts";
 import type { Light } from "../lights/index.ts";
 import { CameraEffect } from "./cameraEffect.ts";
 
-/** The air of a scene, and how exactly light is looked for in it. */
+/** Volumetric light of a scene, and how finely it is sampled. */
 export interface VolumetricSettings {
-	/** Of all light that the air scatters. */
+	/** Factor of all scattered light. */
 	intensity: number;
-	/** Places on each line of sight at which light is looked for. */
+	/** Samples along each ray from the camera. */
 	steps: number;
-	/** Of the picture's size. */
+	/** Of the view's size. */
 	resolutionScale: number;
-	/** Gathers light over several pictures, of which each new one counts by the factor. */
+	/** Accumulates light over frames, of which each new one counts by the factor. */
 	temporalAccumulation: boolean;
 	temporalAccumulationFactor: number;
-	/** How sight fades: 0 evenly, 1 with the square of the distance, 2 between `fogStart` and `fogEnd`. */
+	/** How transmittance falls: 0 evenly, 1 with the square of the distance, 2 between `fogStart` and `fogEnd`. */
 	fogMode: number;
 	fogDensity: number;
 	fogStart: number;
 	fogEnd: number;
 	/** Beyond it there is no air. */
 	maxDistance: number;
-	/** What is shown: 0 the picture, 1 only the scattered light, 2 how clear the air is, 3 how many lights reach it. */
+	/** What is shown: 0 the view, 1 only the scattered light, 2 the transmittance, 3 how many lights reach each point. */
 	debugMode: number;
 	/** Light that is everywhere, as amounts. */
 	ambientColor: readonly number[];
 	ambientIntensity: number;
-	/** How far from a place in the air something on the screen can shade it. */
+	/** How far from a point of the volume something on the screen can shadow it. */
 	screenSpaceShadowMaxDistance: number;
 }
 
-/** How one light shines in the air. */
+/** How one light is scattered. */
 export interface VolumetricLightSettings {
 	/** A factor of the light's own strength. */
 	strength: number;
 	/** Below 0 more light goes back to where it comes from, above 0 more goes on. */
 	anisotropy: number;
-	/** As amounts of light; null: its own. */
+	/** Linear colour; null: its own. */
 	color: readonly number[] | null;
-	/** What keeps it from the air: nothing, what its shadow maps show, or what stands on the screen. */
+	/** What shadows the volume: nothing, what its shadow maps show, or what the depth buffer shows. */
 	occlusion: "none" | "shadowMap" | "screen";
 	/** How much of the light shadow maps can take away, from 0 to 1. */
 	shadowDarkness: number;
@@ -51,7 +51,7 @@ export interface VolumetricLightSettings {
  */
 export abstract class VolumetricLighting extends CameraEffect {
 	abstract readonly configuration: VolumetricSettings;
-	/** Counts up when light that was gathered over former pictures must be forgotten. */
+	/** Counts up when accumulated light must be discarded. */
 	lightsVersion = 0;
 
 	/** All cameras of a scene may have the same effect; this is the one that looks. */
@@ -67,6 +67,6 @@ export abstract class VolumetricLighting extends CameraEffect {
 		}
 	}
 
-	/** Asked before each picture, with all lights that shine and whether they are clustered. Null: doesn't show in the air. */
+	/** Called before each frame, with all enabled lights and whether they are clustered. Null: not scattered. */
 	abstract readLights(lights: ReadonlyMap<Light, boolean>): (VolumetricLightSettings | null)[];
 }

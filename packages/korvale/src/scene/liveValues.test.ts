@@ -8,7 +8,7 @@ import { GetPropertyByPath, SetPropertyByPath } from "../misc/propertyPath.ts";
 import { Scene } from "./scene.ts";
 import { TransformNode } from "./transformNode.ts";
 
-// Callers write one number and call nothing; the next picture must be made of it.
+// Callers write one number and call nothing; the next frame must be made of it.
 
 const scene = new Scene(new NullEngine());
 const observer = new FreeCamera("observer", Vector3.Zero(), scene);

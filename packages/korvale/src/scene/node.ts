@@ -106,7 +106,7 @@ export class Node {
 		return this[links].parent;
 	}
 
-	/** The local values stay, so the node moves with its new parent; `TransformNode.setParent` keeps the place. */
+	/** The local values stay, so the node moves with its new parent; `TransformNode.setParent` keeps the world transform. */
 	set parent(parent: Node | null) {
 		const own = this[links];
 		parent ??= null;
@@ -128,7 +128,7 @@ export class Node {
 		}
 	}
 
-	/** The live list, to look at without a copy, or to bring nodes that came back to the place where they stood. */
+	/** The live list, to look at without a copy, or to bring nodes that came back to the index where they were. */
 	get _children(): Node[] {
 		return this[links].children;
 	}
@@ -189,7 +189,7 @@ export class Node {
 		this[links].isEnabled = value;
 	}
 
-	// ── The place in the world ──
+	// ── World matrix ──
 
 	/** Always up to date with the present values of this node and its ancestors. The same object every time. */
 	getWorldMatrix(): Matrix {
@@ -237,7 +237,7 @@ export class Node {
 		}
 	}
 
-	/** Spares kinds that know what their place is made of (see `WorldMatrix.isMadeOf`) from working it out anew each time. */
+	/** Lets kinds that know what their world matrix is made of (see `WorldMatrix.isMadeOf`) skip computing it anew each time. */
 	protected _standsAsBefore(_world: WorldMatrix, _parent: Node | null, _parentVersion: number): boolean {
 		return false;
 	}

@@ -72,7 +72,7 @@ export class Scene extends SceneLists {
 	clipPlane: Plane | null = null;
 	readonly useRightHandedSystem = false;
 
-	/** Clears the picture before this scene is drawn; off for a scene that lies over another. */
+	/** Clears the view before this scene is drawn; off for a scene that lies over another. */
 	autoClear = true;
 	forceWireframe = false;
 	postProcessesEnabled = true;
@@ -87,16 +87,16 @@ export class Scene extends SceneLists {
 
 	/** A tap brings along what lies under the pointer. */
 	pickOnPointerUp = true;
-	/** The scene picks nothing of its own at these moments; the switches are there for those who turn all three off. */
+	/** The scene picks nothing of its own at these moments; the switches are there for those who switch all three off. */
 	pickOnPointerDown = true;
 	pickOnPointerMove = true;
-	/** Where the pointer is, in page pixels from the top left corner of the picture. */
+	/** Where the pointer is, in page pixels from the top left corner of the view. */
 	pointerX = 0;
 	pointerY = 0;
 
 	/** Moves things on by 1/60 s in each rendered frame, however long it took. */
 	useConstantAnimationDeltaTime = false;
-	/** Further pictures show the same moment: nothing moves on. */
+	/** Further frames show the same moment: nothing moves on. */
 	isStill = false;
 
 	readonly onBeforeAnimationsObservable = new Observable<Scene>(() => this.getEngine().wake());
@@ -149,7 +149,7 @@ export class Scene extends SceneLists {
 		return this[inner].physics;
 	}
 
-	/** Bodies begin to fall once `startPhysics` has loaded the library. */
+	/** Bodies begin to fall once `startPhysics` has loaded Jolt. */
 	enablePhysics(gravity?: Vector3 | null, plugin?: PhysicsPlugin): void {
 		const own = this[inner];
 		own.physics?.dispose();
@@ -191,7 +191,7 @@ export class Scene extends SceneLists {
 
 	// ── A frame ──
 
-	/** Moves things on (once in each frame of the engine, however many views show the scene) and draws one picture. */
+	/** Moves things on (once in each frame of the engine, however many views show the scene) and draws one frame. */
 	render(): void {
 		const own = this[inner];
 		if (own.isDisposed) {
@@ -258,7 +258,7 @@ export class Scene extends SceneLists {
 		if (!camera) {
 			return;
 		}
-		// Billboards, skies and scripts that ask for the active camera mean the one of this picture.
+		// Billboards, skies and scripts that ask for the active camera mean the one of this view.
 		this.activeCamera = camera;
 		try {
 			const start = this._startStage();
@@ -319,7 +319,7 @@ export class Scene extends SceneLists {
 		return this[inner].player.running;
 	}
 
-	/** Something moves in time, even if no picture shows it yet: a sprite may keep each cell for seconds. */
+	/** Something moves in time, even if no frame shows it yet: a sprite may keep each cell for seconds. */
 	get isPlaying(): boolean {
 		return this.animatables.length > 0 || this.spriteManagers.some(({ sprites }) => sprites.some((sprite) => sprite.animationStarted));
 	}
@@ -334,7 +334,7 @@ export class Scene extends SceneLists {
 		return (this.deltaTime * 60) / 1000;
 	}
 
-	/** Runs the target's own animations; whatever moved it before ends, so that nothing pulls it two ways. */
+	/** Runs the target's own animations; whatever moved it before ends, so that no two animations write the same property. */
 	beginAnimation(target: object, from: number, to: number, loop = false, speedRatio = 1, onEnd?: () => void): Animatable {
 		this.stopAnimation(target);
 		const { animations } = target as { animations?: Animation[] | null };
@@ -367,7 +367,7 @@ export class Scene extends SceneLists {
 	// ── What was drawn ──
 
 	/**
-	 * The meshes that the active camera sees, levels of detail in the places of those that they stand for. Worked out when
+	 * The meshes that the active camera sees, with levels of detail instead of the meshes that they replace. Computed when
 	 * asked, since no frame needs it.
 	 */
 	getActiveMeshes(): AbstractMesh[] {
@@ -404,7 +404,7 @@ export class Scene extends SceneLists {
 		return this.meshes.reduce((sum, mesh) => sum + mesh.getTotalVertices(), 0);
 	}
 
-	/** All pictures and geometry are there, or have failed. */
+	/** All textures and geometry are there, or have failed. */
 	isReady(): boolean {
 		return (
 			this.textures.every((texture) => texture.isReady() || texture.loadingError) &&
@@ -412,7 +412,7 @@ export class Scene extends SceneLists {
 		);
 	}
 
-	/** Everything is there, its shaders included: the next picture shows it. */
+	/** Everything is there, its shaders included: the next frame shows it. */
 	async whenReadyAsync(): Promise<void> {
 		while (!this.isReady() && !this.isDisposed) {
 			await new Promise((resolve) => setTimeout(resolve, 20));
@@ -420,7 +420,7 @@ export class Scene extends SceneLists {
 		await this.getEngine().renderer?.prepare?.(this);
 	}
 
-	// ── Picking, in page pixels from the top left corner of the picture ──
+	// ── Picking, in page pixels from the top left corner of the view ──
 
 	/** The nearest hit. With a predicate it alone decides; without one pickable, visible and enabled meshes count. */
 	pick(x: number, y: number, predicate?: MeshPredicate, trianglePredicate?: TrianglePredicate, camera?: Camera | null): PickingInfo {
@@ -445,7 +445,7 @@ export class Scene extends SceneLists {
 
 	// ── For viewers ──
 
-	/** An orbit camera that frames all there is, in place of the present camera, and a light if there is none. */
+	/** An orbit camera that frames all there is, replacing the present camera, and a light if there is none. */
 	createDefaultCameraAndLight(): void {
 		service("createDefaultCameraAndLight")(this);
 	}

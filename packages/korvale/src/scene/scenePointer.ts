@@ -4,7 +4,7 @@ import type { Scene } from "./scene.ts";
 /** How far, in page pixels, the pointer may slip between press and release of a tap. */
 const tapSlip = 10;
 
-/** The position of a pointer event in page pixels of the picture, which may stand letterboxed in its element. */
+/** The position of a pointer event in page pixels of the view, which may stand letterboxed in its element. */
 export function readPointerPosition(
 	event: Pick<MouseEvent, "clientX" | "clientY">,
 	element: HTMLElement,

@@ -13,7 +13,7 @@ export type MeshPredicate = (mesh: AbstractMesh) => boolean;
 export type TrianglePredicate = (p0: Vector3, p1: Vector3, p2: Vector3, ray: Ray) => boolean;
 
 /**
- * What a scene offers and other rooms carry out. Each room puts its functions here when it loads, so that the scene
+ * What a scene offers and other folders carry out. Each folder puts its functions here when it loads, so that the scene
  * imports none of them and any module may be loaded first.
  */
 export interface SceneServices {
@@ -21,7 +21,7 @@ export interface SceneServices {
 	pickWithRay(scene: Scene, ray: Ray, predicate?: MeshPredicate, trianglePredicate?: TrianglePredicate): PickingInfo;
 	/** The nearest hit of each mesh, nearest first. */
 	multiPickWithRay(scene: Scene, ray: Ray, predicate?: MeshPredicate): PickingInfo[];
-	/** The nearest sprite under a point of the picture. */
+	/** The nearest sprite under a point of the view. */
 	pickSprite(scene: Scene, x: number, y: number, predicate?: (sprite: Sprite) => boolean, camera?: Camera | null): PickingInfo;
 	createRay(origin: Vector3, direction: Vector3, length: number): Ray;
 	createPickingRay(scene: Scene, x: number, y: number, camera: Camera | null): Ray;

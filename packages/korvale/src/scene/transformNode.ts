@@ -10,13 +10,13 @@ import { readNodeRecord } from "./nodeRecord.ts";
 import type { ListName } from "./objectLists.ts";
 import type { Scene } from "./scene.ts";
 
-const turn = new Quaternion();
+const scratchRotation = new Quaternion();
 const local = new Matrix();
 
-/** A matrix that is applied before the node's own scaling, turn and position. */
+/** A matrix that is applied before the node's own scaling, rotation and position. */
 interface PreTransform {
 	matrix: Matrix;
-	/** Undone again after scaling and turn, so that it only moves the point about which they work. */
+	/** Undone again after scaling and rotation, so that it only moves the point about which they work. */
 	isPivot: boolean;
 }
 
@@ -100,7 +100,8 @@ export class TransformNode extends Node {
 	}
 
 	protected override _composeLocal(result: Matrix): void {
-		const rotation = this.rotationQuaternion ?? Quaternion.FromEulerAngles(this.rotation.x, this.rotation.y, this.rotation.z, turn);
+		const rotation =
+			this.rotationQuaternion ?? Quaternion.FromEulerAngles(this.rotation.x, this.rotation.y, this.rotation.z, scratchRotation);
 		const before = this[preTransform];
 		if (!before) {
 			Matrix.Compose(this.scaling, rotation, this.position, result);
@@ -161,7 +162,7 @@ export class TransformNode extends Node {
 		return this[preTransform]?.matrix ?? new Matrix();
 	}
 
-	/** Scaling and turn work about the place to which this matrix brings the origin. */
+	/** The pivot of scaling and rotation: the point to which this matrix brings the origin. */
 	setPivotMatrix(matrix: Matrix): void {
 		this[preTransform] = { matrix: matrix.clone(), isPivot: true };
 	}
@@ -182,7 +183,7 @@ export class TransformNode extends Node {
 		this._setOrigin(parentWorld ? Vector3.TransformPoint(position, parentWorld.inverse()) : position);
 	}
 
-	/** Sets `position` so that the node's origin comes to lie at a place below the parent, whatever its pivot adds. */
+	/** Sets `position` so that the node's origin comes to lie at a point in the parent's space, whatever its pivot adds. */
 	private _setOrigin(position: Vector3): void {
 		this.position.set(0, 0, 0);
 		this._composeLocal(local);
@@ -205,9 +206,9 @@ export class TransformNode extends Node {
 		return Vector3.TransformDirection(Vector3.Up(), this.getWorldMatrix()).normalize();
 	}
 
-	/** Changes the parent and keeps the place in the world. Below a parent that is flat no values could, so they stay. */
+	/** Changes the parent and keeps the world transform. Below a parent that is flat no values could, so they stay. */
 	setParent(parent: Node | null): void {
-		// Not the world matrix: a billboard would keep the turn that it has towards the camera.
+		// Not the world matrix: a billboard would keep its rotation towards the camera.
 		const world = new Matrix();
 		super._composeWorld(world, this.parent?.getWorldMatrix() ?? null);
 		this.parent = parent;
@@ -228,11 +229,11 @@ export class TransformNode extends Node {
 		this._setOrigin(wanted.getTranslation());
 	}
 
-	/** Turns the node so that its forward side faces a point of the world. */
+	/** Rotates the node so that its forward side faces a point of the world. */
 	lookAt(target: Vector3): void {
-		const turnToTarget = Quaternion.FromRotationMatrix(Matrix.LookAt(this.getAbsolutePosition(), target, Vector3.Up()).inverse());
-		const parentTurn = this.parent ? Quaternion.FromRotationMatrix(this.parent.getWorldMatrix()) : Quaternion.Identity();
-		const rotation = parentTurn.inverse().multiply(turnToTarget);
+		const worldRotation = Quaternion.FromRotationMatrix(Matrix.LookAt(this.getAbsolutePosition(), target, Vector3.Up()).inverse());
+		const parentRotation = this.parent ? Quaternion.FromRotationMatrix(this.parent.getWorldMatrix()) : Quaternion.Identity();
+		const rotation = parentRotation.inverse().multiply(worldRotation);
 		if (this.rotationQuaternion) {
 			this.rotationQuaternion.copyFrom(rotation);
 		} else {

@@ -1,4 +1,4 @@
-// What viewers of single models start from: a camera that shows everything, light, and a place to stand on.
+// What viewers of single models start from: a camera that shows everything, light, and a ground to stand on.
 
 import { ArcRotateCamera } from "../cameras/arcRotateCamera.ts";
 import { DirectionalLight } from "../lights/directionalLight.ts";
@@ -44,7 +44,7 @@ function createDefaultCameraAndLight(scene: Scene): void {
 	scene.activeCamera?.dispose();
 	const camera = new ArcRotateCamera("default camera", -Math.PI / 2, Math.PI / 2, 1, center, scene, false);
 	scene.activeCamera = camera;
-	// The narrower side of the picture decides.
+	// The narrower side of the view decides.
 	const narrow = Math.atan(Math.tan(camera.fov / 2) * Math.min(1, scene.getEngine().getAspectRatio(camera)));
 	camera.radius = (radius / Math.sin(narrow)) * 1.05;
 	camera.lowerRadiusLimit = radius * 0.01;
@@ -131,7 +131,7 @@ function makeFadingDisc(scene: Scene): RawTexture {
 	return new RawTexture(pixels, size, size, scene, { name: "default ground", samplingMode: RawTexture.BILINEAR_SAMPLINGMODE });
 }
 
-/** Copies of the content, upside down below a ground that lets them shine through. They follow every movement. */
+/** Copies of the content, mirrored below a half-transparent ground. They follow every movement. */
 function makeReflection(scene: Scene, ground: Mesh, content: AbstractMesh[]): TransformNode {
 	const mirror = new TransformNode("default reflection", scene);
 	mirror.scaling.y = -1;
@@ -181,11 +181,11 @@ function createDefaultSkybox(scene: Scene, texture: BaseTexture, options: Defaul
 	const { size = 10000, blur = 0, setGlobalEnvironment = true } = options;
 	const skybox = MeshBuilder.CreateBox("default skybox", { size, sideOrientation: 1 }, scene);
 	const material = new PBRMaterial("default skybox", scene);
-	const picture = texture.clone();
-	if (picture) {
-		picture.coordinatesMode = 5; // skybox: looked up along the view
+	const skyTexture = texture.clone();
+	if (skyTexture) {
+		skyTexture.coordinatesMode = 5; // skybox: looked up along the view
 	}
-	material.reflectionTexture = picture;
+	material.reflectionTexture = skyTexture;
 	material.microSurface = 1 - blur;
 	material.disableLighting = true;
 	material.fogEnabled = false; // it would hide all of the sky

@@ -46,8 +46,8 @@ export class WorldMatrix {
 	}
 
 	/** Tells whether `matrix` was made of just these values. If not, it must be made anew: they are taken down. */
-	isMadeOf(parent: Node | null, parentVersion: number, position: Triple, turn: Triple, turnW: number, scaling: Triple): boolean {
-		const haveChanged = this.takeValues(position, turn, turnW, scaling);
+	isMadeOf(parent: Node | null, parentVersion: number, position: Triple, rotation: Triple, rotationW: number, scaling: Triple): boolean {
+		const haveChanged = this.takeValues(position, rotation, rotationW, scaling);
 		if (!haveChanged && this.parentVersion === parentVersion && this.parent === parent && this.version !== 0) {
 			return true;
 		}
@@ -57,16 +57,16 @@ export class WorldMatrix {
 	}
 
 	/** Takes these values down. Tells whether one of them is another than before. */
-	takeValues(position: Triple, turn: Triple, turnW: number, scaling: Triple): boolean {
+	takeValues(position: Triple, rotation: Triple, rotationW: number, scaling: Triple): boolean {
 		const { numbers: seen, seenAt: at } = this;
 		if (
 			seen[at] === position.x &&
 			seen[at + 1] === position.y &&
 			seen[at + 2] === position.z &&
-			seen[at + 3] === turn.x &&
-			seen[at + 4] === turn.y &&
-			seen[at + 5] === turn.z &&
-			seen[at + 6] === turnW &&
+			seen[at + 3] === rotation.x &&
+			seen[at + 4] === rotation.y &&
+			seen[at + 5] === rotation.z &&
+			seen[at + 6] === rotationW &&
 			seen[at + 7] === scaling.x &&
 			seen[at + 8] === scaling.y &&
 			seen[at + 9] === scaling.z
@@ -76,10 +76,10 @@ export class WorldMatrix {
 		seen[at] = position.x;
 		seen[at + 1] = position.y;
 		seen[at + 2] = position.z;
-		seen[at + 3] = turn.x;
-		seen[at + 4] = turn.y;
-		seen[at + 5] = turn.z;
-		seen[at + 6] = turnW;
+		seen[at + 3] = rotation.x;
+		seen[at + 4] = rotation.y;
+		seen[at + 5] = rotation.z;
+		seen[at + 6] = rotationW;
 		seen[at + 7] = scaling.x;
 		seen[at + 8] = scaling.y;
 		seen[at + 9] = scaling.z;

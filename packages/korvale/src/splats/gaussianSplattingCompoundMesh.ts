@@ -1,14 +1,14 @@
 import { fromBase64 } from "../misc/base64.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass } from "../misc/registries.ts";
-import { LoadFile, ResolveAddress } from "../misc/webRequest.ts";
+import { LoadFile, ResolveUrl } from "../misc/webRequest.ts";
 import type { Scene } from "../scene/scene.ts";
 import { readTransformRecord } from "../scene/transformNode.ts";
 import { GaussianSplattingMesh, GaussianSplattingMeshBase } from "./gaussianSplattingMesh.ts";
 
 const source = Symbol("source");
 
-/** Shows a capture at one place of the scene. */
+/** Shows a splat mesh with a transform of its own. */
 export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 	[source]: GaussianSplattingMesh | null = null;
 
@@ -63,20 +63,20 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 		readTransformRecord(part, record);
 		part.isVisible = record.isVisible ?? true;
 		part.visibility = record.visibility ?? 1;
-		const known = capturesOf(scene);
-		let capture = known.get(record.splatsId)?.deref();
-		if (!capture) {
-			capture = new GaussianSplattingMesh(part.name, scene);
-			scene.removeMesh(capture);
-			capture.id = record.splatsId ?? capture.id;
-			known.set(capture.id, new WeakRef(capture));
+		const known = splatMeshesOf(scene);
+		let splatMesh = known.get(record.splatsId)?.deref();
+		if (!splatMesh) {
+			splatMesh = new GaussianSplattingMesh(part.name, scene);
+			scene.removeMesh(splatMesh);
+			splatMesh.id = record.splatsId ?? splatMesh.id;
+			known.set(splatMesh.id, new WeakRef(splatMesh));
 		}
-		part.baseGaussianSplattingMesh = capture;
-		if (record.splatsData && !capture.splatsData) {
+		part.baseGaussianSplattingMesh = splatMesh;
+		if (record.splatsData && !splatMesh.splatsData) {
 			part._receive([record.splatsData, ...(record.shData ?? [])].map(fromBase64));
-		} else if (record.splatDataPath && !capture.splatsData) {
+		} else if (record.splatDataPath && !splatMesh.splatsData) {
 			const names: string[] = [record.splatDataPath, ...(record.shDataPaths ?? [])];
-			Promise.all(names.map((name) => LoadFile(ResolveAddress(name, rootUrl)))).then(
+			Promise.all(names.map((name) => LoadFile(ResolveUrl(name, rootUrl)))).then(
 				(files) => !part.isDisposed() && part._receive(files.map((bytes) => new Uint8Array(bytes))),
 				(error) => console.error(`The splats of "${part.name}" could not be loaded.`, error),
 			);
@@ -86,11 +86,11 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 
 	/** The splats have come, and their harmonics behind them, for all that show them. */
 	private _receive([splats, ...harmonics]: Uint8Array[]): void {
-		const capture = this[source]!; // each parsed part has one
-		capture.updateData(splats!, harmonics.length > 0 ? harmonics : null); // the first is there
+		const splatMesh = this[source]!; // each parsed part has one
+		splatMesh.updateData(splats!, harmonics.length > 0 ? harmonics : null); // the first is there
 		for (const mesh of new Set([this, ...this.getScene().meshes])) {
-			if (mesh instanceof GaussianSplattingPartProxyMesh && mesh[source] === capture) {
-				mesh.baseGaussianSplattingMesh = capture;
+			if (mesh instanceof GaussianSplattingPartProxyMesh && mesh[source] === splatMesh) {
+				mesh.baseGaussianSplattingMesh = splatMesh;
 			}
 		}
 	}
@@ -98,17 +98,17 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 
 RegisterClass("KORVALE.GaussianSplattingPartProxyMesh", GaussianSplattingPartProxyMesh);
 
-const captures = new WeakMap<Scene, Map<string, WeakRef<GaussianSplattingMesh>>>();
+const splatMeshes = new WeakMap<Scene, Map<string, WeakRef<GaussianSplattingMesh>>>();
 
-function capturesOf(scene: Scene): Map<string, WeakRef<GaussianSplattingMesh>> {
-	const known = captures.get(scene) ?? new Map();
-	captures.set(scene, known);
+function splatMeshesOf(scene: Scene): Map<string, WeakRef<GaussianSplattingMesh>> {
+	const known = splatMeshes.get(scene) ?? new Map();
+	splatMeshes.set(scene, known);
 	return known;
 }
 
-/** Makes the parts of a scene, which are all drawn in one order: so captures that reach into each other cover rightly. */
+/** Makes the parts of a scene, which are all drawn in one order: so splat meshes that overlap are blended rightly. */
 export class GaussianSplattingCompoundMesh {
-	/** The places of all parts stand in one table of the graphics card. */
+	/** The transforms of all parts stand in one data texture. */
 	static readonly MaxPartCount = 1024;
 
 	readonly name: string;

@@ -29,8 +29,8 @@ export class GaussianSplattingMeshBase extends Mesh {
 }
 
 /**
- * A capture: millions of small soft spots in place of surfaces. Outside the scene's list it still serves those that show it
- * elsewhere, see `GaussianSplattingCompoundMesh`.
+ * Gaussian splats, captured from the real world: millions of small soft spots instead of surfaces.
+ * Outside the scene's list it still serves those that show it elsewhere, see `GaussianSplattingCompoundMesh`.
  */
 export class GaussianSplattingMesh extends GaussianSplattingMeshBase {
 	[data]: { splats: Uint8Array | null; harmonics: Uint8Array[] | null; hull: Geometry | null } = {

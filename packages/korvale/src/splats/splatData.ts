@@ -1,11 +1,11 @@
-// Splats as bytes, one behind the other: place and size (three floats each), colour with opacity, and turn (four bytes
+// Splats as bytes, one behind the other: position and size (three floats each), colour with opacity, and rotation (four bytes
 // each; a quaternion about 128, its w first).
 
 export const bytesPerSplat = 32;
 
 export interface SplatReader {
 	readonly count: number;
-	/** Six numbers a splat: place, then size. */
+	/** Six numbers a splat: position, then size. */
 	readonly floats: Float32Array;
 	readonly bytes: Uint8Array;
 }
@@ -17,7 +17,7 @@ export function readSplats(data: Uint8Array): SplatReader {
 	return { count, floats: new Float32Array(bytes.buffer, bytes.byteOffset, count * 8), bytes };
 }
 
-/** The spread of a splat in each direction: xx, xy, xz, yy, yz, zz. Captures have millions, so nothing is made for one. */
+/** The covariance matrix of a splat: xx, xy, xz, yy, yz, zz. There are millions, so nothing is allocated for one. */
 export function writeSpread({ floats, bytes }: SplatReader, index: number, target: Float32Array, at: number): void {
 	const start = index * bytesPerSplat + 28;
 	let [w, x, y, z] = [bytes[start]! - 128, bytes[start + 1]! - 128, bytes[start + 2]! - 128, bytes[start + 3]! - 128];

@@ -8,9 +8,9 @@ const widest = 6;
 /** Of the grid, with room for splats that reach over its edge. */
 const side = resolution + 3 + 2 * widest;
 /** Fainter splats are mist, which nobody wants to click on: of 255. */
-const leastOpacity = 100;
+const minOpacity = 100;
 
-/** Faces of a block: which way they look, and their corners. */
+/** Faces of a block: their normals, and their corners. */
 const faces = [
 	[-1, 0, 0, [0, 0, 0, 0, 0, 1, 0, 1, 1, 0, 1, 0]],
 	[1, 0, 0, [1, 0, 0, 1, 1, 0, 1, 1, 1, 1, 0, 1]],
@@ -21,7 +21,7 @@ const faces = [
 ] as const;
 
 interface Grid {
-	/** Its lowest corner. */
+	/** Its minimum. */
 	low: [number, number, number];
 	blockSize: number;
 	/** For each block, how far the splats in it reach, counted from 1. */
@@ -33,11 +33,11 @@ const keyOf = (x: number, y: number, z: number): number => (x * side + y) * side
 /** Rough blocks around the splats. They are never drawn, but hit by the pointer, and measured. */
 export function buildSplatHull(data: Uint8Array): VertexData {
 	const splats = readSplats(data);
-	const grid = sortIntoGrid(splats, leastOpacity) ?? sortIntoGrid(splats, 0);
+	const grid = sortIntoGrid(splats, minOpacity) ?? sortIntoGrid(splats, 0);
 	return grid ? buildBlocks(grid) : new VertexData();
 }
 
-/** Captures have millions of splats, so nothing is made for a single one. Null when none is that opaque. */
+/** There are millions of splats, so nothing is allocated for a single one. Null when none is that opaque. */
 function sortIntoGrid({ count, floats, bytes }: SplatReader, opacity: number): Grid | null {
 	const low: Grid["low"] = [Infinity, Infinity, Infinity];
 	const high: Grid["low"] = [-Infinity, -Infinity, -Infinity];
@@ -49,11 +49,11 @@ function sortIntoGrid({ count, floats, bytes }: SplatReader, opacity: number): G
 			high[axis] = Math.max(high[axis]!, value);
 		}
 	}
-	const longest = Math.max(high[0] - low[0], high[1] - low[1], high[2] - low[2]);
-	if (!Number.isFinite(longest)) {
+	const maxExtent = Math.max(high[0] - low[0], high[1] - low[1], high[2] - low[2]);
+	if (!Number.isFinite(maxExtent)) {
 		return null;
 	}
-	const blockSize = longest / resolution || 0.01;
+	const blockSize = maxExtent / resolution || 0.01;
 	const reaches = new Uint8Array(side ** 3);
 	const blockOf = (index: number, axis: 0 | 1 | 2) => Math.floor((floats[index * 8 + axis]! - low[axis]) / blockSize) + 1 + widest;
 	for (let index = 0; index < count; index++) {
@@ -89,14 +89,14 @@ function buildBlocks({ low, blockSize, reaches }: Grid): VertexData {
 		if (filled[key] === 0) {
 			continue;
 		}
-		const place = [Math.floor(key / side / side), Math.floor(key / side) % side, key % side] as const;
+		const cell = [Math.floor(key / side / side), Math.floor(key / side) % side, key % side] as const;
 		for (const [dx, dy, dz, corners] of faces) {
 			if (filled[key + keyOf(dx, dy, dz)] === 1) {
 				continue;
 			}
 			const first = positions.length / 3;
 			for (const [at, corner] of corners.entries()) {
-				positions.push(low[at % 3]! + (place[at % 3]! - 1 - widest + corner) * blockSize);
+				positions.push(low[at % 3]! + (cell[at % 3]! - 1 - widest + corner) * blockSize);
 			}
 			indices.push(first, first + 2, first + 1, first, first + 3, first + 2);
 		}

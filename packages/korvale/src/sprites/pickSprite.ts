@@ -7,7 +7,7 @@ import type { Sprite } from "./sprite.ts";
 
 const center = new Vector3();
 
-/** The nearest sprite under a point of the picture, in page pixels from its top left corner. Its whole square counts. */
+/** The nearest sprite under a point of the view, in page pixels from its top left corner. Its whole quad counts. */
 export function pickSprite(
 	scene: Scene,
 	x: number,

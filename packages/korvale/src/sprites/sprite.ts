@@ -8,7 +8,7 @@ import type { SpriteManager } from "./spriteManager.ts";
 
 const links = Symbol("links");
 
-/** The present run through some cells of the sheet. */
+/** The present animation through some cells of the sheet. */
 interface Running {
 	from: number;
 	to: number;
@@ -21,7 +21,7 @@ interface Running {
 
 const plainFields = ["width", "height", "angle", "invertU", "invertV", "isVisible", "cellIndex", "cellRef"] as const;
 
-/** A picture that always faces the camera: one cell of its manager's sheet. */
+/** An image that always faces the camera: one cell of its manager's sheet. */
 export class Sprite {
 	id = Tools.RandomId();
 	uniqueId = NextUniqueId();
@@ -30,7 +30,7 @@ export class Sprite {
 	position = new Vector3(0, 0, 0);
 	width = 1;
 	height = 1;
-	/** Radians about the way that the camera looks. */
+	/** Radians about the camera's view direction. */
 	angle = 0;
 	invertU = false;
 	invertV = false;

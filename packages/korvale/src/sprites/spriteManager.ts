@@ -36,7 +36,7 @@ const plainFields = [
 	"useLogarithmicDepth",
 ] as const;
 
-/** Sprites that share one sheet of pictures. They are drawn together, for as long as the scene lists their manager. */
+/** Sprites that share one sprite sheet. They are drawn together, for as long as the scene lists their manager. */
 export class SpriteManager {
 	id = Tools.RandomId();
 	uniqueId = NextUniqueId();

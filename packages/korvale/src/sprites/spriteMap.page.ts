@@ -13,12 +13,12 @@ export async function open(webgpu: boolean): Promise<boolean> {
 }
 
 async function makeSheet(): Promise<string> {
-	const brush = new OffscreenCanvas(20, 20).getContext("2d")!;
+	const context = new OffscreenCanvas(20, 20).getContext("2d")!;
 	for (const [index, color] of ["red", "lime", "blue", "white"].entries()) {
-		brush.fillStyle = color;
-		brush.fillRect((index % 2) * 10, Math.floor(index / 2) * 10, index === 3 ? 5 : 10, 10);
+		context.fillStyle = color;
+		context.fillRect((index % 2) * 10, Math.floor(index / 2) * 10, index === 3 ? 5 : 10, 10);
 	}
-	const bytes = new Uint8Array(await (await brush.canvas.convertToBlob()).arrayBuffer());
+	const bytes = new Uint8Array(await (await context.canvas.convertToBlob()).arrayBuffer());
 	return `data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`;
 }
 

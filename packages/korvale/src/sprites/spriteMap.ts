@@ -9,7 +9,7 @@ import { RawTexture } from "../textures/rawTexture.ts";
 import type { Texture } from "../textures/texture.ts";
 import type { SheetCell } from "./spriteManager.ts";
 
-/** An atlas with its frames in a list: cells name them by their places in it. */
+/** An atlas with its frames in a list: cells name them by their index in it. */
 export interface SpriteMapAtlas {
 	frames: { filename: string; frame: SheetCell }[];
 	meta?: { image?: string };
@@ -27,13 +27,13 @@ export interface SpriteMapOptions {
 	flipU?: boolean;
 }
 
-/** What the cells of one layer show, as a picture that the shader reads: the number of a frame plus one in two bytes. */
+/** What the cells of one layer show, as a texture that the shader reads: the number of a frame plus one in two bytes. */
 export class TileBuffer extends RawTexture {
 	readonly cells: Uint8Array;
 
 	constructor(stage: Vector2, data: Uint8Array | null, scene: Scene) {
 		const cells = data ?? new Uint8Array(stage.x * stage.y * 4);
-		// The scene doesn't list it: it is no picture of the user's.
+		// The scene doesn't list it: it is no texture of the user's.
 		super(cells, stage.x, stage.y, scene.getEngine());
 		this.cells = cells;
 	}
@@ -62,7 +62,7 @@ function createFrameTable({ frames }: SpriteMapAtlas, scene: Scene): RawTexture 
 	return new RawTexture(table, framesInRow * 2, height, scene.getEngine());
 }
 
-/** Reads single texels: smoothing would let the neighbours of a frame shine through at its edges. */
+/** Reads single texels: smoothing would let the neighbours of a frame bleed in at its edges. */
 function paint({ tsl, uniform, texture, count, uv, hasTexture }: ShaderContext) {
 	const { vec2, vec3, vec4, ivec2, int, max, min } = tsl;
 	const stage = uniform("stageSize", "vec2");

@@ -5,7 +5,7 @@ import type { Engine } from "../engine/index.ts";
 import { textureLoading } from "../engine/textureLoading.ts";
 import { fromBase64 } from "../misc/base64.ts";
 import { WarnOnce } from "../misc/warnOnce.ts";
-import { GetAddressPath, LoadFile } from "../misc/webRequest.ts";
+import { GetUrlPath, LoadFile } from "../misc/webRequest.ts";
 import { type DecodedImage, decodeImage } from "./decoding/decodeImage.ts";
 import { decodePanorama } from "./decoding/panorama.ts";
 import type { InternalTexture } from "./internalTexture.ts";
@@ -50,7 +50,7 @@ function readExtension(url: string | null, options: TextureLoadOptions): string 
 	if (!url || url.startsWith("data:")) {
 		return "";
 	}
-	return /\.[a-z0-9]+$/i.exec(GetAddressPath(url))?.[0].toLowerCase() ?? "";
+	return /\.[a-z0-9]+$/i.exec(GetUrlPath(url))?.[0].toLowerCase() ?? "";
 }
 
 async function fillTexture(engine: Engine, internalTexture: InternalTexture, options: TextureLoadOptions, decode: Decode): Promise<void> {

@@ -1,6 +1,6 @@
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { GetClass } from "../misc/registries.ts";
-import { ResolveAddress } from "../misc/webRequest.ts";
+import { ResolveUrl } from "../misc/webRequest.ts";
 import type { Scene } from "../scene/index.ts";
 import type { BaseTexture } from "./baseTexture.ts";
 
@@ -8,8 +8,7 @@ interface ParsedTextureClass {
 	_FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): BaseTexture | null;
 }
 
-export const resolveUrl = (name: string | null | undefined, rootUrl: string): string | null =>
-	name ? ResolveAddress(name, rootUrl) : null;
+export const resolveUrl = (name: string | null | undefined, rootUrl: string): string | null => (name ? ResolveUrl(name, rootUrl) : null);
 
 /** Builds the class that the record names; null when there is none of that name. */
 export function DefaultTextureParser(record: PlainRecord, scene: Scene, rootUrl: string): BaseTexture | null {

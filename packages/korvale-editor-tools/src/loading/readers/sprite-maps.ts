@@ -1,4 +1,4 @@
-import { type PlainRecord, ResolveAddress } from "korvale";
+import { type PlainRecord, ResolveUrl } from "korvale";
 import { drawTiles, loadSpriteMap, readSpriteMapOptions } from "../../sprite-maps.ts";
 import type { ExportedScene } from "./exported-scene.ts";
 
@@ -8,13 +8,7 @@ export async function readSpriteMaps({ scene, record, rootUrl }: ExportedScene):
 	await Promise.all(
 		stored.map(async ({ id, name, atlasJsonRelativePath, tiles = [], options }) => {
 			try {
-				const map = await loadSpriteMap(
-					name,
-					ResolveAddress(atlasJsonRelativePath, rootUrl),
-					rootUrl,
-					readSpriteMapOptions(options),
-					scene,
-				);
+				const map = await loadSpriteMap(name, ResolveUrl(atlasJsonRelativePath, rootUrl), rootUrl, readSpriteMapOptions(options), scene);
 				const node = scene.getTransformNodeById(id);
 				if (node) {
 					map.outputPlane.parent = node;

@@ -65,5 +65,5 @@ export class DragTracker {
 	}
 }
 
-/** Radians that a drag of one pixel turns, at a sensibility of 1. */
-export const turnPerPixel = 4;
+/** Radians of rotation for a drag of one pixel, at a sensibility of 1. */
+export const radiansPerPixel = 4;

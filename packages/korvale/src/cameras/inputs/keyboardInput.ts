@@ -19,7 +19,7 @@ const readKeyCode = ({ code, keyCode, key }: KeyboardEvent) => code || String(ke
 
 /** Moves a free camera with six lists of keys. */
 export class KeyboardInput extends ElementInput {
-	/** Codes of the keys that are held, by the place of each. */
+	/** Codes of the keys that are held, by the physical key. */
 	private readonly _pressed = new Map<string, number[]>();
 
 	override getClassName(): string {
@@ -77,15 +77,15 @@ export class KeyboardInput extends ElementInput {
 			return;
 		}
 		const camera = this.camera as FreeCamera;
-		const way = new Vector3();
+		const direction = new Vector3();
 		const pressed = [...this._pressed.values()].flat();
 		for (const [keys, x, y, z] of this._directions()) {
 			if (keys.some((key) => pressed.includes(key))) {
-				way.addInPlace(new Vector3(x, y, z));
+				direction.addInPlace(new Vector3(x, y, z));
 			}
 		}
 		const distance = (camera.speed * unitsPerSpeed * camera.getScene().deltaTime) / 1000;
-		camera.cameraDirection.addInPlace(camera.toParentSpace(way.normalize()).scaleInPlace(distance));
+		camera.cameraDirection.addInPlace(camera.toParentSpace(direction.normalize()).scaleInPlace(distance));
 	}
 }
 

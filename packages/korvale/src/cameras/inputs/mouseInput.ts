@@ -1,8 +1,8 @@
 import type { FreeCamera } from "../freeCamera.ts";
 import { ElementInput } from "./cameraInput.ts";
-import { DragTracker, turnPerPixel } from "./drag.ts";
+import { DragTracker, radiansPerPixel } from "./drag.ts";
 
-/** Turns a free camera by dragging. */
+/** Rotates a free camera by dragging. */
 export class MouseInput extends ElementInput {
 	private _drag: DragTracker | null = null;
 
@@ -18,7 +18,7 @@ export class MouseInput extends ElementInput {
 		const camera = this.camera as FreeCamera; // only free cameras have this input
 		const engine = camera.getEngine();
 		this._drag = new DragTracker(engine, ({ dx, dy, event }) => {
-			const factor = turnPerPixel / Math.max(1, camera.angularSensibility);
+			const factor = radiansPerPixel / Math.max(1, camera.angularSensibility);
 			camera.cameraRotation.x += dy * factor;
 			camera.cameraRotation.y += dx * factor;
 			this.consume(event);

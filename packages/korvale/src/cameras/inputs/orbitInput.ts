@@ -1,6 +1,6 @@
 import type { ArcRotateCamera } from "../arcRotateCamera.ts";
 import { ElementInput } from "./cameraInput.ts";
-import { type DragMove, DragTracker, turnPerPixel } from "./drag.ts";
+import { type DragMove, DragTracker, radiansPerPixel } from "./drag.ts";
 import { readNotches } from "./mouseWheelInput.ts";
 
 /** Orbits by dragging; pans with the right button or Ctrl; two fingers pinch. */
@@ -34,8 +34,8 @@ export class OrbitPointersInput extends ElementInput {
 		} else if (button === 2 || event.ctrlKey) {
 			camera.pan(dx, dy);
 		} else {
-			camera.cameraRotation.x -= (dy * turnPerPixel) / Math.max(1, camera.angularSensibilityY);
-			camera.cameraRotation.y -= (dx * turnPerPixel) / Math.max(1, camera.angularSensibilityX);
+			camera.cameraRotation.x -= (dy * radiansPerPixel) / Math.max(1, camera.angularSensibilityY);
+			camera.cameraRotation.y -= (dx * radiansPerPixel) / Math.max(1, camera.angularSensibilityX);
 		}
 	}
 

@@ -1,5 +1,5 @@
 import { type ComputeNode, StorageBufferAttribute, type Texture } from "three/webgpu";
-import { type ParticleStep, shortestLife } from "../../particles/gpuParticleSystem.ts";
+import { minLife, type ParticleStep } from "../../particles/gpuParticleSystem.ts";
 import type { GPUParticleSystem, ParticleEmitter } from "../../particles/index.ts";
 import type { SlotRing } from "../../particles/slotRing.ts";
 import { noteChange } from "../changes.ts";
@@ -160,7 +160,7 @@ export class GpuParticles {
 					const power = mix(lifeAndPower.z, lifeAndPower.w, life.y);
 					const carried = (vector: Value) => read("x").xyz.mul(vector.x).add(read("y").xyz.mul(vector.y)).add(read("z").xyz.mul(vector.z));
 					position.assign(vec4(carried(from.toVar()).add(read("center").xyz), 0));
-					speed.assign(vec4(carried(direction.toVar()).mul(power), mix(lifeAndPower.x, lifeAndPower.y, life.x).max(shortestLife)));
+					speed.assign(vec4(carried(direction.toVar()).mul(power), mix(lifeAndPower.x, lifeAndPower.y, life.x).max(minLife)));
 					look.assign(vec4(mix(sizeAndSpin.x, sizeAndSpin.y, life.z), mix(sizeAndSpin.z, sizeAndSpin.w, life.w), kind.x, kind.y));
 				})
 				.Else(() => {
@@ -181,7 +181,7 @@ export class GpuParticles {
 			Value,
 			Value,
 		];
-		const moment = position.w.div(speed.w.max(shortestLife)).toVar();
+		const moment = position.w.div(speed.w.max(minLife)).toVar();
 		// Dead particles are quads without a size.
 		const size = tsl.select(position.w.lessThan(speed.w), look.x, 0).toVar();
 		return readLook((row) => this.look.row(row), 0, {

@@ -4,13 +4,13 @@ import type { Ray } from "../../picking/index.ts";
 import type { Node } from "../../scene/node.ts";
 import type { Drag } from "../gizmo.ts";
 import { clean } from "./rayMaths.ts";
-import { angleReader, asSeenByParent, type TurnAxis } from "./turnDrag.ts";
+import { angleReader, asSeenByParent, type RotationAxis } from "./rotateDrag.ts";
 
 export interface Aimed {
 	direction: Vector3;
 }
 
-/** Turns the direction of a light, which has no rotation, about an axis of the world. */
+/** Rotates the direction of a light, which has no rotation, about an axis of the world. */
 export class AimDrag implements Drag {
 	private readonly _before: Vector3;
 	private readonly _axis: Vector3;
@@ -19,7 +19,7 @@ export class AimDrag implements Drag {
 
 	constructor(
 		private readonly _light: Node & Aimed,
-		axis: TurnAxis,
+		axis: RotationAxis,
 		step: () => number,
 		ray: Ray,
 	) {
@@ -34,8 +34,8 @@ export class AimDrag implements Drag {
 			return false;
 		}
 		this._written = angle;
-		const turn = Quaternion.RotationAxis(this._axis, angle).toRotationMatrix();
-		const { x, y, z } = Vector3.TransformDirection(this._before, turn);
+		const rotation = Quaternion.RotationAxis(this._axis, angle).toRotationMatrix();
+		const { x, y, z } = Vector3.TransformDirection(this._before, rotation);
 		this._light.direction.set(clean(x), clean(y), clean(z));
 		return true;
 	}

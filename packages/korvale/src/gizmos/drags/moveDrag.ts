@@ -9,7 +9,7 @@ export interface Positioned {
 	position: Vector3;
 }
 
-/** Moves a node by what `measure` reads from the pointer: the way along each of `axes`, in the world. */
+/** Moves a node by what `measure` reads from the pointer: the distance along each of `axes`, in the world. */
 export class MoveDrag implements Drag {
 	private readonly _before: Vector3;
 	private readonly _start: (number | null)[];
@@ -32,15 +32,15 @@ export class MoveDrag implements Drag {
 
 	apply(ray: Ray): boolean {
 		const now = this._measure(ray);
-		const way = Vector3.Zero();
+		const offset = Vector3.Zero();
 		for (const [index, axis] of this._axes.entries()) {
 			const [from, to] = [this._start[index]!, now[index]!];
 			if (from === null || to === null) {
 				return false;
 			}
-			way.addInPlace(axis.scale(snap(to - from, this._step())));
+			offset.addInPlace(axis.scale(snap(to - from, this._step())));
 		}
-		const local = Vector3.TransformDirection(way, this._intoParent);
+		const local = Vector3.TransformDirection(offset, this._intoParent);
 		const length = local.length();
 		const target = new Vector3(
 			clean(this._before.x + clean(local.x, length)),

@@ -15,7 +15,7 @@ export interface ScaleSteps {
 }
 
 /** A node never shrinks to nothing, nor turns inside out, by dragging. */
-const leastScale = 1e-3;
+const minScale = 1e-3;
 
 export class ScaleDrag implements Drag {
 	private readonly _before: Vector3;
@@ -54,8 +54,8 @@ export class ScaleDrag implements Drag {
 		const sign = before < 0 ? -1 : 1;
 		const size = Math.abs(before);
 		const stretched = isIncremental ? size + snap(size * (factor - 1), step) : size * (1 + snap(factor - 1, step));
-		const least = step > 0 && isIncremental ? Math.min(size, step) : Math.min(size, leastScale);
-		return clean(sign * Math.max(stretched, least || leastScale));
+		const min = step > 0 && isIncremental ? Math.min(size, step) : Math.min(size, minScale);
+		return clean(sign * Math.max(stretched, min || minScale));
 	}
 
 	restore(): void {

@@ -125,7 +125,7 @@ export const blockKinds: Readonly<Record<string, BlockKind>> = {
 		output: context.isNumber(input) ? input.sign() : input.normalize(),
 	})),
 	LengthBlock: kind({ input: any }, { output: number }, ({ context, inputs: { input } }) => ({ output: input?.length() ?? zero(context) })),
-	/** Carries a place or a direction through a matrix. */
+	/** Transforms a position or a direction through a matrix. */
 	TransformBlock: kind(
 		{ vector: vector3, matrix },
 		{ xyz: vector3, xyzw: vector4 },
@@ -189,12 +189,12 @@ export const blockKinds: Readonly<Record<string, BlockKind>> = {
 	NormalMapBlock: kind({ color: vector3, strength: number }, { output: vector3 }, ({ context, inputs: { color, strength } }) => ({
 		output: color ? context.applyNormalMap(color, strength ?? context.tsl.float(1)) : context.normal,
 	})),
-	/** What the scene's surroundings show in a direction; without one, as in a mirror. */
+	/** Samples the scene's environment map in a direction; without one, as in a mirror. */
 	ReflectionBlock: kind({ direction: vector3, roughness: number }, { rgb: vector3 }, ({ context, inputs: { direction, roughness } }) => {
 		const { float, reflect } = context.tsl;
 		return { rgb: context.sampleEnvironment(direction ?? reflect(context.viewDirection.negate(), context.normal), roughness ?? float(0)) };
 	}),
-	/** What stands behind the surface and, where nothing does, the scene's surroundings; without a direction, as through glass. */
+	/** Samples what lies behind the surface (transmission) and, where nothing does, the environment map; without a direction, as through glass. */
 	RefractionBlock: kind({ direction: vector3, roughness: number }, { rgb: vector3 }, ({ context, inputs: { direction, roughness } }) => {
 		const { float, refract, mix } = context.tsl;
 		const bent = (direction ?? refract(context.viewDirection.negate(), context.normal, 1 / 1.5)).toVar();
@@ -221,11 +221,11 @@ export const ownKinds: Readonly<Record<string, BlockPlugs<PlugType>>> = {
 	InputBlock: plugs({}, { output: [...any, "matrix"] }),
 	TextureBlock: texture,
 	ImageSourceBlock: texture,
-	/** Lets the scene's lights shine on a matt colour. */
+	/** Diffuse lighting of a colour by the scene's lights. */
 	LightBlock: plugs({ color: vector3, normal: vector3 }, { output: vector3 }),
-	/** Lets the scene's lights and surroundings shine on a surface after physics. */
+	/** Physically based lighting of a surface by the scene's lights and environment map. */
 	PBRLightBlock: plugs({ color: vector3, normal: vector3, metallic: number, roughness: number }, { output: vector3 }),
-	/** Place of a corner in the world. */
+	/** World position of a vertex. */
 	VertexOutputBlock: plugs({ position: vector3 }, {}),
 	FragmentOutputBlock: {
 		...plugs({ rgba: vector4, rgb: vector3, a: number }, {}),
@@ -265,5 +265,5 @@ export const nodeMaterialBlockKinds: Readonly<Record<string, BlockPlugs<PlugType
 	...blockKinds,
 };
 
-/** What an input block can give in place of a value. */
+/** What an input block can give instead of a value. */
 export const nodeMaterialSources: readonly string[] = Object.keys(sources);

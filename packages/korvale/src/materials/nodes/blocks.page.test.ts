@@ -36,13 +36,13 @@ describePictures<typeof import("./blocks.page.ts")>("packages/korvale/src/materi
 
 	for (const invertY of [true, false]) {
 		picture(`bumps look as on a PBR material, whichever row of the picture comes first (${invertY})`, async () => {
-			expect(await call("compareBumps", invertY)).toBeLessThan(0.3);
+			expect(await call("compareNormalMaps", invertY)).toBeLessThan(0.3);
 		});
 	}
 
 	picture("as many pictures as a graph may have are drawn under a lamp, and a material that can't be drawn says so", async () => {
-		expect(await call("showPictures", 13, false)).toEqual({ isSeen: true, failure: null });
-		const { isSeen, failure } = await call("showPictures", 13, true);
+		expect(await call("showTextures", 13, false)).toEqual({ isSeen: true, failure: null });
+		const { isSeen, failure } = await call("showTextures", 13, true);
 		expect(failure === null).toBe(isSeen);
 	});
 

@@ -81,9 +81,9 @@ function makeScene(): Scene {
 	return scene;
 }
 
-/** What a screen shows, of 255, as an amount of light. */
-function toLight(shade: number): number {
-	const share = shade / 255;
+/** From an sRGB value, of 255, to a linear one. */
+function toLinear(srgb: number): number {
+	const share = srgb / 255;
 	return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
 }
 
@@ -92,7 +92,7 @@ type Triple = [number, number, number];
 interface Case {
 	name: string;
 	wire: Wire;
-	/** What the wire gives in the middle of the picture, or where `at` says. */
+	/** What the wire gives in the middle of the view, or where `at` says. */
 	light: Triple;
 	at?: [x: number, y: number];
 }
@@ -113,7 +113,7 @@ function screenPosition(): Wire {
 /** Moves by (0.1, 0.2, 0), and twice as far along x. */
 const ownMatrix = Matrix.Scaling(2, 1, 1).setTranslation({ x: 0.1, y: 0.2, z: 0 });
 
-// On a wall two units behind the middle of the world, turned by a quarter about the view. The camera looks at (0, 0, 2).
+// On a wall two units behind the middle of the world, rotated by 90° about the view. The camera looks at (0, 0, 2).
 const cases: Case[] = [
 	{ name: "place in the world", wire: times("position", 0.25), light: [0, 0, 0.5] },
 	{ name: "place on the mesh", wire: halved("meshPosition"), light: [0.25, 1, 0.5] },
@@ -155,7 +155,7 @@ export async function findWrong(): Promise<string[]> {
 	for (const { name, wire, light, at: [x, y] = [width / 2, height / 2] } of cases) {
 		wall.material = graph(scene, show(wire));
 		const pixels = await stage.read(scene);
-		const seen = [0, 1, 2].map((channel) => toLight(pixels[(y * width + x) * 4 + channel]!));
+		const seen = [0, 1, 2].map((channel) => toLinear(pixels[(y * width + x) * 4 + channel]!));
 		if (seen.some((value, channel) => Math.abs(value - light[channel]!) > 0.04)) {
 			wrong.push(`${name}: ${seen.map((value) => value.toFixed(2))} instead of ${light.map((value) => value.toFixed(2))}`);
 		}
@@ -164,7 +164,7 @@ export async function findWrong(): Promise<string[]> {
 	return wrong;
 }
 
-/** How much a ball's picture differs between two ways to make it. */
+/** How much the image of a sphere differs between two ways to make its material. */
 async function compare(
 	prepare: (scene: Scene) => void | Promise<void>,
 	...looks: ((scene: Scene, ball: Mesh) => Material)[]
@@ -172,13 +172,13 @@ async function compare(
 	const scene = makeScene();
 	await prepare(scene);
 	const ball = MeshBuilder.CreateSphere("ball", { diameter: 2, segments: 16 }, scene);
-	const pictures: Uint8ClampedArray[] = [];
+	const images: Uint8ClampedArray[] = [];
 	for (const look of looks) {
 		ball.material = look(scene, ball);
-		pictures.push(await stage.read(scene));
+		images.push(await stage.read(scene));
 	}
 	scene.dispose();
-	return comparePictures(pictures[0]!, pictures[1]!);
+	return comparePictures(images[0]!, images[1]!);
 }
 
 const red = new Color3(0.8, 0.1, 0.1);
@@ -206,7 +206,7 @@ export const compareFogs = async (): Promise<number[]> => [
 	),
 ];
 
-/** A matt yellow against one that two blocks of lights make together, of red and green. */
+/** A diffuse yellow against one that two light blocks make together, of red and green. */
 export const compareLit = (): Promise<number> =>
 	compare(
 		(scene) => void new HemisphericLight("sky", new Vector3(0.3, 1, -0.5), scene),
@@ -218,7 +218,7 @@ export const compareLit = (): Promise<number> =>
 	);
 
 /**
- * Metal, plastic and a matt surface with a direction of its own, in a picture that shows a third of each: how much every
+ * Metal, plastic and a diffuse surface with a normal of its own, in a view that shows a third of each: how much every
  * third differs from that surface alone.
  */
 export async function compareThirds(): Promise<number[]> {
@@ -251,7 +251,7 @@ export async function compareThirds(): Promise<number[]> {
 	});
 }
 
-/** The address of a picture. */
+/** Draws an image and gives its URL. */
 async function paint(draw: (context: OffscreenCanvasRenderingContext2D) => void): Promise<string> {
 	const canvas = new OffscreenCanvas(64, 32);
 	draw(canvas.getContext("2d")!);
@@ -265,41 +265,41 @@ async function paint(draw: (context: OffscreenCanvasRenderingContext2D) => void)
 
 /** Half red, half green; the border stands behind the world's middle. */
 async function surround(scene: Scene): Promise<void> {
-	const address = await paint((context) => {
+	const url = await paint((context) => {
 		for (const [x, color] of ["#f00", "#ff0", "#0f0", "#00f"].entries()) {
 			context.fillStyle = color;
 			context.fillRect(x * 16, 0, 16, 32);
 		}
 	});
 	return new Promise((resolve, reject) => {
-		scene.environmentTexture = new CubeTexture(address, scene, {
+		scene.environmentTexture = new CubeTexture(url, scene, {
 			onLoad: () => resolve(),
 			onError: (message) => reject(new Error(message)),
 		});
 	});
 }
 
-/** A ball with steep bumps, of blocks against a PBR material. With `invertY` off, the picture's lowest row comes last. */
-export async function compareBumps(invertY: boolean): Promise<number> {
-	const address = await paint((context) => {
+/** A sphere with a steep normal map, of blocks against a PBR material. With `invertY` off, the image's lowest row comes last. */
+export async function compareNormalMaps(invertY: boolean): Promise<number> {
+	const url = await paint((context) => {
 		for (const [row, color] of ["#80e0b5", "#8020b5", "#e080b5", "#2080b5"].entries()) {
 			context.fillStyle = color;
 			context.fillRect(0, row * 8, 64, 8);
 		}
 	});
-	let bumps!: Texture;
+	let normalMap!: Texture;
 	const [color, metallic, roughness] = [new Color3(0.8, 0.6, 0.4), 0.3, 0.5];
 	return compare(
 		async (scene) => {
 			new DirectionalLight("sun", new Vector3(-0.5, -1, 1), scene);
 			await new Promise<void>((onLoad) => {
-				bumps = new Texture(address, scene, { invertY, onLoad, samplingMode: Texture.NEAREST_SAMPLINGMODE });
+				normalMap = new Texture(url, scene, { invertY, onLoad, samplingMode: Texture.NEAREST_SAMPLINGMODE });
 			});
-			bumps.level = 0.7;
+			normalMap.level = 0.7;
 		},
-		(scene) => Object.assign(new PBRMaterial("bumpy", scene), { albedoColor: color, metallic, roughness, bumpTexture: bumps }),
+		(scene) => Object.assign(new PBRMaterial("bumpy", scene), { albedoColor: color, metallic, roughness, bumpTexture: normalMap }),
 		(scene) => {
-			const texture = Object.assign(block("Texture"), { texture: bumps });
+			const texture = Object.assign(block("Texture"), { texture: normalMap });
 			const normal = block("NormalMap", { color: [texture, "rgb"] });
 			return graph(scene, show(block("PBRLight", { color, metallic, roughness, normal })));
 		},
@@ -309,11 +309,11 @@ export async function compareBumps(invertY: boolean): Promise<number> {
 const metal = (scene: Scene) =>
 	Object.assign(new PBRMaterial("metal", scene), { metallic: 1, roughness: 0, albedoColor: new Color3(1, 1, 1) });
 
-/** A block that reads the surroundings against polished metal. */
+/** A block that reads the environment map against polished metal. */
 export const compareReflections = (): Promise<number> =>
 	compare(surround, metal, (scene) => graph(scene, show([block("Reflection"), "rgb"])));
 
-/** How much the picture changes when a box behind the surface goes away: with the block, and without it. */
+/** How much the view changes when a box behind the surface goes away: with the block, and without it. */
 export async function lookThrough(): Promise<number[]> {
 	const changes: number[] = [];
 	for (const wire of [[block("Refraction"), "rgb"] as Wire, red]) {
@@ -331,10 +331,10 @@ export async function lookThrough(): Promise<number[]> {
 }
 
 /**
- * A wall with the sum of so many pictures under a lamp: whether it is to be seen, and what its material says when it is asked
+ * A wall with the sum of so many textures under a light: whether it is to be seen, and what its material says when it is asked
  * to get ready.
  */
-export async function showPictures(count: number, hasShadows: boolean): Promise<{ isSeen: boolean; failure: string | null }> {
+export async function showTextures(count: number, hasShadows: boolean): Promise<{ isSeen: boolean; failure: string | null }> {
 	const scene = makeScene();
 	scene.clearColor.set(0, 0, 0, 1);
 	const sun = new DirectionalLight("sun", new Vector3(0, 0, 1), scene);
@@ -343,16 +343,16 @@ export async function showPictures(count: number, hasShadows: boolean): Promise<
 	}
 	const wall = MeshBuilder.CreatePlane("wall", { size: 4 }, scene);
 	wall.receiveShadows = true;
-	// A picture that can't be drawn leaves the one before.
+	// A frame that can't be drawn leaves the one before.
 	wall.setEnabled(false);
 	await stage.read(scene);
 	wall.setEnabled(true);
-	const pictures = Array.from({ length: count }, (): Wire => {
+	const textures = Array.from({ length: count }, (): Wire => {
 		const texture = block("Texture");
 		texture.texture = new RawTexture(new Uint8Array([255, 255, 255, 255]), 1, 1, scene);
 		return [texture, "rgb"];
 	});
-	const color = pictures.reduce((left, right) => block("Add", { left, right }));
+	const color = textures.reduce((left, right) => block("Add", { left, right }));
 	const material = graph(scene, show(block("PBRLight", { color: times(color, 1 / count) })));
 	wall.material = material;
 	const failure = await material.forceCompilationAsync(wall).then(
@@ -364,7 +364,7 @@ export async function showPictures(count: number, hasShadows: boolean): Promise<
 	return { isSeen: pixels[((height / 2) * width + width / 2) * 4]! > 0, failure };
 }
 
-/** A ball whose corners move outwards against a larger one. */
+/** A sphere whose vertices move outwards against a larger one. */
 export const compareMoved = (): Promise<number> =>
 	compare(
 		() => {},
@@ -380,7 +380,7 @@ export const compareMoved = (): Promise<number> =>
 		},
 	);
 
-/** How many shades a picture of two pixels has on a wall: read hard, and evenly, with the shader that was built for the first. */
+/** How many colours a texture of two pixels has on a wall: with nearest and with linear filtering, by the shader built for the first. */
 export async function countShades(): Promise<number[]> {
 	const scene = makeScene();
 	const wall = MeshBuilder.CreatePlane("wall", { size: 4 }, scene);

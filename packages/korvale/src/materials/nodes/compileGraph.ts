@@ -17,10 +17,10 @@ const valueKinds: Record<number, ShaderUniformType> = {
 	[types.Matrix]: "matrix",
 };
 
-/** With lights after physics, colours are amounts of light, as those of PBR materials are. */
+/** With physically based lights, colours are linear, as those of PBR materials are. */
 const physicalKinds: typeof valueKinds = { ...valueKinds, [types.Color3]: "vector3", [types.Color4]: "vector4" };
 
-/** Equal graphs have one painting, so that their materials share a compiled shader. */
+/** Equal graphs have one custom shader, so that their materials share a compiled shader. */
 const customShaders = new Map<string, CustomShader>();
 
 const lights = ["LightBlock", "PBRLightBlock"];
@@ -34,13 +34,13 @@ interface Part {
 	inputs: Record<string, [block: number, output: string]>;
 }
 
-/** What all graphics cards have left for a surface that a lamp shines on. */
+/** Texture units that every GPU has left for a surface lit by a light. */
 const maxTextures = 13;
-/** What WebGPU has left for one with the shadow of a lamp and a sky. Each further shadow takes some more. */
+/** What WebGPU has left for one with the shadow of a light and a sky. Each further shadow takes some more. */
 const maxTexturesEverywhere = 9;
 
 /** Those from which something reaches an output. Others lie about unconnected, and cost nothing. */
-function findPainted(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
+function findUsedBlocks(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
 	const found = new Set<NodeMaterialBlock>();
 	const visit = (block: NodeMaterialBlock | undefined) => {
 		if (block && !found.has(block)) {
@@ -58,16 +58,16 @@ function findPainted(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock[] 
 
 export interface CompiledGraph {
 	customShader: CustomShader;
-	/** What the painting asks for by their places here. */
+	/** The blocks that the custom shader names by their index here. */
 	blocks: readonly NodeMaterialBlock[];
-	/** Null: every graphics card draws it in every scene. */
+	/** Null: every GPU draws it in every scene. */
 	risk: GraphRisk | null;
 }
 
-/** The painting of a graph; fails where none is possible. */
+/** The custom shader of a graph; fails where none is possible. */
 export function compileGraph(all: readonly NodeMaterialBlock[]): CompiledGraph {
 	refuseCycles(all);
-	const blocks = findPainted(all);
+	const blocks = findUsedBlocks(all);
 	const textures = blocks.filter(({ isTexture }) => isTexture);
 	if (textures.length > maxTextures) {
 		throw new GraphError(`it shows ${textures.length} pictures, and graphics cards take ${maxTextures}`, textures[maxTextures]);
@@ -82,11 +82,11 @@ export function compileGraph(all: readonly NodeMaterialBlock[]): CompiledGraph {
 	const key = JSON.stringify(parts);
 	let customShader = customShaders.get(key);
 	if (!customShader) {
-		customShader = makePainting(parts);
+		customShader = makeCustomShader(parts);
 		customShaders.set(key, customShader);
 	}
 	try {
-		// Found out now, so that it is told where the graph is built, and not on the console of some later picture.
+		// Found out now, so that it is told where the graph is built, and not on the console in some later frame.
 		layoutOf(customShader);
 	} catch (error) {
 		throw error instanceof NoRoomError ? new GraphError(error.message, blocks[Number(error.property)]) : error;
@@ -113,7 +113,7 @@ function findUsed(parts: readonly Part[], ends: readonly Part[]): Set<Part> {
 	return used;
 }
 
-function makePainting(parts: readonly Part[]): CustomShader {
+function makeCustomShader(parts: readonly Part[]): CustomShader {
 	const values: Record<string, ShaderUniformType> = {};
 	const textures: Record<string, ShaderTextureType> = {};
 	const kinds = parts.some(({ kind }) => kind === "PBRLightBlock") ? physicalKinds : valueKinds;
@@ -127,7 +127,7 @@ function makePainting(parts: readonly Part[]): CustomShader {
 		}
 	}
 	const output = parts.find(({ kind }) => kind === "FragmentOutputBlock");
-	const corner = parts.find(({ kind }) => kind === "VertexOutputBlock");
+	const vertexOutput = parts.find(({ kind }) => kind === "VertexOutputBlock");
 	if (!output) {
 		throw new GraphError("it has no block that gives the colour of a pixel");
 	}
@@ -150,14 +150,14 @@ function makePainting(parts: readonly Part[]): CustomShader {
 			return context.tsl.vec4(lit.length > 0 ? context.tsl.vec3(1, 1, 1) : color(reader, context), alpha(reader, context));
 		},
 		...(lit.length > 0 && lightUp(parts, lit, color)),
-		...(corner?.inputs["position"] && {
-			position: (context: ShaderContext) => new GraphReader(parts, context).input(corner, "position")!,
+		...(vertexOutput?.inputs["position"] && {
+			position: (context: ShaderContext) => new GraphReader(parts, context).input(vertexOutput, "position")!,
 		}),
 	};
 	return customShader;
 }
 
-/** What comes back from a matt white surface tells what would come from any matt colour: blocks that look the same way share one. */
+/** Diffuse light on a white surface gives that of any colour: blocks with the same normal share one. */
 const layerOf = (part: Part): unknown => (part.kind === "LightBlock" ? String(part.inputs["normal"]) : part);
 
 function lightUp(
@@ -205,7 +205,7 @@ class GraphReader {
 	constructor(
 		private readonly parts: readonly Part[],
 		private readonly context: ShaderContext,
-		/** What comes back from the layer of a block of lights. White, before any lamp shines. */
+		/** Reflected light of the layer of a light block. White, before any light is evaluated. */
 		private readonly lightOf: (part: Part) => Value = () => context.tsl.vec3(1, 1, 1),
 	) {}
 

@@ -39,10 +39,10 @@ test("an input whose value a file leaves out, or gives as something else, has on
 });
 
 test("a block that has kept its id and class stays the same object when the graph is read anew, and so does its texture", () => {
-	const picture = new NodeMaterialBlock("TextureBlock");
-	picture.texture = new Texture("wood.png", scene);
-	const sum = new NodeMaterialBlock("AddBlock").connect("left", picture, "rgb");
-	graph.attachedBlocks.push(sum, picture);
+	const textureBlock = new NodeMaterialBlock("TextureBlock");
+	textureBlock.texture = new Texture("wood.png", scene);
+	const sum = new NodeMaterialBlock("AddBlock").connect("left", textureBlock, "rgb");
+	graph.attachedBlocks.push(sum, textureBlock);
 	const [color, light] = graph.attachedBlocks as [NodeMaterialBlock, NodeMaterialBlock];
 	const record = graph.serialize();
 	record["blocks"][0].value = [0.1, 0.2, 0.3];
@@ -51,14 +51,14 @@ test("a block that has kept its id and class stays the same object when the grap
 		customType: "KORVALE.AddBlock",
 		inputs: [{ name: "left", blockId: color.id, output: "output" }],
 	};
-	const { texture } = picture;
+	const { texture } = textureBlock;
 	graph.parseSerializedObject(record);
 	expect(graph.attachedBlocks[0]).toBe(color);
 	expect(graph.attachedBlocks[1]).not.toBe(light);
 	expect(color.value).toEqual(new Color3(0.1, 0.2, 0.3));
-	expect(graph.attachedBlocks.at(-1)).toBe(picture);
-	expect([picture.texture, scene.textures]).toEqual([texture, [texture]]);
-	expect(sum.connections.get("left")!.block).toBe(picture);
+	expect(graph.attachedBlocks.at(-1)).toBe(textureBlock);
+	expect([textureBlock.texture, scene.textures]).toEqual([texture, [texture]]);
+	expect(sum.connections.get("left")!.block).toBe(textureBlock);
 	expect(graph.attachedBlocks[1]!.connections.get("left")!.block).toBe(color);
 	expect(graph.serialize()).toEqual(record);
 });

@@ -17,8 +17,8 @@ const notBuilt: CustomShader = { values: {}, textures: {}, color: ({ tsl }) => t
  * Whoever edits a block, or could take an edit of it back, has it in hand: one that has kept its id and its class stays the
  * same object. So does its texture, unless that is another one now.
  */
-function keepKnown(blocks: readonly NodeMaterialBlock[], former: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
-	const known = new Map(former.map((block) => [block.id, block]));
+function keepKnown(blocks: readonly NodeMaterialBlock[], previous: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
+	const known = new Map(previous.map((block) => [block.id, block]));
 	const findOwn = (block: NodeMaterialBlock) => {
 		const own = known.get(block.id);
 		known.delete(block.id);
@@ -51,14 +51,14 @@ export class NodeMaterial extends CustomMaterial {
 	maxSimultaneousLights = 4;
 	override imageProcessingConfiguration = new ImageProcessingConfiguration();
 	readonly onBuildObservable = new Observable<NodeMaterial>();
-	private _painted: CompiledGraph = { customShader: notBuilt, blocks: [], risk: null };
+	private _compiled: CompiledGraph = { customShader: notBuilt, blocks: [], risk: null };
 
 	override getClassName(): string {
 		return "NodeMaterial";
 	}
 
 	override get customShader(): CustomShader {
-		return this._painted.customShader;
+		return this._compiled.customShader;
 	}
 
 	override get isLit(): boolean {
@@ -70,13 +70,13 @@ export class NodeMaterial extends CustomMaterial {
 	}
 
 	override getUniform(name: string): unknown {
-		const block = this._painted.blocks[Number(name)];
+		const block = this._compiled.blocks[Number(name)];
 		return name === "time" ? this.time : block?.isTexture ? block.texture : block?.value;
 	}
 
-	/** Why some graphics cards may not draw the graph that was built. */
+	/** Why some GPUs may not draw the graph that was built. */
 	get risk(): GraphRisk | null {
-		return this._painted.risk;
+		return this._compiled.risk;
 	}
 
 	getInputBlocks(): NodeMaterialBlock[] {
@@ -101,7 +101,7 @@ export class NodeMaterial extends CustomMaterial {
 		this.editorData = null;
 	}
 
-	/** A matt surface of one colour. */
+	/** A diffuse surface of one colour. */
 	setToDefault(): void {
 		this.clear();
 		const color = new NodeMaterialBlock("InputBlock", "Color");
@@ -112,9 +112,9 @@ export class NodeMaterial extends CustomMaterial {
 		this.attachedBlocks.push(color, light, new NodeMaterialBlock("FragmentOutputBlock", "Pixel").connect("rgb", light));
 	}
 
-	/** Fails, and keeps its former look, when the graph can't be drawn. */
+	/** Fails, and keeps its previous look, when the graph can't be drawn. */
 	build(_verbose = false): void {
-		this._painted = compileGraph(this.attachedBlocks);
+		this._compiled = compileGraph(this.attachedBlocks);
 		this.onBuildObservable.notify(this);
 	}
 

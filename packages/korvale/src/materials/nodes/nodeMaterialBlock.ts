@@ -21,7 +21,7 @@ const typesOfValues: Record<number, PlugType> = {
 const plainFields = ["name", "type", "source", "option", "min", "max", "comments", "visibleInInspector", "groupInInspector"] as const;
 
 export class NodeMaterialBlock extends GraphBlock {
-	/** Of input blocks: what gives the value in place of `value`; see `sources`. */
+	/** Of input blocks: what gives the value instead of `value`; see `sources`. */
 	source: string | null = null;
 	texture: BaseTexture | null = null;
 	/** The block's choice among several, such as a function. */

@@ -118,7 +118,7 @@ describe("a ground from a height map", () => {
 			const vertex = [0, 1, 2, 3].find((index) => data.positions![index * 3] === x && data.positions![index * 3 + 2] === z)!;
 			return data.positions![vertex * 3 + 1];
 		};
-		// The picture's top lies at +z, its left at -x.
+		// The image's top lies at +z, its left at -x.
 		return [at(-5, 5), at(5, 5), at(-5, -5), at(5, -5)];
 	};
 

@@ -25,8 +25,8 @@ export function CreateCapsuleVertexData(options: CapsuleOptions = {}): VertexDat
 	const topRows = countOf(options.topCapSubdivisions, capRows);
 	const rows = countOf(options.subdivisions, 2);
 
-	const wayAround = Math.PI * radius + straight || 1;
-	const capShare = (Math.PI * radius) / 2 / wayAround;
+	const outlineLength = Math.PI * radius + straight || 1;
+	const capShare = (Math.PI * radius) / 2 / outlineLength;
 	const bottom = arc(-straight / 2, radius, -Math.PI / 2, 0, bottomRows, 0, capShare);
 	const top = arc(straight / 2, radius, 0, Math.PI / 2, topRows, 1 - capShare, 1);
 	const middle: OutlinePoint[] = Array.from({ length: rows - 1 }, (_, row) => {

@@ -18,7 +18,7 @@ export interface DecalOptions {
 	angle?: number;
 	/** The decal becomes a child of the source and follows it; else it stands in the world on its own. */
 	localMode?: boolean;
-	/** Keeps the source's texture coordinates in place of ones across the box. */
+	/** Keeps the source's texture coordinates instead of ones across the box. */
 	captureUVS?: boolean;
 	/** Leaves out what faces away from the box. */
 	cullBackFaces?: boolean;
@@ -26,8 +26,8 @@ export interface DecalOptions {
 	sourceWorld?: Matrix;
 }
 
-/** A corner of a clipped triangle: its place in the box (each axis from -0.5 to 0.5) and its shares of the triangle's corners. */
-type Corner = [x: number, y: number, z: number, a: number, b: number, c: number];
+/** A vertex of a clipped triangle: its position in the box (each axis from -0.5 to 0.5) and its barycentric coordinates. */
+type ClippedVertex = [x: number, y: number, z: number, a: number, b: number, c: number];
 
 export function createDecal(name: string, source: AbstractMesh, options: DecalOptions): Mesh {
 	const { localMode = true, cullBackFaces = true, captureUVS = false } = options;
@@ -60,23 +60,23 @@ function worldToBox({ position = Vector3.Zero(), normal, angle = 0, size = Vecto
 
 function cutOut(source: AbstractMesh, triangles: TriangleBvh, intoBox: Matrix, cullBackFaces: boolean, captureUVS: boolean): VertexData {
 	const writer = new DecalWriter(source, triangles, captureUVS);
-	// A mirrored source shows its fronts the other way round.
+	// A mirrored source has its winding order reversed.
 	const facing = Math.sign(intoBox.determinant()) * (source.hasReversedFaces ? -1 : 1);
 	const [low, high] = boxAround(intoBox.inverse());
-	const corners = [new Vector3(), new Vector3(), new Vector3()] as const;
+	const vertices = [new Vector3(), new Vector3(), new Vector3()] as const;
 	triangles.visitBox(low, high, (triangle) => {
-		for (const [number, corner] of corners.entries()) {
+		for (const [number, vertex] of vertices.entries()) {
 			const at = triangles.vertexAt(triangle, number) * 3;
-			corner.set(triangles.positions[at]!, triangles.positions[at + 1]!, triangles.positions[at + 2]!);
-			Vector3.TransformPoint(corner, intoBox, corner);
+			vertex.set(triangles.positions[at]!, triangles.positions[at + 1]!, triangles.positions[at + 2]!);
+			Vector3.TransformPoint(vertex, intoBox, vertex);
 		}
-		const [a, b, c] = corners;
+		const [a, b, c] = vertices;
 		const normalZ = (a.x - b.x) * (c.y - b.y) - (a.y - b.y) * (c.x - b.x);
 		if (cullBackFaces && normalZ * facing >= 0) {
 			return;
 		}
-		if (corners.every(isInside)) {
-			writer.addWhole(triangle, corners);
+		if (vertices.every(isInside)) {
+			writer.addWhole(triangle, vertices);
 			return;
 		}
 		writer.add(
@@ -102,16 +102,16 @@ function boxAround(outOfBox: Matrix): [number[], number[]] {
 }
 
 /** Cuts a polygon off at the six sides of the cube. */
-function clip(polygon: Corner[]): Corner[] {
+function clip(polygon: ClippedVertex[]): ClippedVertex[] {
 	let left = polygon;
 	for (let side = 0; side < 6 && left.length > 0; side++) {
 		const axis = side >> 1;
 		const sign = side & 1 ? -1 : 1;
-		const room = (corner: Corner) => 0.5 - sign * corner[axis]!;
-		if (left.every((corner) => room(corner) >= 0)) {
+		const room = (vertex: ClippedVertex) => 0.5 - sign * vertex[axis]!;
+		if (left.every((vertex) => room(vertex) >= 0)) {
 			continue;
 		}
-		const cut: Corner[] = [];
+		const cut: ClippedVertex[] = [];
 		for (const [index, from] of left.entries()) {
 			const to = left[(index + 1) % left.length]!;
 			const [fromRoom, toRoom] = [room(from), room(to)];
@@ -120,7 +120,7 @@ function clip(polygon: Corner[]): Corner[] {
 			}
 			if (fromRoom >= 0 !== toRoom >= 0) {
 				const share = fromRoom / (fromRoom - toRoom);
-				cut.push(from.map((value, part) => value + share * (to[part]! - value)) as Corner); // as many numbers as before
+				cut.push(from.map((value, part) => value + share * (to[part]! - value)) as ClippedVertex); // as many numbers as before
 			}
 		}
 		left = cut;
@@ -150,15 +150,15 @@ class DecalWriter {
 		this._sourceUvs = captureUVS ? source.getVerticesData("uv", false) : null;
 	}
 
-	/** A triangle that lies in the box entirely, as most do. `places`: where its corners are in there. */
+	/** A triangle that lies in the box entirely, as most do. `positions`: its vertices in the box's space. */
 	addWhole(triangle: number, positions: readonly Vector3[]): void {
-		const corners = positions.map(({ x, y }, corner) => {
+		const vertices = positions.map(({ x, y }, corner) => {
 			const vertex = this._triangles.vertexAt(triangle, corner);
 			const taken = this._taken.get(vertex) ?? this._take(vertex, x, y);
 			this._taken.set(vertex, taken);
 			return taken;
 		});
-		this._indices.push(...(this._isReversed ? corners.reverse() : corners));
+		this._indices.push(...(this._isReversed ? vertices.reverse() : vertices));
 	}
 
 	private _take(vertex: number, x: number, y: number): number {
@@ -174,12 +174,12 @@ class DecalWriter {
 		return number;
 	}
 
-	add(triangle: number, polygon: Corner[]): void {
+	add(triangle: number, polygon: ClippedVertex[]): void {
 		const first = this._positions.length / 3;
 		for (const [x, y, , ...shares] of polygon) {
-			const vertices = shares.map((_, corner) => this._triangles.vertexAt(triangle, corner));
+			const vertices = shares.map((_, vertex) => this._triangles.vertexAt(triangle, vertex));
 			const mix = (data: Float32Array, size: number, part: number) =>
-				shares.reduce((sum, share, corner) => sum + share * data[vertices[corner]! * size + part]!, 0);
+				shares.reduce((sum, share, vertex) => sum + share * data[vertices[vertex]! * size + part]!, 0);
 			const { positions } = this._triangles;
 			this._positions.push(mix(positions, 3, 0), mix(positions, 3, 1), mix(positions, 3, 2));
 			if (this._sourceNormals) {
@@ -187,8 +187,8 @@ class DecalWriter {
 			}
 			this._uvs.push(this._sourceUvs ? mix(this._sourceUvs, 2, 0) : x + 0.5, this._sourceUvs ? mix(this._sourceUvs, 2, 1) : y + 0.5);
 		}
-		for (let corner = 2; corner < polygon.length; corner++) {
-			const others = [first + corner - 1, first + corner];
+		for (let vertex = 2; vertex < polygon.length; vertex++) {
+			const others = [first + vertex - 1, first + vertex];
 			this._indices.push(first, ...(this._isReversed ? others.reverse() : others));
 		}
 	}

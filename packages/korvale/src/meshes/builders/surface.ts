@@ -4,8 +4,8 @@
 import { reverseTriangles, VertexData } from "../vertexData.ts";
 
 /** A whole number of parts from whatever a caller gives: 2.3 segments are 2. */
-export function countOf(value: number | null | undefined, usual: number, least = 1): number {
-	return Number.isFinite(value) ? Math.max(least, Math.floor(value as number)) : usual; // a finite value is a number
+export function countOf(value: number | null | undefined, usual: number, min = 1): number {
+	return Number.isFinite(value) ? Math.max(min, Math.floor(value as number)) : usual; // a finite value is a number
 }
 
 /** `Mesh.FRONTSIDE` 0 or `Mesh.BACKSIDE` 1: the back side is the same shape seen from inside. */
@@ -119,7 +119,7 @@ export function arc(centerY: number, radius: number, from: number, to: number, s
 	});
 }
 
-/** Turns an outline, given from the bottom up along the outer side, about the y axis. */
+/** Revolves an outline, given from the bottom up along the outer side, about the y axis. */
 export function buildLathe(outline: OutlinePoint[], tessellation: number): VertexData {
 	const writer = new VertexWriter(outline.length * (tessellation + 1));
 	for (const point of outline) {

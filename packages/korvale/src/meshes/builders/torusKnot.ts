@@ -19,16 +19,16 @@ export interface TorusKnotOptions {
 export function CreateTorusKnotVertexData(options: TorusKnotOptions = {}): VertexData {
 	const { radius = 2, tube = 0.5, p = 2, q = 3 } = options;
 	const pointAt = (share: number): Vector3 => {
-		const turn = share * p * 2 * Math.PI;
-		const wave = (turn * q) / p;
+		const angle = share * p * 2 * Math.PI;
+		const wave = (angle * q) / p;
 		const reach = (radius / 2) * (2 + Math.cos(wave));
-		return new Vector3(reach * Math.cos(turn), reach * Math.sin(turn), (radius / 2) * Math.sin(wave));
+		return new Vector3(reach * Math.cos(angle), reach * Math.sin(angle), (radius / 2) * Math.sin(wave));
 	};
 	const data = buildGrid(countOf(options.tubularSegments, 32, 3), countOf(options.radialSegments, 32, 3), (u, v, writer) => {
 		const center = pointAt(v % 1);
 		const ahead = pointAt((v % 1) + 0.001);
 		const along = ahead.subtract(center).normalize();
-		// The direction from the axis turns with the curve and never lies along it.
+		// The direction from the axis rotates with the curve and never lies along it.
 		const side = along.cross(ahead.add(center)).normalize();
 		const out = side.cross(along);
 		const angle = (u % 1) * 2 * Math.PI;

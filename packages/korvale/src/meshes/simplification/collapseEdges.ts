@@ -1,6 +1,6 @@
 // Simplification by quadratic error: each vertex remembers the planes of the triangles around it, as one symmetric
 // 4 × 4 matrix (ten numbers). An edge is cheap to collapse when the end that stays lies near the planes of both ends.
-// Vertices never move to new places, so that texture coordinates, colours and bones stay right.
+// Vertices never move to new positions, so that texture coordinates, colours and bones stay right.
 
 import type { TimeSlicer } from "../../misc/timeSlicer.ts";
 
@@ -23,9 +23,9 @@ export async function collapseEdges(
 	while (live.length / 3 > wanted) {
 		const before = live.length;
 		const work = new CollapsePass(positions, live, around, quadrics, Math.min(boldness, 1 - wanted / (live.length / 3)));
-		for (let corner = 0; corner < live.length && work.triangleCount > wanted; corner++) {
-			work.tryEdge(corner);
-			if ((corner & 1023) === 0 && pauses.isDue) {
+		for (let vertex = 0; vertex < live.length && work.triangleCount > wanted; vertex++) {
+			work.tryEdge(vertex);
+			if ((vertex & 1023) === 0 && pauses.isDue) {
 				await pauses.take();
 			}
 		}
@@ -56,8 +56,8 @@ function listTriangles(triangles: Uint32Array, vertexCount: number): TrianglesAr
 	}
 	const next = start.slice();
 	const list = new Uint32Array(triangles.length);
-	for (let corner = 0; corner < triangles.length; corner++) {
-		list[next[triangles[corner]!]!++] = corner - (corner % 3);
+	for (let vertex = 0; vertex < triangles.length; vertex++) {
+		list[next[triangles[vertex]!]!++] = vertex - (vertex % 3);
 	}
 	return { start, list };
 }
@@ -106,13 +106,13 @@ async function addPlanes(
 		if (at % 3072 === 0 && pauses.isDue) {
 			await pauses.take();
 		}
-		const corners = [triangles[at]!, triangles[at + 1]!, triangles[at + 2]!] as const;
-		const [x, y, z] = normalOf(positions, corners[0], corners[1], corners[2]);
-		const first = corners[0] * 3;
+		const vertices = [triangles[at]!, triangles[at + 1]!, triangles[at + 2]!] as const;
+		const [x, y, z] = normalOf(positions, vertices[0], vertices[1], vertices[2]);
+		const first = vertices[0] * 3;
 		const d = -(x * positions[first]! + y * positions[first + 1]! + z * positions[first + 2]!);
-		for (const [index, vertex] of corners.entries()) {
+		for (const [index, vertex] of vertices.entries()) {
 			addPlane(quadrics, vertex, x, y, z, d, 1);
-			const next = corners[(index + 1) % 3]!;
+			const next = vertices[(index + 1) % 3]!;
 			if (countShared(triangles, around, vertex, next) === 1) {
 				addBorder(positions, quadrics, vertex, next, [x, y, z]);
 			}
@@ -132,14 +132,14 @@ function addBorder(positions: ArrayLike<number>, quadrics: Float64Array, from: n
 	addPlane(quadrics, to, x, y, z, d, borderWeight);
 }
 
-function hasCorner(triangles: Uint32Array, triangle: number, vertex: number): boolean {
+function hasVertex(triangles: Uint32Array, triangle: number, vertex: number): boolean {
 	return triangles[triangle] === vertex || triangles[triangle + 1] === vertex || triangles[triangle + 2] === vertex;
 }
 
 function countShared(triangles: Uint32Array, { start, list }: TrianglesAround, one: number, other: number): number {
 	let count = 0;
 	for (let at = start[one]!; at < start[one + 1]!; at++) {
-		count += hasCorner(triangles, list[at]!, other) ? 1 : 0;
+		count += hasVertex(triangles, list[at]!, other) ? 1 : 0;
 	}
 	return count;
 }
@@ -166,25 +166,25 @@ class CollapsePass {
 	private _findLimit(share: number): number {
 		const step = Math.max(1, Math.floor(this._triangles.length / 2000));
 		const costs: number[] = [];
-		for (let corner = 0; corner < this._triangles.length; corner += step) {
-			const [from, to] = this._edgeAt(corner);
+		for (let vertex = 0; vertex < this._triangles.length; vertex += step) {
+			const [from, to] = this._edgeAt(vertex);
 			costs.push(Math.min(this._costOf(from, to, to), this._costOf(from, to, from)));
 		}
 		costs.sort((a, b) => a - b);
 		return costs[Math.min(costs.length - 1, Math.ceil(costs.length * share))]!;
 	}
 
-	private _edgeAt(corner: number): [number, number] {
-		const next = corner % 3 === 2 ? corner - 2 : corner + 1;
-		return [this._triangles[corner]!, this._triangles[next]!];
+	private _edgeAt(vertex: number): [number, number] {
+		const next = vertex % 3 === 2 ? vertex - 2 : vertex + 1;
+		return [this._triangles[vertex]!, this._triangles[next]!];
 	}
 
 	private _costOf(one: number, other: number, kept: number): number {
 		return errorAt(this._quadrics, one, other, this._positions, kept);
 	}
 
-	tryEdge(corner: number): void {
-		const [a, b] = this._edgeAt(corner);
+	tryEdge(vertex: number): void {
+		const [a, b] = this._edgeAt(vertex);
 		if (a === b || this._isTouched[a] || this._isTouched[b]) {
 			return;
 		}
@@ -195,24 +195,24 @@ class CollapsePass {
 		}
 	}
 
-	/** Whether a triangle would turn over, or the surface be pinched together. */
+	/** Whether a triangle would flip, or the surface be pinched together. */
 	private _wouldFold(gone: number, kept: number): boolean {
 		const { start, list } = this._around;
 		const triangles = this._triangles;
 		const neighbours = new Set<number>();
 		for (let at = start[gone]!; at < start[gone + 1]!; at++) {
 			const triangle = list[at]!;
-			const corners = [triangles[triangle]!, triangles[triangle + 1]!, triangles[triangle + 2]!] as const;
-			if (!corners.includes(gone) || corners[0] === corners[1] || corners[1] === corners[2] || corners[2] === corners[0]) {
+			const vertices = [triangles[triangle]!, triangles[triangle + 1]!, triangles[triangle + 2]!] as const;
+			if (!vertices.includes(gone) || vertices[0] === vertices[1] || vertices[1] === vertices[2] || vertices[2] === vertices[0]) {
 				continue;
 			}
-			for (const vertex of corners) {
+			for (const vertex of vertices) {
 				neighbours.add(vertex);
 			}
-			if (corners.includes(kept)) {
+			if (vertices.includes(kept)) {
 				continue;
 			}
-			const [a, b, c] = corners;
+			const [a, b, c] = vertices;
 			const [oldX, oldY, oldZ] = normalOf(this._positions, a, b, c);
 			const [x, y, z] = normalOf(this._positions, a === gone ? kept : a, b === gone ? kept : b, c === gone ? kept : c);
 			if (oldX * x + oldY * y + oldZ * z < 0.2) {
@@ -238,9 +238,9 @@ class CollapsePass {
 		for (let at = start[gone]!; at < start[gone + 1]!; at++) {
 			const triangle = list[at]!;
 			const wasThere = this._hasArea(triangle);
-			for (let corner = triangle; corner < triangle + 3; corner++) {
-				if (this._triangles[corner] === gone) {
-					this._triangles[corner] = kept;
+			for (let vertex = triangle; vertex < triangle + 3; vertex++) {
+				if (this._triangles[vertex] === gone) {
+					this._triangles[vertex] = kept;
 				}
 			}
 			this.triangleCount -= wasThere && !this._hasArea(triangle) ? 1 : 0;

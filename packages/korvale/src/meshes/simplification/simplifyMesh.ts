@@ -8,11 +8,11 @@ import { collapseEdges } from "./collapseEdges.ts";
 import { weldVertices } from "./weldVertices.ts";
 
 export interface SimplificationLevel {
-	/** From this distance on, the simplified mesh is drawn in the mesh's place. */
+	/** From this distance on, the simplified mesh is drawn instead of the mesh. */
 	distance: number;
 	/** The share of the triangles that is to stay, from 0 to 1. */
 	quality: number;
-	/** Joins vertices at one place first, so that seams of normals and texture coordinates don't hold the shape. */
+	/** Welds vertices at one position first, so that seams of normals and texture coordinates don't hold the shape. */
 	optimizeMesh?: boolean;
 }
 

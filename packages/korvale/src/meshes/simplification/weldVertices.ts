@@ -1,6 +1,6 @@
 import type { TimeSlicer } from "../../misc/timeSlicer.ts";
 
-/** The same triangles, with the first of all vertices at one place in the stead of the others. Flat ones go. */
+/** The same triangles, with one vertex for all at the same position. Degenerate triangles go. */
 export async function weldVertices(positions: ArrayLike<number>, indices: ArrayLike<number>, pauses: TimeSlicer): Promise<Uint32Array> {
 	const first = await findFirstAtPosition(positions, pauses);
 	const triangles = new Uint32Array(indices.length);

@@ -6,7 +6,7 @@ import type { TransformNode } from "../../scene/transformNode.ts";
 import type { Skeleton } from "./skeleton.ts";
 
 const inner = Symbol("bone");
-const turn = new Quaternion();
+const scratchRotation = new Quaternion();
 
 interface BoneInner {
 	skeleton: Skeleton;
@@ -30,12 +30,12 @@ interface BoneInner {
 }
 
 /**
- * A joint. Its world matrix is its absolute matrix: the place in the skeleton's space, which is that of the skinned
- * mesh. Times the mesh's world matrix it is the place in the world.
+ * A joint. Its world matrix is its absolute matrix: its transform in the skeleton's space, which is that of the skinned
+ * mesh. Times the mesh's world matrix it is the bone's transform in the world.
  */
 export class Bone extends Node {
 	position = new Vector3(0, 0, 0);
-	/** The same turn twice: whichever is written, the other follows. */
+	/** The same rotation twice: whichever is written, the other follows. */
 	rotationQuaternion = new Quaternion();
 	scaling = new Vector3(1, 1, 1);
 
@@ -150,7 +150,9 @@ export class Bone extends Node {
 			const { position, rotation, rotationQuaternion, scaling } = own.node;
 			this.position.copyFrom(position);
 			this.scaling.copyFrom(scaling);
-			this.rotationQuaternion.copyFrom(rotationQuaternion ?? Quaternion.FromEulerAngles(rotation.x, rotation.y, rotation.z, turn));
+			this.rotationQuaternion.copyFrom(
+				rotationQuaternion ?? Quaternion.FromEulerAngles(rotation.x, rotation.y, rotation.z, scratchRotation),
+			);
 		} else if (own.areAnglesLent) {
 			this._takeRotation();
 		}
@@ -191,7 +193,7 @@ export class Bone extends Node {
 		this.applyLocalMatrix(this[inner].rest);
 	}
 
-	/** Moves the bone in its parent, and the node with it from which it takes its place. */
+	/** Sets the bone's transform in its parent, and that of the node to which it is linked. */
 	applyLocalMatrix(matrix: Matrix): void {
 		const { node } = this[inner];
 		if (node) {
@@ -235,7 +237,7 @@ export class Bone extends Node {
 		return this[inner].absoluteInverseBind;
 	}
 
-	/** The place in the skeleton's space. */
+	/** The bone's transform in the skeleton's space. */
 	getAbsoluteMatrix(): Matrix {
 		return this.getWorldMatrix();
 	}
@@ -276,7 +278,7 @@ export class Bone extends Node {
 
 	// ── Linked node ──
 
-	/** From now on the bone takes its place from this node, so animating the node animates the bone. */
+	/** From now on the bone takes its transform from this node, so animating the node animates the bone. */
 	linkTransformNode(node: TransformNode | null): void {
 		this[inner].node = node;
 	}

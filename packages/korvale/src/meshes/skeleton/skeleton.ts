@@ -90,7 +90,7 @@ export class Skeleton {
 		this[inner].isBindChanged = true;
 	}
 
-	/** Brings the skinning matrices up to date; the scene does it for each picture. */
+	/** Brings the skinning matrices up to date; the scene does it in each frame. */
 	prepare(force = false): void {
 		const own = this[inner];
 		const { bones } = this;
@@ -130,7 +130,7 @@ export class Skeleton {
 		own.isBindChanged = false;
 	}
 
-	/** 16 numbers a bone, as of the last `prepare`: they carry a vertex of the mesh to its place in the present pose. */
+	/** 16 numbers a bone, as of the last `prepare`: they carry a vertex of the mesh to its position in the current pose. */
 	getTransformMatrices(mesh: AbstractMesh): Float32Array {
 		const own = this[inner];
 		if (this.version === 0) {

@@ -118,7 +118,7 @@ test("particles fly from each of the nine shapes", async () => {
 
 const systemKinds = ["ParticleSystemBlock", "GPUParticleSystemBlock"];
 
-/** Each input of both kinds of systems, with each way to range over its values: nothing is connected there yet. */
+/** Each input of both kinds of systems, with each kind of range over its values: nothing is connected there yet. */
 const unfinished = systemKinds.flatMap((system) => {
 	const { inputs, types } = nodeParticleBlockKinds[system]!;
 	return inputs.flatMap((input) => [

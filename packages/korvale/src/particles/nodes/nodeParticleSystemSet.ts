@@ -139,7 +139,7 @@ class SetBuilder {
 		private readonly rootUrl: string,
 	) {}
 
-	/** The last input on the way says what ranges and gradients are made of. */
+	/** The last input of the chain says what ranges and gradients are made of. */
 	private inputs(block: NodeParticleBlock, content: RangeContent = "number"): Record<string, PlugValue | undefined> {
 		const { types } = block.kind;
 		return Object.fromEntries(
@@ -177,7 +177,7 @@ class SetBuilder {
 		}
 		for (const [name, value] of Object.entries(inputs)) {
 			if (value !== undefined) {
-				apply[name]?.(system as ParticleSystem, value as never); // only the processor's systems have inputs of their own
+				apply[name]?.(system as ParticleSystem, value as never); // only CPU systems have inputs of their own
 			}
 		}
 	}

@@ -10,7 +10,7 @@ const typesOfValues: Record<number, PlugType> = { [BlockValueTypes.Vector3]: "ve
 
 /** A block of a set of particle systems. */
 export class NodeParticleBlock extends GraphBlock {
-	/** Of texture sources: a file, or a picture that is embedded here. Either will do. */
+	/** Of texture sources: a file, or an image that is embedded here. Either will do. */
 	url: string | null = null;
 	textureDataUrl: string | null = null;
 	metadata: PlainRecord | null = null;

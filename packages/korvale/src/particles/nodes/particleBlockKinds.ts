@@ -108,7 +108,7 @@ export const particleBlockKinds: Readonly<Record<string, ParticleBlockKind>> = {
 		},
 	),
 	...shapes,
-	/** The texture is a sheet of cells that particles go through in their life. */
+	/** The texture is a sprite sheet, whose cells particles go through in their life. */
 	SpriteSheetBlock: kind(
 		Object.fromEntries(Object.keys(cells).map((name) => [name, number])),
 		["sheet", "sheet"],

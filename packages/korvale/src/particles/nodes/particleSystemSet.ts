@@ -1,7 +1,7 @@
 import { Node } from "../../scene/node.ts";
 import type { BaseParticleSystem, EmitterSource } from "../baseParticleSystem.ts";
 
-/** Particle systems that make one effect, and fly from the same place. */
+/** Particle systems that make one effect, and fly from the same point. */
 export class ParticleSystemSet {
 	readonly systems: BaseParticleSystem[];
 	/** The emitter ends with the set. */

@@ -14,8 +14,8 @@ import { createShape } from "./shapes.ts";
 import type { Simulation } from "./simulation.ts";
 import { metres, units } from "./units.ts";
 
-/** Turn of a node in the world, without the skew that scaled parents give. */
-function getTurn(node: TransformNode, parentRotation: Quaternion | null): Quaternion {
+/** Rotation of a node in the world, without the skew that scaled parents give. */
+function getWorldRotation(node: TransformNode, parentRotation: Quaternion | null): Quaternion {
 	const own = node.rotationQuaternion ?? node.rotation.toQuaternion();
 	return parentRotation ? parentRotation.multiply(own) : own;
 }
@@ -26,32 +26,32 @@ class SeenTransform {
 
 	differs({ position, rotationQuaternion, rotation }: TransformNode): boolean {
 		const { values } = this;
-		const turn = rotationQuaternion ?? rotation;
+		const localRotation = rotationQuaternion ?? rotation;
 		return (
 			values[0] !== position.x ||
 			values[1] !== position.y ||
 			values[2] !== position.z ||
-			values[3] !== turn.x ||
-			values[4] !== turn.y ||
-			values[5] !== turn.z ||
+			values[3] !== localRotation.x ||
+			values[4] !== localRotation.y ||
+			values[5] !== localRotation.z ||
 			values[6] !== (rotationQuaternion?.w ?? 2)
 		);
 	}
 
 	remember({ position, rotationQuaternion, rotation }: TransformNode): void {
 		const { values } = this;
-		const turn = rotationQuaternion ?? rotation;
+		const localRotation = rotationQuaternion ?? rotation;
 		values[0] = position.x;
 		values[1] = position.y;
 		values[2] = position.z;
-		values[3] = turn.x;
-		values[4] = turn.y;
-		values[5] = turn.z;
+		values[3] = localRotation.x;
+		values[4] = localRotation.y;
+		values[5] = localRotation.z;
 		values[6] = rotationQuaternion?.w ?? 2;
 	}
 }
 
-/** One body of the library, kept in step with a body of the scene and its node. */
+/** A Jolt body, kept in step with a body of the scene and its node. */
 export class BodyCopy implements SimulatedBody {
 	private live!: Jolt.Body;
 	private id!: Jolt.BodyID;
@@ -60,7 +60,7 @@ export class BodyCopy implements SimulatedBody {
 	private readonly seenTransform = new SeenTransform();
 	private parent: Node | null = null;
 	private parentVersion = -1;
-	// What the library's body was made of.
+	// What the Jolt body was made of.
 	private shape: PhysicsShape | null = null;
 	private geometry: Geometry | null = null;
 	private geometryVersion = -1;
@@ -83,7 +83,7 @@ export class BodyCopy implements SimulatedBody {
 		return type === PhysicsMotionType.DYNAMIC && mass !== undefined && !(mass > 0) ? PhysicsMotionType.STATIC : type;
 	}
 
-	/** The library's own body, another one whenever it had to be built anew. */
+	/** The Jolt body, another one whenever it had to be built anew. */
 	get held(): Jolt.Body {
 		return this.live;
 	}
@@ -96,9 +96,9 @@ export class BodyCopy implements SimulatedBody {
 		this.rememberForm();
 
 		const world = node.getWorldMatrix();
-		const turn = getTurn(node, simulation.getFrame(node.parent)?.turn ?? null);
+		const worldRotation = getWorldRotation(node, simulation.getFrame(node.parent)?.rotation ?? null);
 		const isMoving = this.motion === PhysicsMotionType.DYNAMIC;
-		const frame = getShapeFrame(world, turn);
+		const frame = getShapeFrame(world, worldRotation);
 		let shape = createShape(library, body.shape!, node, frame, isMoving); // bodies without a shape are not held
 		this.mass = body.getMassProperties();
 		const { mass, inertia, centerOfMass, inertiaOrientation } = this.mass;
@@ -110,7 +110,7 @@ export class BodyCopy implements SimulatedBody {
 		const settings = new library.BodyCreationSettings(
 			shape,
 			at,
-			simulation.toJoltQuat(turn),
+			simulation.toJoltQuat(worldRotation),
 			this.getLibraryMotion(),
 			this.motion === PhysicsMotionType.STATIC ? layers.still : layers.moving,
 		);
@@ -197,7 +197,7 @@ export class BodyCopy implements SimulatedBody {
 
 	// ── Each step ──
 
-	/** Builds the library's body anew when it has become another one. It goes on as it moved. */
+	/** Builds the Jolt body anew when it has become another one. It goes on as it moved. */
 	private renew(): boolean {
 		if (!this.isOutdated()) {
 			return false;
@@ -226,7 +226,7 @@ export class BodyCopy implements SimulatedBody {
 		if (this.motion === PhysicsMotionType.ANIMATED) {
 			this.carry(seconds);
 		} else if (hasMoved || (parentMoved && this.motion === PhysicsMotionType.STATIC)) {
-			this.setTransform(node.getAbsolutePosition(), getTurn(node, this.simulation.getFrame(node.parent)?.turn ?? null));
+			this.setTransform(node.getAbsolutePosition(), getWorldRotation(node, this.simulation.getFrame(node.parent)?.rotation ?? null));
 		} else if (parentMoved) {
 			// A falling body doesn't go along with its parent.
 			this.moveNode();
@@ -239,10 +239,15 @@ export class BodyCopy implements SimulatedBody {
 	/** Moved by an animation: what stands on it or in its way is taken along. */
 	private carry(seconds: number): void {
 		const { node, simulation } = this;
-		const turn = getTurn(node, simulation.getFrame(node.parent)?.turn ?? null);
+		const worldRotation = getWorldRotation(node, simulation.getFrame(node.parent)?.rotation ?? null);
 		if (seconds > 0) {
 			// Through the list of bodies: that also wakes those that have stood still for a while.
-			simulation.bodies.MoveKinematic(this.id, simulation.toJoltPosition(node.getAbsolutePosition()), simulation.toJoltQuat(turn), seconds);
+			simulation.bodies.MoveKinematic(
+				this.id,
+				simulation.toJoltPosition(node.getAbsolutePosition()),
+				simulation.toJoltQuat(worldRotation),
+				seconds,
+			);
 		}
 	}
 
@@ -250,7 +255,7 @@ export class BodyCopy implements SimulatedBody {
 	lead(): void {
 		if (this.motion === PhysicsMotionType.DYNAMIC && !this.body.disableSync && this.live.IsActive()) {
 			if (Number.isNaN(this.live.GetPosition().GetX())) {
-				// Tiny bodies whose joints were torn far apart have no place any more. They begin anew where they were last seen.
+				// Tiny bodies whose joints were torn far apart have no valid position any more. They begin anew where they were last seen.
 				this.leave();
 				this.build();
 				return;
@@ -263,9 +268,9 @@ export class BodyCopy implements SimulatedBody {
 	private moveNode(): void {
 		const { node, live } = this;
 		const frame = this.simulation.getFrame(node.parent);
-		const turn = live.GetRotation();
+		const worldRotation = live.GetRotation();
 		node.rotationQuaternion ??= new Quaternion();
-		node.rotationQuaternion.set(turn.GetX(), turn.GetY(), turn.GetZ(), turn.GetW());
+		node.rotationQuaternion.set(worldRotation.GetX(), worldRotation.GetY(), worldRotation.GetZ(), worldRotation.GetW());
 		if (frame) {
 			node.rotationQuaternion.copyFrom(frame.inverseRotation.multiply(node.rotationQuaternion));
 		}

@@ -13,11 +13,11 @@ const combine: Record<Mode, (a: number, b: number) => number> = {
 
 /**
  * Materials may say how their values meet those of others; of two rules the later in the list holds. Each contact then
- * asks the page, which costs time, so nobody listens while all materials go by the library's own rules.
+ * calls back into JavaScript, which costs time, so nobody listens while all materials go by Jolt's own rules.
  */
 export class CombineRules {
 	private listener: Jolt.ContactListenerJS | null = null;
-	/** The rules of each body that has some, by the number that the library's body carries. */
+	/** The rules of each body that has some, by the user data of the Jolt body. */
 	private modes = new Map<number, { friction?: Mode; restitution?: Mode }>();
 
 	constructor(

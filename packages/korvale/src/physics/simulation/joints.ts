@@ -61,7 +61,7 @@ export class JointCopies {
 		}
 	}
 
-	/** The library's body is about to go: its joints are made anew with the next one. */
+	/** The Jolt body is about to go: its joints are made anew with the next one. */
 	release(body: PhysicsBody): void {
 		for (const [joint, copy] of this.copies) {
 			if (joint.parent === body || joint.child === body) {
@@ -89,7 +89,7 @@ export class JointCopies {
 		return this.create(settings, parent, child);
 	}
 
-	/** The library wants a range around 0, so its 0 is the middle of the range. */
+	/** Jolt wants a range around 0, so its 0 is the middle of the range. */
 	private createHinge(joint: PhysicsJoint, parent: Jolt.Body, child: Jolt.Body): Jolt.Constraint {
 		const { min, max } = joint.limits ?? { min: -halfTurn, max: halfTurn };
 		const middle = joint.limits ? (min + max) / 2 : 0;
@@ -99,7 +99,7 @@ export class JointCopies {
 		const [first, second] = [toWorld(joint.inParent, parent), toWorld(joint.inChild, child)];
 		const normalInChild = getNormal(joint.inChild.axis);
 		// The same direction seen from the parent, as both were when the joint was made.
-		const normalInParent = turnAbout(toParent(joint, normalInChild), joint.inParent.axis, middle);
+		const normalInParent = rotateAbout(toParent(joint, normalInChild), joint.inParent.axis, middle);
 		this.setJoltPosition(settings.mPoint1, first.pivot);
 		this.setJoltPosition(settings.mPoint2, second.pivot);
 		setVector(settings.mHingeAxis1, first.axis);
@@ -154,10 +154,10 @@ const isSameRange = (a: PhysicsJoint["limits"], b: PhysicsJoint["limits"]) => a?
 
 /** In metres. */
 function getMatrix(body: Jolt.Body): Matrix {
-	const [at, turn] = [body.GetPosition(), body.GetRotation()];
+	const [at, rotation] = [body.GetPosition(), body.GetRotation()];
 	return Matrix.Compose(
 		Vector3.One(),
-		new Quaternion(turn.GetX(), turn.GetY(), turn.GetZ(), turn.GetW()),
+		new Quaternion(rotation.GetX(), rotation.GetY(), rotation.GetZ(), rotation.GetW()),
 		new Vector3(at.GetX(), at.GetY(), at.GetZ()),
 	);
 }
@@ -172,8 +172,8 @@ const setVector = (vector: Jolt.Vec3, { x, y, z }: Vector3) => vector.Set(x, y, 
 /** Some direction across the axis. */
 const getNormal = (axis: Vector3) => axis.cross(Math.abs(axis.x) < 0.9 ? Vector3.Right() : Vector3.Up()).normalize();
 
-const turnAbout = (direction: Vector3, axis: Vector3, angle: number) =>
+const rotateAbout = (direction: Vector3, axis: Vector3, angle: number) =>
 	Vector3.TransformDirection(direction, Matrix.FromQuaternion(Quaternion.RotationAxis(axis, angle)));
 
-const toParent = ({ turnToParent }: PhysicsJoint, direction: Vector3) =>
-	Vector3.TransformDirection(direction, Matrix.FromQuaternion(turnToParent));
+const toParent = ({ rotationToParent }: PhysicsJoint, direction: Vector3) =>
+	Vector3.TransformDirection(direction, Matrix.FromQuaternion(rotationToParent));

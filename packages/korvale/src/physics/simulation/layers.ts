@@ -1,2 +1,2 @@
-/** What never moves is not tried against its like. */
+/** Static bodies are not tested against each other. */
 export const layers = { still: 0, moving: 1 };

@@ -13,9 +13,9 @@ export interface BodyExtent {
 
 const isMesh = (node: Node): node is AbstractMesh => "geometry" in node;
 
-/** The way from a node's own space into the frame of its body, which turns with the node but has no scale: scale and skew stay in here. */
-export function getShapeFrame(world: Matrix, turn: Quaternion): Matrix {
-	return world.clone().setTranslation(Vector3.Zero()).multiply(Matrix.FromQuaternion(turn).inverse());
+/** From a node's own space into the frame of its body, which rotates with the node but has no scale: scale and skew stay in here. */
+export function getShapeFrame(world: Matrix, rotation: Quaternion): Matrix {
+	return world.clone().setTranslation(Vector3.Zero()).multiply(Matrix.FromQuaternion(rotation).inverse());
 }
 
 /** How large a node's geometry is in the frame of its body. Nodes without geometry are as large as what hangs below them. */

@@ -9,14 +9,14 @@ import type { PhysicsLibrary } from "./library.ts";
 import { measureNode } from "./measure.ts";
 import { metres } from "./units.ts";
 
-/** Flat things are this thick at least (half of it, in metres): a body without a size would have no weight to turn. */
+/** Flat things are this thick at least (half of it, in metres): a body without a size would have no inertia. */
 const thinnest = 0.0005;
-/** Corners are rounded inside their outline, which lets things slide and rest quietly. */
-const largestRounding = 0.05;
+/** Jolt's convex radius: rounds edges inside the outline, which lets things slide and rest quietly. */
+const maxRounding = 0.05;
 /** More points than this don't make a hull fit better, but its contacts slower. */
-const mostHullPoints = 128;
+const maxHullPoints = 128;
 
-/** The library's shape for a node: sized by its geometry, in the frame of its body. The caller owns one reference. */
+/** The Jolt shape for a node: sized by its geometry, in the frame of its body. The caller owns one reference. */
 export function createShape(
 	library: PhysicsLibrary,
 	shape: PhysicsShape,
@@ -27,7 +27,7 @@ export function createShape(
 	const source = (shape.parameters.mesh ?? node) as AbstractMesh; // other nodes have no geometry, which is asked for next
 	const isMesh = shape.type === PhysicsShapeType.MESH;
 	if ((isMesh || shape.type === PhysicsShapeType.CONVEX_HULL) && source.geometry) {
-		// The library collides no two meshes, and what moves has to fall on ground that is one.
+		// Jolt collides no two mesh shapes, and what moves has to fall on ground that is one.
 		const settings = isMesh && !isMoving ? fillMesh(library, source, frame) : fillHull(library, source, frame);
 		const built = build(library, settings);
 		if (built) {
@@ -54,10 +54,10 @@ function createSolid(
 	} else if (type === PhysicsShapeType.CAPSULE) {
 		solid = new library.SphereShapeSettings(radius);
 	} else if (type === PhysicsShapeType.CYLINDER) {
-		solid = new library.CylinderShapeSettings(y, radius, Math.min(largestRounding, y / 2, radius / 2));
+		solid = new library.CylinderShapeSettings(y, radius, Math.min(maxRounding, y / 2, radius / 2));
 	} else {
 		const size = new library.Vec3(x, y, z);
-		solid = new library.BoxShapeSettings(size, Math.min(largestRounding, Math.min(x, y, z) / 2));
+		solid = new library.BoxShapeSettings(size, Math.min(maxRounding, Math.min(x, y, z) / 2));
 		library.destroy(size);
 	}
 	solid.mDensity = density;
@@ -65,14 +65,14 @@ function createSolid(
 		return build(library, solid)!; // these sizes are always valid
 	}
 	const position = new library.Vec3(center.x * metres, center.y * metres, center.z * metres);
-	const turn = new library.Quat(0, 0, 0, 1);
-	const moved = new library.RotatedTranslatedShapeSettings(position, turn, solid);
+	const rotation = new library.Quat(0, 0, 0, 1);
+	const moved = new library.RotatedTranslatedShapeSettings(position, rotation, solid);
 	library.destroy(position);
-	library.destroy(turn);
+	library.destroy(rotation);
 	return build(library, moved)!;
 }
 
-/** Ends the settings. Null when the library refuses them, as it does with points that all lie on one line. */
+/** Frees the settings. Null when Jolt refuses them, as it does with points that all lie on one line. */
 function build(library: PhysicsLibrary, settings: Jolt.ShapeSettings): Jolt.Shape | null {
 	const result = settings.Create();
 	const shape = result.IsValid() ? result.Get() : null;
@@ -100,7 +100,7 @@ function fillMesh(library: PhysicsLibrary, mesh: AbstractMesh, frame: Matrix): J
 	}
 	library.destroy(vertex);
 
-	// Bodies pass through the back of a triangle, so the corners must run as the library counts them. Mirrored meshes turn them.
+	// Bodies pass through the back of a triangle, so the winding must be Jolt's. Mirrored meshes reverse it.
 	const [second, third] = mesh.hasReversedFaces !== frame.determinant() < 0 ? ([1, 2] as const) : ([2, 1] as const);
 	const indices = mesh.geometry?.getIndices() ?? Uint32Array.from({ length: positions.length / 3 }, (_, index) => index);
 	const triangle = new library.IndexedTriangle(0, 0, 0, 0);
@@ -135,13 +135,13 @@ function getOutermostPoints(positions: Float32Array, frame: Matrix): Vector3[] {
 		const point = new Vector3(positions[at], positions[at + 1], positions[at + 2]);
 		moved.push(Vector3.TransformDirection(point, frame, point));
 	}
-	if (moved.length <= mostHullPoints) {
+	if (moved.length <= maxHullPoints) {
 		return moved;
 	}
 	const outermost = new Set<Vector3>();
-	for (let index = 0; index < mostHullPoints; index++) {
+	for (let index = 0; index < maxHullPoints; index++) {
 		// A spiral from pole to pole.
-		const y = 1 - (2 * (index + 0.5)) / mostHullPoints;
+		const y = 1 - (2 * (index + 0.5)) / maxHullPoints;
 		const ring = Math.sqrt(1 - y * y);
 		const angle = index * Math.PI * (3 - Math.sqrt(5));
 		const direction = new Vector3(Math.cos(angle) * ring, y, Math.sin(angle) * ring);

@@ -13,20 +13,20 @@ import { layers } from "./layers.ts";
 import type { PhysicsLibrary } from "./library.ts";
 import { metres } from "./units.ts";
 
-const longestStep = 1 / 60;
+const maxStep = 1 / 60;
 /** A page that stood still must not spend its next seconds on catching up: time passes slower then. */
-const mostSteps = 10;
+const maxSteps = 10;
 /** In metres: bodies that touch may be this far apart. */
 const contactDistance = 0.05;
 
 /** The space of a parent, for the children that bodies move. */
 interface ParentFrame {
 	inverse: Matrix;
-	turn: Quaternion;
+	rotation: Quaternion;
 	inverseRotation: Quaternion;
 }
 
-/** The library's world for one scene. It frees nothing by itself: all that is made here ends in `dispose`. */
+/** Jolt's world for one scene. It frees nothing by itself: all that is made here ends in `dispose`. */
 export class Simulation {
 	readonly bodies: Jolt.BodyInterface;
 	private readonly world: Jolt.JoltInterface;
@@ -38,7 +38,7 @@ export class Simulation {
 	// Lent to calls, which copy what they are given.
 	private readonly vector: Jolt.Vec3;
 	private readonly position: Jolt.RVec3;
-	private readonly turn: Jolt.Quat;
+	private readonly rotation: Jolt.Quat;
 	private readonly everyTree: Jolt.BroadPhaseLayerFilter;
 	private readonly everyLayer: Jolt.ObjectLayerFilter;
 	private gravity: Vector3 | null = null;
@@ -53,15 +53,15 @@ export class Simulation {
 		this.rules = new CombineRules(library, this.world.GetPhysicsSystem());
 		this.vector = new library.Vec3(0, 0, 0);
 		this.position = new library.RVec3(0, 0, 0);
-		this.turn = new library.Quat(0, 0, 0, 1);
+		this.rotation = new library.Quat(0, 0, 0, 1);
 		this.everyTree = new library.BroadPhaseLayerFilter();
 		this.everyLayer = new library.ObjectLayerFilter();
 	}
 
 	step(present: ReadonlySet<PhysicsBody>, joints: ReadonlySet<PhysicsJoint>, gravity: Vector3, milliseconds: number): void {
 		this.frames.clear();
-		const steps = Math.min(mostSteps, Math.max(1, Math.ceil(milliseconds / 1000 / longestStep - 0.01)));
-		const seconds = Math.min(milliseconds / 1000, steps * longestStep);
+		const steps = Math.min(maxSteps, Math.max(1, Math.ceil(milliseconds / 1000 / maxStep - 0.01)));
+		const seconds = Math.min(milliseconds / 1000, steps * maxStep);
 		for (const [body, copy] of this.copies) {
 			if (!present.has(body) || !isHeld(body)) {
 				copy.dispose();
@@ -95,7 +95,7 @@ export class Simulation {
 		}
 	}
 
-	/** Bodies at rest sleep, and would go on hanging in the air when what they lie on has gone. */
+	/** Resting bodies sleep, and would go on hanging in the air when what they lie on has gone. */
 	wakeAround(body: Jolt.Body): void {
 		const bounds = body.GetWorldSpaceBounds();
 		bounds.ExpandBy(this.toVector(Vector3.One(), contactDistance));
@@ -118,8 +118,8 @@ export class Simulation {
 		let frame = this.frames.get(parent);
 		if (!frame) {
 			const world = parent.getWorldMatrix();
-			const turn = Quaternion.FromRotationMatrix(world);
-			frame = { inverse: world.inverse(), turn, inverseRotation: turn.inverse() };
+			const rotation = Quaternion.FromRotationMatrix(world);
+			frame = { inverse: world.inverse(), rotation, inverseRotation: rotation.inverse() };
 			this.frames.set(parent, frame);
 		}
 		return frame;
@@ -136,8 +136,8 @@ export class Simulation {
 	}
 
 	toJoltQuat({ x, y, z, w }: Quaternion): Jolt.Quat {
-		this.turn.Set(x, y, z, w);
-		return this.turn;
+		this.rotation.Set(x, y, z, w);
+		return this.rotation;
 	}
 
 	dispose(): void {
@@ -147,7 +147,7 @@ export class Simulation {
 		this.copies.clear();
 		this.rules.dispose();
 		this.joints.dispose();
-		for (const made of [this.vector, this.position, this.turn, this.everyTree, this.everyLayer, this.world]) {
+		for (const made of [this.vector, this.position, this.rotation, this.everyTree, this.everyLayer, this.world]) {
 			this.library.destroy(made);
 		}
 	}
@@ -173,17 +173,17 @@ function createWorld(library: PhysicsLibrary): Jolt.JoltInterface {
 	const settings = new library.JoltSettings();
 	settings.mMaxBodies = 65_536;
 	settings.mMaxBodyPairs = 65_536;
-	// As many as the memory that the library sets aside for a step can hold.
+	// As many as the memory that Jolt sets aside for a step can hold.
 	settings.mMaxContactConstraints = 16_384;
 	settings.mObjectLayerPairFilter = pairs;
 	settings.mBroadPhaseLayerInterface = trees;
 	settings.mObjectVsBroadPhaseLayerFilter = new library.ObjectVsBroadPhaseLayerFilterTable(trees, count, pairs, count);
 	const world = new library.JoltInterface(settings);
 	library.destroy(settings);
-	// Two centimetres, as the library lets bodies sink in, can be seen.
+	// Two centimetres, as Jolt lets bodies sink in, can be seen.
 	const physics = world.GetPhysicsSystem().GetPhysicsSettings();
 	physics.mPenetrationSlop = 0.002;
-	// With the library's ten, a tower of ten small boxes sways until it falls.
+	// With Jolt's ten, a tower of ten small boxes sways until it falls.
 	physics.mNumVelocitySteps = 20;
 	world.GetPhysicsSystem().SetPhysicsSettings(physics);
 	return world;

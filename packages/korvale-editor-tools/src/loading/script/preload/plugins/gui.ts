@@ -1,9 +1,9 @@
 // Imported by games for its effect: scripts may name ".gui" files as values.
-import { LoadFile, ResolveAddress } from "korvale";
+import { LoadFile, ResolveUrl } from "korvale";
 import { showGui } from "../../../../guis.ts";
 import { registerScriptAssetLoader } from "../../../../scripts/script-assets.ts";
 
 registerScriptAssetLoader(".gui", async ({ scene, rootUrl, path }) => {
-	const record = JSON.parse(new TextDecoder().decode(await LoadFile(ResolveAddress(path, rootUrl))));
+	const record = JSON.parse(new TextDecoder().decode(await LoadFile(ResolveUrl(path, rootUrl))));
 	return showGui({ ...record, name: record.name ?? path }, scene, rootUrl);
 });

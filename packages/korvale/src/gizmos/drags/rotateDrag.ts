@@ -14,7 +14,7 @@ export interface Turned {
 /** Below this slope the ring is seen from its edge, and the pointer pulls it along instead of going round. */
 const edgeSlope = 0.2;
 
-export interface TurnAxis {
+export interface RotationAxis {
 	center: Vector3;
 	/** In the world, a unit vector. */
 	direction: Vector3;
@@ -23,17 +23,17 @@ export interface TurnAxis {
 	radius: number;
 }
 
-/** Turns a node about an axis. A positive angle turns v towards axis × v. */
-export class TurnDrag implements Drag {
+/** Rotates a node about an axis. A positive angle rotates v towards axis × v. */
+export class RotateDrag implements Drag {
 	private readonly _before: { rotation: Vector3; quaternion: Quaternion | null };
 	private readonly _start: Quaternion;
 	private readonly _readAngle: (ray: Ray) => number | null;
-	private readonly _turn: (angle: number) => Quaternion;
+	private readonly _getRotation: (angle: number) => Quaternion;
 	private _written = 0;
 
 	constructor(
 		private readonly _node: Node & Turned,
-		axis: TurnAxis,
+		axis: RotationAxis,
 		step: () => number,
 		ray: Ray,
 	) {
@@ -41,11 +41,11 @@ export class TurnDrag implements Drag {
 		this._before = { rotation: rotation.clone(), quaternion: rotationQuaternion?.clone() ?? null };
 		this._start = rotationQuaternion?.clone() ?? rotation.toQuaternion();
 		this._readAngle = angleReader(axis, step, ray);
-		this._turn = this._makeTurn(axis);
+		this._getRotation = this._makeRotation(axis);
 	}
 
 	/** The node's new rotation for an angle about the axis. */
-	private _makeTurn({ direction, own }: TurnAxis): (angle: number) => Quaternion {
+	private _makeRotation({ direction, own }: RotationAxis): (angle: number) => Quaternion {
 		if (own) {
 			const parentWorld = this._node.parent?.getWorldMatrix() ?? new Matrix();
 			// The gizmo's axis doesn't always point where the node's own one does: a mirrored node has one that it can't show.
@@ -63,7 +63,7 @@ export class TurnDrag implements Drag {
 			return false;
 		}
 		this._written = angle;
-		const turned = this._turn(angle);
+		const turned = this._getRotation(angle);
 		if (this._node.rotationQuaternion) {
 			this._node.rotationQuaternion.copyFrom(turned);
 		} else {
@@ -80,10 +80,10 @@ export class TurnDrag implements Drag {
 	}
 }
 
-/** Below a mirror a node turns the other way than is seen from outside. */
+/** Below a mirrored parent a node rotates the other way than it looks from outside. */
 const sideOf = (parentWorld: Matrix) => Math.sign(parentWorld.determinant()) || 1;
 
-/** The axis of the world about which a node is to turn, as the node's parent has it. */
+/** The axis of the world about which a node is to rotate, in its parent's space. */
 export function asSeenByParent({ parent }: Node, axis: Vector3): Vector3 {
 	const parentWorld = parent?.getWorldMatrix() ?? new Matrix();
 	const { x, y, z } = Vector3.TransformDirection(axis, parentWorld.inverse()).normalize().scaleInPlace(sideOf(parentWorld));
@@ -91,7 +91,7 @@ export function asSeenByParent({ parent }: Node, axis: Vector3): Vector3 {
 }
 
 /** How far the pointer has gone round an axis since the start, in steps; null where that can't be told. */
-export function angleReader(axis: TurnAxis, step: () => number, start: Ray): (ray: Ray) => number | null {
+export function angleReader(axis: RotationAxis, step: () => number, start: Ray): (ray: Ray) => number | null {
 	const read = freeAngleReader(axis, start);
 	return (ray) => {
 		const angle = read(ray);
@@ -99,11 +99,11 @@ export function angleReader(axis: TurnAxis, step: () => number, start: Ray): (ra
 	};
 }
 
-function freeAngleReader({ center, direction, radius }: TurnAxis, start: Ray): (ray: Ray) => number | null {
+function freeAngleReader({ center, direction, radius }: RotationAxis, start: Ray): (ray: Ray) => number | null {
 	const grabbed = meetPlane(start, center, direction);
 	const slope = Math.abs(start.direction.dot(direction) / start.direction.length());
 	if (!grabbed || slope < edgeSlope || Vector3.DistanceSquared(grabbed, center) === 0) {
-		// The near side of the ring lies towards the eye.
+		// The front half of the ring lies towards the eye.
 		const towardsEye = start.direction.negate();
 		const near = towardsEye.subtract(direction.scale(towardsEye.dot(direction))).normalize();
 		const along = direction.cross(near).normalize();
