@@ -120,6 +120,18 @@ test("a step below a parent that is gone is passed over, which is told; other st
 	expect(box.isVisible).toBe(true);
 });
 
+test("what hangs below a model goes on taking its steps back after the model was read anew", () => {
+	const box = MeshBuilder.CreateBox("box", {}, window.scene);
+	box.parent = crane;
+	edit(box, "position.x", 0, 10);
+	const successor = new TransformNode("crane", window.scene);
+	box.parent = successor;
+	crane.dispose();
+	successor.id = crane.id;
+	undo();
+	expect(box.position.asArray()).toEqual([0, 0, 0]);
+});
+
 test("a move to another parent is taken back to the right place, wherever an agent had hung the object before it was done again", () => {
 	const box = MeshBuilder.CreateBox("box", {}, window.scene);
 	box.position.x = 5;
