@@ -14,6 +14,9 @@ export const onSceneClosingObservable = new Observable<void>();
 /** Another scene is there, whole. */
 export const onSceneOpenedObservable = new Observable<void>();
 
+/** The viewport looks through another camera, which has effects of its own. */
+export const onCameraSwitchedObservable = new Observable<void>();
+
 /** Told of each finished drag of a gizmo, with the object that was dragged. */
 export const onGizmoNodeChangedObservable = new Observable<Node | Sprite>();
 

@@ -17,7 +17,7 @@ import {
 import { keepUnread } from "../../../kinds/files/unread-values.ts";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { findShownNode, listShown } from "../../../tools/scene/contents.ts";
-import { findTarget } from "./target.ts";
+import { findTarget, getEffectName } from "./target.ts";
 
 // A ".cinematic" file names objects by their ids, and says nothing of the types of values: those follow from the scene.
 
@@ -27,7 +27,7 @@ interface Unread {
 	record: PlainRecord;
 	said: PlainRecord;
 	/** Whole tracks, each behind the last one before it that could be read. */
-	tracks: { record: PlainRecord; after: CinematicTrack | null }[];
+	tracks: { kept: StoredTrack; after: CinematicTrack | null }[];
 	stored: Map<CinematicTrack, StoredTrack>;
 }
 
@@ -35,7 +35,7 @@ interface Unread {
 const parts = ["animationGroup", "sound", "keyFrameAnimations"] as const;
 
 /** A track as the file has it. */
-interface StoredTrack {
+export interface StoredTrack {
 	record: PlainRecord;
 	/** How it would have been written when it was read. */
 	written: string;
@@ -54,28 +54,40 @@ export function readFilm(record: PlainRecord, scene: Scene, place: CinematicCont
 	const unread: Unread = { record: rest, said: serializeSettings(cinematic), tracks: [], stored: new Map() };
 	for (const [index, stored] of (record.tracks as PlainRecord[]).entries()) {
 		const tell = (fault: string) => place.tell(`Track ${index + 1}: ${fault}`);
-		const track = readTrack(stored, scene, { ...place, tell }, unread);
+		const kept: StoredTrack = { record: stored, written: "", missing: [...parts] };
+		const track = readTrack(kept, scene, { ...place, tell }, unread);
 		if (track) {
 			cinematic.tracks.push(track);
 		} else {
-			unread.tracks.push({ record: stored, after: cinematic.tracks.at(-1) ?? null });
+			unread.tracks.push({ kept, after: cinematic.tracks.at(-1) ?? null });
 		}
 	}
 	return { cinematic, unread };
 }
 
-function readTrack(record: PlainRecord, scene: Scene, place: CinematicContext, { stored }: Unread): CinematicTrack | null {
+function readTrack(kept: StoredTrack, scene: Scene, place: CinematicContext, { stored }: Unread): CinematicTrack | null {
+	const { record } = kept;
 	const track = parseCinematicTrack(structuredClone(record), scene, place); // its keys are edited in place
 	if (track) {
-		const missing = parts.filter((part) => record[part] && !track[part]);
+		kept.missing = parts.filter((part) => record[part] && !track[part]);
 		if (!track.keyFrameAnimations && !track.animationGroups && !track.sounds && !track.keyFrameEvents) {
 			track.keyFrameAnimations = [];
 		}
-		const kept = { record, written: "", missing };
 		stored.set(track, kept);
 		kept.written = JSON.stringify(serializeTrack(track, kept));
 	}
 	return track;
+}
+
+/** The scene, or the camera, lacks tracks or parts of them. */
+export const lacksParts = ({ unread }: Film): boolean =>
+	unread.tracks.length > 0 || [...unread.stored.values()].some(({ missing }) => missing.length > 0);
+
+/** The properties that the film animates on effects which the viewport's camera doesn't have. */
+export function listWithoutEffect({ cinematic: { tracks }, unread }: Film): string[] {
+	const all = [...tracks, ...unread.tracks.map(({ kept }) => (kept.record ?? {}) as CinematicTrack)]; // asked only for what names its target
+	const lacking = all.filter((track) => getEffectName(track) && !findTarget(track));
+	return lacking.map((track) => `${getEffectName(track)}: ${track.propertyPath?.split(".").at(-1) ?? "No property"}`);
 }
 
 /** Models and linked scenes that are read again bring others in place of the objects that the film had found. */
@@ -104,8 +116,8 @@ export function findMissing({ cinematic: { tracks }, unread }: Film, scene: Scen
 	const hasParts = [...unread.stored].filter(([track, kept]) => findParts(track, kept, scene, place)).length > 0;
 	const hasObjects = tracks.flatMap(({ keyFrameEvents = [] }) => keyFrameEvents).filter((event) => findObject(event, scene)).length > 0;
 	const { length } = unread.tracks;
-	unread.tracks = unread.tracks.filter(({ record, after }, index, all) => {
-		const track = tryToRead(() => readTrack(record, scene, place, unread));
+	unread.tracks = unread.tracks.filter(({ kept, after }, index, all) => {
+		const track = tryToRead(() => readTrack(kept, scene, place, unread));
 		if (track) {
 			tracks.splice(after ? tracks.indexOf(after) + 1 : 0, 0, track);
 			for (const next of all.slice(index + 1).filter((next) => next.after === after)) {
@@ -240,7 +252,7 @@ export function serializeCinematic({ cinematic, unread }: Film): PlainRecord {
 	const { tracks } = cinematic;
 	// A track that was removed since takes nobody with it.
 	const unreadAfter = (track: CinematicTrack | null) =>
-		unread.tracks.filter(({ after }) => (after && tracks.includes(after) ? after : null) === track).map(({ record }) => record);
+		unread.tracks.filter(({ after }) => (after && tracks.includes(after) ? after : null) === track).map(({ kept }) => kept.record);
 	return {
 		...(keepUnread(unread.record, unread.said, serializeSettings(cinematic)) as PlainRecord), // of records comes a record
 		tracks: [...unreadAfter(null), ...tracks.flatMap((track) => [writeTrack(track, unread), ...unreadAfter(track)])],

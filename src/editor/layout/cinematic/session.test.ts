@@ -1,6 +1,7 @@
 import {
 	Animation,
 	AnimationGroup,
+	FreeCamera,
 	MeshBuilder,
 	PhysicsMotionType,
 	PhysicsShapeType,
@@ -8,6 +9,7 @@ import {
 	type Scene,
 	startPhysics,
 	type TransformNode,
+	Vector3,
 } from "korvale";
 import type { CinematicTrack } from "korvale-editor-tools";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -18,7 +20,8 @@ import { createBody } from "../../../kinds/mesh/body.ts";
 import { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { saveScene } from "../../../project/save/scene.ts";
 import { setActivity } from "../../../tools/activity.ts";
-import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
+import { onCameraSwitchedObservable, onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
+import { createDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
 import { endTrials, readAtRest, tellSceneIsRead, tryAnimations } from "../../../tools/scene/tried-animations.ts";
 import { clearUndoRedo, onEditedObservable, onUndoObservable, redo, registerSimpleUndoRedo, undo } from "../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../editor-window.ts";
@@ -27,6 +30,7 @@ import { removeNodes } from "../../edits/remove.ts";
 import type { Editor } from "../../main.tsx";
 import { addAnimationGroupKey, addSoundKey, transformKey } from "./edits/keys.ts";
 import { addPropertyTrack } from "./edits/tracks.ts";
+import { listWithoutEffect } from "./film-file.ts";
 import { CinematicSession } from "./session.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -250,6 +254,31 @@ test("what is set by hand on a picture is the scene's, and its undo brings back 
 	again.stop();
 	again.close();
 	expect(door.position.asArray()).toEqual([60, 1, 1]);
+});
+
+test("a film moves the effects of the camera that the viewport looks through by now, and names those that it lacks", () => {
+	const { editor, scene } = createSelectingEditor();
+	const plain = scene.activeCamera;
+	const key = (frame: number, value: number) => ({ type: "key", frame, value });
+	const fade = { defaultRenderingPipeline: true, propertyPath: "imageProcessing.exposure", keyFrameAnimations: [key(0, 0), key(100, 4)] };
+	const session = openFilm(editor, { tracks: [fade] });
+	expect([session.cinematic.tracks, listWithoutEffect(session.film)]).toEqual([[], ["Default Rendering Pipeline: exposure"]]);
+
+	scene.activeCamera = new FreeCamera("shot", Vector3.Zero(), scene);
+	const imageProcessing = createDefaultRenderingPipeline(editor).imageProcessing!;
+	const rest = imageProcessing.exposure;
+	session.play();
+	run(scene, 51);
+	expect([session.view.playing, imageProcessing.exposure]).toEqual([true, expect.closeTo(2, 1)]);
+	session.stop();
+	session.setCurrentTime(50);
+	expect([imageProcessing.exposure, listWithoutEffect(session.film)]).toEqual([expect.closeTo(2), []]);
+
+	scene.activeCamera = plain;
+	onCameraSwitchedObservable.notify();
+	expect([imageProcessing.exposure, listWithoutEffect(session.film)]).toEqual([rest, ["Default Rendering Pipeline: exposure"]]);
+	expect(session.collect().tracks).toEqual([fade]);
+	session.close();
 });
 
 test("undo goes past the steps of a film that was closed since, or read anew", () => {

@@ -3,7 +3,7 @@ import { type AnyCinematicKey, type Cinematic, type CinematicTrack, getLastCinem
 import { isPlaying } from "../../../tools/activity.ts";
 import { isSoundNode } from "../../../tools/guards/sound.ts";
 import { listen } from "../../../tools/listen.ts";
-import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
+import { onCameraSwitchedObservable, onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
 import { onAfterSceneIsRead, onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
 import { onEditedObservable, onRedoObservable, onUndoObservable, type StepSource } from "../../../tools/undoredo.ts";
@@ -12,7 +12,7 @@ import type { Editor } from "../../main.tsx";
 import type { Clock } from "../../timeline/clock.ts";
 import { RunningTime } from "../../timeline/running-time.ts";
 import type { KeyOfTrack } from "../../timeline/timeline.tsx";
-import { type Film, findMissing, hasEnded, readFilm, serializeCinematic } from "./film-file.ts";
+import { type Film, findMissing, hasEnded, lacksParts, readFilm, serializeCinematic } from "./film-file.ts";
 import { FilmPicture } from "./picture.ts";
 
 /** A key that is edited, with its track. */
@@ -74,6 +74,10 @@ export class CinematicSession implements Clock {
 
 	constructor(readonly editor: Editor) {}
 
+	get film(): Film {
+		return this._film;
+	}
+
 	get cinematic(): Cinematic {
 		return this._film.cinematic;
 	}
@@ -109,14 +113,23 @@ export class CinematicSession implements Clock {
 		this.setView({ selectedTrack: this.cinematic.tracks[0] ?? null, editedKey: null });
 	}
 
-	/** After an edit, the scene may have what it lacked when the film was read. */
-	private _complete(): void {
+	/** After an edit, or with another camera, there may be what was lacking when the film was read. */
+	complete(): void {
 		const { scene } = this;
-		if (scene && !this.view.playing && (!this._isWhole || hasEnded(this._film, scene))) {
+		if (scene && !isPlaying() && !this.view.playing && (!this._isWhole || lacksParts(this._film) || hasEnded(this._film, scene))) {
 			shareEditedEffects();
 			if (findMissing(this._film, scene, { getSound, tell() {} })) {
 				this.change();
 			}
+		}
+	}
+
+	/** The film moves the effects of the camera that the viewport looks through. One that plays goes on as it began. */
+	private _followCamera(): void {
+		if (!this.view.playing) {
+			this.complete();
+			this.change();
+			this.renewPicture();
 		}
 	}
 
@@ -131,7 +144,8 @@ export class CinematicSession implements Clock {
 			listen(onSceneOpenedObservable, () => this._record && this.take(this._record)),
 			listen(onBeforeSceneIsRead, (scene) => scene === this.scene && this.picture.holdBack()),
 			listen(onAfterSceneIsRead, () => this.picture.release()),
-			listen(onEditedObservable, () => this._complete()),
+			listen(onEditedObservable, () => this.complete()),
+			listen(onCameraSwitchedObservable, () => this._followCamera()),
 			listen(onUndoObservable, () => this.change()),
 			listen(onRedoObservable, () => this.change()),
 		);
@@ -218,6 +232,7 @@ export class CinematicSession implements Clock {
 	// ── Playing ──
 
 	play(): void {
+		this.complete();
 		const { scene } = this;
 		if (this.view.playing || !scene || this.cinematic.tracks.length === 0) {
 			return;
@@ -243,6 +258,7 @@ export class CinematicSession implements Clock {
 	stop(): void {
 		if (this.view.playing) {
 			this._endPlayback();
+			this.complete();
 			this.picture.show(this._timeBeforePlay);
 			this._setTime(this._timeBeforePlay);
 		}

@@ -2,6 +2,12 @@ import type { CinematicTrack } from "korvale-editor-tools";
 import { getDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
 import { getVLSPostProcess } from "../../../tools/rendering/light-scattering.ts";
 
+type TrackEffect = Pick<CinematicTrack, "defaultRenderingPipeline" | "volumetricLightScattering">;
+
+/** The effect of the viewport's camera that a track animates; none for one that animates an object. */
+export const getEffectName = ({ defaultRenderingPipeline, volumetricLightScattering }: TrackEffect): string | undefined =>
+	defaultRenderingPipeline ? "Default Rendering Pipeline" : volumetricLightScattering ? "Volumetric Light Scattering" : undefined;
+
 /** What a track animates in the edited scene. Effects are switched off and on: it is the one that is there now. */
 export const findTarget = ({ node, defaultRenderingPipeline, volumetricLightScattering }: CinematicTrack): object | null =>
 	(defaultRenderingPipeline ? getDefaultRenderingPipeline() : volumetricLightScattering ? getVLSPostProcess() : node) ?? null;

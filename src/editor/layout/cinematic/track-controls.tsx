@@ -35,7 +35,7 @@ import { readAnimatedValue } from "../../timeline/animated-value.ts";
 import { editTrack } from "./edits/edit.ts";
 import { removeTrack, setTrackProperty, setTrackTarget } from "./edits/tracks.ts";
 import type { CinematicSession } from "./session.ts";
-import { findTarget } from "./target.ts";
+import { findTarget, getEffectName } from "./target.ts";
 
 const targetIcons: [is: (object: unknown) => boolean, Icon: LucideIcon][] = [
 	[isTransformNode, BoxDashed],
@@ -125,11 +125,11 @@ function useIsGone({ editor, scene }: CinematicSession, object: unknown): boolea
 }
 
 function PropertyTrack({ session, track, isSelected }: TrackProps) {
-	const { node, propertyPath, defaultRenderingPipeline, volumetricLightScattering } = track;
+	const { node, propertyPath } = track;
 	const object = findTarget(track);
 	const isGone = useIsGone(session, object);
 	const Icon = (!isGone && targetIcons.find(([is]) => is(object))?.[1]) || CircleHelp;
-	const effect = defaultRenderingPipeline ? "Default Rendering Pipeline" : volumetricLightScattering && "Volumetric Light Scattering";
+	const effect = getEffectName(track);
 	const { id, name } = (effect ? { name: effect } : (node ?? {})) as { id?: string; name?: string };
 	const property = propertyPath?.split(".").at(-1) ?? "No property";
 	const drop = (dropped: string) => {

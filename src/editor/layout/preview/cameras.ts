@@ -6,6 +6,7 @@ import type { Focus } from "../../../tools/camera/focus.ts";
 import { isVector3 } from "../../../tools/guards/math.ts";
 import { isEditorCamera, isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
+import { onCameraSwitchedObservable } from "../../../tools/observables.ts";
 import { saveRenderingConfigurationForCamera } from "../../../tools/rendering/index.ts";
 import { keepVolumetricLighting } from "../../../tools/rendering/volumetric-lighting.ts";
 import { listShown } from "../../../tools/scene/contents.ts";
@@ -40,6 +41,7 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 	}
 	inspector?.refresh();
 	preview.forceUpdate();
+	onCameraSwitchedObservable.notify();
 }
 
 function getFocus(object: unknown, camera: Camera): Focus | null {

@@ -1,7 +1,9 @@
-import { AnimationGroup, type PlainRecord } from "korvale";
+import { AnimationGroup, FreeCamera, MeshBuilder, type PlainRecord, StandardMaterial, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSelectingEditor } from "../../../../../tests/support/selecting-editor.ts";
-import { clearUndoRedo, undo } from "../../../../tools/undoredo.ts";
+import { onCameraSwitchedObservable } from "../../../../tools/observables.ts";
+import { createDefaultRenderingPipeline } from "../../../../tools/rendering/default-pipeline.ts";
+import { clearUndoRedo, onEditedObservable, redo, undo } from "../../../../tools/undoredo.ts";
 import type { Editor } from "../../../main.tsx";
 import { CinematicSession } from "../session.ts";
 import { KeysMove } from "./drags.ts";
@@ -12,9 +14,12 @@ beforeEach(() => clearUndoRedo());
 
 const key = (frame: number, value: unknown) => ({ type: "key", frame, value });
 
+const walk = { type: "group", frame: 60, speed: 1, startFrame: 0, endFrame: 60 };
+
 function openFilm(tracks: PlainRecord[]) {
 	const window = createSelectingEditor();
 	new AnimationGroup("Walk", window.scene);
+	Object.assign(MeshBuilder.CreateBox("wall", {}, window.scene), { id: "wall" });
 	const session = new CinematicSession(window.editor as unknown as Editor); // of which it uses viewport and console
 	session.open();
 	session.take({ tracks: structuredClone(tracks) });
@@ -30,7 +35,6 @@ function moveAllFrom(session: CinematicSession, frame: number, frames: number): 
 }
 
 test("with all later keys go the fades of weight and loudness", () => {
-	const walk = { type: "group", frame: 60, speed: 1, startFrame: 0, endFrame: 60 };
 	const { session } = openFilm([
 		{ animationGroup: "Walk", animationGroups: [walk], animationGroupWeight: [key(0, 0), key(60, 0), key(120, 1)] },
 		{ sounds: [], soundVolume: [key(30, 1), key(90, 0)] },
@@ -49,5 +53,51 @@ test("with all later keys go the fades of weight and loudness", () => {
 	]);
 	undo();
 	expect(readFrames()).toEqual(before);
+	session.close();
+});
+
+const cut = (frame: number) => ({ type: "cut", key1: { frame, value: 1 }, key2: { frame, value: 0 } });
+
+test.each([
+	[
+		"the effect of another camera",
+		{ defaultRenderingPipeline: true, propertyPath: "imageProcessing.exposure" },
+		({ scene, editor }: ReturnType<typeof openFilm>) => {
+			scene.activeCamera = new FreeCamera("shot", Vector3.Zero(), scene);
+			createDefaultRenderingPipeline(editor);
+			onCameraSwitchedObservable.notify();
+		},
+	],
+	[
+		"a material that is still to come",
+		{ node: "wall", propertyPath: "material.alpha" },
+		({ scene }: ReturnType<typeof openFilm>) => {
+			scene.getMeshById("wall")!.material = new StandardMaterial("paint", scene);
+			onEditedObservable.notify({ isShown: false });
+		},
+	],
+])("with all later keys go those that fade %s", (_, target, bring) => {
+	const fade = { ...target, keyFrameAnimations: [key(0, 0), key(30, 1), cut(60), key(90, 1)] };
+	const window = openFilm([{ animationGroup: "Walk", animationGroups: [walk] }, fade]);
+	const { session } = window;
+	const readFrames = () => session.collect().tracks[1].keyFrameAnimations.map(({ frame, key1 }: PlainRecord) => frame ?? key1.frame);
+	const isThere = () => session.cinematic.tracks[1]?.keyFrameAnimations?.length === 4;
+	const [before, after] = [
+		[0, 30, 60, 90],
+		[0, 20, 30, 50],
+	];
+	moveAllFrom(session, 60, -40);
+	expect([isThere(), readFrames()]).toEqual([false, after]);
+	undo();
+	expect(session.collect().tracks[1]).toEqual(fade);
+	redo();
+	expect(readFrames()).toEqual(after);
+
+	bring(window);
+	expect([isThere(), readFrames()]).toEqual([true, after]);
+	undo();
+	expect([isThere(), readFrames()]).toEqual([true, before]);
+	redo();
+	expect(readFrames()).toEqual(after);
 	session.close();
 });

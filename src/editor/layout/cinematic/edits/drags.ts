@@ -3,6 +3,7 @@ import { toWholeFrame } from "../../../timeline/frames.ts";
 import { getCurve, getKeyFrame, getKeyLists, setKeyFrame, sortKeys } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
 import { editFilm } from "./edit.ts";
+import { moveMissingKeys } from "./missing-keys.ts";
 
 /** The keys that a drag takes along: the pressed one, or with Shift all later ones of all tracks, with loudness and weights. */
 function getMovedKeys({ cinematic: { tracks } }: CinematicSession, pressed: AnyCinematicKey, isAll: boolean): AnyCinematicKey[] {
@@ -17,16 +18,23 @@ function getMovedKeys({ cinematic: { tracks } }: CinematicSession, pressed: AnyC
 /** Keys on their way along the timelines. They follow the pointer at once; sorted and recorded they are at the end. */
 export class KeysMove {
 	private readonly _starts: Map<AnyCinematicKey, number>;
+	private readonly _first: number;
+	private _frames = 0;
 
 	constructor(
 		private readonly _session: CinematicSession,
 		pressed: AnyCinematicKey,
-		isAll: boolean,
+		private readonly _isAll: boolean,
 	) {
-		this._starts = new Map(getMovedKeys(_session, pressed, isAll).map((key) => [key, getKeyFrame(key)]));
+		if (_isAll) {
+			_session.complete();
+		}
+		this._first = getKeyFrame(pressed);
+		this._starts = new Map(getMovedKeys(_session, pressed, _isAll).map((key) => [key, getKeyFrame(key)]));
 	}
 
 	move(frames: number): void {
+		this._frames = frames;
 		for (const [key, start] of this._starts) {
 			setKeyFrame(key, toWholeFrame(start + frames));
 		}
@@ -35,13 +43,19 @@ export class KeysMove {
 	finish(): void {
 		const { cinematic } = this._session;
 		const ends = new Map([...this._starts.keys()].map((key) => [key, getKeyFrame(key)]));
+		const { _first: first, _frames: frames } = this;
+		const missing = this._isAll
+			? moveMissingKeys(this._session.film, (frame) => (frame < first ? frame : toWholeFrame(frame + frames)))
+			: null;
 		let putBack = () => {};
 		const redo = () => {
 			this._place(ends);
+			missing?.redo();
 			putBack = sortKeys(cinematic.tracks);
 		};
 		const undo = () => {
 			this._place(this._starts);
+			missing?.undo();
 			putBack();
 		};
 		editFilm(this._session, { redo, undo });

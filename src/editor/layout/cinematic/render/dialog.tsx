@@ -4,20 +4,14 @@ import { showAlert } from "../../../../ui/dialog.tsx";
 import { openLayer } from "../../../../ui/show-dialog.tsx";
 import type { Row } from "../../../fields/row-kinds.ts";
 import { Rows } from "../../../fields/rows.tsx";
+import { listWithoutEffect } from "../film-file.ts";
 import type { CinematicSession } from "../session.ts";
+import { getTypedRange, type TypedRange, toFrames } from "./range.ts";
 import { isHinderedByGame, type RenderType, renderFilm } from "./render.tsx";
 
-interface Range {
-	from: number;
-	to: number;
-}
-
-/** What each tab has asked for last. */
-const ranges = new WeakMap<CinematicSession, Range>();
-
-const getRows = (last: number): Row<Range, null>[] => [
+const getRows = (last: number): Row<TypedRange, null>[] => [
 	{ kind: "number", label: "Start frame", property: "from", min: 0, max: last, step: 1, noUndoRedo: true },
-	{ kind: "number", label: "End frame", property: "to", min: 0, max: last, step: 1, noUndoRedo: true },
+	{ kind: "number", label: "End frame", property: "to", min: 0, max: last, step: 1, fallback: last, noUndoRedo: true },
 ];
 
 export function openRenderDialog(session: CinematicSession, type: RenderType): void {
@@ -25,21 +19,30 @@ export function openRenderDialog(session: CinematicSession, type: RenderType): v
 		return;
 	}
 	session.stop();
+	session.complete();
 	const last = Math.ceil(getLastCinematicFrame(session.cinematic));
 	if (last === 0) {
 		showAlert("Render cinematic", "The cinematic has no frames to render. Add keys to its tracks first.");
 		return;
 	}
-	const range = ranges.get(session) ?? { from: 0, to: 0 };
-	ranges.set(session, range);
-	range.from = Math.min(range.from, last);
-	range.to = range.to === 0 ? last : Math.min(range.to, last);
+	const range = getTypedRange(session, last);
+	const lacking = listWithoutEffect(session.film);
 	openLayer(({ close }) => ({
 		title: "Render cinematic",
 		asChild: true,
 		body: (
 			<div className="flex w-80 flex-col gap-1">
 				<Rows rows={getRows(last)} object={range} editor={null} />
+				{lacking.length > 0 && (
+					<div role="alert" className="mt-2 text-warning">
+						The camera of the viewport doesn't have what these tracks animate. The video comes without them:
+						<ul className="mt-1 max-h-40 list-disc overflow-y-auto pl-5">
+							{lacking.map((track) => (
+								<li key={track}>{track}</li>
+							))}
+						</ul>
+					</div>
+				)}
 			</div>
 		),
 		fitsContent: true,
@@ -50,7 +53,7 @@ export function openRenderDialog(session: CinematicSession, type: RenderType): v
 				<AlertDialogAction
 					onClick={() => {
 						close();
-						void renderFilm(session, range.from < range.to ? { ...range } : { from: 0, to: last }, type);
+						void renderFilm(session, toFrames(range, last), type);
 					}}
 				>
 					Render

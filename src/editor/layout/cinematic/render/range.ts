@@ -1,0 +1,24 @@
+import type { CinematicSession } from "../session.ts";
+
+/** What the user has typed; for the rest, the film as long as it is. */
+export interface TypedRange {
+	from?: number;
+	to?: number;
+}
+
+/** What each tab has asked for last. */
+const ranges = new WeakMap<CinematicSession, TypedRange>();
+
+/** A number beyond the end of a film that got shorter means nothing any more. */
+export function getTypedRange(session: CinematicSession, last: number): TypedRange {
+	const { from = 0, to = 0 } = ranges.get(session) ?? {};
+	const range = { ...(from > 0 && from <= last && { from }), ...(to > 0 && to <= last && { to }) };
+	ranges.set(session, range);
+	return range;
+}
+
+/** The first frame of the video, and the one after the last. */
+export function toFrames(range: TypedRange, last: number) {
+	const { from, to } = { from: 0, to: last, ...range };
+	return from < to ? { from, to } : { from: 0, to: last };
+}
