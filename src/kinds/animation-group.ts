@@ -29,14 +29,33 @@ function writeAnimationGroup(group: AnimationGroup): PlainRecord {
 	return record;
 }
 
-/** Groups may have equal names; the number keeps their files apart. */
-function getEntry({ name, uniqueId }: AnimationGroup): string {
+/** How the names of files begin that hold groups of this name. */
+function toEntryStart(name: string): string {
 	// biome-ignore lint/suspicious/noControlCharactersInRegex: no file system takes them
 	const safeName = name.replace(/[\u0000-\u001f<>:"/\\|?*]/g, "_").replace(/^\.+/, "_");
 	// File systems count bytes. Half a character would come back as another one, and the file would not be known again.
 	const bytes = new Uint8Array(200);
 	const { written } = new TextEncoder().encodeInto(safeName.slice(0, 100), bytes);
-	return `${new TextDecoder().decode(bytes.subarray(0, written))}_${uniqueId}.json`;
+	return `${new TextDecoder().decode(bytes.subarray(0, written))}_`;
+}
+
+/** Groups may have equal names; the number keeps their files apart. */
+const getEntry = ({ name, uniqueId }: AnimationGroup): string => `${toEntryStart(name)}${uniqueId}.json`;
+
+/** Whether a file of a scene may hold a group of this name. Others may call theirs as they like. */
+export const mayBeFileOf = (entry: string, name: string): boolean => entry.startsWith(toEntryStart(name)) || !/_\d+\.json$/.test(entry);
+
+/** What groups were called since their scene was saved. Files may know them by these names. */
+const formerNames = new WeakMap<AnimationGroup, Set<string>>();
+
+export const getFormerNames = (group: AnimationGroup): string[] =>
+	[...(formerNames.get(group) ?? [])].filter((name) => name !== group.name);
+
+export const forgetFormerNames = (group: AnimationGroup): unknown => formerNames.delete(group);
+
+export function renameAnimationGroup(group: AnimationGroup, name: string): void {
+	formerNames.set(group, new Set([...(formerNames.get(group) ?? []), group.name]));
+	group.name = name;
 }
 
 export const animationGroup: ObjectKind<AnimationGroup> = {

@@ -1,4 +1,4 @@
-import { Observable } from "korvale";
+import { Observable, type PlainRecord } from "korvale";
 import { getProjectAssetsRootUrl } from "./project-configuration.ts";
 import { onWindowMessage, sendToMainProcess } from "./window-messages.ts";
 
@@ -13,6 +13,16 @@ export interface MovedAssets {
 
 /** Whichever window has moved them. */
 export const onAssetsMovedObservable = new Observable<MovedAssets>();
+
+/** This window writes a file of the project anew because of what it names. Null where no record can be read. */
+export interface RewrittenAsset {
+	/** Absolute. */
+	path: string;
+	before: PlainRecord | null;
+	after: PlainRecord | null;
+}
+
+export const onAssetRewrittenObservable = new Observable<RewrittenAsset>();
 
 /** This window has changed a file or folder of the project (absolute path). By default the news is the path itself. */
 export function tellOtherWindows(kind: string, path: string, data: unknown = path): void {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { PlainRecord } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
-import { onAssetsMovedObservable } from "../../tools/asset-news.ts";
+import { onAssetRewrittenObservable, onAssetsMovedObservable } from "../../tools/asset-news.ts";
 import { AssetFile } from "./asset-file.ts";
 import { type AssetFormat, jsonFile, packageFolder } from "./formats.ts";
 
@@ -168,6 +168,21 @@ test("it goes where the file is moved, and names what moved by new paths without
 	expect(await window.file.save()).toBe(true);
 	expect((await readdir(folder)).sort()).toEqual(["start.gui", "trash"]);
 	expect(await readdir(inFolder("trash"))).toEqual([]);
+});
+
+test("it takes over what the editor itself writes into the file, with and without unsaved edits", async () => {
+	const before = { group: "Walk" };
+	const after = { group: "Stroll" };
+	for (const title of [undefined, "Intro"]) {
+		const window = await open(before);
+		// What is edited knows the group, and not only its name.
+		Object.assign(window.edited, after, title && { title });
+		await window.letOthers(async () => {
+			onAssetRewrittenObservable.notify({ path: inFolder("menu.gui"), before, after });
+			await write(after);
+		});
+		expect([window.file.isUnsaved(), notices]).toEqual([title !== undefined, []]);
+	}
 });
 
 test("a save names by its new path what has moved, also without an edit", async () => {

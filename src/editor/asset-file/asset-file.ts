@@ -1,9 +1,15 @@
 import { paths } from "desktop-shell/page";
-import { Observable } from "korvale";
+import { Observable, type PlainRecord } from "korvale";
 import { findMovedPathsHere } from "../../project/assets-cache.ts";
 import { followMoves, type Moves } from "../../project/moves/follow.ts";
 import { followPath, listMovedNames } from "../../project/moves/follow-in-window.ts";
-import { type MovedAssets, onAssetsMovedObservable, tellOtherWindows } from "../../tools/asset-news.ts";
+import {
+	type MovedAssets,
+	onAssetRewrittenObservable,
+	onAssetsMovedObservable,
+	type RewrittenAsset,
+	tellOtherWindows,
+} from "../../tools/asset-news.ts";
 import { commitTypedText } from "../../tools/dom.ts";
 import { listen } from "../../tools/listen.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -86,6 +92,7 @@ export class AssetFile<C extends object> {
 		const { tab } = this._options;
 		this._endings.push(
 			listen(onAssetsMovedObservable, (news) => this._follow(news)),
+			listen(onAssetRewrittenObservable, (news) => this._followRewriting(news)),
 			protectWork({
 				tab,
 				getName: () => this.name,
@@ -264,6 +271,17 @@ export class AssetFile<C extends object> {
 			}
 		}
 		this.onChanged.notify();
+	}
+
+	/** What is edited says the same already: it holds what the file only names. */
+	private _followRewriting({ path, before, after }: RewrittenAsset): void {
+		const { format, collect } = this._options;
+		const print = (record: PlainRecord | null) => record && format.print(record as C); // the content of this very file
+		if (path === this.path && this._stored && print(before) === format.print(this._stored)) {
+			this._stored = after as C;
+			const present = this.problem === null && format.print(collect());
+			this._print = present === print(after) ? present : this._print;
+		}
 	}
 
 	private _follow(news: MovedAssets): void {

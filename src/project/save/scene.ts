@@ -23,6 +23,7 @@ import { takeTurn } from "../scene-turn.ts";
 import { writeSceneView } from "../scene-view.ts";
 import { saveMergedDecals } from "./merged-decals.ts";
 import { type SaveSceneProgressComponent, showSaveSceneProgressDialog } from "./progress.ts";
+import { followRenamedGroups } from "./renamed-groups.ts";
 import { SceneWriter } from "./scene-writer.ts";
 import { findContestedSettings, joinSceneSettings, serializeEditorCamera, serializeSceneSettings } from "./settings.ts";
 
@@ -47,6 +48,9 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 			await rewriteScene(editor, projectPath, scenePath);
 			return writeSceneFolder(editor, scene, projectPath, scenePath, progress);
 		});
+		if (isComplete) {
+			await followRenamedGroups(editor, scene, projectPath);
+		}
 		await writeSceneView(projectPath, scenePath, serializeEditorCamera(editor) ?? null).catch((error) =>
 			console.warn("The scene will open with the view that it had before.", error),
 		);

@@ -1,5 +1,6 @@
 import { AnimationGroup, type Scene } from "korvale";
 import { getScriptedObjects } from "korvale-editor-tools";
+import { renameAnimationGroup } from "../../../../../kinds/animation-group.ts";
 import { followObjects } from "../../../../../kinds/named-objects.ts";
 import { keepOwn, listOwn, listShown } from "../../../../../tools/scene/contents.ts";
 import { stopAnimations } from "../../../../../tools/scene/tried-animations.ts";
@@ -36,7 +37,7 @@ export function renameGroup(group: AnimationGroup, name: string): void {
 	const scene = group.getScene();
 	const isAlone = !listOwn(scene, "animationGroups").some((other) => other !== group && [former, name].includes(other.name));
 	const rename = (from: string, to: string) => () => {
-		group.name = to;
+		renameAnimationGroup(group, to);
 		if (isAlone) {
 			followObjects(keepOwn(getScriptedObjects(scene)), new Map([[from, to]]));
 		}

@@ -1,0 +1,93 @@
+import { files, paths } from "desktop-shell/page";
+import type { PlainRecord, Scene } from "korvale";
+import { isAsset } from "../../assets/index.ts";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { forgetFormerNames, getFormerNames, mayBeFileOf } from "../../kinds/animation-group.ts";
+import { onAssetRewrittenObservable } from "../../tools/asset-news.ts";
+import { reasonOf } from "../../tools/reason.ts";
+import { listOwn } from "../../tools/scene/contents.ts";
+import { toast } from "../../ui/toaster.tsx";
+import { listFiles } from "../export/files.ts";
+
+/** In the text of a cinematic. Within another text, each quotation mark would have a backslash. */
+const groupName = /("animationGroup"\s*:\s*)("(?:[^"\\]|\\.)*")/g;
+
+const parse = (text: string): PlainRecord | null => {
+	try {
+		return JSON.parse(text);
+	} catch {
+		return null;
+	}
+};
+
+/**
+ * Cinematics know animation groups by their names. Once the scene is saved, they name by its new name what was renamed there, unless
+ * the former name may mean another group of the project.
+ */
+export async function followRenamedGroups({ layout: { console } }: EditorWindow, scene: Scene, projectFolder: string): Promise<void> {
+	const names = new Map<string, string | null>();
+	const groups = listOwn(scene, "animationGroups");
+	for (const group of groups) {
+		for (const former of getFormerNames(group)) {
+			names.set(former, names.has(former) ? null : group.name);
+		}
+	}
+	if (names.size === 0) {
+		return;
+	}
+	const folder = paths.join(projectFolder, "assets");
+	const assets = [...(await listFiles(folder)).keys()].map((name) => paths.join(folder, name));
+	for (const taken of await findTaken(assets, [...names.keys()])) {
+		names.set(taken, null);
+	}
+	const left: string[] = [];
+	for (const path of assets.filter((path) => isAsset(path, "cinematic"))) {
+		try {
+			if (!(await renameIn(path, names))) {
+				left.push(paths.basename(path));
+			}
+		} catch (error) {
+			console.error(`"${path}" still names renamed animation groups by their former names: ${reasonOf(error)}`);
+			left.push(paths.basename(path));
+		}
+	}
+	for (const group of groups) {
+		forgetFormerNames(group);
+	}
+	if (left.length > 0) {
+		const description = `Other groups are called as a renamed one was. Choose the right ones in ${left.join(", ")}.`;
+		console.warn(`Cinematics may have lost an animation group. ${description}`);
+		toast.warning("Cinematics may have lost an animation group", { description, duration: 10_000 });
+	}
+}
+
+/** Which of the names the files of scenes give to a group. */
+async function findTaken(assets: readonly string[], names: readonly string[]): Promise<string[]> {
+	const candidates = assets.filter((path) => {
+		const [entry = "", folder] = path.split("/").toReversed();
+		return folder === "animationGroups" && names.some((name) => mayBeFileOf(entry, name));
+	});
+	const contents = await files.readMany(candidates);
+	const taken = contents.map((content) => (content instanceof Error ? null : parse(new TextDecoder().decode(content))?.name));
+	return names.filter((name) => taken.includes(name));
+}
+
+/** False when it names a group of which nobody can say which one it is. */
+async function renameIn(path: string, names: ReadonlyMap<string, string | null>): Promise<boolean> {
+	const before = await files.readText(path);
+	let isClear = true;
+	const after = before.replaceAll(groupName, (said: string, key: string, value: string) => {
+		const name = names.get(JSON.parse(value));
+		isClear &&= name !== null;
+		return name ? key + JSON.stringify(name) : said;
+	});
+	if (after !== before) {
+		if ((await files.stat(path))?.isReadOnly) {
+			throw new Error("it is read-only");
+		}
+		// Before it happens: a tab with this cinematic must know already whose work it is.
+		onAssetRewrittenObservable.notify({ path, before: parse(before), after: parse(after) });
+		await files.write(path, after);
+	}
+	return isClear;
+}
