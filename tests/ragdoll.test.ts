@@ -124,7 +124,9 @@ test("entries are added, edited, reordered and removed by hand, and the console 
 	await box.waitFor();
 	await entries().first().click();
 	await editor.keys("Control+z");
-	await editor.click("Edit", "Undo");
+	await editor.click("Edit");
+	expect(await editor.page.getByRole("menuitem", { name: "Undo", exact: true }).isDisabled()).toBe(true);
+	await editor.keys("Escape");
 	await box.click();
 	await editor.keys("Control+z");
 	await expect.poll(() => box.count()).toBe(0);

@@ -40,7 +40,10 @@ async function run(canvas: HTMLCanvasElement, fill: FillScene, tell: (progress: 
 		await forceCompileAllSceneMaterials(scene);
 	}
 	if (!closed.aborted) {
-		engine.runRenderLoop(() => scene.render());
+		engine.runRenderLoop(() => {
+			scene.render();
+			engine.restWhenStill();
+		});
 	}
 }
 

@@ -84,7 +84,8 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 				)}
 				aria-hidden={!session.isLoading}
 			>
-				<SpinnerUIComponent width={64} color="gray" />
+				{/* One that turns unseen keeps the processor busy. */}
+				{session.isLoading && <SpinnerUIComponent width={64} color="gray" />}
 				Loading scene...
 			</div>
 		</div>

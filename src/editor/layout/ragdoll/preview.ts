@@ -96,6 +96,7 @@ export class RagdollPreview {
 					this.wake();
 				}
 			}
+			engine.restWhenStill();
 		});
 	}
 
@@ -128,6 +129,7 @@ export class RagdollPreview {
 	/** Draws for some time. Call it after each change. */
 	wake(): void {
 		this.frames = restless;
+		this.engine.wake();
 	}
 
 	/** Shows a model in place of the one before, in its rest pose, lit as the edited scene is. */
