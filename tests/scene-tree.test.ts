@@ -350,6 +350,13 @@ test("an object chosen elsewhere gets its branch opened and its row in view", as
 	await row("Scene").click();
 	await editor.keys("Control+z");
 	expect(await name()).toBe("Copy 151");
+
+	// A search begins with the first that it finds, however far the tree was scrolled.
+	await tree.evaluate((rows) => rows.scrollTo(0, rows.scrollHeight));
+	const search = editor.page.getByLabel("Search the scene");
+	await search.fill("copy");
+	await row("Copy 1").waitFor();
+	await search.fill("");
 });
 
 test("a search shows what it finds with the way to it, filters leave the rest out", async () => {

@@ -315,7 +315,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	}
 
 	/**
-	 * What a search finds shows at once. When it ends, the tree is as open as it was, and the way to the selection. An object
+	 * What a search finds shows at once, from the first on. When it ends, the tree is as open as it was, and the way to the selection. An object
 	 * that the search has hidden is selected again if it is still the one in the inspector.
 	 */
 	private _openFound() {
@@ -324,6 +324,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			forEachRow(this.nodes, (row) => {
 				row.isExpanded = row.hasCaret;
 			});
+			this._scrollTo(this.nodes[0]?.id ?? null);
 		} else if (this._expandedBeforeSearch) {
 			const expanded = this._expandedBeforeSearch;
 			this._expandedBeforeSearch = null;
