@@ -120,6 +120,16 @@ test("keys of all kinds are added, dragged and edited, and the scene stays the u
 	await editor.keys("Control+z");
 	await expect.poll(() => names(0)).toEqual(["position, frame 0", "position, frame 60", "position, frame 120"]);
 
+	// A track says what its group is called by now.
+	await editor.select("Scene");
+	const groups = editor.page.getByRole("listbox", { name: "Animation Groups" });
+	await groups.getByRole("option", { name: "Walk/run" }).first().dblclick();
+	await editor.page.keyboard.type("Stroll");
+	await editor.keys("Enter");
+	await rows.nth(1).getByText("Stroll").waitFor();
+	await editor.keys("Control+z");
+	await rows.nth(1).getByText("Walk/run").waitFor();
+
 	const fields = tab.getByRole("complementary", { name: "Key" });
 	await editor.press(await at(1, 45));
 	await editor.type(fields.getByLabel("Repeat Count"), "1");

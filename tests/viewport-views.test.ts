@@ -159,6 +159,11 @@ test("another camera shows in a corner when it is selected, and fills the viewpo
 	await corner.waitFor({ state: "detached" });
 	expect(await viewport.editor.evaluate(({ layout }) => layout.preview.engine!.views.length)).toBe(1);
 	expect((await viewport.view()).position).toEqual([0, 0, -1000]);
+	// Its fields follow once it has come to rest.
+	await hold("ArrowUp");
+	const [, , z] = (await viewport.view()).position;
+	expect(z).toBeGreaterThan(-1000);
+	await expect.poll(async () => Number(await viewport.field("Position z"))).toBeCloseTo(z, 2);
 });
 
 test("a selected camera's picture costs no new shaders from frame to frame", async () => {

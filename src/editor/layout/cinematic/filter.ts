@@ -1,6 +1,5 @@
 import type { CinematicTrack } from "korvale-editor-tools";
-
-const nameOf = (object: object | null | undefined): string => (object as { name?: string } | null | undefined)?.name ?? "";
+import { nameOf } from "./target.ts";
 
 export function isTrackInFilter(track: CinematicTrack, filter: string): boolean {
 	const searched = filter.toLowerCase();

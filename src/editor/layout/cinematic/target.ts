@@ -2,6 +2,9 @@ import type { CinematicTrack } from "korvale-editor-tools";
 import { getDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
 import { getVLSPostProcess } from "../../../tools/rendering/light-scattering.ts";
 
+/** The editor's sounds are nodes: all that a track can have has a name. */
+export const nameOf = (object: object | null | undefined): string | undefined => (object as { name?: string } | null | undefined)?.name;
+
 type TrackEffect = Pick<CinematicTrack, "defaultRenderingPipeline" | "volumetricLightScattering">;
 
 /** The effect of the viewport's camera that a track animates; none for one that animates an object. */

@@ -35,7 +35,7 @@ import { readAnimatedValue } from "../../timeline/animated-value.ts";
 import { editTrack } from "./edits/edit.ts";
 import { removeTrack, setTrackProperty, setTrackTarget } from "./edits/tracks.ts";
 import type { CinematicSession } from "./session.ts";
-import { findTarget, getEffectName } from "./target.ts";
+import { findTarget, getEffectName, nameOf } from "./target.ts";
 
 const targetIcons: [is: (object: unknown) => boolean, Icon: LucideIcon][] = [
 	[isTransformNode, BoxDashed],
@@ -76,7 +76,7 @@ export function TrackControls({ session, track, isSelected }: TrackProps) {
 }
 
 const slotLook = "grid size-7 shrink-0 place-content-center rounded-md border [&_svg]:size-4";
-const controlLook = "min-w-0 grow justify-start px-2";
+const controlLook = "min-w-0 shrink grow justify-start px-2";
 
 interface TargetProps {
 	Icon: LucideIcon;
@@ -114,6 +114,9 @@ function Target({ Icon, name, missing, isGone, onDrop, dragged, children }: Targ
 
 const followEdits = (redraw: () => void) => listen(onEditedObservable, redraw);
 
+/** What a track says of its object. Edits of the scene draw no track anew. */
+const useSaid = (read: () => string | undefined): string | undefined => useSyncExternalStore(followEdits, read);
+
 /** Whether the user has removed the object since. It lives on for undo, and its track with it. */
 function useIsGone({ editor, scene }: CinematicSession, object: unknown): boolean {
 	return useSyncExternalStore(
@@ -130,7 +133,8 @@ function PropertyTrack({ session, track, isSelected }: TrackProps) {
 	const isGone = useIsGone(session, object);
 	const Icon = (!isGone && targetIcons.find(([is]) => is(object))?.[1]) || CircleHelp;
 	const effect = getEffectName(track);
-	const { id, name } = (effect ? { name: effect } : (node ?? {})) as { id?: string; name?: string };
+	const name = useSaid(() => effect ?? nameOf(node));
+	const id = effect ? undefined : (node as { id?: string } | null | undefined)?.id;
 	const property = propertyPath?.split(".").at(-1) ?? "No property";
 	const drop = (dropped: string) => {
 		const { scene } = session;
@@ -180,6 +184,7 @@ function getGroupText(group: AnimationGroup): string {
 
 function GroupTrack({ session, track, isSelected }: TrackProps) {
 	const groups = session.scene ? listShown(session.scene, "animationGroups") : [];
+	const text = useSaid(() => (track.animationGroup ? getGroupText(track.animationGroup) : undefined));
 	return (
 		<>
 			<div className={slotLook}>
@@ -195,9 +200,16 @@ function GroupTrack({ session, track, isSelected }: TrackProps) {
 				}}
 			>
 				<SelectTrigger aria-label="Animation Group" className={cn("min-w-0 grow", !isSelected && "pointer-events-none")}>
-					<SelectValue placeholder="Animation Group..." />
+					<SelectValue placeholder="Animation Group...">
+						<span className="truncate">{text}</span>
+					</SelectValue>
 				</SelectTrigger>
 				<SelectContent>
+					{groups.length === 0 && (
+						<SelectItem value="none" disabled>
+							No animation groups
+						</SelectItem>
+					)}
 					{groups.map((group) => (
 						<SelectItem key={getObjectKey(group)} value={String(getObjectKey(group))}>
 							{getGroupText(group)}
@@ -210,7 +222,7 @@ function GroupTrack({ session, track, isSelected }: TrackProps) {
 }
 
 function SoundTrack({ session, track }: TrackProps) {
-	const { name } = (track.sound ?? {}) as { name?: string }; // the editor's sounds are nodes
+	const name = useSaid(() => nameOf(track.sound));
 	const isGone = useIsGone(session, track.sound);
 	const drop = (id: string) => {
 		const node = session.scene && findOwnNode(session.scene, "id", id);

@@ -1,6 +1,7 @@
 import { Box, SearchX, SprayCan } from "lucide-react";
 import { Component, createRef, type DragEvent } from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
+import { isCamera } from "../../../tools/guards/nodes.ts";
 import { setTimeout } from "../../../tools/load-time-timers.ts";
 import { onGizmoNodeChangedObservable } from "../../../tools/observables.ts";
 import { EmptyState } from "../../../ui/empty-state.tsx";
@@ -15,6 +16,7 @@ import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
 import { PanelBoundary } from "../panel-boundary.tsx";
+import { followFlights } from "./camera/flight.ts";
 import { EditorDecalsInspector } from "./decals/decals.tsx";
 import { findInspectors } from "./object-inspector.ts";
 
@@ -32,16 +34,30 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		}
 	});
 
+	private _stopFollowingFlights = () => {};
+
 	/** Another kind of object starts at the top. The same kind stays where it was: one sets several alike. */
 	override componentDidUpdate(_: unknown, { editedObject: former }: { editedObject: unknown }) {
 		const { editedObject } = this.state;
 		if (former !== editedObject && findInspectors(former)[0] !== findInspectors(editedObject)[0]) {
 			this._fields.current?.scrollTo({ top: 0 });
 		}
+		if (former !== editedObject) {
+			this._stopFollowingFlights();
+			this._stopFollowingFlights = isCamera(editedObject) ? followFlights(editedObject, () => this._showFlown()) : () => {};
+		}
+	}
+
+	/** A field that moves the camera itself stays in the user's hand. */
+	private _showFlown(): void {
+		if (!this.isTypedIn && !this._fields.current?.matches(":active")) {
+			this.refresh();
+		}
 	}
 
 	override componentWillUnmount() {
 		onGizmoNodeChangedObservable.remove(this._showDragged);
+		this._stopFollowingFlights();
 	}
 
 	/** The animation editor takes it, too, when it is something that can move. */

@@ -1,0 +1,19 @@
+import type { Camera } from "korvale";
+import { listen } from "../../../../tools/listen.ts";
+import { clearTimeout, setTimeout } from "../../../../tools/load-time-timers.ts";
+
+/** Milliseconds after its last move. */
+const rest = 200;
+
+/** Calls when a camera has come to rest, and not at each frame of its flight. Returns how to stop. */
+export function followFlights(camera: Camera, onEnd: () => void): () => void {
+	let timer: ReturnType<typeof setTimeout> | undefined;
+	const stop = listen(camera.onViewMatrixChangedObservable, () => {
+		clearTimeout(timer);
+		timer = setTimeout(onEnd, rest);
+	});
+	return () => {
+		clearTimeout(timer);
+		stop();
+	};
+}
