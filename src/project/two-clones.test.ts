@@ -151,6 +151,42 @@ test("both add a mesh and a camera, and look around: nothing is in conflict", as
 	expect(editor.layout.preview.camera!.position.x).toBe("bridge".length);
 });
 
+test("meshes of both throw shadows where git could not merge that, in a scene opened anew and in one that was open all the time", async () => {
+	const [mine, theirs] = await startTwoClones();
+	const addCaster = (scene: Scene, id: string) => {
+		const mesh = MeshBuilder.CreateBox(id, {}, scene);
+		mesh.id = id;
+		getCasters(scene).push(mesh);
+	};
+	const { scene, save, lines } = await mine.open();
+	const others = await theirs.open();
+	addCaster(scene, "tower");
+	addCaster(others.scene, "well");
+	for (const [clone, window] of [
+		[mine, { save }],
+		[theirs, others],
+	] as const) {
+		expect(await window.save()).toBe(true);
+		clone.commit();
+	}
+	expect(() => pull(mine)).toThrow();
+
+	const opened = await mine.open();
+	expect(trouble(opened.lines)).toEqual([]);
+	expect(getCasters(opened.scene).map(({ id }) => id)).toEqual(expect.arrayContaining(["tower", "well"]));
+
+	const readCasters = async () => (await mine.read("shadowGenerators/sun-shadows.json")).renderList;
+	addCaster(scene, "arch");
+	expect(await save()).toBe(true);
+	expect(await readCasters()).toEqual(expect.arrayContaining(["arch", "tower", "well"]));
+	getCasters(scene).pop();
+	expect(await save()).toBe(true);
+	expect(await readCasters()).toEqual(expect.arrayContaining(["tower", "well"]));
+	expect(await readCasters()).not.toContain("arch");
+	expect(trouble(lines)).toEqual([expect.stringMatching(/has added objects.*: well \(meshes\/well\.json\)$/)]);
+	expect(await readdir(join(project(), "trash"))).toEqual([]);
+});
+
 test("after a merge shapes have the size that both gave them, and other meshes say what is wrong", async () => {
 	const find = (scene: Scene, id: string) => scene.getMeshById(id) as Mesh | null; // no others are asked for
 	const [mine, theirs] = await startTwoClones((scene) => {

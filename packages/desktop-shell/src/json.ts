@@ -16,6 +16,9 @@ export function parseJsonFile(path: string, text: string): unknown {
 	}
 }
 
+const conflict = /^<{7}.*\r?\n([\s\S]*?)(?:^\|{7}[\s\S]*?)?^={7}\r?\n([\s\S]*?)^>{7}.*(?:\r?\n)?/gm;
+
 /** A file in which a merge has left two versions, with the first of them chosen everywhere. */
-export const chooseFirstVersion = (text: string): string =>
-	text.replace(/^<{7}.*\r?\n([\s\S]*?)(?:^\|{7}[\s\S]*?)?^={7}\r?\n[\s\S]*?^>{7}.*(?:\r?\n)?/gm, "$1");
+export const chooseFirstVersion = (text: string): string => text.replace(conflict, "$1");
+
+export const chooseSecondVersion = (text: string): string => text.replace(conflict, "$2");

@@ -3,7 +3,7 @@ import { restoreMissingReferences } from "./missing-references.ts";
 import { serializeNode, toFileText } from "./records.ts";
 import type { SceneFileKind, SceneLoading } from "./scene-file-kind.ts";
 import { SceneMark } from "./scene-mark.ts";
-import { rememberOrder, restoreOrder } from "./unordered-lists.ts";
+import { getStoredLists, joinLists, rememberLists } from "./unordered-lists.ts";
 import { RecordWatch } from "./unread-values.ts";
 
 /** What can be written into a file of its own. */
@@ -52,7 +52,7 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 			for await (const { name, content } of loading.read(names)) {
 				const mark = new SceneMark(loading.lists);
 				try {
-					const stored = loading.parse(name, content);
+					const stored = loading.parse(name, content, unordered);
 					const record = renew ? await renew(stored) : stored;
 					const object = watch.read(
 						record,
@@ -62,7 +62,7 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 					if (object) {
 						readIdentity(object, record, loading);
 						if (unordered.length > 0) {
-							rememberOrder(object, record, unordered);
+							rememberLists(object, record, unordered);
 						}
 						loading.claim(name);
 						loading.add(object);
@@ -76,12 +76,20 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 			}
 		},
 		startSaving: (saving) => ({
-			save(object) {
+			async save(object) {
+				const entry = kind.getEntry?.(object) ?? `${object.id}.json`;
 				const failure = `Failed to write ${kind.describe?.(object) ?? `${words} ${object.name}`}`;
 				const toText = kind.isDense ? JSON.stringify : toFileText;
-				return saving.save(folder, kind.getEntry?.(object) ?? `${object.id}.json`, failure, () => {
+				const others = unordered.length > 0 ? await saving.readOthers(`${folder}/${entry}`, unordered) : null;
+				await saving.save(folder, entry, failure, () => {
 					const record = write(object);
-					restoreOrder(object, record, unordered);
+					// Who has only added a mesh of his own must not lose it to somebody who adds another one here.
+					if (others?.isFormer(toText({ ...others.record, ...getStoredLists(object) }))) {
+						others.accept();
+						joinLists(object, record, unordered, others.record);
+					} else {
+						joinLists(object, record, unordered);
+					}
 					return toText(record);
 				});
 			},

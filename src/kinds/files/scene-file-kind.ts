@@ -61,8 +61,8 @@ export interface SceneLoading {
 	read(names: readonly string[]): AsyncIterable<ReadFile>;
 	/** The records in all assets of the project with this extension. */
 	readAssets(extension: string): Promise<AssetRecords>;
-	/** The record in a file's content; throws what the content is instead. */
-	parse(name: string, content: Uint8Array | Error): PlainRecord;
+	/** The record in a file's content; throws what the content is instead. `unordered`: its lists whose order means nothing. */
+	parse(name: string, content: Uint8Array | Error, unordered?: readonly string[]): PlainRecord;
 	/** By the `id` of an object: those of the copies that somebody made of its file. */
 	readonly copies: ReadonlyMap<string, readonly string[]>;
 	/** By file name: records of captures, which stand among those of the meshes. */
@@ -93,6 +93,15 @@ export type FileText = string | [start: string, end: Uint8Array];
 /** Tells that a file relies on data in another one: when these can't be written, the file stays as it was. */
 export type Need = (data: Promise<void>) => void;
 
+/** What others have made of a file since it was read or written here. */
+export interface OthersVersion {
+	record: PlainRecord;
+	/** Whether the file held this text before. */
+	isFormer(text: string): boolean;
+	/** It has become part of what is written here, and may be replaced. */
+	accept(): void;
+}
+
 /** What a kind gets to write its files. */
 export interface SceneSaving {
 	/** The scene folder, as seen from the project. */
@@ -106,6 +115,8 @@ export interface SceneSaving {
 	saveData(name: string, failure: string, getBytes: () => Uint8Array, onStored: () => void): Promise<void>;
 	/** The name of an object's file. Ids come from files, too, and must not lead elsewhere. */
 	getName(folder: string, entry: string): string;
+	/** Null when nobody else has changed the file, or when it can't be read. */
+	readOthers(name: string, unordered: readonly string[]): Promise<OthersVersion | null>;
 	/** Whether the folder has the file as it was last read or written here. */
 	isStored(name: string): boolean;
 	/** Names of the files that the scene needs, written or not. */

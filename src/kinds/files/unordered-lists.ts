@@ -23,29 +23,46 @@ export function sortInto<T>(list: readonly T[], added: readonly T[], getKey: (el
 
 const byKey = (a: { key: string }, b: { key: string }) => (a.key < b.key ? -1 : Number(a.key > b.key));
 
-/** The ids of `now`, as far as possible in the order in which they were stored. */
-export function keepOrder(stored: unknown, now: unknown): unknown {
+/**
+ * What a list of ids is to hold in its file. `stored` holds it there, `said` is what the scene said when it was read or written last:
+ * what was added and removed since then is this window's work, all else may be that of others.
+ */
+export function joinList(stored: unknown, said: unknown, now: unknown): unknown {
 	if (!Array.isArray(now)) {
 		return now;
 	}
 	const former: string[] = Array.isArray(stored) ? stored : [];
-	const [present, known] = [new Set<string>(now), new Set(former)];
+	const [present, known, then] = [new Set<string>(now), new Set(former), new Set<string>(Array.isArray(said) ? said : [])];
 	return sortInto(
-		former.filter((id) => present.has(id)),
-		[...present].filter((id) => !known.has(id)),
+		former.filter((id) => present.has(id) || !then.has(id)),
+		[...present].filter((id) => !known.has(id) && !then.has(id)),
 	);
 }
 
-const storedRecords = new WeakMap<object, PlainRecord>();
-
-/** `keys`: of the lists in the record from which the object was made. */
-export function rememberOrder(object: object, record: PlainRecord, keys: readonly string[]): void {
-	storedRecords.set(object, Object.fromEntries(keys.map((key) => [key, record[key]])));
+interface KnownLists {
+	stored: PlainRecord;
+	said: PlainRecord;
 }
 
-/** For the record of an object, which may have been edited since. */
-export function restoreOrder(object: object, record: PlainRecord, keys: readonly string[]): void {
+const knownLists = new WeakMap<object, KnownLists>();
+
+const pick = (record: PlainRecord, keys: readonly string[]): PlainRecord => Object.fromEntries(keys.map((key) => [key, record[key]]));
+
+/** `keys`: of the lists in the record from which the object was made. */
+export function rememberLists(object: object, record: PlainRecord, keys: readonly string[]): void {
+	const stored = pick(record, keys);
+	knownLists.set(object, { stored, said: stored });
+}
+
+/** What the object's file held in these lists when it was last read or written here. */
+export const getStoredLists = (object: object): PlainRecord => knownLists.get(object)?.stored ?? {};
+
+/** Turns the lists in the record of an object into those of its file, where `stored` is what that holds of them by now. */
+export function joinLists(object: object, record: PlainRecord, keys: readonly string[], stored = getStoredLists(object)): void {
+	const now = pick(record, keys);
+	const said = knownLists.get(object)?.said ?? {};
 	for (const key of keys.filter((key) => key in record)) {
-		record[key] = keepOrder(storedRecords.get(object)?.[key], record[key]);
+		record[key] = joinList(stored[key], said[key], record[key]);
 	}
+	knownLists.set(object, { stored: pick(record, keys), said: now });
 }

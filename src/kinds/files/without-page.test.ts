@@ -18,6 +18,7 @@ async function save(scene: Scene): Promise<Files> {
 		readAssets: async () => new Map(),
 		getName,
 		isStored: () => false,
+		readOthers: async () => null,
 		async save(folder, entry, _, getText) {
 			const needed: Promise<void>[] = [];
 			const text = getText((data) => needed.push(data));

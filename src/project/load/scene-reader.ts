@@ -1,4 +1,3 @@
-import { parseJson } from "desktop-shell/json";
 import { paths } from "desktop-shell/page";
 import { type AssetContainer, type Node, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
@@ -11,6 +10,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { nameByPresentPaths } from "../assets-cache.ts";
 import { withOwnNames } from "../material-files.ts";
+import { parseVersions } from "../parse-versions.ts";
 import { readAssets } from "../read-assets.ts";
 import { getSceneFiles, SceneFiles } from "../scene-files.ts";
 import type { LoadSceneProgressComponent } from "./progress.ts";
@@ -111,9 +111,9 @@ export class SceneReader implements SceneLoading {
 	}
 
 	/** Remembers the content, so that a save can tell whether the file must change. */
-	parse(name: string, content: Uint8Array | Error): PlainRecord {
+	parse(name: string, content: Uint8Array | Error, unordered: readonly string[] = []): PlainRecord {
 		// At once and everywhere: the next save forgets the moves, and what still had an old path would bring it back.
-		const record: unknown = parseJson(replaceMovedPaths(decodeText(content), this.moves));
+		const record = parseVersions(replaceMovedPaths(decodeText(content), this.moves), unordered);
 		if (typeof record !== "object" || record === null || Array.isArray(record)) {
 			throw new Error("it holds no record");
 		}

@@ -1,12 +1,14 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import type { AssetRecords, FileText, Need, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
+import type { AssetRecords, FileText, Need, OthersVersion, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
+import { isRecord } from "../../kinds/files/unread-values.ts";
 import { Breath } from "../../tools/breath.ts";
 import { digestBytes, digestFile, digestText } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findMovedPaths } from "../assets-cache.ts";
 import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
 import { noticeOutsideChanges, type OutsideChanges } from "../outside-changes.ts";
+import { parseVersions } from "../parse-versions.ts";
 import { readAssets } from "../read-assets.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, standingFiles } from "../scene-folder.ts";
@@ -77,6 +79,19 @@ export class SceneWriter implements SceneSaving {
 	/** Whether the folder has the file as it was last read or written here. */
 	isStored(name: string): boolean {
 		return this._changes.present.has(name) && this.files.own.has(name) && !this.files.theirs.has(name);
+	}
+
+	async readOthers(name: string, unordered: readonly string[]): Promise<OthersVersion | null> {
+		if (this.files.theirs.get(name) == null) {
+			return null;
+		}
+		try {
+			const record = parseVersions(await files.readText(paths.join(this.scenePath, name)), unordered);
+			const isFormer = (text: string) => digestText(text) === this.files.digests.get(name);
+			return isRecord(record) ? { record, isFormer, accept: () => this.acceptTheirs(name) } : null;
+		} catch {
+			return null;
+		}
 	}
 
 	/** Of a file that can't be read nobody learns anything: it counts as missing. */

@@ -2,7 +2,7 @@ import type { Camera, PlainRecord, Scene } from "korvale";
 import { findEffect, lightScatteringKind } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { restoreMissingReferences } from "../../kinds/files/missing-references.ts";
-import { keepOrder, sortInto } from "../../kinds/files/unordered-lists.ts";
+import { joinList, sortInto } from "../../kinds/files/unordered-lists.ts";
 import { isRecord, keepUnread } from "../../kinds/files/unread-values.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
@@ -85,7 +85,8 @@ export function joinSceneSettings(now: PlainRecord, { stored, said }: SceneFiles
 	const saidThen = { ...now, ...said, ...(editorCamera && { editorCamera }) };
 	const joined = keepUnread({ ...now, ...stored }, saidThen, now) as PlainRecord; // of records comes a record
 	if (isRecord(joined.clusteredLight)) {
-		joined.clusteredLight.lights = keepOrder(stored.clusteredLight?.lights, joined.clusteredLight.lights);
+		const [inFile, then, today] = [stored, said, now].map(({ clusteredLight }) => clusteredLight?.lights);
+		joined.clusteredLight.lights = joinList(inFile, then, today ?? joined.clusteredLight.lights);
 	}
 	return { ...joined, rendering: joinRenderingEntries(stored.rendering, said.rendering, now.rendering) };
 }
