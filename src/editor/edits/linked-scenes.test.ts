@@ -1,5 +1,5 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import {
 	type AbstractMesh,
 	Animation,
@@ -42,6 +42,7 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { lightScattering } from "../../tools/rendering/light-scattering.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
+import type { EditorWindow } from "../editor-window.ts";
 import { findMissing, readFilm, serializeCinematic } from "../layout/cinematic/film-file.ts";
 import { removeObjects } from "./remove.ts";
 
@@ -66,6 +67,18 @@ async function openHouse() {
 	const door = giveNewIds(MeshBuilder.CreateBox("door", {}, scene));
 	expect(await save()).toBe(true);
 	return { path, scene, door, save };
+}
+
+/** What players get of the open scene. */
+async function playGame(editor: EditorWindow, path: string): Promise<Scene> {
+	editor.layout.preview.loadedScenePath = path;
+	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: path });
+	expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
+	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+	const game = new Scene(new NullEngine());
+	await loadGame(`${project()}/public/scene/`, `${basename(path, ".scene")}.korvale`, game);
+	FileReading.read = null;
+	return game;
 }
 
 const findDoor = ({ content }: SceneLinkNode) => content!.meshes.find(({ name }) => name === "door")!;
@@ -246,12 +259,12 @@ test("a film moves the door that was chosen, where the scene and its links have 
 	expect(findMissing(film, scene, context)).toBe(true);
 	expect(listMoved(film.cinematic)).toEqual(chosen);
 
-	editor.layout.preview.loadedScenePath = scenePath();
-	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
-	expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
-	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
-	const game = new Scene(new NullEngine());
-	await loadGame(`${project()}/public/scene/`, "main.korvale", game);
-	FileReading.read = null;
-	expect(listMoved(parseCinematic(record, game))).toEqual(chosen);
+	expect(listMoved(parseCinematic(record, await playGame(editor, scenePath())))).toEqual(chosen);
+
+	// The film also runs where its scene is linked itself, and has another way to that door.
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	const town = createSelectingEditor();
+	const street = (await createSceneLink(town.editor, scenePath()))!;
+	const game = await playGame(town.editor, join(project(), "assets/town.scene"));
+	expect(listMoved(parseCinematic(record, game))).toEqual([`gate ${street.id}`, `door ${links[1].id}`]);
 });

@@ -18,7 +18,12 @@ export function listAnimationGroupsNamed({ animationGroups }: Scene, name: unkno
 }
 
 /** The one that came with a link; without one, the first that is meant by the name. */
-export const findAnimationGroup = (scene: Scene, name: unknown, link?: unknown): AnimationGroup | null =>
-	(link
-		? scene.animationGroups.find((group) => group.name === name && getLinkOfAnimationGroup(group) === link)
-		: listAnimationGroupsNamed(scene, name)[0]) ?? null;
+export function findAnimationGroup(scene: Scene, name: unknown, link?: unknown): AnimationGroup | null {
+	if (!link) {
+		return listAnimationGroupsNamed(scene, name)[0] ?? null;
+	}
+	const cameWith = (isIt: (path: string) => boolean) =>
+		scene.animationGroups.find((group) => group.name === name && isIt(getLinkOfAnimationGroup(group) ?? ""));
+	// Where the scene that says so is linked itself, its own links have longer paths.
+	return cameWith((path) => path === link) ?? cameWith((path) => path.endsWith(`/${link}`)) ?? null;
+}
