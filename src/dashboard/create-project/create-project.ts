@@ -37,7 +37,7 @@ export async function setupTemplate(destination: string, template: Template, pac
 
 async function choosePackageManager(projectFile: string, packageManager: PackageManager) {
 	const project = await files.readJson<object>(projectFile);
-	await files.write(projectFile, JSON.stringify({ ...project, packageManager }, null, "\t"));
+	await files.write(projectFile, JSON.stringify({ ...project, packageManager }, null, 4));
 }
 
 async function moveIn(draft: string, destination: string) {

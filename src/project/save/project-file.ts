@@ -83,10 +83,10 @@ export const hasUnsavedSettings = (editor: EditorWindow): boolean =>
  * Writes into the project file what was changed in this window. All else is left as it is there: others may have changed it
  * meanwhile, and that counts here from the next opening on.
  */
-export async function saveProjectConfiguration(editor: EditorWindow): Promise<ProjectFile> {
+export async function saveProjectConfiguration(editor: EditorWindow): Promise<void> {
 	const settings = getSettings(editor);
 	if (editor.props.editedScenePath !== undefined) {
-		return settings;
+		return;
 	}
 	const path = editor.state.projectPath!;
 	const text = await files.readText(path).catch((error) => {
@@ -105,7 +105,6 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<Pr
 		await files.write(path, toText(joined));
 	}
 	said = settings;
-	return settings;
 }
 
 function parse(text: string): PlainRecord | null {

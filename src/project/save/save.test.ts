@@ -98,6 +98,28 @@ test("a project file in conflict opens with its first version, and goes to the t
 	expect(trouble(lines)).toEqual([expect.stringMatching(/project\.kvleditor.*in the trash/)]);
 });
 
+test("a project file that can't be replaced keeps nobody from saving the scene", async () => {
+	await createScene();
+	const { editor, scene, path, opening, lines } = await openProject({ plugins: [], lastOpenedScene: "/assets/main.scene" });
+	await opening;
+	await writeFile(path, "{ damaged");
+	shell.trash = null;
+	scene.getNodeById("box")!.name = "Edited box";
+	expect(await saveProject(editor)).toBe(false);
+	expect(await readFile(path, "utf8")).toBe("{ damaged");
+	expect(await readFile(join(scenePath(), "meshes/box.json"), "utf8")).toContain('"Edited box"');
+	expect(trouble(lines)).toEqual([expect.stringMatching(/settings were not saved.*can't be moved to the trash/)]);
+});
+
+test("the first save of a new project leaves its file as it is", async () => {
+	const template = await readFile(new URL("../../../templates/shared/project.kvleditor", import.meta.url), "utf8");
+	const { editor, path, opening } = await openProject(JSON.parse(template));
+	await opening;
+	await writeFile(path, template);
+	expect(await saveProject(editor)).toBe(true);
+	expect(await readFile(path, "utf8")).toBe(template);
+});
+
 test("without the scene that was open last, work goes into a new one, and the project file keeps the name until then", async () => {
 	// Git doesn't know of its picture.
 	await mkdir(join(project(), "assets/on a branch.scene"));

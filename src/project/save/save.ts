@@ -130,23 +130,36 @@ async function followUp(editor: EditorWindow): Promise<void> {
 /** Whether there is more than every new viewport has. */
 const holdsWork = (scene: Scene): boolean => listOwnNodes(scene).some((node) => !getKind(node)?.isEquipment);
 
+/** The work in the scene must not wait until somebody has mended the project file. */
+async function saveSettings(editor: EditorWindow): Promise<boolean> {
+	try {
+		await saveProjectConfiguration(editor);
+		return true;
+	} catch (error) {
+		editor.layout.console.error(`The project's settings were not saved: ${reasonOf(error)}`);
+		return false;
+	}
+}
+
 async function writeFiles(editor: EditorWindow): Promise<boolean> {
 	const { console, preview } = editor.layout;
 	if (!editor.state.lastOpenedScenePath && preview.scene && holdsWork(preview.scene)) {
 		await openNewScene(editor);
 	}
-	const { lastOpenedScene } = await saveProjectConfiguration(editor);
+	const areSettingsSaved = await saveSettings(editor);
 	const { lastOpenedScenePath, projectPath } = editor.state;
 	if (!lastOpenedScenePath || !projectPath) {
-		return true;
+		return areSettingsSaved;
 	}
+	const projectFolder = paths.dirname(projectPath);
+	const name = `/${paths.relative(projectFolder, lastOpenedScenePath)}`;
 	if (preview.loadedScenePath !== lastOpenedScenePath) {
 		// The few objects of a scene that is still loading, or failed to, must never replace what its folder holds.
-		console.warn(`Only the project file was saved: the scene "${lastOpenedScene}" was not loaded completely.`);
+		console.warn(`Only the project file was saved: the scene "${name}" was not loaded completely.`);
 		return false;
 	}
-	console.log(`Saving project "${lastOpenedScene}"`);
-	const isComplete = await saveScene(editor, paths.dirname(projectPath), lastOpenedScenePath);
-	console.log(`Project "${lastOpenedScene}" saved.`);
-	return isComplete;
+	console.log(`Saving project "${name}"`);
+	const isComplete = await saveScene(editor, projectFolder, lastOpenedScenePath);
+	console.log(`Project "${name}" saved.`);
+	return isComplete && areSettingsSaved;
 }
