@@ -28,7 +28,7 @@ export interface FileTree {
 	/** Relative to the folder, with "//" between them, which stands in no name. */
 	names: string;
 	/** For each its size and when it was modified, in milliseconds since 1970. */
-	facts: Float64Array;
+	values: Float64Array;
 }
 
 export interface DialogOptions {
@@ -108,7 +108,7 @@ export interface PlainDirent {
 	kind: PlainStats["kind"];
 }
 
-/** Too large for a message: the page fetches the file from its address. */
+/** Too large for a message: the page fetches the file from its URL. */
 export interface LargeFile {
 	large: number;
 }
@@ -171,7 +171,7 @@ export interface ShellRequests {
 	"window.setProgress"(fraction: number): void;
 	/** From now on scripts that hold the page up for longer than this are ended; with 0 seconds, no longer. */
 	"window.endLoops"(patience: number): void;
-	/** Where addresses are looked for that lead to no file of this machine: the site of a game that runs in the page. */
+	/** Where URLs are looked for that lead to no file of this machine: the site of a game that runs in the page. */
 	"window.showSite"(folder: string | null): void;
 	/** The load event of the page has passed. */
 	"window.loaded"(): void;

@@ -1,4 +1,4 @@
-// What pages of the application do with files and pictures, for programs that run in Node.js without a window. The operations
+// What pages of the application do with files and images, for programs that run in Node.js without a window. The operations
 // are the very same.
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
@@ -87,19 +87,19 @@ export const images = createImages(fileAccess);
 const digest = (algorithm: string) => async (input: Uint8Array | string) => createHash(algorithm).update(input).digest("hex");
 export const digests = { sha256: digest("sha256"), md5: digest("md5") };
 
-/** As a browser has them: who asks for a lock waits for all that asked before. Answers how to forget all turns. */
+/** As a browser has them: who asks for a lock waits for all that asked before. Answers how to forget all queues. */
 export function provideLocks(): () => void {
-	const turns = new Map<string, Promise<unknown>>();
+	const queues = new Map<string, Promise<unknown>>();
 	const locks = {
 		request<T>(name: string, work: () => Promise<T>): Promise<T> {
-			const turn = Promise.resolve(turns.get(name)).then(work);
-			turns.set(
+			const result = Promise.resolve(queues.get(name)).then(work);
+			queues.set(
 				name,
-				turn.catch(() => {}),
+				result.catch(() => {}),
 			);
-			return turn;
+			return result;
 		},
 	};
 	Object.defineProperty(globalThis, "navigator", { value: { userAgent: "", locks }, configurable: true });
-	return () => turns.clear();
+	return () => queues.clear();
 }

@@ -42,7 +42,7 @@ const isBuffer = (value: unknown): value is Uint8Array => typeof value === "obje
 const bare = (value: unknown) => (isBuffer(value) ? bytesOf(value) : value);
 
 /**
- * With plain bytes in the place of Node's buffers. JSON would ask each buffer for a list of its numbers, which takes longer than
+ * With plain bytes instead of Node's buffers. JSON would ask each buffer for a list of its numbers, which takes longer than
  * all else together.
  */
 function withBareBuffers(container: object): object {

@@ -1,4 +1,4 @@
-// What some games need beside the engine: ways through a scene. Nothing here loads the navigation library before somebody
+// What some games need beside the engine: navigation (path finding). Nothing here loads Recast before somebody
 // asks for it.
 
 export { isNavMeshData, isTileCacheData } from "./navigation/data.ts";

@@ -13,21 +13,21 @@ export interface StepDetails {
 }
 
 export interface PackOptions {
-	/** Pictures also get smaller and compressed copies, from which the game chooses. */
+	/** Images also get smaller and compressed copies, from which the game chooses. */
 	optimize?: boolean;
 	/** Decals with the same material become one mesh. */
 	mergeDecals?: boolean;
 	/** All geometries of a scene lie in one file. */
 	mergeGeometries?: boolean;
 	cancellationToken?: CancellationToken;
-	/** The program that compresses pictures. Without it, the one that the user has chosen in the editor. */
+	/** The program that compresses textures. Without it, the one that the user has chosen in the editor. */
 	pvrTexToolAbsolutePath?: string | undefined;
 	/** Percent. */
 	onProgress?(progress: number): void;
 	onStepChanged?(step: PackStep, details: StepDetails): void;
 }
 
-/** What the options leave out of region, address and credentials stands in the project's .env file. */
+/** What the options leave out of region, endpoint and credentials stands in the project's .env file. */
 export interface S3Options extends Omit<PackOptions, "onProgress" | "onStepChanged">, Omit<UploadOptions, "onStepChanged"> {
 	/** Uploads what was packed before. */
 	noPack?: boolean;

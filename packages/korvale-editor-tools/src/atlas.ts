@@ -2,7 +2,7 @@ import { LoadJson, NameInFolder, type PlainRecord, type SpriteMapAtlas } from "k
 
 export interface AtlasFrame {
 	filename: string;
-	/** In pixels of the picture. */
+	/** In pixels of the image. */
 	frame: { x: number; y: number; w: number; h: number };
 }
 
@@ -26,7 +26,7 @@ export async function loadAtlas(path: string, content?: PlainRecord): Promise<Sp
 	return atlas as SpriteMapAtlas & { meta: { image: string } }; // as was just tested
 }
 
-/** The path of an atlas's picture, which is named as seen from the atlas. It must lie in the project. */
+/** The path of an atlas's image, which is named as seen from the atlas. It must lie in the project. */
 export function getAtlasImage(path: string, atlas: { meta: { image: string } }, rootUrl: string): string {
 	const names = path.split("/").slice(0, -1);
 	for (const name of NameInFolder(atlas.meta.image, rootUrl).split("/")) {

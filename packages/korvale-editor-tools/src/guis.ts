@@ -1,11 +1,11 @@
 import { type PlainRecord, ResolveUrl, type Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 
-/** Layouts name their pictures as seen from the project's folder. */
+/** Layouts name their images relative to the project's folder. */
 export const resolveGuiImage =
 	(rootUrl: string) =>
-	(address: string): string =>
-		ResolveUrl(address, rootUrl);
+	(url: string): string =>
+		ResolveUrl(url, rootUrl);
 
 /** Lays a GUI over the view. One that the scene has already is that one. */
 export function showGui({ name, uniqueId, content }: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture {

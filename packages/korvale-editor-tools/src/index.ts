@@ -35,7 +35,7 @@ export {
 	drawTiles,
 	fitSpriteMapOptions,
 	loadSpriteMap,
-	longestStage,
+	maxStageSize,
 	readSpriteMapOptions,
 	type SpriteMapTileConfiguration,
 } from "./sprite-maps.ts";

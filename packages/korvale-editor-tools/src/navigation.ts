@@ -11,14 +11,14 @@ import { findSceneLink } from "./scene-links.ts";
 
 /** The navigation mesh of a game, with the obstacles that were placed in the editor. */
 export class GameNavigation extends NavigationPlugin {
-	private readonly placed = new Map<string, NavigationObstacle>();
+	private readonly obstaclesById = new Map<string, NavigationObstacle>();
 
 	addObstacles(obstacles: readonly StoredObstacle[]): void {
 		for (const stored of obstacles) {
 			const shape = stored.enabled ? toObstacleShape(stored) : null;
 			const obstacle = shape && this.addObstacle(shape, false);
 			if (obstacle) {
-				this.placed.set(stored.id, obstacle);
+				this.obstaclesById.set(stored.id, obstacle);
 			}
 		}
 		this.update();
@@ -26,7 +26,7 @@ export class GameNavigation extends NavigationPlugin {
 
 	/** What stands for a mesh, to be removed when that goes. */
 	getObstacle({ id }: { id: string }): NavigationObstacle | null {
-		return this.placed.get(id) ?? null;
+		return this.obstaclesById.get(id) ?? null;
 	}
 }
 
@@ -37,7 +37,7 @@ function findSharedLink(meshes: readonly Node[]): Node | null {
 }
 
 /**
- * The user moves and removes crates also while no tab shows the navigation mesh: its file then knows their former places, which
+ * The user moves and removes crates also while no tab shows the navigation mesh: its file then knows their former positions, which
  * count only in other scenes. A link to the scene may stand elsewhere, and the navigation mesh doesn't move with it.
  */
 function findObstacles({ meshes }: Scene, { staticMeshes = [], obstacleMeshes = [] }: PlainRecord): StoredObstacle[] {
@@ -61,7 +61,7 @@ export async function loadNavMesh(folder: string, scene: Scene): Promise<GameNav
 		load("navmesh.bin").catch((error) => {
 			throw new Error(`${error.message}. Build the NavMesh in the editor, and save it.`);
 		}),
-		// Without one, nothing can stand in the way.
+		// Without one, there can be no obstacles.
 		load("tilecache.bin").catch(() => new Uint8Array()),
 	]);
 	const navigation = new GameNavigation(library);

@@ -124,15 +124,15 @@ test.each([
 	["above the model, with an older file", "crowd", 0.01, null],
 	["on the skinned mesh, with an older file", "skin", 0.01, null],
 	["on a model that enlarges its bones, with an older file", "character", 100, null],
-] as const)("the bodies fit a character whose script is %s", (_, wearer, unit, measuredUnit) => {
+] as const)("the bodies fit a character whose script is %s", (_, owner, unit, measuredUnit) => {
 	const measured = addCharacter({ unit: measuredUnit ?? unit });
 	const skeletonPlace = measured.hips.parent!.computeWorldMatrix(true).asArray();
 	const { character, skin, hips } = addCharacter({ size: 50, turn: Math.PI / 2, unit });
 	const crowd = new TransformNode("crowd", scene);
 	character.parent = crowd;
-	const wearers = { crowd, character, skin };
+	const owners = { crowd, character, skin };
 	skin.parent = hips.parent; // beside the bones, where exporters put it
-	const ragdoll = createRagdoll({ ...record(), ...(measuredUnit && { skeletonPlace }) }, wearers[wearer]);
+	const ragdoll = createRagdoll({ ...record(), ...(measuredUnit && { skeletonPlace }) }, owners[owner]);
 	const { shape, transformNode } = ragdoll.getAggregate(0)!;
 	expect(shape.parameters.size!.y).toBeCloseTo(20, 4);
 	expect(Math.abs(transformNode.rotationQuaternion!.y)).toBeCloseTo(Math.SQRT1_2, 4);

@@ -40,7 +40,7 @@ export function parseRagdollConfiguration(record: PlainRecord): void {
 
 const radians = Math.PI / 180;
 
-/** Lets the hinges of a ragdoll that was just made turn no further than its entries say. */
+/** Lets the hinges of a ragdoll that was just made rotate no further than its entries say. */
 export function applyRagdollJointLimits(ragdoll: Ragdoll, configurations: readonly RagdollBodyConfiguration[]): void {
 	for (const { joint, configuration } of ragdoll.parts) {
 		const { min = -180, max = 180 } = configuration;
@@ -58,8 +58,8 @@ export function applyRagdollJointLimits(ragdoll: Ragdoll, configurations: readon
 /** The node in whose space the bones are. */
 function getSpace(skeleton: Skeleton, character: TransformNode): TransformNode | null {
 	const joint = skeleton.bones.find((bone) => !bone.getParent())?.getTransformNode();
-	const worn = character.getChildMeshes(false).find((mesh) => mesh.skeleton === skeleton);
-	return (joint?.parent as TransformNode | null | undefined) ?? worn ?? null; // joints hang under nodes with a place
+	const skinned = character.getChildMeshes(false).find((mesh) => mesh.skeleton === skeleton);
+	return (joint?.parent as TransformNode | null | undefined) ?? skinned ?? null; // joints hang under nodes with a transform
 }
 
 function findSkeleton(character: TransformNode, { skeletonName, runtimeConfiguration }: RagdollConfiguration): Skeleton | null {
@@ -78,17 +78,17 @@ function decompose(matrix: Matrix): RagdollFrame {
 	return { rotation, scale: Math.cbrt(Math.abs(scaling.x * scaling.y * scaling.z)) };
 }
 
-/** How long the boxes are, compared with the way from the bone above to theirs. No number where there is nothing to compare. */
+/** How long the boxes are, compared with the distance from the bone above to theirs. No number where there is nothing to compare. */
 function compareBoxes(skeleton: Skeleton, space: TransformNode, configurations: readonly RagdollBodyConfiguration[]): number {
-	let [boxes, ways] = [0, 0];
+	let [boxes, distances] = [0, 0];
 	for (const { bones = [], width = 0, height = 0, depth = 0 } of configurations) {
 		for (const bone of skeleton.bones.filter(({ name }) => bones.includes(name))) {
 			const above = bone.getParent()?.getAbsolutePosition(space) ?? space.getAbsolutePosition();
 			boxes += Math.max(width, height, depth);
-			ways += Vector3.Distance(above, bone.getAbsolutePosition(space));
+			distances += Vector3.Distance(above, bone.getAbsolutePosition(space));
 		}
 	}
-	return boxes / ways;
+	return boxes / distances;
 }
 
 /**
@@ -113,7 +113,7 @@ function findFrame(configuration: RagdollConfiguration, character: TransformNode
 }
 
 /**
- * Puts a ragdoll on a character, wherever he stands, however large he is, and in the middle of a movement. At first his bodies follow
+ * Puts a ragdoll on a character, wherever he stands, however large he is, and in the middle of an animation. At first his bodies follow
  * him; `fall()` drops him, `rise()` gives him back to his animations, `dispose()` takes the bodies away. Of characters that share
  * a skeleton only the first gets bodies: two sets would throw each other out of the same bones.
  */

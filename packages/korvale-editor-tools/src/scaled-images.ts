@@ -11,7 +11,7 @@ export function getScaledSizes({ width, height }: ImageSize): ImageSize[] {
 	const isFitted = isPowerOfTwo(width) || isPowerOfTwo(height);
 	return [0.66, 0.33].map((factor) => {
 		const [scaledWidth, scaledHeight] = [width, height].map((side) => {
-			// A single pixel is a whole picture: many models bring such ones.
+			// A single pixel is a whole image: many models bring such ones.
 			const scaled = Math.max(1, Math.trunc(side * factor));
 			return isFitted ? lowerToPowerOfTwo(scaled) : scaled;
 		}) as [number, number];

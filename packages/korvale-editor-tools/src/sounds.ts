@@ -1,10 +1,10 @@
 import { type PlainRecord, ResolveUrl, Sound, type TransformNode } from "korvale";
 
-const placed = new WeakMap<object, Sound>();
+const nodeSounds = new WeakMap<object, Sound>();
 
 /** The sound that was placed in the scene with this node, for scripts to play. Null when there is none, or its file is missing. */
 export function getPlacedSound(node: object): Sound | null {
-	return placed.get(node) ?? null;
+	return nodeSounds.get(node) ?? null;
 }
 
 /** Loads the sound that the record of a sound node names. It is heard from where the node is, and ends with it. */
@@ -16,7 +16,7 @@ export async function loadNodeSound(node: TransformNode, stored: PlainRecord, ro
 		return;
 	}
 	node.onDisposeObservable.addOnce(() => sound.dispose());
-	placed.set(node, sound);
+	nodeSounds.set(node, sound);
 	sound.volume = stored.volume ?? sound.volume;
 	sound.isSpatial = stored.isSpatial ?? true;
 	const { spatial } = sound;

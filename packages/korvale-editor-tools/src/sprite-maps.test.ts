@@ -34,7 +34,7 @@ const tile = (part: Partial<SpriteMapTileConfiguration>): SpriteMapTileConfigura
 	...part,
 });
 
-/** From the top row down; frames by their places in the atlas. */
+/** From the top row down; frames by their index in the atlas. */
 const readLayer = (map: SpriteMap, layer: number) => {
 	const { x, y } = map.options.stageSize;
 	const { cells } = map.tileMaps[layer]!;

@@ -1,7 +1,7 @@
 import { BaseTexture, LoadFile, type PlainRecord, type Scene, SpriteMap, type SpriteMapOptions, Texture, Vector2, Vector3 } from "korvale";
 import { getAtlasImage, loadAtlas } from "./atlas.ts";
 
-/** Copies of one frame of the atlas on a sprite map. Places are counted from the top left corner of the stage. */
+/** Copies of one frame of the atlas on a sprite map. Positions are counted from the top left corner of the stage. */
 export interface SpriteMapTileConfiguration {
 	id: string;
 	name: string;
@@ -11,20 +11,20 @@ export interface SpriteMapTileConfiguration {
 	repeatCount: { x: number; y: number };
 	/** Cells that stay empty between two copies. */
 	repeatOffset: { x: number; y: number };
-	/** Place of the frame in the list of the atlas. */
+	/** Index of the frame in the list of the atlas. */
 	tile: number;
 }
 
-/** A longer stage would not fit into the memory of every graphics card. */
-export const longestStage = 2048;
+/** A longer stage would not fit into the memory of every GPU. */
+export const maxStageSize = 2048;
 
-const toWhole = (size: number, largest = Number.MAX_SAFE_INTEGER) => Math.min(largest, Math.max(1, Math.round(size) || 1));
+const toWhole = (size: number, max = Number.MAX_SAFE_INTEGER) => Math.min(max, Math.max(1, Math.round(size) || 1));
 
 /** Numbers between two sizes, or below the smallest, come up while somebody drags. */
 export function fitSpriteMapOptions({ layerCount, stageSize, outputSize, colorMultiply }: SpriteMapOptions): SpriteMapOptions {
 	return {
 		layerCount: toWhole(layerCount, 8),
-		stageSize: new Vector2(toWhole(stageSize.x, longestStage), toWhole(stageSize.y, longestStage)),
+		stageSize: new Vector2(toWhole(stageSize.x, maxStageSize), toWhole(stageSize.y, maxStageSize)),
 		outputSize: new Vector2(toWhole(outputSize.x), toWhole(outputSize.y)),
 		colorMultiply: colorMultiply.clone(),
 		flipU: true,
@@ -69,7 +69,7 @@ export function drawTiles(map: SpriteMap, tiles: readonly SpriteMapTileConfigura
 	}
 }
 
-/** Makes a map from an atlas of the project, which lies below `rootUrl`, and the picture beside it. Rejects without them. */
+/** Makes a map from an atlas of the project, which lies below `rootUrl`, and the image beside it. Rejects without them. */
 export async function loadSpriteMap(
 	name: string,
 	path: string,

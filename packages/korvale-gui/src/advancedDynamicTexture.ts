@@ -15,7 +15,7 @@ interface Inner {
 	/** Null: the view's own size, whatever it is at the moment. */
 	fixedSize: Size | null;
 	/** What was painted last. */
-	painted: string;
+	drawn: string;
 	/** What the file says beside the controls and this version doesn't know: a later one wrote it. */
 	unread: PlainRecord;
 	stop(): void;
@@ -42,7 +42,7 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		this[inner] = {
 			layer,
 			fixedSize: null,
-			painted: "",
+			drawn: "",
 			unread: {},
 			stop() {
 				scene.onBeforeRenderObservable.remove(beforeRender);
@@ -64,32 +64,32 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		return this[inner].layer;
 	}
 
-	// ── Painting ──
+	// ── Drawing ──
 
-	/** Paints for a view of this size from now on; null follows the view. */
+	/** Draws for a view of this size from now on; null follows the view. */
 	setSize(size: Size | null): void {
 		this[inner].fixedSize = size;
 	}
 
-	/** Paints anew when a value or the size of the view has changed. Sizes count pixels of the page, however fine its screen is. */
+	/** Draws anew when a value or the size of the view has changed. Sizes are CSS pixels, whatever the screen's pixel ratio. */
 	_paint(): void {
 		const own = this[inner];
-		const brush = this.getContext();
+		const context = this.getContext();
 		const engine = this.getEngine();
-		if (!own.layer.isEnabled || !brush || !engine) {
+		if (!own.layer.isEnabled || !context || !engine) {
 			return;
 		}
 		const fineness = own.fixedSize ? 1 : 1 / engine.hardwareScalingLevel;
 		const { width, height } = own.fixedSize ?? { width: engine.getRenderWidth(), height: engine.getRenderHeight() };
 		const versions = [...this.root.walk()].reduce((sum, control) => sum + control.version, 0);
 		const wanted = JSON.stringify([width, height, fineness, versions, this.root.serialize()]);
-		if (wanted === own.painted) {
+		if (wanted === own.drawn) {
 			return;
 		}
-		own.painted = wanted;
+		own.drawn = wanted;
 		this.scaleTo(width, height);
-		brush.scale(fineness, fineness);
-		this.root.draw(brush, { left: 0, top: 0, width: width / fineness, height: height / fineness });
+		context.scale(fineness, fineness);
+		this.root.draw(context, { left: 0, top: 0, width: width / fineness, height: height / fineness });
 		this.update();
 	}
 
@@ -108,7 +108,7 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		return { root: this.root.serialize(), ...this.designSize, ...this[inner].unread };
 	}
 
-	/** Puts new controls in the place of the old ones, which stay when the record can't be read. */
+	/** Replaces the controls by new ones; the old ones stay when the record can't be read. */
 	parseContent(content: PlainRecord, rewriteUrl?: (url: string) => string): void {
 		const { root: record, width, height, ...unread } = content ?? {};
 		const root = record ? Control.Parse(record) : createRoot();
@@ -123,12 +123,12 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		this.root.dispose();
 		this.root = root;
 		// Equal controls are painted anew as well: only then do they know where they lie.
-		this[inner].painted = "";
+		this[inner].drawn = "";
 		this.designSize = { width: width ?? this.designSize.width, height: height ?? this.designSize.height };
 		this[inner].unread = unread;
 	}
 
-	/** Its controls say what to paint. */
+	/** Its controls say what to draw. */
 	override serialize(): PlainRecord {
 		return { ...BaseTexture.prototype.serialize.call(this), guiType: this.guiType };
 	}

@@ -1,4 +1,4 @@
-// Interfaces for `pictures.page.test.ts`: each case shows one, changes one value, and shows it again.
+// Interfaces for `images.page.test.ts`: each case shows one, changes one value, and shows it again.
 
 import { FreeCamera, Layer, MeshBuilder, RawTexture, Scene, StandardMaterial, Vector3 } from "korvale";
 import { comparePictures, openTestStage, type TestStage } from "../../korvale/src/draw/testEngine.page.ts";
@@ -6,7 +6,7 @@ import { AdvancedDynamicTexture, Button, Column, type Container, type Control, I
 
 const [width, height] = [160, 96];
 /** Left half red, right half blue. */
-const picture = await (async () => {
+const imageUrl = await (async () => {
 	const brush = new OffscreenCanvas(40, 20).getContext("2d")!;
 	brush.fillStyle = "red";
 	brush.fillRect(0, 0, 20, 20);
@@ -65,16 +65,16 @@ const cases: Record<string, [make: () => Control, change: (control: never) => vo
 	cornerRadius: [() => filled(new Row()), (control: Row) => (control.cornerRadius = 20)],
 	padding: [() => filled(new Row()), (control: Row) => (control.padding = 12)],
 	gap: [() => filled(new Row()), (control: Row) => (control.gap = 20)],
-	source: [() => new Image("image"), (control: Image) => (control.source = picture)],
+	source: [() => new Image("image"), (control: Image) => (control.source = imageUrl)],
 	stretch: [
-		() => Object.assign(new Image("image", picture), { width: "100%", height: "100%" }),
+		() => Object.assign(new Image("image", imageUrl), { width: "100%", height: "100%" }),
 		(control: Image) => (control.stretch = "fill"),
 	],
 };
 
 export const caseNames = () => Object.keys(cases);
 
-/** Waits for the pictures that an interface has asked for. */
+/** Waits for the images that an interface has asked for. */
 async function settle(scene: Scene): Promise<void> {
 	const controls = scene.textures.flatMap((texture) => (texture instanceof AdvancedDynamicTexture ? [...texture.root.walk()] : []));
 	while (controls.some((control) => control instanceof Image && control.source && control.version === 0)) {
@@ -117,16 +117,16 @@ export async function tryLayer() {
 	return { over, behind, hidden };
 }
 
-/** A record becomes the same picture again, in a view of another size too; a button in it tells its click. */
+/** A record gives the same image again, in a view of another size too; a button in it tells its click. */
 export async function tryFile() {
 	const scene = makeScene();
 	const gui = AdvancedDynamicTexture.CreateFullscreenUI("gui", true, scene);
 	const column = gui.root.add(filled(new Column("column")));
-	column.add(new Image("image", "map.png")).urlRewriter = () => picture;
+	column.add(new Image("image", "map.png")).urlRewriter = () => imageUrl;
 	await settle(scene);
 	const before = await read(scene);
 	const content = JSON.parse(JSON.stringify(gui.serializeContent()));
-	gui.parseContent(content, (url) => (url === "map.png" ? picture : url));
+	gui.parseContent(content, (url) => (url === "map.png" ? imageUrl : url));
 	await settle(scene);
 	const difference = comparePictures(before, await read(scene));
 

@@ -1,4 +1,4 @@
-// Menus and displays that lie over a scene: a tree of controls, painted into a texture that fills the view.
+// Menus and displays that lie over a scene: a tree of controls, drawn into a texture that fills the view.
 // To add a control: a class in controls/ with its `fields`, `measure` and `paint`, registered under its name.
 
 export { AdvancedDynamicTexture } from "./advancedDynamicTexture.ts";

@@ -6,7 +6,7 @@ export class GrowingArray<T extends Numbers> {
 
 	constructor(public data: T) {}
 
-	/** Makes room for so many more; the caller writes them into `data` and counts `length` up. */
+	/** Grows the capacity by so many more; the caller writes them into `data` and counts `length` up. */
 	reserve(count: number): void {
 		if (this.length + count > this.data.length) {
 			const larger = new (this.data.constructor as new (length: number) => T)(Math.max(this.length + count, this.data.length * 2));

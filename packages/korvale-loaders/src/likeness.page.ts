@@ -1,5 +1,5 @@
-// The same file drawn twice: by the engine, and by the WebGL library with its own loader. A file without lamps of its own gets
-// even light from all sides, and no metal, which shows nothing but its surroundings.
+// The same file drawn twice: by the engine, and by three.js with its own loader. A file without lights of its own gets
+// even light from all sides, and no metal, which shows nothing but its environment.
 
 import {
 	Color3,
@@ -67,7 +67,7 @@ export async function drawOurs({ file, time, eye, target, isLit, scale = 1 }: Sh
 	for (const { animation, target: animated } of animationGroups[0]?.targetedAnimations ?? []) {
 		SetPropertyByPath(animated, animation.targetProperty, animation.evaluate(time * 60));
 	}
-	// The engine's z runs the other way.
+	// The engine's z has the opposite direction.
 	const camera = new FreeCamera("camera", new Vector3(eye[0], eye[1], -eye[2]).scaleInPlace(scale), scene);
 	camera.fov = 0.8;
 	camera.minZ = 0.01 * scale;
@@ -101,7 +101,7 @@ interface PlainModel {
 	animations: AnimationClip[];
 }
 
-/** The library's manager says when the last picture has come: its ".mtl" loader doesn't. */
+/** The manager of three.js says when the last image has loaded: its ".mtl" loader doesn't. */
 function loadTextures(begin: () => void): Promise<void> {
 	return new Promise((resolve) => {
 		DefaultLoadingManager.onLoad = resolve;
@@ -109,20 +109,20 @@ function loadTextures(begin: () => void): Promise<void> {
 	});
 }
 
-async function loadTheirs(address: string, renderer: WebGLRenderer): Promise<PlainModel> {
-	if (address.endsWith(".obj")) {
+async function loadTheirs(url: string, renderer: WebGLRenderer): Promise<PlainModel> {
+	if (url.endsWith(".obj")) {
 		const loader = new OBJLoader();
-		if (/^mtllib/m.test(await (await fetch(address)).text())) {
-			const materials = await new MTLLoader().loadAsync(address.replace(/obj$/, "mtl"));
+		if (/^mtllib/m.test(await (await fetch(url)).text())) {
+			const materials = await new MTLLoader().loadAsync(url.replace(/obj$/, "mtl"));
 			await loadTextures(() => materials.preload());
 			loader.setMaterials(materials);
 		}
-		return { scene: await loader.loadAsync(address), animations: [] };
+		return { scene: await loader.loadAsync(url), animations: [] };
 	}
-	if (address.endsWith(".stl")) {
-		return { scene: new PlainMesh(await new STLLoader().loadAsync(address), new MeshPhongMaterial()), animations: [] };
+	if (url.endsWith(".stl")) {
+		return { scene: new PlainMesh(await new STLLoader().loadAsync(url), new MeshPhongMaterial()), animations: [] };
 	}
-	return new GLTFLoader().setMeshoptDecoder(MeshoptDecoder).setKTX2Loader(new KTX2Loader().detectSupport(renderer)).loadAsync(address);
+	return new GLTFLoader().setMeshoptDecoder(MeshoptDecoder).setKTX2Loader(new KTX2Loader().detectSupport(renderer)).loadAsync(url);
 }
 
 export async function drawTheirs({ file, time, eye, target, isLit }: Shot): Promise<Pixels> {

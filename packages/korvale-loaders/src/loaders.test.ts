@@ -178,7 +178,7 @@ test("a skin moves with the nodes that its bones are linked to", async () => {
 	};
 	// The file fits the skin half a unit beside its joints.
 	expect(tip()).toEqual([0.5, 2, 0]);
-	// At this time the upper half leans by a quarter turn about the joint at (0, 1, 0).
+	// At this time the upper half is rotated by 90° about the joint at (0, 1, 0).
 	animationGroups[0]!.targetedAnimations.forEach(({ animation, target }) => {
 		Object.assign(target, { [animation.targetProperty]: animation.evaluate(60 * 1.5) });
 	});
@@ -302,14 +302,14 @@ f 2 3 4 1`;
 	const { meshes } = await ImportMeshAsync("/o/shapes.obj", scene);
 	const [arrow, lines, points, other] = meshes as [Mesh, LinesMesh, Mesh, Mesh];
 	const area = (mesh: Mesh) => {
-		const [at, corners] = [mesh.getVerticesData("position")!, mesh.getIndices()!];
-		const point = (corner: number) => Vector3.FromArray(at, corners[corner]! * 3);
+		const [at, vertices] = [mesh.getVerticesData("position")!, mesh.getIndices()!];
+		const point = (vertex: number) => Vector3.FromArray(at, vertices[vertex]! * 3);
 		let sum = 0;
-		for (let corner = 0; corner < corners.length; corner += 3) {
+		for (let vertex = 0; vertex < vertices.length; vertex += 3) {
 			sum +=
-				point(corner + 1)
-					.subtract(point(corner))
-					.cross(point(corner + 2).subtract(point(corner)))
+				point(vertex + 1)
+					.subtract(point(vertex))
+					.cross(point(vertex + 2).subtract(point(vertex)))
 					.length() / 2;
 		}
 		return sum;
@@ -324,11 +324,11 @@ f 2 3 4 1`;
 });
 
 test.each(["text", "binary"])("solids load from %s files, their front to the outside", async (kind) => {
-	const corners = [0, 0, 0, 1, 0, 0, 0, 1, 0];
+	const vertices = [0, 0, 0, 1, 0, 0, 0, 1, 0];
 	// Some programs leave a few bytes behind the last triangle.
 	const binary = new Uint8Array(84 + 50 + 2);
 	new DataView(binary.buffer).setUint32(80, 1, true);
-	binary.set(new Uint8Array(new Float32Array(corners).buffer), 84 + 12);
+	binary.set(new Uint8Array(new Float32Array(vertices).buffer), 84 + 12);
 	const text = "solid part\nfacet normal 0 0 0\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nendsolid part\n";
 	files["/part.stl"] = kind === "text" ? text : binary;
 	const mesh = (await ImportMeshAsync("/part.stl", scene)).meshes[0] as Mesh;
@@ -340,7 +340,7 @@ test.each(["text", "binary"])("solids load from %s files, their front to the out
 	expect([...computed].map((value) => value + 0)).toEqual(normals.map((value) => value + 0));
 });
 
-/** A binary file of one triangle, with a corner that is no number. */
+/** A binary file of one triangle, with a vertex that is no number. */
 const nowhere = new Uint8Array(84 + 50);
 new DataView(nowhere.buffer).setUint32(80, 1, true);
 new DataView(nowhere.buffer).setFloat32(84 + 12, Number.NaN, true);

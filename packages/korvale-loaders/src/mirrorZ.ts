@@ -1,5 +1,5 @@
 /**
- * From the right-handed world of a file to the engine's. Triangles keep the order of their corners: mirrored, they run
+ * From the right-handed world of a file to the engine's. Triangles keep the order of their vertices: mirrored, they wind
  * as the engine's own do.
  */
 export function mirrorZ(values: Float32Array): Float32Array {

@@ -20,7 +20,7 @@ async function joinChunks(chunks: FileChunks): Promise<Uint8Array<ArrayBuffer>> 
 }
 
 /** In milliseconds. */
-const longestRest = 20_000;
+const idleTimeout = 20_000;
 
 /** One that has read a file reads the next in half the time: it is there, and its code is quick by now. */
 let resting: { worker: Worker; timer: ReturnType<typeof setTimeout> } | null = null;
@@ -59,11 +59,11 @@ function letRest(worker: Worker): void {
 	const timer = setTimeout(() => {
 		resting = null;
 		worker.terminate();
-	}, longestRest);
+	}, idleTimeout);
 	resting = { worker, timer };
 }
 
-/** Reads a large file beside the page's own thread, which only hands on what arrives. */
+/** Reads a large file in a worker; the page's thread only hands on what arrives. */
 export async function readInWorker<K extends ReaderName>(kind: K, data: ArrayBuffer | string | FileChunks): Promise<ReadFile<K>> {
 	const readHere = async (bytes: Uint8Array<ArrayBuffer>) => {
 		const { readers } = await import("./readers.ts");

@@ -4,7 +4,7 @@ const [zero, nine, dot, plus, minus, slash] = [48, 57, 46, 43, 45, 47];
 const powers = Array.from({ length: 23 }, (_, exponent) => 10 ** exponent);
 
 /** Numbers beyond this become infinite as soon as a vertex array takes them. */
-const largestFloat = 3.4028234663852886e38;
+const maxFloat = 3.4028234663852886e38;
 
 const decoder = new TextDecoder();
 
@@ -109,7 +109,7 @@ export class TextReader {
 	private _readOtherNumber(start: number): number {
 		const word = this.readWord();
 		const value = /^[-+]?[\d.]/.test(word) ? Number(word) : Number.NaN;
-		if (!(Math.abs(value) <= largestFloat)) {
+		if (!(Math.abs(value) <= maxFloat)) {
 			throw new Error(`line ${this.line} has "${this._showWord(start)}" where a number belongs`);
 		}
 		return value;

@@ -14,7 +14,7 @@ const customShader: CustomShader = {
 	},
 };
 
-/** Light in a few even steps, as in drawn pictures. */
+/** Light in a few even steps, as in cartoons (cel shading). */
 export class CellMaterial extends CustomMaterial {
 	static override serializedFields = {
 		diffuseColor: "color3",

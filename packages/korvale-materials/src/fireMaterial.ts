@@ -35,7 +35,7 @@ const customShader: CustomShader = {
 	},
 };
 
-/** Flames that rise over a surface. Without pictures it makes its own. */
+/** Flames that rise over a surface. Without textures it makes its own. */
 export class FireMaterial extends CustomMaterial {
 	static override serializedFields = {
 		diffuseTexture: "texture",

@@ -3,10 +3,10 @@ import { Color3, CustomMaterial, type CustomShader, type PaintValue, RegisterCla
 /** How much of a pixel lies on a line, for lines at each whole number; one value for each of the three directions. */
 function lines({ tsl: { vec3, fwidth, max } }: ShaderContext, at: PaintValue): PaintValue {
 	const pixel = max(fwidth(at), 0.00001).toVar();
-	const away = at.sub(0.5).fract().sub(0.5).abs().div(pixel);
+	const distance = at.sub(0.5).fract().sub(0.5).abs().div(pixel);
 	// Lines that stand closer than pixels would flicker: they fade.
 	return vec3(1.5)
-		.sub(away)
+		.sub(distance)
 		.clamp(0, 1)
 		.mul(vec3(1).sub(pixel.mul(1.5)).clamp(0, 1));
 }

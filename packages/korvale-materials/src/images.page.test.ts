@@ -26,7 +26,7 @@ describePictures<Pictures>("packages/korvale-materials/src/images.page.ts", ({ c
 		expect(left![0] - left![1]).toBeGreaterThan(5);
 		expect(right![1] - right![0]).toBeGreaterThan(5);
 		expect(left![0]).toBeGreaterThan(behind![0] + 5);
-		const [upright, turned] = await call("turnBumps");
+		const [upright, turned] = await call("flipNormalMap");
 		expect(upright! - turned!).toBeGreaterThan(20);
 	});
 

@@ -1,4 +1,4 @@
-// Small scenes for `pictures.page.test.ts`: each shows a material, changes one value, and shows it again.
+// Small scenes for `images.page.test.ts`: each shows a material, changes one value, and shows it again.
 
 import {
 	ClusteredLightContainer,
@@ -39,15 +39,15 @@ function makeScene(): Scene {
 	return scene;
 }
 
-/** Squares in two colours. */
+/** A chequered texture in two colours. */
 function squares(scene: Scene, one = [255, 120, 60, 255], other = [30, 60, 200, 255]): RawTexture {
 	const pixels = new Uint8Array(Array.from({ length: 64 }, (_, index) => ((index + (index >> 3)) % 2 ? one : other)).flat());
 	return new RawTexture(pixels, 8, 8, scene);
 }
 
-const bumps = (scene: Scene) => squares(scene, [220, 60, 200, 255], [50, 190, 200, 255]);
+const normalMap = (scene: Scene) => squares(scene, [220, 60, 200, 255], [50, 190, 200, 255]);
 
-function wear(kind: Kind, scene: Scene): Material {
+function makeMaterial(kind: Kind, scene: Scene): Material {
 	const material = new types[kind]("material", scene);
 	const isFlat = kind === "WaterMaterial" || kind === "LavaMaterial";
 	const mesh = isFlat
@@ -69,7 +69,7 @@ function give(material: Material, path: string, value: unknown): void {
 	SetPropertyByPath(material, path, made && typeof made === "object" && "make" in made ? made.make(material.getScene()) : value);
 }
 
-const ripples: Prepare = { bumpTexture: texture(bumps), waveHeight: 0, waveLength: 1 };
+const ripples: Prepare = { bumpTexture: texture(normalMap), waveHeight: 0, waveLength: 1 };
 const separate: Prepare = { ...ripples, fresnelSeparate: true };
 
 /** One row a value: path, new value, and what must be set for it to show. */
@@ -121,7 +121,7 @@ const cases: Partial<Record<Kind, [path: string, to: unknown, before?: Prepare][
 		["tileSize", 3, { diffuseTextureZ: texture() }],
 		["diffuseColor.g", 0],
 		...["diffuseTextureX", "diffuseTextureY", "diffuseTextureZ"].map((name): [string, unknown] => [name, texture()]),
-		...["normalTextureX", "normalTextureY", "normalTextureZ"].map((name): [string, unknown] => [name, texture(bumps)]),
+		...["normalTextureX", "normalTextureY", "normalTextureZ"].map((name): [string, unknown] => [name, texture(normalMap)]),
 		["disableLighting", true],
 	],
 	LavaMaterial: [
@@ -134,11 +134,11 @@ const cases: Partial<Record<Kind, [path: string, to: unknown, before?: Prepare][
 	],
 	FireMaterial: [
 		["diffuseTexture", texture()],
-		["distortionTexture", texture(bumps)],
+		["distortionTexture", texture(normalMap)],
 		["opacityTexture", texture()],
 	],
 	WaterMaterial: [
-		["bumpTexture", texture(bumps), { waveLength: 1 }],
+		["bumpTexture", texture(normalMap), { waveLength: 1 }],
 		["bumpHeight", 2, ripples],
 		["waterColor.r", 1],
 		["colorBlendFactor", 1],
@@ -162,11 +162,11 @@ const rows = Object.entries(cases).flatMap(([kind, list]) =>
 
 export const caseNames = (): string[] => rows.map(({ name }) => name);
 
-/** How much the picture differs after the change, without one, and with a material read from the record of this one. */
+/** How much the image differs after the change, without one, and with a material read from the record of this one. */
 export async function tryCase(name: string): Promise<{ changed: number; still: number; reread: number }> {
 	const { kind, path, to, before } = rows.find((row) => row.name === name)!;
 	const scene = makeScene();
-	const material = wear(kind, scene);
+	const material = makeMaterial(kind, scene);
 	for (const [property, value] of Object.entries(before)) {
 		give(material, property, value);
 	}
@@ -195,7 +195,7 @@ export async function findStanding(): Promise<string[]> {
 	const standing: string[] = [];
 	for (const [kind, speed, before = {}] of speeds) {
 		const scene = makeScene();
-		const material = wear(kind, scene);
+		const material = makeMaterial(kind, scene);
 		for (const [property, value] of Object.entries(before)) {
 			give(material, property, value);
 		}
@@ -209,10 +209,10 @@ export async function findStanding(): Promise<string[]> {
 		// Some take a second to be seen to move.
 		for (let frame = 0; frame < 50 && !flows; frame++) {
 			stage.engine.beginFrame();
-			const picture = await stage.read(scene);
+			const pixels = await stage.read(scene);
 			stage.engine.endFrame();
-			first ??= picture;
-			flows = comparePictures(first, picture) >= 0.2;
+			first ??= pixels;
+			flows = comparePictures(first, pixels) >= 0.2;
 			await new Promise((resolve) => setTimeout(resolve, 60));
 		}
 		scene.dispose();
@@ -223,7 +223,7 @@ export async function findStanding(): Promise<string[]> {
 	return standing;
 }
 
-/** Two balls with materials of one kind and other colours; gives a pixel of each. */
+/** Two spheres with materials of one kind and other colours; gives a pixel of each. */
 export async function shareShader(): Promise<number[][]> {
 	const scene = makeScene();
 	for (const [index, color] of [new Color3(1, 0, 0), new Color3(0, 0, 1)].entries()) {
@@ -262,8 +262,8 @@ export async function mirrorBox(): Promise<{ seen: number[]; expected: number[];
 	};
 	const expected = await findRed();
 	box.position.y = 0.4;
-	const water = wear("WaterMaterial", scene) as materials.WaterMaterial;
-	give(water, "bumpTexture", texture(bumps));
+	const water = makeMaterial("WaterMaterial", scene) as materials.WaterMaterial;
+	give(water, "bumpTexture", texture(normalMap));
 	Object.assign(water, { waveHeight: 0, bumpHeight: 0, windForce: 0, colorBlendFactor: 0, diffuseColor: new Color3(0, 0, 0) });
 	water.addToRenderList(box);
 	const seen = await findRed();
@@ -283,7 +283,7 @@ export async function addClusteredLight(): Promise<number> {
 	wall.position.z = 1;
 	wall.receiveShadows = true;
 	new ShadowGenerator(256, scene.lights[1]!).addShadowCaster(box);
-	(wear("WaterMaterial", scene) as materials.WaterMaterial).addToRenderList(box);
+	(makeMaterial("WaterMaterial", scene) as materials.WaterMaterial).addToRenderList(box);
 	scene.meshes.at(-1)!.position.y = -1;
 	(scene.lights[1] as DirectionalLight).direction = new Vector3(0.5, -0.2, 1);
 	const before = await stage.read(scene);
@@ -324,8 +324,8 @@ export async function findSun(): Promise<[number, number][]> {
 	return halves;
 }
 
-/** Brightness of a wall whose bumps all lean to the lamp, and of the same wall upside down. */
-export async function turnBumps(): Promise<number[]> {
+/** Brightness of a wall whose normal map leans towards the light, and of the same wall upside down. */
+export async function flipNormalMap(): Promise<number[]> {
 	const scene = makeScene();
 	(scene.lights[1] as DirectionalLight).direction = new Vector3(-1, 0, 1);
 	const wall = MeshBuilder.CreatePlane("wall", { size: 10 }, scene);

@@ -1,4 +1,4 @@
-// Surfaces with a character of their own: sky, water, grids. To add one: a class with its `painting` beside these,
+// Surfaces with a character of their own: sky, water, grids. To add one: a class with its `customShader` beside these,
 // registered under its name, so that files know it.
 
 export { CellMaterial } from "./cellMaterial.ts";

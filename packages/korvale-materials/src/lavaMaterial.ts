@@ -31,7 +31,7 @@ const customShader: CustomShader = {
 	},
 };
 
-/** A molten surface that flows. Without pictures it makes its own. */
+/** A molten surface that flows. Without textures it makes its own. */
 export class LavaMaterial extends CustomMaterial {
 	static override serializedFields = {
 		diffuseTexture: "texture",

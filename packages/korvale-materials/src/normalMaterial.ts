@@ -7,7 +7,7 @@ const customShader: CustomShader = {
 		const { vec3, vec4 } = context.tsl;
 		const direction = context.normal.mul(0.5).add(0.5);
 		const texture = context.sampleTexture("diffuseTexture");
-		// The directions are shades as screens show them.
+		// The directions are sRGB values.
 		return vec4(direction.pow(vec3(2.2)).mul(texture.rgb).mul(context.value("diffuseColor")), 1);
 	},
 };

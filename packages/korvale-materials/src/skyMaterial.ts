@@ -1,6 +1,6 @@
 import { CustomMaterial, type CustomShader, type PaintValue, RegisterClass, type ShaderContext, Vector3 } from "korvale";
 
-/** How thick the air is on the way to a height above the horizon, as compared with the way straight up. */
+/** Optical depth of the atmosphere towards a height above the horizon, relative to straight up. */
 const thickness = ({ tsl: { max } }: ShaderContext, height: PaintValue): PaintValue => max(height, 0).add(0.06).reciprocal();
 
 const customShader: CustomShader = {
@@ -20,11 +20,11 @@ const customShader: CustomShader = {
 		const sun = context.value("sunDirection").toVar();
 		const facing = dot(view, sun).toVar();
 		// What air and haze take from light that goes straight through them: blue most of all.
-		const air = vec3(0.049, 0.113, 0.278)
+		const rayleigh = vec3(0.049, 0.113, 0.278)
 			.mul(max(context.value("rayleigh"), -0.22).add(0.22))
 			.toVar();
 		const haze = max(context.value("turbidity").mul(context.value("mieCoefficient").add(0.1)).mul(0.05), 0).toVar();
-		const sum = air.add(haze).add(0.0001).toVar();
+		const sum = rayleigh.add(haze).add(0.0001).toVar();
 		const sunlight = exp(sum.mul(thickness(context, sun.y)).negate()).toVar();
 		const day = smoothstep(-0.12, 0.1, sun.y);
 		const scattered = exp(sum.mul(thickness(context, view.y)).negate())
@@ -38,7 +38,7 @@ const customShader: CustomShader = {
 			.div(max(g.mul(g).add(1).sub(g.mul(facing).mul(2)), 0.0001).pow(1.5))
 			.mul(0.35);
 		const spread = facing.mul(facing).add(1).mul(0.75);
-		const glow = air
+		const glow = rayleigh
 			.mul(spread)
 			.add(vec3(haze.mul(forward)))
 			.div(sum);
@@ -56,7 +56,7 @@ const customShader: CustomShader = {
 	},
 };
 
-/** The sky at any time of the day, for a box or ball around the scene. */
+/** The sky at any time of the day, for a box or sphere around the scene. */
 export class SkyMaterial extends CustomMaterial {
 	static override serializedFields = {
 		inclination: "value",
@@ -73,14 +73,14 @@ export class SkyMaterial extends CustomMaterial {
 
 	/** How low the sun stands: 0 at noon, half at the horizon on either side. */
 	inclination = 0.4;
-	/** Where on the horizon it would set, as a share of the full turn. */
+	/** Where on the horizon it would set, as a share of the full circle. */
 	azimuth = 0.25;
 	luminance = 1;
 	turbidity = 10;
 	rayleigh = 2;
 	mieCoefficient = 0.005;
 	mieDirectionalG = 0.8;
-	/** In place of inclination and azimuth. */
+	/** Overrides inclination and azimuth. */
 	useSunPosition = false;
 	sunPosition = new Vector3(0, 100, 0);
 	dithering = false;
@@ -99,8 +99,8 @@ export class SkyMaterial extends CustomMaterial {
 		if (this.useSunPosition) {
 			return this.sunPosition.clone().normalize();
 		}
-		const [low, turn] = [this.inclination * Math.PI, this.azimuth * 2 * Math.PI];
-		return new Vector3(Math.sin(low) * Math.cos(turn), Math.cos(low), Math.sin(low) * Math.sin(turn));
+		const [low, angle] = [this.inclination * Math.PI, this.azimuth * 2 * Math.PI];
+		return new Vector3(Math.sin(low) * Math.cos(angle), Math.cos(low), Math.sin(low) * Math.sin(angle));
 	}
 
 	get grain(): number {

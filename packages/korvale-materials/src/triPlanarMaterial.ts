@@ -1,6 +1,6 @@
 import { type BaseTexture, Color3, CustomMaterial, type CustomShader, type PaintValue, RegisterClass, type ShaderContext } from "korvale";
 
-/** How much the picture of each direction counts. */
+/** Blend weight of each direction's texture. */
 function shares({ tsl: { vec3, dot }, localNormal }: ShaderContext): PaintValue {
 	const facing = localNormal.abs().pow(vec3(4)).toVar();
 	return facing.div(dot(facing, vec3(1)).max(0.0001)).toVar();
@@ -40,7 +40,7 @@ const customShader: CustomShader = {
 
 const coordinates = (context: ShaderContext) => context.localPosition.div(context.value("tileSize").max(0.0001)).toVar();
 
-/** Lays pictures on a mesh from three sides: it needs no texture coordinates. */
+/** Projects textures onto a mesh from three sides: it needs no texture coordinates. */
 export class TriPlanarMaterial extends CustomMaterial {
 	static override serializedFields = {
 		diffuseColor: "color3",
@@ -55,7 +55,7 @@ export class TriPlanarMaterial extends CustomMaterial {
 	} as const;
 
 	diffuseColor = new Color3(1, 1, 1);
-	/** Width of a picture on the mesh, in its units. */
+	/** Width of a texture on the mesh, in its units. */
 	tileSize = 1;
 	diffuseTextureX: BaseTexture | null = null;
 	diffuseTextureY: BaseTexture | null = null;

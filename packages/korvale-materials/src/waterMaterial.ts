@@ -11,14 +11,14 @@ import {
 	Vector2,
 } from "korvale";
 
-/** How the ripples lean at a place: they run with the wind. */
+/** Slope of the ripples at a position: they run with the wind. */
 function slopeAt(context: ShaderContext): PaintValue {
 	const { vec2, mix } = context.tsl;
 	const at = context.uv.div(context.value("waveLength").max(0.0001)).toVar();
 	const wind = context.value("wind").toVar();
 	const read = (coordinates: PaintValue) => context.sampleTexture("bumpTexture", coordinates).xy.sub(0.502).mul(2);
 	const first = read(at.add(wind));
-	// A second picture across the first one hides that both repeat.
+	// A second texture lookup across the first one hides that both repeat.
 	const second = read(at.mul(1.37).add(vec2(wind.y.negate(), wind.x).mul(0.7)));
 	return first
 		.add(second.mul(context.value("isDoubled")))
@@ -27,7 +27,7 @@ function slopeAt(context: ShaderContext): PaintValue {
 		.toVar();
 }
 
-/** How far along its wave the water is at a place. */
+/** How far along its wave the water is at a position. */
 function phaseAt(context: ShaderContext, position: PaintValue): PaintValue {
 	const waves = context.value("waves");
 	return context.tsl.dot(position.xz, context.value("heading")).mul(waves.y).add(waves.z);
@@ -246,8 +246,8 @@ export class WaterMaterial extends CustomMaterial {
 	/** How far the ripples have run. */
 	get wind(): Vector2 {
 		const { x, y } = this.windDirection;
-		const way = this.time * this.windForce * 0.02;
-		return new Vector2((x * way) % 1000, (y * way) % 1000);
+		const distance = this.time * this.windForce * 0.02;
+		return new Vector2((x * distance) % 1000, (y * distance) % 1000);
 	}
 
 	get heading(): Vector2 {

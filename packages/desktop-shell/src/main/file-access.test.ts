@@ -134,8 +134,8 @@ test("a link that leads out is read once the project is trusted, and named", asy
 	const read = () =>
 		page.run(async ({ files }, project) => {
 			const outcomes = await files.readMany([`${project}/file`, `${project}/folder/secret`, `${project}/own`]);
-			const picture = await fetch(`${project}/file`);
-			return [...outcomes.map((outcome) => (outcome instanceof Error ? "refused" : new TextDecoder().decode(outcome))), picture.ok];
+			const image = await fetch(`${project}/file`);
+			return [...outcomes.map((outcome) => (outcome instanceof Error ? "refused" : new TextDecoder().decode(outcome))), image.ok];
 		}, project);
 	expect(await read()).toEqual(["refused", "refused", "the project's", false]);
 	await page.window.trustProject();
@@ -186,30 +186,30 @@ test("no request leaves the machine for an address that an untrusted project nam
 		response.setHeader("access-control-allow-origin", "*").end();
 	});
 	await new Promise<void>((resolve) => stranger.listen(0, "127.0.0.1", resolve));
-	const address = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}`;
+	const url = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}`;
 	const worker = "fetch(location.search.slice(1) + '/worker').catch(() => {}).finally(() => postMessage(0))";
 	writeFileSync(join(shell.folder, ".site/worker.js"), worker);
 	const load = (window: TestWindow) =>
-		window.run(async (_, address) => {
-			const host = address.slice("http:".length);
+		window.run(async (_, url) => {
+			const host = url.slice("http:".length);
 			const settled = (element: HTMLElement) =>
 				new Promise((resolve) => {
 					element.onload = element.onerror = resolve;
 				});
 			const image = new Image();
 			image.src = `${host}/image`;
-			const sound = new Audio(`${address}/sound`);
-			const worker = new Worker(`worker.js?${address}`);
+			const sound = new Audio(`${url}/sound`);
+			const worker = new Worker(`worker.js?${url}`);
 			await Promise.all([
 				settled(image),
 				settled(sound),
-				fetch(`${address}/request`).catch(() => {}),
-				new FontFace("x", `url(${address}/font)`).load().catch(() => {}),
+				fetch(`${url}/request`).catch(() => {}),
+				new FontFace("x", `url(${url}/font)`).load().catch(() => {}),
 				new Promise((resolve) => {
 					worker.onmessage = worker.onerror = resolve;
 				}),
 			]);
-		}, address);
+		}, url);
 	const second = await shell.open({ projectOf: page.window });
 	await page.window.setProject(project);
 	await load(page);

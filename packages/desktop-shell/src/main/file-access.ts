@@ -1,5 +1,5 @@
 // What a window may change on the disk, and what it may read through links. A project can come from a stranger, and every
-// folder and file on the way to a path may be a link that he prepared.
+// folder along a path, like the file itself, may be a link that he prepared.
 import { existsSync, promises as fs, lstatSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
@@ -31,7 +31,7 @@ export async function realPath(path: string, links = 0): Promise<string> {
 	}
 }
 
-/** The entry itself: links on the way to it are followed, not the one that it may be. */
+/** The entry itself: links along its path are followed, not the one that it may be. */
 const realEntry = async (path: string) => join(await realPath(dirname(path)), basename(path));
 
 export function isBelow(folder: string, path: string): boolean {
@@ -39,7 +39,7 @@ export function isBelow(folder: string, path: string): boolean {
 	return inside !== "" && inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
 }
 
-/** Where a write would end, and what allows it: the place lies in the project, or the user has chosen it. Null: nothing. */
+/** Where a write would end, and what allows it: the path lies in the project, or the user has chosen it. Null: nothing. */
 export interface ResolvedPath {
 	path: string;
 	right: "project" | "choice" | null;
@@ -56,7 +56,7 @@ export interface FileAccessState {
 }
 
 export class FileAccess {
-	/** As it was named. Links on the way to it are the user's own. */
+	/** As it was named. Links along its path are the user's own. */
 	project = "";
 	private realProject = "";
 	/** The user lets the project run programs. */
@@ -117,7 +117,7 @@ export class FileAccess {
 		return fileAccess;
 	}
 
-	/** The real place of what a write to `path` changes. Fails when that is none of this window's business. */
+	/** The real path of what a write to `path` changes. Fails when that is none of this window's business. */
 	async resolveToWrite(path: string): Promise<string> {
 		const { path: resolvedPath, right } = await this.resolvePath(path);
 		if (right) {
@@ -133,7 +133,7 @@ export class FileAccess {
 		return { path: resolvedPath, right: isOwn ? "project" : this.isChosen(resolvedPath) ? "choice" : null };
 	}
 
-	/** The real place of an entry that is to be removed, renamed or replaced; where it is a link, the link itself. */
+	/** The real path of an entry that is to be removed, renamed or replaced; where it is a link, the link itself. */
 	async resolveToChange(path: string): Promise<string> {
 		const resolvedPath = await realEntry(path);
 		if (this.holds(resolvedPath)) {

@@ -8,7 +8,7 @@ const dataFolders: Partial<Record<NodeJS.Platform, () => string>> = {
 	darwin: () => join(homedir(), "Library/Application Support"),
 };
 
-/** What a browser offers on web pages has no place over an application: saving passwords, filling in, translating. */
+/** What a browser offers on web pages doesn't belong in an application: saving passwords, filling in, translating. */
 const preferences = {
 	autofill: { profile_enabled: false, credit_card_enabled: false },
 	credentials_enable_service: false,

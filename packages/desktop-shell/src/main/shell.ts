@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { fileUrl } from "../addresses.ts";
+import { fileUrl } from "../urls.ts";
 import { Browser, canHaveSandbox, endLeftOverBrowser } from "./browser/browser.ts";
 import { DebuggingPort } from "./browser/debugging-port.ts";
 import type { DevtoolsEvent } from "./browser/devtools.ts";
@@ -339,7 +339,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			for (const window of this.windows()) {
 				window.endPageResources();
 			}
-			// Asked this way the browser writes the local storage before it ends.
+			// Asked like this, the browser writes the local storage before it ends.
 			await this.browser.devtools.send("Browser.close").catch(() => {});
 			const force = setTimeout(() => this.browser.process.kill("SIGKILL"), 5000);
 			await this.browser.ended;

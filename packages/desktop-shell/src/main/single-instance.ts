@@ -10,8 +10,8 @@ export interface Start {
 	workingFolder: string;
 }
 
-/** One address for each profile: a named pipe, or a socket file in the profile. */
-function addressOf(profileFolder: string): string {
+/** One for each profile: a named pipe, or a socket file in the profile. */
+function socketPathOf(profileFolder: string): string {
 	if (process.platform === "win32") {
 		return `\\\\.\\pipe\\korvale-${createHash("sha256").update(profileFolder).digest("hex").slice(0, 16)}`;
 	}
@@ -21,14 +21,14 @@ function addressOf(profileFolder: string): string {
 const maxSocketName = 100;
 
 /** Sockets have short names only. In a folder with a long one they are reached through a link that nobody can foresee. */
-async function withShortName<T>(address: string, use: (address: string) => Promise<T>): Promise<T> {
-	if (process.platform === "win32" || Buffer.byteLength(address) < maxSocketName) {
-		return use(address);
+async function withShortName<T>(socketPath: string, use: (socketPath: string) => Promise<T>): Promise<T> {
+	if (process.platform === "win32" || Buffer.byteLength(socketPath) < maxSocketName) {
+		return use(socketPath);
 	}
 	const folder = mkdtempSync(join(tmpdir(), "korvale-"));
 	try {
-		symlinkSync(dirname(address), join(folder, "profile"));
-		return await use(join(folder, "profile", basename(address)));
+		symlinkSync(dirname(socketPath), join(folder, "profile"));
+		return await use(join(folder, "profile", basename(socketPath)));
 	} finally {
 		rmSync(folder, { recursive: true, force: true });
 	}
@@ -45,9 +45,9 @@ function readStart(text: string): Start | undefined {
 }
 
 /** Gives the running instance this start's command line. False when none answers. */
-function handOver(address: string, start: Start): Promise<boolean> {
+function handOver(socketPath: string, start: Start): Promise<boolean> {
 	return new Promise((resolve) => {
-		const socket = connect(address, () => socket.write(`${JSON.stringify(start)}\n`));
+		const socket = connect(socketPath, () => socket.write(`${JSON.stringify(start)}\n`));
 		socket.setTimeout(5000, () => {
 			// Whoever took the connection lives, and reads this when it can. Replacing it would cost its windows' work.
 			console.warn("The running instance is busy or halted. It takes over this start as soon as it can.");
@@ -60,7 +60,7 @@ function handOver(address: string, start: Start): Promise<boolean> {
 	});
 }
 
-function listen(address: string, onSecondStart: (start: Start) => void): Promise<Server | undefined> {
+function listen(socketPath: string, onSecondStart: (start: Start) => void): Promise<Server | undefined> {
 	const server = createServer((socket) => {
 		let text = "";
 		socket.setEncoding("utf8");
@@ -83,9 +83,9 @@ function listen(address: string, onSecondStart: (start: Start) => void): Promise
 	});
 	return new Promise((resolve) => {
 		server.once("error", () => resolve(undefined));
-		server.listen(address, () => {
+		server.listen(socketPath, () => {
 			if (process.platform !== "win32") {
-				chmodSync(address, 0o600);
+				chmodSync(socketPath, 0o600);
 			}
 			server.unref();
 			resolve(server);
@@ -102,19 +102,19 @@ export async function becomeOnlyInstance(
 	start: Start,
 	onSecondStart: (start: Start) => void,
 ): Promise<{ release(): void } | undefined> {
-	const address = addressOf(profileFolder);
-	const begin = () => withShortName(address, (short) => listen(short, onSecondStart));
-	const tell = () => withShortName(address, (short) => handOver(short, start));
+	const socketPath = socketPathOf(profileFolder);
+	const begin = () => withShortName(socketPath, (short) => listen(short, onSecondStart));
+	const tell = () => withShortName(socketPath, (short) => handOver(short, start));
 	const hold = (server: Server) => ({
 		release() {
 			// The name that the server began with may have gone; it can't clear away by it.
 			if (process.platform !== "win32") {
-				rmSync(address, { force: true });
+				rmSync(socketPath, { force: true });
 			}
 			server.close();
 		},
 	});
-	const takeover = `${address}.takeover`;
+	const takeover = `${socketPath}.takeover`;
 	for (let attempt = 0; attempt < 100; attempt++) {
 		const server = await begin();
 		if (server) {
@@ -137,7 +137,7 @@ export async function becomeOnlyInstance(
 			if (await tell()) {
 				return undefined;
 			}
-			rmSync(address, { force: true });
+			rmSync(socketPath, { force: true });
 			const server = await begin();
 			if (server) {
 				return hold(server);

@@ -116,7 +116,7 @@ export interface ShellWindow {
 	 * links lead out of it. The page reaches no other machine until `trustProject`. Await it before the page reads the project.
 	 */
 	setProject(folder: string): Promise<void>;
-	/** The user lets the project run programs: links that lead out of it are read from now on, and addresses elsewhere. */
+	/** The user lets the project run programs: links that lead out of it are read from now on, and URLs elsewhere. */
 	trustProject(): Promise<void>;
 	/** The page may also write into this folder, as if its user had picked it in a dialog. */
 	allowFolder(folder: string): Promise<void>;

@@ -11,10 +11,10 @@ const fileAccess = FileAccess.from(workerData.fileAccess);
 /** Nothing of the project may run before. */
 export const isProjectTrusted = fileAccess.isTrusted;
 
-/** The real place of a file that somebody else is going to write. Fails when that is none of the window's business. */
+/** The real path of a file that somebody else is going to write. Fails when that is none of the window's business. */
 export const resolveToWrite = (path: string): Promise<string> => fileAccess.resolveToWrite(path);
 
-/** The real place of an entry that is to be removed, renamed or replaced. */
+/** The real path of an entry that is to be removed, renamed or replaced. */
 export const resolveToChange = (path: string): Promise<string> => fileAccess.resolveToChange(path);
 
 export const images = createImages(fileAccess);
@@ -40,8 +40,8 @@ export async function changeText(path: string, change: (text: string) => string)
 }
 
 /**
- * Sends the page a message of many megabytes. It is packed here, once, and the page fetches it: on its way through the link it
- * would hold the page up. The thread has to stay until the page ends it.
+ * Sends the page a message of many megabytes. It is packed here, once, and the page fetches it: through the link it
+ * would block the page. The thread has to stay until the page ends it.
  */
 export function postLarge(message: unknown): void {
 	const frame = encodeFrame([message]);

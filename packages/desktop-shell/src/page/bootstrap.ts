@@ -1,5 +1,5 @@
-import { bootstrapGlobal } from "../addresses.ts";
 import type { WindowBootstrap } from "../messages.ts";
+import { bootstrapGlobal } from "../urls.ts";
 
 /** What the main process gave this window; nothing in workers, in tests and in a browser that the user opened himself. */
 export const bootstrap: WindowBootstrap | undefined = (globalThis as { [bootstrapGlobal]?: WindowBootstrap })[bootstrapGlobal];

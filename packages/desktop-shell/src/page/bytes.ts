@@ -1,7 +1,7 @@
 import type { ImageFit, ImageInfo, RawImage } from "../messages.ts";
 import { maxInLink, request, requestOverHttp } from "./link.ts";
 
-/** Pictures, worked on outside the page. An input is a path or the file's bytes. */
+/** Image processing outside the page. An input is a path or the file's bytes. */
 export const images = {
 	metadata: (input: string | Uint8Array): Promise<ImageInfo> => request("images.metadata", input),
 	/** To exactly this size; in the input's own format unless another one is named. */

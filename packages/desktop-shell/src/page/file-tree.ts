@@ -10,10 +10,10 @@ export interface FileInfo {
 export const readEntries = (text: string): FolderEntry[] =>
 	text === "" ? [] : text.split("/").map((entry) => ({ name: entry.slice(1), isFolder: entry[0] === "+" }));
 
-export function readFileTree({ names, facts }: FileTree): Map<string, FileInfo> {
+export function readFileTree({ names, values }: FileTree): Map<string, FileInfo> {
 	const found = new Map<string, FileInfo>();
 	for (const [index, name] of names === "" ? [] : names.split("//").entries()) {
-		found.set(name, { size: facts[index * 2]!, modified: facts[index * 2 + 1]! });
+		found.set(name, { size: values[index * 2]!, modified: values[index * 2 + 1]! });
 	}
 	return found;
 }

@@ -1,6 +1,6 @@
-import { fileUrl, largeFile, windowHeader, writePath } from "../addresses.ts";
 import { parseJsonFile } from "../json.ts";
 import type { FileStat, FolderEntry, GlobOptions, LargeFile } from "../messages.ts";
+import { fileUrl, largeFile, windowHeader, writePath } from "../urls.ts";
 import { credentials } from "./bootstrap.ts";
 import { type FileInfo, readEntries, readFileTree } from "./file-tree.ts";
 import { maxInLink, request, requestOverHttp, requestSync } from "./link.ts";
@@ -10,7 +10,7 @@ const decoder = new TextDecoder();
 
 let lastWriter = 0;
 
-/** Streamed, each piece straight to its place: neither side holds a second copy. */
+/** Streamed, each piece straight to its offset: neither side holds a second copy. */
 async function readLarge(path: string): Promise<Uint8Array> {
 	const response = await fetch(fileUrl(path), { cache: "no-store" });
 	if (!response.ok || !response.body) {
@@ -41,9 +41,9 @@ interface Wanted {
 
 const wanted: Wanted[] = [];
 /** From here on one message for all is quicker than one for each. */
-const fewest = 8;
+const minBatch = 8;
 /** They may be large. */
-const most = 200;
+const maxBatch = 200;
 
 /** What is asked for at the same moment comes together. */
 function read(path: string): Promise<Uint8Array> {
@@ -54,11 +54,11 @@ function read(path: string): Promise<Uint8Array> {
 }
 
 function readWanted(): void {
-	const batch = wanted.splice(0, most);
+	const batch = wanted.splice(0, maxBatch);
 	if (wanted.length > 0) {
 		queueMicrotask(readWanted);
 	}
-	if (batch.length < fewest) {
+	if (batch.length < minBatch) {
 		for (const { path, resolve, reject } of batch) {
 			request("files.read", path).then((result) => resolve(isLarge(result) ? readLarge(path) : result), reject);
 		}
@@ -139,7 +139,7 @@ export const files = {
 	/** The "etag" with which each file would be loaded now: another one than before tells that it has changed. Null for none. */
 	getTags: (paths: string[]): Promise<(string | null)[]> => request("files.getTags", paths),
 	/** All that a folder holds, or no more than its first entries. Both come in the same order. */
-	list: (folder: string, most?: number): Promise<FolderEntry[]> => request("files.list", folder, most).then(readEntries),
+	list: (folder: string, limit?: number): Promise<FolderEntry[]> => request("files.list", folder, limit).then(readEntries),
 	/**
 	 * All files below a folder by their names in it, with size and time; hidden ones are left out with all that they hold.
 	 * Links to folders are followed only directly in the folder, and only those named in `linkedFolders`.
@@ -148,7 +148,7 @@ export const files = {
 		readFileTree(await requestOverHttp("files.listTree", folder, linkedFolders)),
 	/**
 	 * All folders below one by their names in it, each behind the folder that holds it. Hidden ones and those with a closed
-	 * ending (lower case) are left out with all that they hold.
+	 * extension (lower case) are left out with all that they hold.
 	 */
 	async listFolders(folder: string, closedExtensions: readonly string[] = []): Promise<string[]> {
 		const names = await request("files.listFolders", folder, closedExtensions);

@@ -4,7 +4,7 @@
  * In a page outside the application, in tests and in workers the module loads too; only asking for something fails.
  */
 import { bootstrap } from "./bootstrap.ts";
-import { installFileUrls } from "./file-addresses.ts";
+import { installFileUrls } from "./file-urls.ts";
 import { installKeys } from "./keys.ts";
 import { backUpStorage } from "./storage-backup.ts";
 import { guardClose, keepPage, reportWindowLife } from "./window-life.ts";
@@ -20,8 +20,8 @@ if (bootstrap) {
 
 export type { DialogOptions, FileStat, FolderEntry, GlobOptions, ImageInfo, RunOptions, RunResult, WatchOptions } from "../messages.ts";
 export { archives, digests, images } from "./bytes.ts";
-export { installFileUrls } from "./file-addresses.ts";
 export type { FileInfo } from "./file-tree.ts";
+export { installFileUrls } from "./file-urls.ts";
 export { files } from "./files.ts";
 export { nameOfKey } from "./keys.ts";
 export { modules } from "./modules/index.ts";

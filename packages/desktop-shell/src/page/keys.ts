@@ -21,7 +21,7 @@ const editingKeys = new Set("ACVXZY".split(""));
 
 let accelerators: PageAccelerator[] = [];
 
-/** Letters by what is printed on the key; by its place where the keyboard writes another alphabet. */
+/** Letters by what is printed on the key; by the physical key where the keyboard writes another alphabet. */
 export function nameOfKey({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
 	const letter = /^Key([A-Z])$/.exec(code)?.[1];
 	// Where Ctrl+Q is on other keyboards, Dvorak has Ctrl+', which must not quit.
@@ -52,7 +52,7 @@ function isBrowserKey(event: KeyboardEvent): boolean {
 
 /**
  * The page's own listeners come first, and one that prevents the default stops the menu item. Yet the browser must not act
- * in any case, also when a listener ends the event's way. So the browser is refused at once, and the page's refusal is noted.
+ * in any case, also when a listener stops the event's propagation. So the browser is refused at once, and the page's refusal is noted.
  */
 function handleKey(event: KeyboardEvent): void {
 	if (event.getModifierState("AltGraph")) {

@@ -1,11 +1,11 @@
-import { linkPath, maxFrame, requestPath, windowHeader } from "../addresses.ts";
 import type { ShellNotifications, ShellRequests } from "../messages.ts";
+import { linkPath, maxFrame, requestPath, windowHeader } from "../urls.ts";
 import { decodeFrame, encodeFrame, type Message } from "../wire.ts";
 import { bootstrap, credentials } from "./bootstrap.ts";
 import { fetch, logError, runNext, setTimeout, WebSocket, XMLHttpRequest } from "./native-globals.ts";
 import { type Answer, fetchInWorker } from "./worker-fetch.ts";
 
-/** Bytes: more would hold the page up on their way through the link. */
+/** Bytes: more would block the page while they come through the link. */
 export const maxInLink = 128 * 1024;
 
 interface Waiting {
@@ -57,7 +57,7 @@ function connect(): void {
 	};
 }
 
-/** What is asked in one turn shares a frame. */
+/** What is asked in one turn of the event loop shares a frame. */
 function post(message: Message): void {
 	outgoing.push(message);
 	if (!flushing) {
@@ -89,7 +89,7 @@ function flush(): void {
 }
 
 /**
- * News wait for a turn of their own, so that whoever was answered just before has subscribed by then:
+ * Notifications wait for a task of their own, so that whoever was answered just before has subscribed by then:
  * a terminal's first output follows its start in the same frame.
  */
 function deliver(): void {

@@ -45,12 +45,12 @@ async function answer(requestId: number, { status, headers = {}, body = "" }: Se
 
 on("servers.left", (requestId) => open.get(requestId)?.abort(new Error("The client has gone.")));
 
-on("servers.request", async (id, requestId, facts) => {
+on("servers.request", async (id, requestId, head) => {
 	const client = new AbortController();
 	open.set(requestId, client);
 	try {
 		const listener = listeners.get(id);
-		const request = { ...facts, body: () => readBody(requestId, facts.headers), signal: client.signal };
+		const request = { ...head, body: () => readBody(requestId, head.headers), signal: client.signal };
 		const found = listener ? await listener(request) : { status: 503 };
 		await answer(requestId, found);
 	} catch (error) {

@@ -1,9 +1,9 @@
-import { loopEnded, pendingMicrotasks } from "../addresses.ts";
 import type { DialogOptions } from "../messages.ts";
+import { loopEnded, pendingMicrotasks } from "../urls.ts";
 import { bootstrap } from "./bootstrap.ts";
 import { onAny, request, requestAny, requestAnySync, requestSync, send, sendAny } from "./link.ts";
 
-/** The system's own dialogs. The page stands still until the user answers; cancelled, they answer "" or an empty list. */
+/** The system's own dialogs. The page is blocked until the user answers; cancelled, they answer "" or an empty list. */
 export const dialogs = {
 	openFile: (options: DialogOptions = {}): string => requestSync("dialogs.openFile", options),
 	openFiles: (options: DialogOptions = {}): string[] => requestSync("dialogs.openFiles", options),
@@ -19,7 +19,7 @@ export const system = {
 	/** Of the application. Holds the page. */
 	executablePath: (): string => requestSync("system.executablePath"),
 	showItem: (path: string): void => send("system.showItem", path),
-	/** Web and mail addresses only. */
+	/** Web URLs and mail addresses only. */
 	openUrl: (url: string): void => send("system.openUrl", url),
 	beep: (): void => send("system.beep"),
 	writeClipboard: (text: string): Promise<void> => navigator.clipboard.writeText(text),
@@ -81,7 +81,7 @@ export const currentWindow = {
 	/** 1 takes the progress away. */
 	setProgress: (fraction: number): void => send("window.setProgress", fraction),
 	/**
-	 * Until the answer is called, markup and styles find what they name in this folder, by addresses that lead to no file of this
+	 * Until the answer is called, markup and styles find what they name in this folder, by URLs that lead to no file of this
 	 * machine: as if the page were the folder's own.
 	 */
 	showSite(folder: string): () => void {
@@ -99,8 +99,8 @@ export const currentWindow = {
 				tell();
 			}
 			// They were lost with the script.
-			for (const turn of [...(page[pendingMicrotasks] ?? [])]) {
-				void Promise.resolve().then(turn);
+			for (const task of [...(page[pendingMicrotasks] ?? [])]) {
+				void Promise.resolve().then(task);
 			}
 		};
 		const own = () => onEnded();

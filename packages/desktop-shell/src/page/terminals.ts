@@ -53,7 +53,7 @@ class PageTerminal implements Terminal {
 		}
 	}
 
-	/** Long texts wait until they are fetched. One is on its way while another is read: its reader never stands still. */
+	/** Long texts wait until they are fetched. One is on its way while another is read: its reader never waits. */
 	async fetchOutput(): Promise<void> {
 		const fetchNext = () => requestFromWorker("terminals.read", this.id);
 		try {

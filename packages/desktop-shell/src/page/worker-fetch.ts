@@ -1,7 +1,7 @@
 /** What a page does anyway must not wait for it: there, an answer comes in as thousands of small steps between all others. */
-const code = `onmessage = async ({ data: [id, address, init] }) => {
+const code = `onmessage = async ({ data: [id, url, init] }) => {
 	try {
-		const response = await fetch(address, init);
+		const response = await fetch(url, init);
 		const content = await response.arrayBuffer();
 		postMessage([id, response.status, content], [content]);
 	} catch (error) {
@@ -14,8 +14,8 @@ let lastId = 0;
 let worker: Worker | undefined;
 
 function startWorker(): Worker {
-	const address = URL.createObjectURL(new Blob([code], { type: "text/javascript" }));
-	const worker = new Worker(address);
+	const url = URL.createObjectURL(new Blob([code], { type: "text/javascript" }));
+	const worker = new Worker(url);
 	worker.onmessage = ({ data: [id, ...outcome] }) => {
 		waiting.get(id)?.(outcome);
 		waiting.delete(id);

@@ -10,7 +10,7 @@ export interface ShellWorker {
 
 const running = new Map<number, ShellWorker>();
 let lastId = 0;
-/** In bytes. The browser copies whatever arrives in one go, and the page stands still meanwhile. */
+/** In bytes. The browser copies whatever arrives in one go, and the page is blocked meanwhile. */
 const maxPiece = 1024 * 1024;
 
 on("workers.message", (id, data) => running.get(id)?.onmessage?.({ data }));

@@ -1,4 +1,4 @@
-// A main process of its own, which tests can kill. Prints one line of facts once its page has everything open.
+// A main process of its own, which tests can kill. Prints one line of state once its page has everything open.
 import { createShell } from "../main/index.ts";
 import type { Window } from "../main/windows/window.ts";
 

@@ -5,7 +5,7 @@ import type { NavigationLibrary } from "./library.ts";
 /** A mesh of everything that can be walked on. */
 export function createNavMeshDebugMesh({ getNavMeshPositionsAndIndices }: NavigationLibrary, navMesh: NavMesh, scene: Scene): Mesh {
 	const [positions, indices] = getNavMeshPositionsAndIndices(navMesh);
-	// The library winds them the other way round than the engine.
+	// Recast winds triangles the other way round than the engine.
 	for (let i = 0; i + 2 < indices.length; i += 3) {
 		[indices[i + 1], indices[i + 2]] = [indices[i + 2]!, indices[i + 1]!];
 	}

@@ -19,7 +19,7 @@ export function generatePlainNavMesh(
 	return { navMesh: generated.navMesh, navMeshQuery: new library.NavMeshQuery(generated.navMesh) };
 }
 
-/** What the plug-in does unless somebody gives it another way: the library's own generator, all at once. */
+/** What the plug-in does unless somebody replaces it: Recast's own generator, all at once. */
 export function generateNavMesh(
 	library: NavigationLibrary,
 	meshes: readonly (AbstractMesh | MeshInWorld)[],

@@ -6,8 +6,8 @@ interface Box {
 	highest: [x: number, y: number, z: number];
 }
 
-/** One above the other. The library doesn't look at more when an obstacle comes. */
-const mostLayers = 32;
+/** One above the other. Recast doesn't look at more when an obstacle comes. */
+const maxLayers = 32;
 
 function measureShape(shape: ObstacleShape): Box {
 	const { x, y, z } = shape.position;
@@ -22,15 +22,15 @@ function measureShape(shape: ObstacleShape): Box {
 }
 
 function measureTile(tile: DetourMeshTile): Box {
-	const header = tile.header()!; // the library finds no other tiles
-	// Corners stand on the edges of what is walkable: a hill or a hollow between them has none.
+	const header = tile.header()!; // Recast finds no other tiles
+	// Vertices lie on the edges of what is walkable: a hill or a hollow between them has none.
 	const box: Box = {
 		lowest: [Number.POSITIVE_INFINITY, header.bmin(1), Number.POSITIVE_INFINITY],
 		highest: [Number.NEGATIVE_INFINITY, header.bmax(1), Number.NEGATIVE_INFINITY],
 	};
-	for (let corner = 0; corner < header.vertCount(); corner++) {
+	for (let vertex = 0; vertex < header.vertCount(); vertex++) {
 		for (const axis of [0, 2] as const) {
-			const value = tile.verts(corner * 3 + axis);
+			const value = tile.verts(vertex * 3 + axis);
 			box.lowest[axis] = Math.min(box.lowest[axis], value);
 			box.highest[axis] = Math.max(box.highest[axis], value);
 		}
@@ -62,7 +62,7 @@ export class Ground {
 	}
 
 	private findColumn([x, y, z]: Box["lowest"]): [x: number, y: number] {
-		// The library answers the next question in the same object.
+		// Recast answers the next question in the same object.
 		const column = this.navMesh.calcTileLoc({ x, y, z });
 		return [column.tileX(), column.tileY()];
 	}
@@ -74,7 +74,7 @@ export class Ground {
 			return known;
 		}
 		const tiles: Box[] = [];
-		for (let layer = 0; layer < mostLayers; layer++) {
+		for (let layer = 0; layer < maxLayers; layer++) {
 			const tile = this.navMesh.getTileAt(x, y, layer);
 			if (tile) {
 				tiles.push(measureTile(tile));

@@ -32,8 +32,8 @@ export type ObstacleShape = BoxShape | CylinderShape;
 const strips = 8;
 
 /**
- * Whoever walks keeps as far from an obstacle as from a wall, and passes below it only where he has room: the library takes his
- * middle for all of him.
+ * Agents keep as far from an obstacle as from a wall, and pass below it only where there is headroom: Recast takes an agent's
+ * centre for all of it.
  */
 function widen(shape: ObstacleShape, { agentRadius, agentHeight }: NavigationSizes): ObstacleShape {
 	const { x, y, z } = shape.position;
@@ -50,18 +50,18 @@ function widen(shape: ObstacleShape, { agentRadius, agentHeight }: NavigationSiz
 }
 
 /**
- * The library carves one obstacle into 8 tiles at most, and leaves the others as they are: paths would run through a long wall.
+ * Recast carves one obstacle into 8 tiles at most, and leaves the others as they are: paths would run through a long wall.
  * So large ones go in as several, each of which reaches into 4 tiles at most.
  */
 function cut(shape: ObstacleShape, tileLength: number): ObstacleShape[] {
 	if (shape.type === "cylinder") {
 		return 2 * shape.radius <= tileLength ? [shape] : cutCylinder(shape).flatMap((box) => cut(box, tileLength));
 	}
-	// It looks for the tiles of a box as if that could be turned any way.
-	const longest = tileLength * Math.SQRT1_2;
+	// It looks for the tiles of a box as if that could be rotated in any way.
+	const maxLength = tileLength * Math.SQRT1_2;
 	const { position, extent, angle } = shape;
-	const columns = Math.max(1, Math.ceil((2 * extent.x) / longest));
-	const rows = Math.max(1, Math.ceil((2 * extent.z) / longest));
+	const columns = Math.max(1, Math.ceil((2 * extent.x) / maxLength));
+	const rows = Math.max(1, Math.ceil((2 * extent.z) / maxLength));
 	const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
 	const piece = { x: extent.x / columns, y: extent.y, z: extent.z / rows };
 	return Array.from({ length: columns * rows }, (_, index) => {
@@ -89,11 +89,11 @@ function cutCylinder({ position, radius, height }: CylinderShape): BoxShape[] {
 
 const toParts = (shape: ObstacleShape, sizes: NavigationSizes) => cut(widen(shape, sizes), sizes.tileLength);
 
-/** How many of the places that a navigation mesh has for obstacles these need. */
+/** How many of a navigation mesh's obstacle slots these need. */
 export const countObstacleSlots = (shapes: readonly ObstacleShape[], sizes: NavigationSizes): number =>
 	shapes.reduce((sum, shape) => sum + toParts(shape, sizes).length, 0);
 
-/** Something that stands in the way, and can go again. */
+/** An obstacle that can be removed again. */
 export interface NavigationObstacle {
 	readonly shape: ObstacleShape;
 	readonly parts: readonly Obstacle[];
@@ -113,10 +113,10 @@ export class Obstacles {
 		this.ground = new Ground(navMesh);
 	}
 
-	/** Null when there is no place left for it. */
+	/** Null when there is no slot left for it. */
 	add(shape: ObstacleShape): NavigationObstacle | null {
 		const parts: Obstacle[] = [];
-		// The library gives the place of a part free when a tile is built anew without it. One that touches none would keep it for good.
+		// Recast frees the slot of a part when a tile is built anew without it. One that touches none would keep it for good.
 		for (const part of toParts(shape, this.sizes).filter((part) => this.ground.isReachedBy(part))) {
 			const added = this.addPart(part);
 			if (!added) {
@@ -137,7 +137,7 @@ export class Obstacles {
 		bringUpToDate(this.tileCache, this.navMesh);
 	}
 
-	/** The library notes 64 touched tiles between two updates, and forgets what is beyond. */
+	/** Recast notes 64 touched tiles between two updates, and forgets what is beyond. */
 	private count() {
 		if (++this.waiting === 16) {
 			this.update();

@@ -9,7 +9,7 @@ export interface NavigationParameters extends Partial<RecastConfig> {
 	maxObstacles?: number;
 	bounds?: TileCacheGeneratorConfig["bounds"];
 	tileCacheMeshProcess?: TileCacheGeneratorConfig["tileCacheMeshProcess"];
-	/** The triangles are wound as the library wants them already. */
+	/** The triangles are wound as Recast wants them already. */
 	doNotReverseIndices?: boolean;
 	keepIntermediates?: boolean;
 }

@@ -15,12 +15,12 @@ export interface NavigationMesh {
 	navMeshQuery: NavMeshQuery;
 }
 
-/** The library's own, as many as a level hardly needs. */
+/** Recast's own, as many as a level hardly needs. */
 const defaultMaxObstacles = 128;
 
 /**
- * How far from a place its ground is looked for, in units of the scene. The library's own reach is 1, meant for metres: whoever
- * stands a few centimetres beside or above the navigation mesh would find no way.
+ * How far around a point the navigation mesh is looked for, in units of the scene. Recast's own reach is 1, meant for metres: whoever
+ * stands a few centimetres beside or above the navigation mesh would find no path.
  */
 const reach = 100;
 
@@ -35,7 +35,7 @@ export class NavigationPlugin {
 
 	constructor(readonly library: NavigationLibrary) {}
 
-	/** How navigation meshes are made. Whoever knows a better way for his scenes puts it here. */
+	/** How navigation meshes are made. Whoever knows a better generator for his scenes puts it here. */
 	generate = async (meshes: readonly (AbstractMesh | MeshInWorld)[], parameters: NavigationParameters): Promise<NavigationMesh> =>
 		generateNavMesh(this.library, meshes, parameters);
 
@@ -66,7 +66,7 @@ export class NavigationPlugin {
 		this.hold({ navMesh, navMeshQuery: new this.library.NavMeshQuery(navMesh) });
 	}
 
-	/** Takes the place of what `readNavMesh` has read: obstacles change this one. */
+	/** Replaces what `readNavMesh` has read: obstacles change this one. */
 	readTileCache(data: Uint8Array): void {
 		if (!isTileCacheData(data)) {
 			throw new Error("These bytes are no tile cache, or not a whole one.");
@@ -93,7 +93,7 @@ export class NavigationPlugin {
 	}
 
 	/**
-	 * Null when there is no place for it. With many at once, only the last needs `update`.
+	 * Null when there is no slot left for it. With many at once, only the last needs `update`.
 	 */
 	addObstacle(shape: ObstacleShape, update = true): NavigationObstacle | null {
 		const obstacle = this.obstacles?.add(shape) ?? null;

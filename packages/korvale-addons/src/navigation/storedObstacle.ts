@@ -1,7 +1,7 @@
 import { type AbstractMesh, BoundingInfo, type Node } from "korvale";
 import type { ObstacleShape } from "./obstacles.ts";
 
-/** What the editor stores of something that stands in the way, in config.json of a ".navmesh" folder. */
+/** What the editor stores of an obstacle, in config.json of a ".navmesh" folder. */
 export interface StoredObstacle {
 	/** Of its mesh. */
 	id: string;
@@ -28,7 +28,7 @@ export function measureObstacle(mesh: AbstractMesh, type: StoredObstacle["type"]
 
 const toPoint3 = ([x = 0, y = 0, z = 0]: number[] = []) => ({ x, y, z });
 
-/** Null for one whose place nobody has stored yet. */
+/** Null for one whose transform nobody has stored yet. */
 export function toObstacleShape({ type, position, extent, angle = 0, radius, height }: StoredObstacle): ObstacleShape | null {
 	if (!position) {
 		return null;

@@ -1,6 +1,6 @@
 import { type AbstractMesh, type Matrix, Mesh } from "korvale";
 
-/** A mesh that stands for another: a coarser one in its place. */
+/** A mesh that stands for another: a coarser one instead of it. */
 export interface MeshInWorld {
 	mesh: AbstractMesh;
 	transform: Matrix;
@@ -11,7 +11,7 @@ export interface WorldTriangles {
 	indices: Uint32Array;
 }
 
-/** Everywhere that a mesh stands: thin instances are many in one. */
+/** World matrices of all instances: thin instances are many in one mesh. */
 function getTransforms(source: AbstractMesh | MeshInWorld): Matrix[] {
 	const { mesh, transform } = "transform" in source ? source : { mesh: source, transform: source.computeWorldMatrix(true) };
 	const thin = mesh instanceof Mesh ? mesh.thinInstanceGetWorldMatrices() : [];
@@ -19,8 +19,8 @@ function getTransforms(source: AbstractMesh | MeshInWorld): Matrix[] {
 }
 
 /**
- * All triangles of the meshes in world space. The engine winds them clockwise, the navigation library wants those that one
- * can stand on the other way round; a mirrored mesh has turned them already, and so has one with reversed faces.
+ * All triangles of the meshes in world space. The engine winds them clockwise, Recast wants walkable ones
+ * counterclockwise; a mirrored mesh has reversed them already, and so has one with reversed faces.
  */
 export function getWorldTriangles(
 	meshes: readonly (AbstractMesh | MeshInWorld)[],
@@ -38,7 +38,7 @@ export function getWorldTriangles(
 	let vertex = 0;
 	let corner = 0;
 	for (const { positions, indices, isReversed, transform } of parts) {
-		writePlaced(positions, transform, all.positions, vertex);
+		writeTransformed(positions, transform, all.positions, vertex);
 		const isTurned = transform.determinant() < 0 !== isReversed;
 		writeTriangles(indices, isTurned, vertex / 3, all.indices, corner);
 		vertex += positions.length;
@@ -47,7 +47,7 @@ export function getWorldTriangles(
 	return all;
 }
 
-function writePlaced(positions: ArrayLike<number>, { m }: Matrix, target: Float32Array, start: number): void {
+function writeTransformed(positions: ArrayLike<number>, { m }: Matrix, target: Float32Array, start: number): void {
 	const [ax = 0, ay = 0, az = 0, , bx = 0, by = 0, bz = 0, , cx = 0, cy = 0, cz = 0, , dx = 0, dy = 0, dz = 0] = m;
 	for (let i = 0; i + 2 < positions.length; i += 3) {
 		const x = positions[i]!;

@@ -51,14 +51,14 @@ export async function exportAssets({
 			await files.copy(`${projectFolder}/${key}`, path);
 		}
 		await process?.(path, isNew);
-		// Only now: what has failed is tried again by the next export.
+		// Only now: what has failed is repeated by the next export.
 		cache[key] = String(modified);
 	};
 
 	const next = wanted.values();
 	const work = async () => {
-		for (const [name, facts] of next) {
-			await exportAsset(name, facts).catch((error) => onFailure(`assets/${name}`, error));
+		for (const [name, info] of next) {
+			await exportAsset(name, info).catch((error) => onFailure(`assets/${name}`, error));
 			onProgress?.(++done / wanted.length);
 		}
 	};

@@ -1,8 +1,8 @@
-// Materials and particles can carry pictures within them, or name them by web addresses. Games get each as a file of its own.
+// Materials and particles can embed images, or name them by URL. Games get each as a file of its own.
 
 type Values = Record<string, unknown>;
 
-/** What the work on pictures needs of its surroundings. */
+/** What the work on images needs from its caller. */
 export interface ImageTools {
 	files: { exists(path: string): Promise<boolean>; write(path: string, content: Uint8Array): Promise<void> };
 	measure(image: Uint8Array): Promise<{ format: string; width: number; height: number }>;
@@ -21,14 +21,14 @@ export interface ExtractedTextureAsset {
 /** Below the folder of the exported scenes. */
 export const extractedTexturesFolder = "assets/editor-generated_extracted-textures";
 
-const endings: Record<string, string> = { png: ".png", jpeg: ".jpg", jpg: ".jpg" };
+const extensions: Record<string, string> = { png: ".png", jpeg: ".jpg", jpg: ".jpg" };
 
 /** Of any kind: the download says which ones it doesn't take. */
-const isWebAddress = (text: unknown): text is string => typeof text === "string" && /^[a-z][a-z\d+.-]+:\/\//i.test(text);
+const isWebUrl = (text: unknown): text is string => typeof text === "string" && /^[a-z][a-z\d+.-]+:\/\//i.test(text);
 const isEmbedded = (text: unknown): text is string => typeof text === "string" && text.startsWith("data:");
 const isRecord = (value: unknown): value is Values => typeof value === "object" && value !== null;
 
-/** A picture that is embedded in Base64. Null: its text is of another kind, or the reason has been told. */
+/** An image that is embedded in Base64. Null: its text is of another kind, or the reason has been told. */
 export async function extractTextureAssetFromDataString(
 	tools: ImageTools,
 	{ dataString, assetsDirectory }: { dataString: string; assetsDirectory: string },
@@ -61,14 +61,14 @@ export async function extractTextureAssetFromUrl(
 	}
 }
 
-/** Named by its content, so that a picture that many use is one file. */
+/** Named by its content, so that an image that many use is one file. */
 async function store(tools: ImageTools, image: Uint8Array, folder: string): Promise<ExtractedTextureAsset | null> {
 	const [{ format, width, height }, digest] = await Promise.all([tools.measure(image), tools.md5(image)]);
-	if (!Object.hasOwn(endings, format)) {
+	if (!Object.hasOwn(extensions, format)) {
 		tools.fail(`Unsupported embedded texture format while extracting texture: ${format}`);
 		return null;
 	}
-	const name = digest + endings[format];
+	const name = digest + extensions[format];
 	if (!(await tools.files.exists(`${folder}/${name}`))) {
 		await tools.files.write(`${folder}/${name}`, image);
 	}
@@ -76,7 +76,7 @@ async function store(tools: ImageTools, image: Uint8Array, folder: string): Prom
 }
 
 function extract(tools: ImageTools, source: unknown, assetsDirectory: string): Promise<ExtractedTextureAsset | null> {
-	return isWebAddress(source)
+	return isWebUrl(source)
 		? extractTextureAssetFromUrl(tools, { url: source, assetsDirectory })
 		: isEmbedded(source)
 			? extractTextureAssetFromDataString(tools, { dataString: source, assetsDirectory })
@@ -121,14 +121,14 @@ export async function extractParticleSystemTextures(
 	return asset;
 }
 
-/** Answers the paths of all pictures that the set uses, new or not. */
+/** Answers the paths of all images that the set uses, new or not. */
 export async function extractNodeParticleSystemSetTextures(
 	tools: ImageTools,
 	{ particlesData, assetsDirectory }: { particlesData: Values; assetsDirectory: string },
 ): Promise<string[]> {
 	const paths: string[] = [];
 	const extractFrom = async (block: Values) => {
-		const isLinked = isWebAddress(block.url);
+		const isLinked = isWebUrl(block.url);
 		if (!isLinked && !isEmbedded(block.textureDataUrl)) {
 			if (typeof block.url === "string" && block.url) {
 				paths.push(block.url);

@@ -1,6 +1,6 @@
 /** A script on an object, as scenes store it, with the name of that object. */
 export interface ScriptAttachment {
-	/** Path below "src", with its ending. */
+	/** Path below "src", with its extension. */
 	key: string;
 	enabled?: boolean;
 	debugOnly?: boolean;
@@ -79,11 +79,11 @@ export async function selectScripts(
 	return [...present].sort();
 }
 
-const withoutEnding = (key: string) => key.replace(/\.[^./\\]*$/, "");
+const withoutExtension = (key: string) => key.replace(/\.[^./\\]*$/, "");
 
 /** player/controller.ts → player_controller; numbered when two scripts would share it, or when the language has taken it. */
 function createIdentifier(key: string, taken: Set<string>): string {
-	const plain = withoutEnding(key)
+	const plain = withoutExtension(key)
 		.replace(/\W/g, "_")
 		.replace(/^(?=\d)/, "_");
 	let identifier = plain;
@@ -103,7 +103,7 @@ export function createScriptIndex(keys: readonly string[]): string {
 	const names = `{\n${toLines(loader)}\n${toLines(effects)}}`;
 	const taken = new Set([...loader, ...effects, "scriptsMap", ...reservedWords.split(" ")]);
 	const scripts = keys.map((key) => ({ key, identifier: createIdentifier(key, taken) }));
-	const imports = scripts.map(({ key, identifier }) => `import * as ${identifier} from ${JSON.stringify(`./${withoutEnding(key)}`)};`);
+	const imports = scripts.map(({ key, identifier }) => `import * as ${identifier} from ${JSON.stringify(`./${withoutExtension(key)}`)};`);
 	const entries = scripts.map(({ key, identifier }) => `${JSON.stringify(key)}: ${identifier}`);
 	return [
 		"",

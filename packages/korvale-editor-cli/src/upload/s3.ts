@@ -75,12 +75,12 @@ export async function uploadFiles({ names, read }: UploadedFiles, options: Uploa
 		service: "s3",
 		retries: 2,
 	});
-	// Storages often name their addresses without "https://".
-	const address = /^https?:\/\//i.test(endpoint!) ? endpoint! : `https://${endpoint}`;
-	if (!URL.canParse(address)) {
+	// Storages often name their endpoints without "https://".
+	const url = /^https?:\/\//i.test(endpoint!) ? endpoint! : `https://${endpoint}`;
+	if (!URL.canParse(url)) {
 		throw new Error(`The ${keys.endpoint} of the project's .env file is no address.`);
 	}
-	const base = `${address.replace(/\/+$/, "")}/${toPath(rootKey!.replace(/^\/+|\/+$/g, ""))}`;
+	const base = `${url.replace(/\/+$/, "")}/${toPath(rootKey!.replace(/^\/+|\/+$/g, ""))}`;
 	let done = 0;
 	const next = names.values();
 	const work = async () => {

@@ -23,9 +23,9 @@ beforeEach(() => {
 	door.id = "door";
 });
 
-const film = (...tracks: CinematicTrack[]): Cinematic => ({ name: "Film", framesPerSecond: 60, outputFramesPerSecond: 60, tracks });
+const cinematic = (...tracks: CinematicTrack[]): Cinematic => ({ name: "Film", framesPerSecond: 60, outputFramesPerSecond: 60, tracks });
 
-/** Moves the door from one place to another within its frames 0 to 20. */
+/** Moves the door from one position to another within its frames 0 to 20. */
 function makeGroup(name: string, from: number, to: number): AnimationGroup {
 	const group = new AnimationGroup(name, scene);
 	const animation = new Animation("x", "position.x", 60, Animation.ANIMATIONTYPE_FLOAT);
@@ -106,7 +106,7 @@ describe("a frame is a frame", () => {
 
 	test.each(cases)("%s", (_, makeTracks, expected) => {
 		const tracks = [...makeTracks(), { keyFrameEvents: [{ type: "event" as const, frame: 50 }] }];
-		const group = generateCinematicAnimationGroup(film(...tracks), scene);
+		const group = generateCinematicAnimationGroup(cinematic(...tracks), scene);
 		for (const frame of [...Object.keys(expected), ...Object.keys(expected).reverse()].map(Number)) {
 			group.goToFrame(frame);
 			expect(door.position.x, `sought at ${frame}`).toBeCloseTo(expected[frame]!, 5);
@@ -125,7 +125,7 @@ describe("a frame is a frame", () => {
 
 	test("scripts may move an object while no group does", () => {
 		const group = generateCinematicAnimationGroup(
-			film(
+			cinematic(
 				{ animationGroup: makeGroup("a", 0, 20), animationGroups: [play(10)] },
 				{
 					keyFrameEvents: [{ type: "event", frame: 50 }],
@@ -147,7 +147,7 @@ describe("a frame is a frame", () => {
 test("events happen at their frames, and sounds play their part of the file", () => {
 	const sound = { volume: 0.3, play: vi.fn(), stop: vi.fn() };
 	const group = generateCinematicAnimationGroup(
-		film(
+		cinematic(
 			{ sound, sounds: [{ type: "sound", frame: 5, speed: 1, startFrame: 30, endFrame: 60 }] },
 			{
 				keyFrameEvents: [
@@ -185,7 +185,7 @@ test.each([
 	door.rotationQuaternion = new Quaternion();
 	door.metadata = { color: new Color3(), matrix: new Matrix() };
 	const key = { type: "key", frame: 0, value: stored, inTangent: null };
-	const read = parseCinematic(film({ node: "door", propertyPath, keyFrameAnimations: [key] } as never) as PlainRecord, scene);
+	const read = parseCinematic(cinematic({ node: "door", propertyPath, keyFrameAnimations: [key] } as never) as PlainRecord, scene);
 	expect(read.tracks[0]!.keyFrameAnimations).toEqual([{ ...key, value }]);
 	generateCinematicAnimationGroup(read, scene).goToFrame(0);
 	const shown = propertyPath.split(".").reduce<PlainRecord>((object, name) => object[name], door as PlainRecord);

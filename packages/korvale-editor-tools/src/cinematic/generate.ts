@@ -14,7 +14,7 @@ import { getCinematicTarget, getCinematicValueType } from "./read.ts";
 import { createTrackAnimation, toAnimationKeys } from "./track-animation.ts";
 import type { Cinematic, CinematicEventData, CinematicSound, CinematicTrack, PlayableSound } from "./types.ts";
 
-/** The last frame on which anything of the film happens. */
+/** The last frame on which anything of the cinematic happens. */
 export function getLastCinematicFrame({ tracks }: Cinematic): number {
 	const ends = tracks.flatMap(({ keyFrameAnimations = [], keyFrameEvents = [], animationGroups = [], sounds = [] }) => [
 		...[...keyFrameAnimations, ...keyFrameEvents].map(getCinematicKeyFrame),
@@ -29,7 +29,7 @@ interface TargetedGroups {
 	target: object;
 }
 
-/** One for each property that animation groups of the scene move in this film. */
+/** One for each property that animation groups of the scene animate in this cinematic. */
 function makeGroupsAnimations({ tracks }: Cinematic): TargetedGroups[] {
 	const made = new Map<object, Map<string, TargetedGroups>>();
 	for (const track of tracks.filter(({ animationGroup, animationGroups }) => animationGroup && animationGroups?.length)) {
@@ -46,8 +46,8 @@ function makeGroupsAnimations({ tracks }: Cinematic): TargetedGroups[] {
 }
 
 /**
- * A film as an animation group. Going to a frame shows it; playing also lets sounds and events happen. Animation groups of the
- * scene move as the film's frames say, and are never started themselves.
+ * A cinematic as an animation group. Going to a frame shows it; playing also lets sounds and events happen. Animation groups of the
+ * scene move as the cinematic's frames say, and are never started themselves.
  */
 export class CinematicAnimationGroup extends AnimationGroup {
 	/** Told the names of events when their frames come. */
@@ -57,7 +57,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 	private readonly _moved = new Map<CinematicTrack, Animation[]>();
 	private readonly _groupsAnimations: readonly TargetedGroups[];
 	private _isSeeking = false;
-	/** What the film's clock moves. It ends with the film, or whoever puts back what films have moved would keep it for ever. */
+	/** Animated as the cinematic's clock. It ends with the cinematic, or whoever restores animated values would keep it for ever. */
 	private readonly _hand = { frame: 0, isDisposed: false };
 
 	constructor(cinematic: Cinematic, scene: Scene, ignoreSounds: boolean) {
@@ -99,7 +99,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		}
 		const type = getCinematicValueType(target, propertyPath);
 		const first = keys[0]!;
-		// The property may have become another one since: a value of its former type would spoil the object.
+		// The property may have become another one since: a value of its previous type would spoil the object.
 		if (type !== null && type === getCinematicValueType("key1" in first ? first.key1 : first, "value")) {
 			this._animate(track, target, createTrackAnimation(propertyPath, type, keys));
 		}
@@ -129,7 +129,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		}
 	}
 
-	/** A sound has one speed: where the film has another, it goes on by itself. */
+	/** A sound has one speed: where the cinematic has another, it goes on by itself. */
 	private _getSoundTime(startOffset: number, start: number, end: number): SoundTime {
 		const { isStill, animationsEnabled, useConstantAnimationDeltaTime } = this.getScene();
 		const { frame } = this._hand;
@@ -161,7 +161,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 		}
 	}
 
-	/** Takes over the keys of a track that were moved or changed. False when the film must be made anew. */
+	/** Takes over the keys of a track that were moved or changed. False when the cinematic must be built anew. */
 	renew(track: CinematicTrack): boolean {
 		const animations = this._moved.get(track);
 		const keys = track.keyFrameAnimations ?? track.soundVolume;
@@ -224,7 +224,7 @@ export class CinematicAnimationGroup extends AnimationGroup {
 	}
 }
 
-/** The film as the scene can play it now: `generateCinematicAnimationGroup(this.intro, scene).play()`. */
+/** The cinematic as the scene can play it now: `generateCinematicAnimationGroup(this.intro, scene).play()`. */
 export function generateCinematicAnimationGroup(
 	cinematic: Cinematic,
 	scene: Scene,

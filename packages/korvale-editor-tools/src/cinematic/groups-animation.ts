@@ -12,7 +12,7 @@ interface Share {
 	weight: Animation | null;
 }
 
-/** The frame that a group shows at a frame of the film, while the key plays it. */
+/** The frame that a group shows at a frame of the cinematic, while the key plays it. */
 export function getShownFrame(key: CinematicGroup, frame: number): number {
 	const { startFrame, endFrame, speed } = key;
 	const length = Math.abs(endFrame - startFrame);
@@ -25,7 +25,7 @@ export function getShownFrame(key: CinematicGroup, frame: number): number {
 const copy = (value: unknown): unknown => (value as { clone?(): unknown } | null | undefined)?.clone?.() ?? value;
 
 /**
- * The way of one property through a film while animation groups move it. A value depends on the frame alone, however one
+ * The animation of one property through a cinematic while animation groups move it. A value depends on the frame alone, however one
  * comes there. What the property is in between, `pauses` says.
  */
 export class GroupsAnimation extends Animation {
@@ -34,9 +34,9 @@ export class GroupsAnimation extends Animation {
 	private _ends: number[] = [];
 	private readonly _left = new Map<number, unknown>();
 	private _rest: unknown;
-	/** The film plays. Then the object is free while no group moves it: scripts may. */
+	/** The cinematic plays. Then the object is free while no group moves it: scripts may. */
 	isPlaying = false;
-	/** Comes before the film's own keys for the property, which count while no group moves it. */
+	/** Comes before the cinematic's own keys for the property, which count while no group moves it. */
 	readonly pauses = new PausesAnimation(this);
 
 	constructor(
@@ -145,7 +145,7 @@ class PausesAnimation extends Animation {
 	override evaluate(frame: number): unknown {
 		const groups = this._groups;
 		const end = groups.isMoved(frame) ? undefined : groups.findEnd(frame);
-		// Once after each end: the last picture before it may have come too early.
+		// Once after each end: the last frame before it may have come too early.
 		const isFree = groups.isPlaying && (end === undefined || end === this.writtenEnd);
 		this.writtenEnd = end;
 		return isFree || groups.isMoved(frame) ? undefined : groups.getLeft(frame);

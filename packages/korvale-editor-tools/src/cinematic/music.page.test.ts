@@ -26,7 +26,7 @@ test("the music of a film stands where the film stands, and isn't started anew w
 
 test("music that may sound only after a click joins the film where it has come by then", async () => {
 	const game = await openGame(false);
-	await expect.poll(() => game.call("getFilmTime"), { timeout: 15_000 }).toBeGreaterThan(1);
+	await expect.poll(() => game.call("getCinematicTime"), { timeout: 15_000 }).toBeGreaterThan(1);
 	await game.page.mouse.click(5, 5);
 	await game.isInStep("after the click");
 	await game.close();

@@ -1,4 +1,4 @@
-// For `music.page.test.ts`: a game that opens with a film, whose music tells by its loudness where it stands.
+// For `music.page.test.ts`: a game that opens with a cinematic, whose music tells by its loudness where it stands.
 
 import { Engine, FreeCamera, getAudioOutput, MeshBuilder, Scene, Sound, Vector3 } from "korvale";
 import { startWithFirstFrame } from "../loading/first-frame.ts";
@@ -9,7 +9,7 @@ const seconds = 60;
 
 let engine: Engine;
 let scene: Scene;
-let film: CinematicAnimationGroup;
+let cinematic: CinematicAnimationGroup;
 let starts = 0;
 
 const draw = () => scene.render();
@@ -43,16 +43,16 @@ export async function openGame(music: string, isSoundAllowed: boolean): Promise<
 		{ sound, sounds: [{ type: "sound" as const, frame: 0, speed: 1, startFrame: 0, endFrame: last }] },
 	];
 	box.metadata = { frame: 0 };
-	film = generateCinematicAnimationGroup({ name: "Opening", framesPerSecond: 60, outputFramesPerSecond: 60, tracks }, scene);
-	film.play();
+	cinematic = generateCinematicAnimationGroup({ name: "Opening", framesPerSecond: 60, outputFramesPerSecond: 60, tracks }, scene);
+	cinematic.play();
 	startWithFirstFrame(scene);
 	engine.runRenderLoop(draw);
 }
 
 export async function pause(milliseconds: number): Promise<void> {
-	film.pause();
+	cinematic.pause();
 	await wait(milliseconds);
-	film.play();
+	cinematic.play();
 }
 
 /** As a hidden page, which gets no frames. */
@@ -72,18 +72,18 @@ export function keepBusy(milliseconds: number): void {
 /** How often music has begun, at its start or within it. */
 export const countStarts = () => starts;
 
-export const getFilmTime = () => scene.getMeshByName("box")!.metadata!.frame / 60;
+export const getCinematicTime = () => scene.getMeshByName("box")!.metadata!.frame / 60;
 
-/** Whether the music stays within 50 ms of the film for some frames. */
+/** Whether the music stays within 50 ms of the cinematic for some frames. */
 export async function isInStep(): Promise<boolean> {
 	const { hear } = window as unknown as { hear(): readonly number[] };
 	const { sampleRate } = getAudioOutput(engine)!.context;
 	for (let frame = 0; frame < 10; frame++) {
 		await new Promise((resolve) => scene.onBeforeRenderObservable.addOnce(() => resolve(null)));
-		const film = getFilmTime() + (performance.now() - engine.frameStart) / 1000;
+		const cinematic = getCinematicTime() + (performance.now() - engine.frameStart) / 1000;
 		// An average of the last 2048 samples.
 		const music = hear()[0]! * seconds + 1024 / sampleRate;
-		if (film < 0.1 || Math.abs(film - music) > 0.05) {
+		if (cinematic < 0.1 || Math.abs(cinematic - music) > 0.05) {
 			return false;
 		}
 	}

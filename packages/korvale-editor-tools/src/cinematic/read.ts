@@ -16,7 +16,7 @@ import type {
 } from "./types.ts";
 import { parseCinematicKeyValue } from "./values.ts";
 
-/** Where a film is read. */
+/** What reading a cinematic needs to know. */
 export interface CinematicContext {
 	/** The sound that is heard from this node. */
 	getSound(node: Node): PlayableSound | null;
@@ -111,15 +111,15 @@ export function parseKeyFrameAnimations(list: unknown, type: number, context: Ci
 
 const silent: CinematicContext = { getSound: () => null, tell: () => {} };
 
-/** More rounds than a film has frames would only hold everybody up. */
-const mostRounds = 100_000;
+/** More repeats than a cinematic has frames would only block everything. */
+const maxRepeats = 100_000;
 
 function readGroup(record: PlainRecord): CinematicGroup {
 	const { frame, speed, startFrame, endFrame, repeatCount = 0 } = record;
 	check(isFrame(frame), noFrame(frame));
 	check(Number.isFinite(speed) && speed !== 0, `its speed is ${JSON.stringify(speed)}`);
 	check(Number.isFinite(startFrame) && Number.isFinite(endFrame), "it names no frames of the group");
-	check(isFrame(repeatCount) && repeatCount <= mostRounds, `it can't repeat ${JSON.stringify(repeatCount)} times`);
+	check(isFrame(repeatCount) && repeatCount <= maxRepeats, `it can't repeat ${JSON.stringify(repeatCount)} times`);
 	return record as CinematicGroup;
 }
 
@@ -129,7 +129,7 @@ function readSound(record: PlainRecord): CinematicSound {
 	return record as CinematicSound;
 }
 
-/** In place of an object that the scene lacks: without any, an impulse would push everything. It also keeps the id for the file. */
+/** Stands for an object that the scene lacks: without any, an impulse would push everything. It also keeps the id for the file. */
 const createMissing = (id: string): EnabledObject => ({ id, name: "Not in the scene", isEnabled: () => true, setEnabled() {} });
 
 function readEventData(data: PlainRecord, scene: Scene, { tell }: CinematicContext): CinematicEventData {
@@ -219,7 +219,7 @@ export function parseCinematicTrack(record: PlainRecord, scene: Scene, context: 
 	return track;
 }
 
-/** Throws when the record is no film. A track whose target the scene doesn't have is missing in it. */
+/** Throws when the record is no cinematic. A track whose target the scene doesn't have is missing in it. */
 export function parseCinematic(data: PlainRecord, scene: Scene, context: CinematicContext = silent): Cinematic {
 	const { name, framesPerSecond, outputFramesPerSecond, tracks } = data;
 	if (!Array.isArray(tracks)) {

@@ -1,6 +1,6 @@
 import type { AnimationGroup, Scene, SoundPlayOptions, SoundTime, Vector3 } from "korvale";
 
-// A film as it is edited and played. Frames are those of a timeline with sixty of them a second.
+// A cinematic as it is edited and played. Frames are those of a timeline with sixty of them a second.
 
 /** Tangents are of the value's type, in value units per frame. A missing one is flat. */
 export interface CinematicValue {
@@ -41,7 +41,7 @@ export interface CinematicSound {
 	type: "sound";
 	frame: number;
 	speed: number;
-	/** Counted in the sound, at the film's `framesPerSecond`. */
+	/** Counted in the sound, at the cinematic's `framesPerSecond`. */
 	startFrame: number;
 	endFrame: number;
 }
@@ -75,7 +75,7 @@ export interface EnabledObject extends CinematicObject {
 export interface PlayableSound {
 	volume: number;
 	play(options?: SoundPlayOptions): void;
-	/** Lets what plays now stand where the film stands. */
+	/** Keeps what plays now in sync with the cinematic. */
 	keepInStep?(scene: Scene, getTime: () => SoundTime): void;
 	stop(): void;
 }
@@ -103,9 +103,9 @@ export interface CinematicTrack {
 
 export interface Cinematic {
 	name: string;
-	/** Of the sounds: how many of the film's frames one second of them has. */
+	/** Of the sounds: how many of the cinematic's frames one second of them has. */
 	framesPerSecond: number;
-	/** Of the picture, while it plays in the editor and as a video. */
+	/** Of the rendered frames, while it plays in the editor and as a video. */
 	outputFramesPerSecond: number;
 	tracks: CinematicTrack[];
 }

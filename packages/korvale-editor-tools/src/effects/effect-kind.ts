@@ -17,7 +17,7 @@ export interface EffectField {
 
 /**
  * A class of effects as files and games know it. To add one, copy a file of this folder, add its line in `index.ts` and its
- * place in `order.ts`; editor and games then keep and build it.
+ * position in `order.ts`; editor and games then keep and build it.
  */
 export interface EffectKind<E extends CameraEffect = CameraEffect> {
 	/** Of the effect's record in a camera's entry. */
@@ -42,7 +42,7 @@ interface Values {
 
 const isValues = (value: unknown): value is Values => typeof (value as Partial<Values> | null)?.asArray === "function";
 
-/** The object that holds the last name of a path, and this name; null while a stage on the way is off. */
+/** The object that holds the last name of a path, and this name; null while a stage along the path is off. */
 function findHolder(effect: object, path: string): { holder: Record<string, unknown>; name: string } | null {
 	const names = path.split(".");
 	const name = names.pop()!; // a split text has at least one part

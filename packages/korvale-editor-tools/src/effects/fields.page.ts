@@ -47,13 +47,13 @@ function buildScene({ engine }: TestStage) {
 	return { scene, camera, casters };
 }
 
-/** Soft shadows need surroundings, and some values of reflections a floor of their own: they are tried beside their drawings. */
+/** IBL shadows need an environment map, and some values of reflections a floor of their own: they are tested beside their passes. */
 const withOwnTests = new Set(["IblShadowsRenderPipeline", "SSRRenderingPipeline"]);
 
-/** Counts that say how often something is done, or what the picture can't show. */
+/** Counts that say how often something is done, or what the image can't show. */
 const silent = new Set(["samples", "fromLinearSpace"]);
 
-/** Where the usual next value would show too little in a picture this small. */
+/** Where the usual next value would show too little in an image this small. */
 const telling: Record<string, unknown> = {
 	bloomThreshold: 0.3,
 	bloomWeight: 1,
@@ -110,7 +110,7 @@ function nextValue(key: string, value: unknown): unknown {
 
 export const listKinds = (): string[] => effectKinds.map(({ className }) => className).filter((name) => !withOwnTests.has(name));
 
-/** The values of an effect that change nothing in the picture. */
+/** The values of an effect that change nothing in the image. */
 export async function findSilentValues(className: string): Promise<string[]> {
 	const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
 	const { scene, camera, casters } = buildScene(stage);
@@ -120,7 +120,7 @@ export async function findSilentValues(className: string): Promise<string[]> {
 	for (const field of fields.filter(({ key }) => key.endsWith("Enabled") && key !== "colorGradingEnabled")) {
 		write(effect, field, true);
 	}
-	/** All that is gathered from several pictures; things have moved a little before the last one. */
+	/** All that is accumulated over frames; things have moved a little before the last one. */
 	const shoot = async () => {
 		casters[1]!.position.x = 0;
 		await stage.read(scene);
@@ -135,9 +135,9 @@ export async function findSilentValues(className: string): Promise<string[]> {
 		if (silent.has(field.key) || field.key === "colorGradingEnabled" || field.key === "colorGradingWithGreenDepth") {
 			continue;
 		}
-		const prepared = Object.entries(preparations).find(([ending]) => field.key.endsWith(ending));
-		const companions = Object.entries(prepared?.[1] ?? {}).map(([ending, value]) => {
-			const companion = fields.find(({ key }) => key === field.key.replace(prepared![0], ending))!;
+		const prepared = Object.entries(preparations).find(([suffix]) => field.key.endsWith(suffix));
+		const companions = Object.entries(prepared?.[1] ?? {}).map(([suffix, value]) => {
+			const companion = fields.find(({ key }) => key === field.key.replace(prepared![0], suffix))!;
 			const before = read(effect, companion);
 			write(effect, companion, value);
 			return () => write(effect, companion, before);
@@ -150,7 +150,7 @@ export async function findSilentValues(className: string): Promise<string[]> {
 		for (const restore of companions) {
 			restore();
 		}
-		if (!before.some((shade, index) => Math.abs(shade - after[index]!) > 2)) {
+		if (!before.some((value, index) => Math.abs(value - after[index]!) > 2)) {
 			wrong.push(field.key);
 		}
 	}
@@ -158,7 +158,7 @@ export async function findSilentValues(className: string): Promise<string[]> {
 	return wrong;
 }
 
-/** Any of these may be typed into a field. Gives the values after which the former picture didn't come back. */
+/** Any of these may be typed into a field. Gives the values after which the previous image didn't come back. */
 export async function tryWildValues(className: string): Promise<string[]> {
 	const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
 	const { scene, camera } = buildScene(stage);
@@ -188,7 +188,7 @@ export async function tryWildValues(className: string): Promise<string[]> {
 		}
 		write(effect, field, value);
 		const after = await shoot();
-		const far = before.reduce((count, shade, index) => count + (Math.abs(shade - after[index]!) > 12 ? 1 : 0), 0);
+		const far = before.reduce((count, value, index) => count + (Math.abs(value - after[index]!) > 12 ? 1 : 0), 0);
 		if (far > before.length / 200) {
 			wrong.push(field.key);
 		}
@@ -197,7 +197,7 @@ export async function tryWildValues(className: string): Promise<string[]> {
 	return wrong;
 }
 
-/** What the graphics card holds after the second and after the twentieth round of switching cameras and all effects. */
+/** What the GPU holds after the second and after the twentieth round of switching cameras and all effects. */
 export async function workLong(): Promise<{ early: object; late: object }> {
 	const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
 	const { scene, camera } = buildScene(stage);

@@ -21,7 +21,7 @@ import {
 } from "../index.ts";
 import { effectKinds, findEffect, keepRenderingPipelinesOrdered, serializeEffect } from "./index.ts";
 
-/** How much a scene with effects differs in a game from the picture where they were set, and from the plain one. */
+/** How much a scene with effects differs in a game from the view in which they were set, and from the plain one. */
 export async function compareWithGame(): Promise<{ plain: number; game: number; isShared: boolean }> {
 	const { engine, read } = (await openTestStage(false, 64, 48))!; // WebGL is offered everywhere
 	const scene = new Scene(engine);
@@ -39,7 +39,7 @@ export async function compareWithGame(): Promise<{ plain: number; game: number; 
 	pipeline.bloomEnabled = pipeline.chromaticAberrationEnabled = pipeline.sharpenEnabled = true;
 	const lamp = new PointLight("lamp", new Vector3(0, 1, 0), scene);
 	ensureVolumetricLightConfiguration(lamp).volumeIntensity = 3;
-	const air = new VolumetricLightingRenderingPipeline("air", scene, camera);
+	const volumetric = new VolumetricLightingRenderingPipeline("air", scene, camera);
 	keepRenderingPipelinesOrdered(scene);
 	const edited = await read(scene);
 
@@ -47,7 +47,7 @@ export async function compareWithGame(): Promise<{ plain: number; game: number; 
 	const entries = effectKinds.map((kind) => [kind.key, findEffect(kind, camera) && serializeEffect(kind, findEffect(kind, camera)!)]);
 	record.metadata = {
 		rendering: [{ cameraId: camera.id, ...Object.fromEntries(entries) }],
-		volumetricLightingRenderingPipelineConfiguration: air.serializeConfiguration(),
+		volumetricLightingRenderingPipelineConfiguration: volumetric.serializeConfiguration(),
 	};
 	const url = URL.createObjectURL(new Blob([JSON.stringify(record)]));
 	const game = new Scene(engine);

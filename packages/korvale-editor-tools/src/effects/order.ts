@@ -12,7 +12,7 @@ const classNames = [
 	"TAARenderingPipeline",
 ];
 
-/** One that nobody has given a place comes last: it can't have been made for what others do after it. */
+/** One that nobody has listed comes last: it can't have been made for what others do after it. */
 function getEffectIndex(effect: CameraEffect): number {
 	const name = effect.getClassName();
 	const index = classNames.indexOf(name);

@@ -1,15 +1,15 @@
 import type { Scene } from "korvale";
 
-/** Milliseconds from a scene's first picture on. Where new things come all the time, none is ever whole. */
-const longestCompletion = 5000;
+/** Milliseconds from a scene's first frame on. Where new things come all the time, none is ever whole. */
+const completionTimeout = 5000;
 /** A slow machine makes fewer in that time, each with a few things more. It has longer, as long as others come. */
 const minFrames = 12;
 
-/** Calls `show` once the canvas shows a whole picture of a scene that is drawn from now on; never, when the scene ends before. */
+/** Calls `show` once the canvas shows a complete frame of a scene that is drawn from now on; never, when the scene ends before. */
 export function onFirstPicture(scene: Scene, show: () => void): void {
 	const engine = scene.getEngine();
 	let frames = engine.renderer?.frameCount;
-	// One of before may still have been under way. In a game that never stands still, another one always is.
+	// An earlier frame may still have been pending. In a game that never stands still, another one always is.
 	let missing = 2;
 	let count = 0;
 	let first = Number.POSITIVE_INFINITY;
@@ -22,7 +22,7 @@ export function onFirstPicture(scene: Scene, show: () => void): void {
 			last = performance.now();
 			first = Math.min(first, last);
 		}
-		const isLate = performance.now() > (count < minFrames ? last : first) + longestCompletion;
+		const isLate = performance.now() > (count < minFrames ? last : first) + completionTimeout;
 		if (scene.isDisposed || missing <= 0 || !renderer?.isBehind || isLate) {
 			engine.onEndFrameObservable.remove(observer);
 			if (!scene.isDisposed) {
@@ -33,19 +33,19 @@ export function onFirstPicture(scene: Scene, show: () => void): void {
 }
 
 /**
- * A game's time begins when it is seen: its first picture can take seconds, and an opening film would be over by then. Until
+ * A game's time begins when it is seen: its first frame can take seconds, and an opening cinematic would be over by then. Until
  * then the scene stands still in its first moment.
  */
 export function startWithFirstFrame(scene: Scene): void {
 	scene.onBeforeRenderObservable.addOnce(() => {
 		const engine = scene.getEngine();
-		// Whoever draws without the engine's loop has his picture at once.
+		// Whoever draws without the engine's loop has the frame at once.
 		if (!engine.renderer || !engine.isInFrame) {
 			return;
 		}
 		scene.isStill = true;
 		onFirstPicture(scene, () => {
-			// The next frame still counts the time that the picture took.
+			// The next frame still counts the time that the first frame took.
 			scene.onAfterRenderObservable.addOnce(() => {
 				scene.isStill = false;
 			});

@@ -95,8 +95,8 @@ test("a game's time begins when its first picture is seen", async () => {
 		scene.getMeshByName("ground")!.metadata!.scripts = [{ key: "count.ts", enabled: true }];
 	});
 	const engine = new NullEngine();
-	const drawing = { pictures: 0, isBehind: true, isWhole: true, forgetScene() {}, render() {} };
-	engine.renderer = drawing as unknown as typeof engine.renderer;
+	const renderer = { frameCount: 0, isBehind: true, isWhole: true, forgetScene() {}, render() {} };
+	engine.renderer = renderer as unknown as typeof engine.renderer;
 	const onUpdate = vi.fn();
 	const scene = new Scene(engine);
 	await loadScene("/game/", "level.korvale", scene, { "count.ts": { onUpdate } });
@@ -110,8 +110,8 @@ test("a game's time begins when its first picture is seen", async () => {
 	};
 	// Its first moment.
 	expect(run(10)).toEqual([1, expect.closeTo(300, 0)]);
-	Object.assign(drawing, { pictures: 1, isBehind: false });
-	// The frame that follows would count the time that the picture took.
+	Object.assign(renderer, { frameCount: 1, isBehind: false });
+	// The frame that follows would count the time that the first frame took.
 	expect(run(2)[0]).toBe(1);
 	expect(run(3)[0]).toBe(4);
 	scene.dispose();
@@ -187,7 +187,7 @@ test.each([
 		wood.diffuseTexture = new Texture("assets/wood.png", scene);
 		wood.diffuseTexture.metadata = { baseSize: { width: 64, height: 64 } };
 	});
-	const picture = await sharp({ create: { width: 4, height: 4, channels: 3, background: "red" } })
+	const image = await sharp({ create: { width: 4, height: 4, channels: 3, background: "red" } })
 		.png()
 		.toBuffer();
 	const asked: string[] = [];
@@ -201,7 +201,7 @@ test.each([
 		if (missing.test(name)) {
 			throw new Error("there is no such file");
 		}
-		return name.endsWith(".ktx") ? new Uint8Array([0xab, 0x4b, 0x54, 0x58]).buffer : new Uint8Array(picture).buffer;
+		return name.endsWith(".ktx") ? new Uint8Array([0xab, 0x4b, 0x54, 0x58]).buffer : new Uint8Array(image).buffer;
 	};
 	const scene = new Scene(new NullEngine());
 	vi.spyOn(scene.getEngine(), "getCaps").mockReturnValue({ maxTextureSize: 4096, textureFormats: ["-dxt.ktx"] });

@@ -14,17 +14,17 @@ import { recordReaders } from "./readers/index.ts";
 import { ScaledTextures } from "./scaled-textures.ts";
 
 export interface LoadSceneOptions {
-	/** How large the pictures of materials are, where an optimized export has put smaller ones beside them. */
+	/** How large the textures of materials are, where an optimized export has put smaller ones beside them. */
 	quality?: "low" | "medium" | "high";
 	/** Told how much is there, from 0 to 1. */
 	onProgress?: (fraction: number) => void;
 }
 
-/** Shares of the way, as far as a loader can know them: the file, then all that it names. */
+/** Shares of the progress, as far as a loader can know them: the file, then all that it names. */
 const shares = { file: 0.4, objects: 0.6 };
 
 /**
- * On a web server "/scene/" is a folder of the web, whose names are written in its way. Where something else reads the files, as the
+ * On a web server "/scene/" is a URL, whose names are percent-encoded. Where something else reads the files, as the
  * editor does when it plays, the same may be a path on the disk.
  */
 const findFolder = (folder: string): string =>
@@ -112,7 +112,7 @@ function useOwnNodes(record: PlainRecord): void {
 	}
 }
 
-/** Pictures and geometry come in by themselves; a game begins when they are there, or have failed. */
+/** Textures and geometry load by themselves; a game begins when they are there, or have failed. */
 async function whenReady(scene: Scene, textures: ScaledTextures, onProgress: (fraction: number) => void): Promise<void> {
 	while (!scene.isDisposed && (textures.mend() || !scene.isReady())) {
 		const arrived = scene.textures.filter((texture) => texture.isReady() || texture.loadingError).length;

@@ -1,7 +1,7 @@
 import { type Engine, LoadFile, type PlainRecord, ResolveUrl, type Scene, type Texture } from "korvale";
 import { getScaledName, getScaledSizes } from "../scaled-images.ts";
 
-/** Place of each quality's size among the scaled ones. */
+/** Index of each quality's size among the scaled ones. */
 const levels = { medium: 0, low: 1 } as const;
 
 /** Of materials only: sprites and particles are cut out of their sheets by pixels. */
@@ -15,11 +15,11 @@ function findTextures(value: unknown): PlainRecord[] {
 }
 
 /**
- * What optimized exports put beside the pictures, for players with a small device or a slow line: scaled copies, and the same
- * compressed for the graphics card. Any of them may be missing; then the picture itself is shown.
+ * What optimized exports put beside the textures, for players with a small device or a slow line: scaled copies, and the same
+ * compressed for the GPU. Any of them may be missing; then the original is shown.
  */
 export class ScaledTextures {
-	/** Name of a copy → name of its picture. */
+	/** Name of a copy → name of its original. */
 	private readonly originals = new Map<string, string>();
 	private readonly waiting = new Map<Texture, string>();
 
@@ -29,9 +29,9 @@ export class ScaledTextures {
 	async choose(record: PlainRecord, quality: keyof typeof levels, engine: Engine): Promise<void> {
 		const textures = findTextures(record.materials).filter(({ metadata }) => metadata?.baseSize);
 		const copies = textures.map(({ name, metadata }) => getScaledName(name, getScaledSizes(metadata.baseSize)[levels[quality]]!));
-		const ending = await this.findCompression(copies[0], engine);
+		const extension = await this.findCompression(copies[0], engine);
 		for (const [index, texture] of textures.entries()) {
-			const copy = ending ? copies[index]!.replace(/\.[^.]+$/, ending) : copies[index]!;
+			const copy = extension ? copies[index]!.replace(/\.[^.]+$/, extension) : copies[index]!;
 			this.originals.set(copy, texture.name);
 			texture.name = copy;
 		}
@@ -39,15 +39,15 @@ export class ScaledTextures {
 
 	/** All compressed copies were made together, so one of them tells. Servers may answer with a page where no file is. */
 	private async findCompression(copy: string | undefined, engine: Engine): Promise<string | null> {
-		const [ending] = engine.getCaps().textureFormats;
-		if (!copy || !ending) {
+		const [extension] = engine.getCaps().textureFormats;
+		if (!copy || !extension) {
 			return null;
 		}
-		const file = await LoadFile(ResolveUrl(copy.replace(/\.[^.]+$/, ending), this.rootUrl)).catch(() => null);
-		return file && new TextDecoder().decode(new Uint8Array(file).subarray(0, 4)).endsWith("KTX") ? ending : null;
+		const file = await LoadFile(ResolveUrl(copy.replace(/\.[^.]+$/, extension), this.rootUrl)).catch(() => null);
+		return file && new TextDecoder().decode(new Uint8Array(file).subarray(0, 4)).endsWith("KTX") ? extension : null;
 	}
 
-	/** The textures were made. For scripts they have the names of their pictures. */
+	/** The textures were made. For scripts they have the names of the originals. */
 	claim(scene: Scene): void {
 		for (const texture of scene.textures) {
 			const original = this.originals.get(texture.name);
@@ -59,7 +59,7 @@ export class ScaledTextures {
 		}
 	}
 
-	/** Loads the pictures whose copies could not be loaded. Answers whether there were any. */
+	/** Loads the originals of copies that could not be loaded. Answers whether there were any. */
 	mend(): boolean {
 		const failed = [...this.waiting].filter(([texture]) => texture.loadingError);
 		for (const [texture, original] of failed) {

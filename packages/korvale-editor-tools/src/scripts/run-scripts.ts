@@ -5,7 +5,7 @@ import { getVisibleInInspector, type VisibleInInspectorEntry } from "./visible-i
 
 /** A script on an object, as its metadata holds it. */
 export interface ScriptAttachment {
-	/** Path below "src", with its ending. */
+	/** Path below "src", with its extension. */
 	key: string;
 	enabled: boolean;
 	debugOnly?: boolean;
@@ -16,7 +16,7 @@ export interface ScriptAttachment {
 export interface ScriptInstance {
 	/** Once, when all scripts of the scene have been made and have their values. */
 	onStart?(): void;
-	/** Before each picture. */
+	/** Before each frame. */
 	onUpdate?(): void;
 }
 
@@ -40,7 +40,7 @@ export const scriptsDictionary = new Map<object, RunningScript[]>();
 
 type Scripted = { name?: string; metadata?: { scripts?: ScriptAttachment[] } | null; isDisposed?: boolean | (() => boolean) };
 
-/** The project's index holds the scripts that are switched on somewhere, so each place is asked once more. */
+/** The project's index holds the scripts that are switched on somewhere, so each attachment is checked once more. */
 function getAttachments(object: object, scriptsMap: ScriptsMap): ScriptAttachment[] {
 	const scripts = (object as Scripted).metadata?.scripts;
 	return (Array.isArray(scripts) ? scripts : []).filter(({ enabled, debugOnly, key }) => {
@@ -118,18 +118,18 @@ function setValues(
 	instance: Record<string, unknown>,
 	values: Values = {},
 	shown: readonly VisibleInInspectorEntry[] | null,
-	place: Omit<ScriptContext, "configuration">,
+	context: Omit<ScriptContext, "configuration">,
 ): void {
 	for (const [name, value] of Object.entries(values)) {
 		const configuration = shown?.find(({ propertyKey }) => propertyKey === name)?.configuration;
 		if (configuration || (!shown && typeof instance[name] !== "function")) {
-			instance[name] = makeScriptValue(value, { ...place, configuration });
+			instance[name] = makeScriptValue(value, { ...context, configuration });
 		}
 	}
 	for (const { propertyKey, configuration } of shown ?? []) {
 		if (instance[propertyKey] === undefined) {
 			const usual = { type: configuration.type, value: getUsualScriptValue(configuration) };
-			instance[propertyKey] = makeScriptValue(usual, { ...place, configuration });
+			instance[propertyKey] = makeScriptValue(usual, { ...context, configuration });
 		}
 	}
 }

@@ -37,17 +37,17 @@ async function loadRagdoll(source: ScriptAssetSource): Promise<unknown> {
 /** What the game doesn't have costs only its own track. */
 async function loadCinematic(source: ScriptAssetSource): Promise<unknown> {
 	const faults: string[] = [];
-	const film = parseCinematic(await loadJson(source), source.scene, {
+	const cinematic = parseCinematic(await loadJson(source), source.scene, {
 		getSound: getPlacedSound,
 		tell: (fault) => void faults.push(fault),
 	});
 	if (faults.length > 0) {
 		console.warn(`The cinematic "${source.path}" isn't whole in this game. ${faults.join(" ")}`);
 	}
-	return film;
+	return cinematic;
 }
 
-/** By the ending of the file. Modules that are imported for their effect add theirs. */
+/** By file extension. Modules that are imported for their effect add theirs. */
 const loaders = new Map<string, LoadAsset>([
 	[".material", loadMaterial],
 	[".ragdoll", loadRagdoll],

@@ -110,7 +110,7 @@ export function getUsualScriptValue(configuration: VisibleInInspectorConfigurati
 	return usual[configuration.type] ?? null;
 }
 
-/** Turns a stored value into what a running script works with. Types without a maker are stored as they are. */
+/** Converts a stored value to what a running script works with. Types without a maker are stored as they are. */
 export function makeScriptValue({ type, value }: ScriptAttachmentValue, context: ScriptContext): unknown {
 	if (value === null || value === undefined) {
 		return null;

@@ -1,13 +1,13 @@
 import type { PlainRecord, VolumetricSettings } from "korvale";
 
-/** How sight fades in the air of the scene. Scene files hold the numbers. */
+/** How transmittance falls with distance. Scene files hold the numbers. */
 export enum VolumetricFogMode {
 	Exponential = 0,
 	ExponentialSquared = 1,
 	Linear = 2,
 }
 
-/** What the picture shows in place of the scene. Scene files hold the numbers. */
+/** What the view shows instead of the scene. Scene files hold the numbers. */
 export enum VolumetricDebugMode {
 	None = 0,
 	Scattering = 1,

@@ -1,7 +1,7 @@
 import type { Light, PlainRecord } from "korvale";
 import { takeOver } from "./configuration.ts";
 
-/** How a light shows in the air. */
+/** Volumetric settings of one light. */
 export interface VolumetricLightConfiguration {
 	enabled: boolean;
 	/** Strength of its shafts, as a factor of the light's own. */

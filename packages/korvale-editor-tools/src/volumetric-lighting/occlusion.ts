@@ -10,7 +10,7 @@ export interface VolumetricOcclusion {
 const byShadowMap = "Occluded using the shadow map the light already renders for the surfaces of the scene.";
 const byDepth = "Occluded using the depth buffer of the scene";
 
-/** What keeps a light from the air behind the things that it shines on. */
+/** How the volumetric light of one light is shadowed. */
 export function findVolumetricOcclusion(
 	light: Light,
 	{ camera, isClustered, screenSpaceShadows }: { camera: Camera | null; isClustered: boolean; screenSpaceShadows: boolean },

@@ -20,11 +20,11 @@ export interface VolumetricLightingStats {
 /** Not among the values of the effect, which drawing and animations go through. */
 const seen = Symbol("seen");
 
-/** Light that shows in the air: shafts through windows, cones under lamps. */
+/** Volumetric light: shafts through windows, cones under lamps. */
 export class VolumetricLightingRenderingPipeline extends VolumetricLighting {
-	/** Edited in place; each picture reads it anew. */
+	/** Edited in place; each frame reads it anew. */
 	readonly configuration: VolumetricLightingConfiguration;
-	/** The lights of the last picture, and whether they are clustered. */
+	/** The lights of the last frame, and whether they are clustered. */
 	[seen]: ReadonlyMap<Light, boolean> | null = null;
 
 	static IsSupported(engine: Engine): boolean {
@@ -81,7 +81,7 @@ export class VolumetricLightingRenderingPipeline extends VolumetricLighting {
 		this.lightsVersion++;
 	}
 
-	/** Null before the first picture. */
+	/** Null before the first frame. */
 	getStats(): VolumetricLightingStats | null {
 		const lights = this[seen];
 		if (!lights) {
@@ -116,13 +116,13 @@ export class VolumetricLightingRenderingPipeline extends VolumetricLighting {
 		if (!own.enabled) {
 			return null;
 		}
-		const inTheWay = this.configuration.screenSpaceShadows ? "screen" : "none";
+		const screenOcclusion = this.configuration.screenSpaceShadows ? "screen" : "none";
 		const { usesShadowMap } = this.findOcclusion(light, isClustered);
 		return {
 			strength: own.volumeIntensity,
 			anisotropy: own.anisotropy,
 			color: own.useCustomColor ? own.color : null,
-			occlusion: !own.castVolumetricShadows ? "none" : usesShadowMap ? "shadowMap" : inTheWay,
+			occlusion: !own.castVolumetricShadows ? "none" : usesShadowMap ? "shadowMap" : screenOcclusion,
 			shadowDarkness: own.shadowDarkness,
 			range: own.rangeMultiplier,
 		};

@@ -3,7 +3,7 @@ import { Container } from "./container.ts";
 
 const clicks = Symbol("clicks");
 
-/** A surface that tells when it is clicked. Put a text or a picture into it. */
+/** A surface that tells when it is clicked. Put a text or an image into it. */
 export class Button extends Container {
 	override background = "#3b3b46";
 	override cornerRadius = 6;

@@ -1,7 +1,7 @@
 import { type PlainRecord, RegisterClass } from "korvale";
 import { type Box, type CanvasContext, Control, type Size } from "./control.ts";
 
-/** A surface on which other controls lie, each at the place that its own alignment gives. */
+/** A surface on which other controls lie, each at the position that its own alignment gives. */
 export class Container extends Control {
 	static override fields: typeof Control.fields = {
 		background: "color",
@@ -16,7 +16,7 @@ export class Container extends Control {
 	borderColor = "";
 	borderWidth = 1;
 	cornerRadius = 0;
-	/** Room between the edge and the content. */
+	/** Between the edge and the content. */
 	padding = 0;
 	readonly children: Control[] = [];
 
@@ -141,7 +141,7 @@ abstract class Line extends Container {
 		// The row as a whole lies in the middle of a container that is longer.
 		let at = inside[start] + Math.max(0, inside[this.along] - this.getLength(context, inside)) / 2;
 		for (const child of this.shownChildren) {
-			// A share is one of the whole line, not of the place that the child gets in it.
+			// A share is one of the whole line, not of the space that the child gets in it.
 			const size = child.getSize(context, inside);
 			child.draw(context, { ...inside, [start]: at, [this.along]: size[this.along] }, size);
 			at += size[this.along] + this.gap;

@@ -35,10 +35,10 @@ function resolve(length: Length, available: number, natural: () => number): numb
 	return unit === "%" ? (available * Number(number)) / 100 : Number(number);
 }
 
-/** Where a part lies within the room that it is given: 0 at the beginning, 1 at the end. */
+/** Where a part lies within the available space: 0 at the beginning, 1 at the end. */
 const shares: Record<string, number> = { left: 0, top: 0, center: 0.5, right: 1, bottom: 1 };
 
-/** One element of a user interface. All values may be changed at any time; the next picture shows them. */
+/** One element of a user interface. All values may be changed at any time; the next frame shows them. */
 export class Control {
 	/** The fields that files hold, besides those of the classes above. */
 	static fields: Readonly<Record<string, FieldMeaning>> = {
@@ -86,13 +86,13 @@ export class Control {
 		return "Control";
 	}
 
-	/** What the content needs when it has this room at most, where the control's own size is fixed that one. */
-	protected measure(_brush: CanvasContext, _room: Size): Size {
+	/** Size of the content within the available space; where the control's own size is fixed, that one. */
+	protected measure(_context: CanvasContext, _room: Size): Size {
 		return { width: 0, height: 0 };
 	}
 
 	/** Puts what the control shows into its box. */
-	protected paint(_brush: CanvasContext, _box: Box): void {}
+	protected paint(_context: CanvasContext, _box: Box): void {}
 
 	getSize(context: CanvasContext, available: Size): Size {
 		const room = {
@@ -107,7 +107,7 @@ export class Control {
 		};
 	}
 
-	/** Paints the control at its place within a room. */
+	/** Draws the control at its position within the available space. */
 	draw(context: CanvasContext, room: Box, size = this.getSize(context, room)): void {
 		const box = {
 			...size,
@@ -124,7 +124,7 @@ export class Control {
 		context.restore();
 	}
 
-	/** The topmost control at a point of the picture, of those that are meant: by default those that answer clicks. */
+	/** The topmost control at a point of the view, of those that are meant: by default those that answer clicks. */
 	findAt(x: number, y: number, isMeant = (control: Control) => control.answersClicks): Control | null {
 		const { left, top, width, height } = this._box;
 		const isInside = x >= left && y >= top && x < left + width && y < top + height;
@@ -135,7 +135,7 @@ export class Control {
 		return false;
 	}
 
-	/** Tells when something that is no value has changed, such as a picture that has arrived. */
+	/** Tells when something that is no value has changed, such as an image that has loaded. */
 	get version(): number {
 		return 0;
 	}

@@ -12,13 +12,13 @@ interface Loaded {
 	rewrite: ((url: string) => string) | null;
 }
 
-/** A picture from a file. */
+/** An image from a file. */
 export class Image extends Control {
 	static override fields: typeof Control.fields = { source: "picture", stretch: ["fill", "contain", "cover"] };
 
-	/** An address. */
+	/** A URL. */
 	source: string;
-	/** How a picture of other proportions fills its place. */
+	/** How an image of other proportions fills the control. */
 	stretch: "fill" | "contain" | "cover" = "contain";
 	[loaded]: Loaded = { source: "", image: null, error: null, end: Promise.resolve(), version: 0, rewrite: null };
 
@@ -40,7 +40,7 @@ export class Image extends Control {
 		this[loaded].rewrite = rewrite;
 	}
 
-	/** Counts the pictures that have arrived; asking for it loads what has changed. */
+	/** Counts the images that have loaded; asking for it loads what has changed. */
 	override get version(): number {
 		const own = this[loaded];
 		if (own.source !== this.source) {
@@ -50,12 +50,12 @@ export class Image extends Control {
 		return own.version;
 	}
 
-	/** Why the picture of the present source can't be shown, once that has been tried. */
+	/** Why the image of the present source can't be shown, once that has been tried. */
 	get loadingError(): string | null {
 		return this[loaded].error;
 	}
 
-	/** Resolves when the picture is there, or can't come. */
+	/** Resolves when the image is there, or can't come. */
 	whenLoaded(): Promise<void> {
 		void this.version;
 		return this[loaded].end;

@@ -1,7 +1,7 @@
 import { RegisterClass } from "korvale";
 import { type Box, type CanvasContext, Control, type Size } from "./control.ts";
 
-/** Lines of text. Those that are too long for the room go on below. */
+/** Lines of text. Those that are too long for the width are wrapped. */
 export class Text extends Control {
 	static override fields: typeof Control.fields = {
 		text: "lines",

@@ -99,13 +99,13 @@ export class AccessorReader {
 
 	private _replaceSome(index: number, values: Components, { componentType, sparse, count }: GltfAccessor, size: number): Components {
 		const { indices, values: changed, count: changes } = sparse!; // asked for only with one
-		const places = this._readView(index, indices.bufferView, indices.byteOffset ?? 0, indices.componentType, changes, 1);
+		const changedIndices = this._readView(index, indices.bufferView, indices.byteOffset ?? 0, indices.componentType, changes, 1);
 		const replacements = this._readView(index, changed.bufferView, changed.byteOffset ?? 0, componentType, changes, size);
 		for (let change = 0; change < changes; change++) {
-			if (places[change]! >= count) {
+			if (changedIndices[change]! >= count) {
 				throw new Error(`it is damaged: accessor ${index} changes an item that it doesn't hold`);
 			}
-			values.set(replacements.subarray(change * size, (change + 1) * size), places[change]! * size);
+			values.set(replacements.subarray(change * size, (change + 1) * size), changedIndices[change]! * size);
 		}
 		return values;
 	}

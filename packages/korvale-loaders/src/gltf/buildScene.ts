@@ -84,7 +84,7 @@ class SceneBuilder {
 		const record = entry(this.source.json.nodes, index, "node");
 		const isSkinned = record.mesh !== undefined && record.skin !== undefined;
 		if (isSkinned && !record.children?.length && !this._joints.has(index)) {
-			// Its place has no meaning: the skin says where the mesh is.
+			// Its transform has no meaning: the skin says where the mesh is.
 			return;
 		}
 		const mesh = record.mesh === undefined || isSkinned ? null : entry(this.source.json.meshes, record.mesh, "mesh");
@@ -147,7 +147,7 @@ class SceneBuilder {
 			return mesh;
 		}
 		mesh.material = material;
-		// Triangles run the other way than the engine's own do.
+		// Triangles have the opposite winding order to the engine's own.
 		mesh.sideOrientation = Material.ClockWiseSideOrientation;
 		mesh.useFlatShading = primitive.attributes?.NORMAL === undefined;
 		if (mode === drawnAs.points) {

@@ -1,5 +1,5 @@
 // Files come from anywhere. What would end as a crash or as an invisible mesh later is refused where it is read, with
-// the place in the file.
+// the position in the file.
 
 export function entry<T>(list: T[] | undefined, index: number, what: string): T {
 	const found = Number.isInteger(index) ? list?.[index] : undefined;

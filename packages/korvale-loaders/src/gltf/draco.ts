@@ -22,13 +22,13 @@ interface DracoModule {
 }
 type DracoObject = object;
 
-let addresses: { script: string; wasm: string } | null = null;
+let decoderUrls: { script: string; wasm: string } | null = null;
 let module: Promise<DracoModule> | null = null;
 
 export const DracoDecoder = {
-	/** Addresses of the two files of package "draco3dgltf": `draco_decoder_gltf_nodejs.js` and `draco_decoder_gltf.wasm`. */
+	/** URLs of the two files of package "draco3dgltf": `draco_decoder_gltf_nodejs.js` and `draco_decoder_gltf.wasm`. */
 	configure(urls: { script: string; wasm: string }): void {
-		addresses = urls;
+		decoderUrls = urls;
 		module = null;
 	},
 };
@@ -37,8 +37,8 @@ async function loadModule({ script, wasm }: { script: string; wasm: string }): P
 	const [text, wasmBinary] = await Promise.all([LoadText(script), LoadFile(wasm)]);
 	const holder = { exports: {} as unknown };
 	// It looks there for where it runs. As a page's program it takes the bytes that it is given, in Node too.
-	const surroundings = { window: {} };
-	new Function("module", "exports", "globalThis", text)(holder, holder.exports, surroundings);
+	const globals = { window: {} };
+	new Function("module", "exports", "globalThis", text)(holder, holder.exports, globals);
 	return (holder.exports as (options: object) => Promise<DracoModule>)({ wasmBinary }); // what the package's script exports
 }
 
@@ -49,10 +49,10 @@ export async function unpackDraco(json: GltfJson, views: Uint8Array[]): Promise<
 	if (primitives.length === 0) {
 		return unpacked;
 	}
-	if (!addresses) {
+	if (!decoderUrls) {
 		throw new Error("its geometry is packed with Draco, for which no decoder is set up here");
 	}
-	module ??= loadModule(addresses).catch((error) => {
+	module ??= loadModule(decoderUrls).catch((error) => {
 		// The next file tries again.
 		module = null;
 		throw error;
@@ -90,8 +90,8 @@ export async function unpackDraco(json: GltfJson, views: Uint8Array[]): Promise<
 				unpacked.set(primitive.attributes[name] ?? -1, new Float32Array(values));
 			}
 			const bytes = mesh.num_faces() * 12;
-			const corners = read(bytes, (pointer) => decoder.GetTrianglesUInt32Array(mesh, bytes, pointer));
-			unpacked.set(primitive.indices ?? -1, new Uint32Array(corners));
+			const indices = read(bytes, (pointer) => decoder.GetTrianglesUInt32Array(mesh, bytes, pointer));
+			unpacked.set(primitive.indices ?? -1, new Uint32Array(indices));
 		} finally {
 			for (const object of [mesh, buffer, decoder]) {
 				draco.destroy(object);

@@ -22,10 +22,10 @@ const attributes = {
 export const drawnAs = { points: 0, lines: 1, lineLoop: 2, lineStrip: 3, triangles: 4, triangleStrip: 5, triangleFan: 6 } as const;
 
 /** Strips and fans as separate triangles or lines. */
-function listCorners(mode: number, corners: Uint32Array): Uint32Array {
+function listIndices(mode: number, indices: Uint32Array): Uint32Array {
 	const list: number[] = [];
-	const at = (index: number) => corners[index % corners.length]!;
-	const count = corners.length;
+	const at = (index: number) => indices[index % indices.length]!;
+	const count = indices.length;
 	switch (mode) {
 		case drawnAs.lineLoop:
 		case drawnAs.lineStrip:
@@ -35,7 +35,7 @@ function listCorners(mode: number, corners: Uint32Array): Uint32Array {
 			return Uint32Array.from(list);
 		case drawnAs.triangleStrip:
 			for (let index = 0; index + 2 < count; index++) {
-				// Every second one runs the other way.
+				// Every second one has the opposite winding.
 				list.push(at(index + (index % 2)), at(index + 1 - (index % 2)), at(index + 2));
 			}
 			return Uint32Array.from(list);
@@ -45,7 +45,7 @@ function listCorners(mode: number, corners: Uint32Array): Uint32Array {
 			}
 			return Uint32Array.from(list);
 		default:
-			return corners;
+			return indices;
 	}
 }
 
@@ -89,28 +89,28 @@ export class GeometryReader {
 			}
 		}
 		const mode = primitive.mode ?? drawnAs.triangles;
-		const corners =
+		const indices =
 			primitive.indices === undefined
 				? Uint32Array.from({ length: vertexCount }, (_, index) => index)
 				: this.accessors.readIndices(primitive.indices);
 		let highest = -1;
-		for (let at = 0; at < corners.length; at++) {
-			highest = Math.max(highest, corners[at]!);
+		for (let at = 0; at < indices.length; at++) {
+			highest = Math.max(highest, indices[at]!);
 		}
 		if (highest >= vertexCount) {
 			throw new Error(`a mesh of ${vertexCount} vertices refers to vertex ${highest}`);
 		}
-		data.indices = listCorners(mode, corners);
+		data.indices = listIndices(mode, indices);
 		if (!data.normals && mode >= drawnAs.triangles && data.positions) {
 			const normals = new Float32Array(vertexCount * 3);
 			VertexData.ComputeNormals(data.positions, data.indices, normals);
-			// The format's triangles run the other way than the engine's own.
+			// The format's triangles have the opposite winding to the engine's own.
 			data.normals = normals.map((value) => -value);
 		}
 		return data;
 	}
 
-	/** Whole shapes in place of the format's differences. Null for a mesh that has none. */
+	/** Absolute positions instead of the format's differences. Null for a mesh that has none. */
 	readMorphTargets(mesh: GltfMesh, primitive: GltfPrimitive, geometry: Geometry, weights: number[], id: string): MorphTargetManager | null {
 		const { targets } = primitive;
 		if (!targets?.length) {

@@ -1,6 +1,6 @@
 import { CreateContainerPlugin, SceneLoader } from "korvale";
 
-/** Options, under "gltf": `preprocessUrlAsync` (address → address) for every file that the model refers to. */
+/** Options, under "gltf": `preprocessUrlAsync` (URL → URL) for every file that the model refers to. */
 export const gltfLoader = CreateContainerPlugin({
 	name: "gltf",
 	extensions: { ".gltf": { isBinary: true }, ".glb": { isBinary: true } },

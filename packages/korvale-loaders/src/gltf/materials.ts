@@ -9,7 +9,7 @@ type ReadTexture = (info: GltfTextureInfo | undefined, level?: number) => Textur
 
 /**
  * One row for each extension: what it changes on a material that has the basic values already. They apply in this order,
- * whatever order a file has: a volume gives the sheet of a transmission its thickness.
+ * whatever order a file has: a volume gives a transmissive surface its thickness.
  */
 const extensions: Record<string, (material: PBRMaterial, values: PlainRecord, read: ReadTexture) => void> = {
 	KHR_materials_unlit(material) {
@@ -50,7 +50,7 @@ const extensions: Record<string, (material: PBRMaterial, values: PlainRecord, re
 		subSurface.isRefractionEnabled = true;
 		subSurface.refractionIntensity = number(transmissionFactor, 0, "a material's transmission");
 		subSurface.refractionIntensityTexture = read(transmissionTexture);
-		// Without a volume it is a thin sheet, which bends no light.
+		// Without a volume it is a thin wall, which refracts no light.
 		subSurface.maximumThickness = 0;
 	},
 	KHR_materials_volume({ subSurface }, { thicknessFactor, thicknessTexture, attenuationColor, attenuationDistance }, read) {
@@ -71,7 +71,7 @@ const extensions: Record<string, (material: PBRMaterial, values: PlainRecord, re
 	KHR_materials_anisotropy({ anisotropy }, { anisotropyStrength, anisotropyRotation, anisotropyTexture }, read) {
 		anisotropy.isEnabled = true;
 		anisotropy.intensity = number(anisotropyStrength, 0, "a material's anisotropy");
-		// Counted towards the picture's top, which is where its coordinates begin.
+		// Counted towards the image's top, which is where its coordinates begin.
 		anisotropy.angle = -number(anisotropyRotation, 0, "a material's anisotropy");
 		anisotropy.texture = read(anisotropyTexture);
 	},
@@ -150,9 +150,9 @@ export class MaterialReader {
 		material.backFaceCulling = !record.doubleSided;
 		material.transparencyMode = own(transparencyModes, record.alphaMode) ?? PBRMaterial.MATERIAL_OPAQUE;
 		material.alphaCutOff = number(record.alphaCutoff, 0.5, "a material's alpha cutoff");
-		// In this format nothing shines where a surface isn't.
+		// In this format, transparent surfaces have no highlights.
 		material.useSpecularOverAlpha = material.useRadianceOverAlpha = false;
-		// Leaves, hair and glass: their far side must not be drawn over the near one.
+		// Leaves, hair and glass: their back faces must not be drawn over the front ones.
 		material.separateCullingPass = !material.backFaceCulling;
 		if (material.transparencyMode === PBRMaterial.MATERIAL_OPAQUE) {
 			material.alpha = 1;

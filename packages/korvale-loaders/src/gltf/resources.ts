@@ -10,12 +10,12 @@ export interface GltfSource {
 	binary: Uint8Array | null;
 	rootUrl: string;
 	fileName: string;
-	/** `preprocessUrlAsync`: rewrites every address that the loader asks for. */
+	/** `preprocessUrlAsync`: rewrites every URL that the loader asks for. */
 	options: PlainRecord;
 }
 
-/** An image's own bytes, or its address. */
-type ImageSource = { bytes: Uint8Array<ArrayBuffer>; mimeType: string } | { address: string };
+/** An image's own bytes, or its URL. */
+type ImageSource = { bytes: Uint8Array<ArrayBuffer>; mimeType: string } | { url: string };
 
 export interface GltfResources {
 	/** One for each buffer view; those of compressed views are unpacked. */
@@ -34,15 +34,15 @@ function decodeName(uri: string): string {
 	}
 }
 
-async function resolveAddress(uri: string, { rootUrl, options }: GltfSource): Promise<string> {
+async function resolveUrl(uri: string, { rootUrl, options }: GltfSource): Promise<string> {
 	if (uri.startsWith("data:")) {
 		return uri;
 	}
-	// Files name their neighbours in address form ("%20"), folders of a computer don't.
-	const isWebAddress = /^[a-z][a-z0-9+.-]+:\/\//i;
-	const name = isWebAddress.test(uri) || isWebAddress.test(rootUrl) ? uri : decodeName(uri);
-	const address = isWebAddress.test(uri) ? uri : rootUrl + name;
-	return options.preprocessUrlAsync ? options.preprocessUrlAsync(address) : address;
+	// Files name their neighbours percent-encoded ("%20"), folders of a computer don't.
+	const isWebUrl = /^[a-z][a-z0-9+.-]+:\/\//i;
+	const name = isWebUrl.test(uri) || isWebUrl.test(rootUrl) ? uri : decodeName(uri);
+	const url = isWebUrl.test(uri) ? uri : rootUrl + name;
+	return options.preprocessUrlAsync ? options.preprocessUrlAsync(url) : url;
 }
 
 async function loadBuffers(source: GltfSource): Promise<(Uint8Array | null)[]> {
@@ -56,7 +56,7 @@ async function loadBuffers(source: GltfSource): Promise<(Uint8Array | null)[]> {
 				}
 				return source.binary;
 			}
-			const bytes = new Uint8Array(await LoadFile(await resolveAddress(uri, source)));
+			const bytes = new Uint8Array(await LoadFile(await resolveUrl(uri, source)));
 			if (bytes.length < byteLength) {
 				throw new Error(`its data file "${uri.slice(0, 100)}" is cut off`);
 			}
@@ -95,13 +95,13 @@ async function readImages(source: GltfSource, views: Uint8Array[]): Promise<Imag
 	return Promise.all(
 		(source.json.images ?? []).map(async ({ uri, bufferView, mimeType }) => {
 			if (uri !== undefined && !uri.startsWith("data:")) {
-				return { address: await resolveAddress(uri, source) };
+				return { url: await resolveUrl(uri, source) };
 			}
 			if (uri !== undefined) {
 				const bytes = new Uint8Array(await LoadFile(uri));
 				return { bytes, mimeType: mimeType ?? /^data:([^;,]+)/.exec(uri)?.[1] ?? "image/png" };
 			}
-			// A copy: the whole file would stay in memory for one picture.
+			// A copy: the whole file would stay in memory for one image.
 			return { bytes: entry(views, bufferView ?? -1, "buffer view").slice(), mimeType: mimeType ?? "image/png" };
 		}),
 	);

@@ -23,7 +23,7 @@ function samplingModeOf(magFilter: number | undefined, minFilter: number | undef
 /** Makes each texture once, however many materials use it with the same settings. */
 export class TextureReader {
 	private readonly _textures = new Map<string, Texture>();
-	/** The first texture of each image; others share its picture. */
+	/** The first texture of each image; others share its internal texture. */
 	private readonly _byImage = new Map<number, Texture>();
 
 	constructor(
@@ -78,8 +78,8 @@ export class TextureReader {
 		const image = entry(this.resources.images, index, "image");
 		const { rootUrl, fileName, json } = this.source;
 		let texture: Texture;
-		if ("address" in image) {
-			texture = new Texture(image.address, this.scene, { invertY: false });
+		if ("url" in image) {
+			texture = new Texture(image.url, this.scene, { invertY: false });
 		} else {
 			texture = new Texture(`data:${rootUrl}${fileName}#image${index}`, this.scene, {
 				buffer: image.bytes,

@@ -15,11 +15,11 @@ import { readInWorker } from "../readInWorker.ts";
 import { buildMaterials } from "./mtl.ts";
 import type { ObjPart } from "./objParts.ts";
 
-async function loadLibraries(addresses: string[], fileName: string, { preprocessUrlAsync }: PlainRecord): Promise<string[]> {
+async function loadLibraries(urls: string[], fileName: string, { preprocessUrlAsync }: PlainRecord): Promise<string[]> {
 	return Promise.all(
-		addresses.map(async (address) => {
+		urls.map(async (url) => {
 			try {
-				return await LoadText(preprocessUrlAsync ? await preprocessUrlAsync(address) : address);
+				return await LoadText(preprocessUrlAsync ? await preprocessUrlAsync(url) : url);
 			} catch (error) {
 				// The shapes are worth having without their colours.
 				console.warn(`"${fileName}" loads without its materials. ${(error as Error).message}`);
@@ -29,7 +29,7 @@ async function loadLibraries(addresses: string[], fileName: string, { preprocess
 	);
 }
 
-/** Options, under "obj": `preprocessUrlAsync` (address → address) for the files of materials. */
+/** Options, under "obj": `preprocessUrlAsync` (URL → URL) for the files of materials. */
 export const objLoader = CreateContainerPlugin({
 	name: "obj",
 	extensions: { ".obj": { isBinary: true, takesChunks: true } },
@@ -39,8 +39,8 @@ export const objLoader = CreateContainerPlugin({
 		if (parts.length === 0) {
 			throw new Error("it holds no shapes");
 		}
-		const addresses = libraries.map((name) => folder + name);
-		const materialTexts = await loadLibraries(addresses, fileName, options);
+		const urls = libraries.map((name) => folder + name);
+		const materialTexts = await loadLibraries(urls, fileName, options);
 		return BuildInContainer(scene, () => {
 			const materials = buildMaterials(materialTexts, scene, folder);
 			for (const part of parts) {

@@ -17,7 +17,7 @@ export interface ObjPart {
 	indices: Uint32Array;
 }
 
-/** The file's own lists of numbers, which corners refer to. */
+/** The file's own lists of numbers, which faces refer to. */
 export class ObjNumbers {
 	readonly positions = growingFloats();
 	readonly uvs = growingFloats();
@@ -25,7 +25,7 @@ export class ObjNumbers {
 	/** Three for each position, once one of them has a colour. */
 	readonly colors = growingFloats();
 
-	/** Entries count from 1, or back from the last with negative numbers. Answers the place in the list, from 0. */
+	/** Entries count from 1, or back from the last with negative numbers. Answers the index in the list, from 0. */
 	find(kind: "positions" | "uvs" | "normals", entry: number, line: number): number {
 		const count = this[kind].length / (kind === "uvs" ? 2 : 3);
 		const index = entry < 0 ? count + entry : entry - 1;
@@ -40,7 +40,7 @@ export const nothing = -1;
 /** Numbers of an entry in the list of known vertices: the next one at the same position, part, uv, normal, vertex. */
 const knownSize = 5;
 
-/** Corners of one part that agree in all their numbers become one vertex. */
+/** Face vertices of one part that agree in all their numbers become one vertex. */
 export class KnownVertices {
 	/** For each position, its latest entry. */
 	private readonly _first = growingInts();

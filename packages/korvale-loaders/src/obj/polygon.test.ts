@@ -30,10 +30,10 @@ test.each([
 	["one hole", [...square, [0, 0], ...hole(4, 4)], 96],
 	["two holes at one corner", [...square, [0, 0], ...hole(2, 6), [0, 0], ...hole(6, 2)], 92],
 	["a hole behind another", [...square, [0, 0], ...hole(2, 2).slice(0, 3), ...hole(6, 6), ...hole(2, 2).slice(2)], 92],
-])("a face keeps %s", (_, corners, area) => {
-	for (let first = 0; first < corners.length; first++) {
-		const at = [...corners.slice(first), ...corners.slice(0, first)].flatMap(([x, y]) => [x!, y!, 0]);
-		const triangles = triangulatePolygon(at, corners.length);
-		expect([first, triangles.length / 3, coveredBy(at, triangles)]).toEqual([first, corners.length - 2, area]);
+])("a face keeps %s", (_, vertices, area) => {
+	for (let first = 0; first < vertices.length; first++) {
+		const at = [...vertices.slice(first), ...vertices.slice(0, first)].flatMap(([x, y]) => [x!, y!, 0]);
+		const triangles = triangulatePolygon(at, vertices.length);
+		expect([first, triangles.length / 3, coveredBy(at, triangles)]).toEqual([first, vertices.length - 2, area]);
 	}
 });

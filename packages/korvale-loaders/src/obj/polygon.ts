@@ -1,4 +1,4 @@
-/** Places of the corners, triangle by triangle, by the number of corners. */
+/** Vertex indices of triangle fans, by the number of vertices. */
 const fans: number[][] = [];
 
 function fanOf(count: number): number[] {
@@ -14,8 +14,8 @@ function areaAlong(at: ArrayLike<number>, b: number, c: number, x: number, y: nu
 }
 
 /**
- * Cuts a flat polygon into triangles that fill it and nothing else, also where it has dents. Answers places in the list of
- * corners, which has three numbers for each.
+ * Cuts a flat polygon into triangles that fill it and nothing else, also where it has dents. Answers indices into the list of
+ * vertices, which has three numbers for each.
  */
 export function triangulatePolygon(at: ArrayLike<number>, count: number): number[] {
 	const fan = fanOf(count);
@@ -42,7 +42,7 @@ function areaVector(at: ArrayLike<number>, count: number, axis: number): number 
 	return area;
 }
 
-/** Two numbers a corner, seen from the polygon's front, where it runs counterclockwise. */
+/** Two numbers a vertex, seen from the polygon's front, where they run counterclockwise. */
 function flatten(at: ArrayLike<number>, count: number, normal: number[]): Float64Array {
 	const sizes = normal.map(Math.abs);
 	const axis = sizes.indexOf(Math.max(...sizes));
@@ -54,12 +54,12 @@ function cutEars(flat: Float64Array, count: number): number[] {
 	const isLeft = (a: number, b: number, c: number) =>
 		(flat[b * 2]! - flat[a * 2]!) * (flat[c * 2 + 1]! - flat[a * 2 + 1]!) -
 		(flat[b * 2 + 1]! - flat[a * 2 + 1]!) * (flat[c * 2]! - flat[a * 2]!);
-	// A hole hangs on the outline by an edge that is gone along twice, so that two corners lie in one place.
+	// A hole hangs on the outline by an edge that is gone along twice, so that two vertices lie at one position.
 	const isAt = (a: number, b: number) => flat[a * 2] === flat[b * 2] && flat[a * 2 + 1] === flat[b * 2 + 1];
 	const corners = Array.from({ length: count }, (_, index) => index);
 	const triangles: number[] = [];
 	while (corners.length > 3) {
-		// A corner that sticks out, and whose triangle holds none of the others, can be cut off.
+		// Ear clipping: a vertex that sticks out, and whose triangle holds none of the others, can be cut off.
 		const ear = corners.findIndex((corner, index) => {
 			const [before, after] = [corners.at(index - 1)!, corners[(index + 1) % corners.length]!];
 			const holds = (other: number) =>

@@ -33,7 +33,7 @@ class ObjReading {
 	private readonly _entries = new Int32Array(3);
 	/** Those of the present line, and where they stand. */
 	private readonly _vertices: number[] = [];
-	private readonly _corners: number[] = [];
+	private readonly _positions: number[] = [];
 
 	constructor(private readonly _reader: TextReader) {}
 
@@ -96,24 +96,24 @@ class ObjReading {
 	private _readFace(): void {
 		const part = this._partFor("faces");
 		part.isSmooth ||= this._isSmooth;
-		this._readCorners(part);
-		for (const corner of triangulatePolygon(this._corners, this._vertices.length)) {
-			part.addIndex(this._vertices[corner]!);
+		this._readVertices(part);
+		for (const index of triangulatePolygon(this._positions, this._vertices.length)) {
+			part.addIndex(this._vertices[index]!);
 		}
 	}
 
 	private _readLines(): void {
 		const part = this._partFor("lines");
-		this._readCorners(part);
-		for (let corner = 1; corner < this._vertices.length; corner++) {
-			part.addIndex(this._vertices[corner - 1]!);
-			part.addIndex(this._vertices[corner]!);
+		this._readVertices(part);
+		for (let index = 1; index < this._vertices.length; index++) {
+			part.addIndex(this._vertices[index - 1]!);
+			part.addIndex(this._vertices[index]!);
 		}
 	}
 
 	private _readPoints(): void {
 		const part = this._partFor("points");
-		this._readCorners(part);
+		this._readVertices(part);
 		for (const vertex of this._vertices) {
 			part.addIndex(vertex);
 		}
@@ -131,9 +131,9 @@ class ObjReading {
 		return part;
 	}
 
-	private _readCorners(part: PartBuilder): void {
-		const { _reader: reader, _source: source, _entries: entries, _vertices: vertices, _corners: corners } = this;
-		vertices.length = corners.length = 0;
+	private _readVertices(part: PartBuilder): void {
+		const { _reader: reader, _source: source, _entries: entries, _vertices: vertices, _positions: positions } = this;
+		vertices.length = positions.length = 0;
 		while (reader.hasMore()) {
 			reader.readEntries(entries);
 			const position = source.find("positions", entries[0]!, reader.line);
@@ -141,7 +141,7 @@ class ObjReading {
 			const normal = entries[2] === 0 ? nothing : source.find("normals", entries[2]!, reader.line);
 			vertices.push(part.addVertex(this._known, position, uv, normal));
 			const { data } = source.positions;
-			corners.push(data[position * 3]!, data[position * 3 + 1]!, data[position * 3 + 2]!);
+			positions.push(data[position * 3]!, data[position * 3 + 1]!, data[position * 3 + 2]!);
 		}
 	}
 }
@@ -174,5 +174,5 @@ function readColor(reader: TextReader, { colors, positions }: ObjNumbers): void 
 	}
 }
 
-/** Programs write the colours that a screen shows; vertices have amounts of light. */
+/** Programs write sRGB colours; vertices have linear ones. */
 const toLinear = (value: number) => (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4);

@@ -52,7 +52,7 @@ interface Header {
 	columns: ReadonlyMap<string, { offset: number; kind: NumberKind }>;
 }
 
-/** The captures among the .ply files; others hold points or triangles. */
+/** The Gaussian splats among the .ply files; others hold points or triangles. */
 function readHeader(bytes: Uint8Array): Header {
 	const text = new TextDecoder("latin1").decode(bytes.subarray(0, 16_384));
 	const end = /^end_header\r?\n/m.exec(text);
@@ -113,7 +113,7 @@ export function readPly(bytes: Uint8Array): SplatFile {
 			sizes: [Math.exp(a), Math.exp(b), Math.exp(c)],
 			color: [toColor(red), toColor(green), toColor(blue)],
 			opacity: 1 / (1 + Math.exp(-opacity(index))),
-			turn: [real(index), ...imaginary(index)],
+			rotation: [real(index), ...imaginary(index)],
 		});
 	}
 	// The file has all of red first, then green, then blue.

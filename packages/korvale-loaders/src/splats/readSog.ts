@@ -3,7 +3,7 @@ import { bytesPerSplat } from "korvale/splats";
 import { unzip } from "./unzip.ts";
 import { harmonicCounts, type SplatFile, toColor, toHarmonicByte, writeSplat } from "./writeSplat.ts";
 
-interface Picture {
+interface DecodedImage {
 	width: number;
 	/** Four bytes a pixel. */
 	bytes: Uint8Array;
@@ -19,8 +19,8 @@ type ImageDecoderClass = new (
 	close(): void;
 };
 
-/** The pictures hold numbers: nothing may be multiplied into them or turned into other colours. */
-async function decode(data: Uint8Array<ArrayBuffer>): Promise<Picture> {
+/** The images hold plain data: no premultiplied alpha, no colour conversion. */
+async function decode(data: Uint8Array<ArrayBuffer>): Promise<DecodedImage> {
 	const { ImageDecoder } = globalThis as unknown as { ImageDecoder?: ImageDecoderClass };
 	if (!ImageDecoder) {
 		throw new Error("its pictures can't be read here");
@@ -38,7 +38,7 @@ async function decode(data: Uint8Array<ArrayBuffer>): Promise<Picture> {
 	}
 }
 
-/** Bytes stand for numbers of a list, or in older files for the way between two. */
+/** Bytes stand for numbers of a list, or in older files for a share between two. */
 function toNumber({ codebook, mins, maxs }: PlainRecord, byte: number, channel: number): number {
 	if (codebook) {
 		return codebook[byte];
@@ -50,7 +50,7 @@ function toNumber({ codebook, mins, maxs }: PlainRecord, byte: number, channel: 
 const lengthen = (value: number) => Math.sign(value) * (Math.exp(Math.abs(value)) - 1);
 
 /** The largest part of the quaternion is left out; the last byte says which it is. */
-function readTurn(bytes: Uint8Array, at: number): [w: number, x: number, y: number, z: number] {
+function readRotation(bytes: Uint8Array, at: number): [w: number, x: number, y: number, z: number] {
 	const parts = [0, 1, 2].map((channel) => (bytes[at + channel]! / 255 - 0.5) * Math.SQRT2);
 	const largest = Math.sqrt(Math.max(0, 1 - parts.reduce((sum, part) => sum + part * part, 0)));
 	parts.splice(Math.min(3, Math.max(0, bytes[at + 3]! - 252)), 0, largest);
@@ -60,7 +60,7 @@ function readTurn(bytes: Uint8Array, at: number): [w: number, x: number, y: numb
 /** How harmonics change when their world is turned upside down about x. */
 const turned = [-1, -1, 1, -1, 1, 1, -1, 1, -1, 1, -1, -1, 1, -1, 1];
 
-/** Captures whose numbers lie in pictures, all in one archive. */
+/** Splats whose data lie in images, all in one archive. */
 export async function readSog(archive: Uint8Array<ArrayBuffer>): Promise<SplatFile> {
 	const files = await unzip(archive);
 	const description = files.get("meta.json");
@@ -78,8 +78,14 @@ export async function readSog(archive: Uint8Array<ArrayBuffer>): Promise<SplatFi
 	};
 	const { means, scales, quats, sh0, shN } = meta;
 	const names: string[] = [...means.files, ...scales.files, ...quats.files, ...sh0.files];
-	const [low, high, sizes, turns, colors] = (await Promise.all(names.map(load))) as [Picture, Picture, Picture, Picture, Picture];
-	if (Math.min(...[low, high, sizes, turns, colors].map(({ bytes }) => bytes.length)) < count * 4) {
+	const [low, high, sizes, rotations, colors] = (await Promise.all(names.map(load))) as [
+		DecodedImage,
+		DecodedImage,
+		DecodedImage,
+		DecodedImage,
+		DecodedImage,
+	];
+	if (Math.min(...[low, high, sizes, rotations, colors].map(({ bytes }) => bytes.length)) < count * 4) {
 		throw new Error("its pictures are too small");
 	}
 	const three = (read: (channel: number) => number) => [read(0), read(1), read(2)] as const;
@@ -90,23 +96,23 @@ export async function readSog(archive: Uint8Array<ArrayBuffer>): Promise<SplatFi
 			const share = ((high.bytes[at + axis]! << 8) | low.bytes[at + axis]!) / 65_535;
 			return lengthen(means.mins[axis] + (means.maxs[axis] - means.mins[axis]) * share);
 		});
-		const [w, i, j, k] = readTurn(turns.bytes, at);
+		const [w, i, j, k] = readRotation(rotations.bytes, at);
 		const alpha = colors.bytes[at + 3]!;
 		writeSplat(target, index, {
-			// Whoever shows this format turns it about x by a half.
+			// Whoever shows this format rotates it about x by 180°.
 			position: [x, -y, -z],
 			sizes: three((axis) => Math.exp(toNumber(scales, sizes.bytes[at + axis]!, axis))),
 			color: three((channel) => toColor(toNumber(sh0, colors.bytes[at + channel]!, channel))),
 			opacity: sh0.codebook ? alpha / 255 : 1 / (1 + Math.exp(-toNumber(sh0, alpha, 3))),
-			turn: [w, i, -j, -k],
+			rotation: [w, i, -j, -k],
 		});
 	}
 	return { splats, harmonics: shN ? [await readHarmonics(shN, count, load)] : null };
 }
 
 /** Splats that look alike share their harmonics, which stand in rows of 64. */
-async function readHarmonics(record: PlainRecord, count: number, load: (name: string) => Promise<Picture>): Promise<Uint8Array> {
-	const [centers, labels] = (await Promise.all((record.files as string[]).map(load))) as [Picture, Picture];
+async function readHarmonics(record: PlainRecord, count: number, load: (name: string) => Promise<DecodedImage>): Promise<Uint8Array> {
+	const [centers, labels] = (await Promise.all((record.files as string[]).map(load))) as [DecodedImage, DecodedImage];
 	const length = harmonicCounts.findLast((number) => number > 0 && number * 64 <= centers.width) ?? 0;
 	const harmonics = new Uint8Array(count * length * 3);
 	for (let index = 0, target = 0; index < count; index++) {

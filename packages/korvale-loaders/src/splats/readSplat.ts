@@ -20,7 +20,7 @@ export function readSplat(bytes: Uint8Array): SplatFile {
 			sizes: three(12),
 			color: [red / 255, green / 255, blue / 255],
 			opacity: opacity / 255,
-			turn: four(28).map((value) => (value - 128) / 128) as [number, number, number, number],
+			rotation: four(28).map((value) => (value - 128) / 128) as [number, number, number, number],
 		});
 	}
 	return { splats, harmonics: null };

@@ -3,7 +3,7 @@ import { readInWorker } from "../readInWorker.ts";
 
 const kinds = { ".ply": "ply", ".splat": "splat", ".spz": "spz", ".sog": "sog" } as const;
 
-/** Captures of the real world: soft spots in place of surfaces. */
+/** Gaussian splats, captured from the real world: soft spots instead of surfaces. */
 export const splatLoader = CreateContainerPlugin({
 	name: "splat",
 	extensions: Object.fromEntries(Object.keys(kinds).map((extension) => [extension, { isBinary: true, takesChunks: true }])),

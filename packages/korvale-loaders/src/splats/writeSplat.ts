@@ -7,7 +7,7 @@ export interface RawSplat {
 	color: readonly [number, number, number];
 	opacity: number;
 	/** A quaternion, w first. */
-	turn: readonly [number, number, number, number];
+	rotation: readonly [number, number, number, number];
 }
 
 export interface SplatFile {
@@ -18,8 +18,8 @@ export interface SplatFile {
 
 const byte = (value: number) => Math.min(255, Math.max(0, Math.round(value)));
 
-/** Captures are right-handed, with y down or z back. Turned over along y, they stand upright in the engine's world. */
-export function writeSplat(target: DataView, index: number, { position, sizes, color, opacity, turn }: RawSplat): void {
+/** Splat files are right-handed, with y down or z back. Turned over along y, they stand upright in the engine's world. */
+export function writeSplat(target: DataView, index: number, { position, sizes, color, opacity, rotation }: RawSplat): void {
 	const at = index * bytesPerSplat;
 	const numbers = [position[0], -position[1], position[2], ...sizes];
 	for (const [offset, value] of numbers.entries()) {
@@ -28,13 +28,13 @@ export function writeSplat(target: DataView, index: number, { position, sizes, c
 	for (const [offset, value] of [...color, opacity].entries()) {
 		target.setUint8(at + 24 + offset, byte(value * 255));
 	}
-	const length = Math.hypot(...turn) || 1;
-	for (const [offset, value] of [turn[0], -turn[1], turn[2], -turn[3]].entries()) {
+	const length = Math.hypot(...rotation) || 1;
+	for (const [offset, value] of [rotation[0], -rotation[1], rotation[2], -rotation[3]].entries()) {
 		target.setUint8(at + 28 + offset, byte((value / length) * 128 + 128));
 	}
 }
 
-/** The even part of the colour, as captures store it. */
+/** The even part of the colour, as splat files store it. */
 export const toColor = (value: number): number => 0.5 + 0.282_094_79 * value;
 
 /** How many there are for the degrees that files have, beside the even colour. */

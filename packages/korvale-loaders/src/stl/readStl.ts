@@ -145,7 +145,7 @@ function makeSolid(name: string, positions: Float32Array): Solid {
 }
 
 /**
- * Normals come from the corners: those that files store are often empty. Single values all the way: a worker reads one
+ * Normals are computed from the vertices: those that files store are often empty. Single values all the way: a worker reads one
  * file, and its loops run before they have been made quick.
  */
 function finishTriangle(positions: Float32Array, normals: Float32Array, at: number): void {

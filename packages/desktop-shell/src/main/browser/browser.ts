@@ -39,7 +39,7 @@ const quietFlags = [
 	"--disable-default-apps",
 	"--disable-search-engine-choice-screen",
 	"--hide-crash-restore-bubble",
-	// The last two are pages behind an address line that no window has; each would cost a process.
+	// The last two are pages behind an address bar that no window has; each would cost a process.
 	"--disable-features=Translate,SegmentationPlatform,MediaRouter,GlobalMediaControls,AutofillServerCommunication,OptimizationHints,WebUIOmniboxPopup,WebUIOmniboxAimPopup",
 	// Credentials of web sites are no business of this profile, and asking for a key ring would stop the first start.
 	"--password-store=basic",
@@ -55,20 +55,20 @@ const pageFlags = [
 	"--disable-hang-monitor",
 	// The application decides when it ends: its last window may make way for another one.
 	"--keep-alive-for-test",
-	// Some 15 seconds after a scene was opened, an idle page would stand still for half a second to give back memory.
+	// Some 15 seconds after a scene was opened, the garbage collector would block an idle page for half a second.
 	"--js-flags=--no-memory-reducer",
 	// Windows that shared a process would wait for each other's dialogs.
 	"--renderer-process-limit=64",
 	"--force_high_performance_gpu",
 	"--autoplay-policy=no-user-gesture-required",
-	// Machines without a graphics card draw in software.
+	// Machines without a GPU draw in software.
 	"--enable-unsafe-swiftshader",
 	// Some systems offer WebGPU only when asked.
 	"--enable-unsafe-webgpu",
 ];
 
-/** Where there is no graphics card, the browser need not look for one before it draws its first window. */
-const hasGraphicsCard = process.platform !== "linux" || ["/dev/dri", "/dev/dxg", "/dev/nvidiactl"].some((path) => existsSync(path));
+/** Where there is no GPU, the browser need not look for one before it draws its first window. */
+const hasGpu = process.platform !== "linux" || ["/dev/dri", "/dev/dxg", "/dev/nvidiactl"].some((path) => existsSync(path));
 
 const isRoot = process.getuid?.() === 0;
 
@@ -142,7 +142,7 @@ export class Browser {
 				`--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
 				...quietFlags,
 				...pageFlags,
-				...(hasGraphicsCard ? [] : ["--disable-gpu"]),
+				...(hasGpu ? [] : ["--disable-gpu"]),
 				// The desktop groups the windows by it, under the application's own icon.
 				`--class=${host.replace(/\.localhost$/, "")}`,
 				...(headless ? ["--headless", "--screen-info={1600x900}"] : []),
@@ -166,7 +166,7 @@ export class Browser {
 		this.devtools = new Devtools(output as Writable, input as Readable, onEvent);
 	}
 
-	/** Of each start, also of those that only hand over an address. */
+	/** Of each start, also of those that only hand over a URL. */
 	private profileFlags(): string[] {
 		// The second spares the window a bar that warns of the other flags.
 		return [`--user-data-dir=${this.options.profileFolder}`, "--test-type", ...(this.options.sandbox && !isRoot ? [] : ["--no-sandbox"])];
@@ -179,14 +179,14 @@ export class Browser {
 		return { width: screen?.availWidth ?? 1280, height: screen?.availHeight ?? 800 };
 	}
 
-	/** One more window: a second start with the same profile hands the address to the running browser. */
-	openWindow(address: string): void {
+	/** One more window: a second start with the same profile hands the URL to the running browser. */
+	openWindow(url: string): void {
 		if (this.options.headless) {
-			void this.devtools.send("Target.createTarget", { url: address, newWindow: true }).catch(() => {});
+			void this.devtools.send("Target.createTarget", { url: url, newWindow: true }).catch(() => {});
 			return;
 		}
 		const { env, reaper } = this.options;
-		const starter = spawn(this.program, [...this.profileFlags(), `--app=${address}`], { stdio: "ignore", env });
+		const starter = spawn(this.program, [...this.profileFlags(), `--app=${url}`], { stdio: "ignore", env });
 		starter.on("error", (error) => console.error("A window could not be opened.", error));
 		const { pid } = starter;
 		if (pid) {

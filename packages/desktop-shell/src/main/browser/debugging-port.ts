@@ -1,11 +1,11 @@
-// Debugging tools reach the pages here: on the usual port, in the usual way. The browser's own port would serve every
+// Debugging tools reach the pages here: on the usual port, with the usual protocol. The browser's own port would serve every
 // account of the machine, so the browser listens to its pipe only, and this stands in front of it.
 import { randomUUID } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import type { WebSocket, WebSocketServer } from "ws";
-import { maxFrame } from "../../addresses.ts";
+import { maxFrame } from "../../urls.ts";
 import { listenOnLoopback } from "../http/loopback.ts";
 import { refuseForeignPage } from "../http/request-auth.ts";
 import { isOwnConnection } from "../http/whose-connection.ts";

@@ -24,7 +24,7 @@ function canRun(file: string): boolean {
 	}
 }
 
-/** `KORVALE_CHROMIUM`, or the first known browser on the search path or in its usual place. */
+/** `KORVALE_CHROMIUM`, or the first known browser on the search path or at its usual path. */
 export function findBrowser(): string {
 	const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
 	const candidates = [

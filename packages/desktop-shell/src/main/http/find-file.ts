@@ -12,7 +12,7 @@ function decodeLoosely(text: string): string {
 }
 
 /**
- * The files that an address may mean, most literal first: pages hand over raw paths, whose names may hold "#", "%" and "?",
+ * The files that a URL may mean, most literal first: pages hand over raw paths, whose names may hold "#", "%" and "?",
  * but also paths with a query, a fragment or escapes of their own.
  */
 export function* candidatePaths(target: string): Generator<string> {
@@ -24,7 +24,7 @@ export function* candidatePaths(target: string): Generator<string> {
 		cuts.push(cut);
 	}
 	for (const candidate of [...cuts, ...cuts.map(decodeLoosely)]) {
-		// "/C:/..." is how a Windows path stands in an address.
+		// "/C:/..." is how a Windows path stands in a URL.
 		const path = process.platform === "win32" ? candidate.replace(/^\/(?=[a-z]:)/i, "") : candidate;
 		if (!seen.has(path) && !path.includes("\0")) {
 			seen.add(path);
@@ -33,7 +33,7 @@ export function* candidatePaths(target: string): Generator<string> {
 	}
 }
 
-/** The first of these addresses that leads to a file counts. */
+/** The first of these URLs that leads to a file counts. */
 export async function findFile(...targets: string[]): Promise<{ path: string; stats: Stats } | undefined> {
 	for (const path of targets.flatMap((target) => [...candidatePaths(target)])) {
 		const stats = await fs.stat(path).catch(() => undefined);

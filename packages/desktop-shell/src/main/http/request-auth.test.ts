@@ -3,8 +3,8 @@ import { request } from "node:http";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket } from "ws";
-import { linkPath, requestPath, windowHeader } from "../../addresses.ts";
 import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
+import { linkPath, requestPath, windowHeader } from "../../urls.ts";
 import type { RunningShell } from "../shell.ts";
 import type { Window } from "../windows/window.ts";
 

@@ -1,4 +1,4 @@
-// The outer wall: what every request must show before anything is done for it.
+// Authentication: what every request must show before anything is done for it.
 import { createHash, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 
@@ -32,7 +32,7 @@ export class RequestAuth {
 		return this.refuseStranger(request) ?? this.refuseSession(request);
 	}
 
-	/** All that can be asked of a window that is just being born: it has no session yet, and learns nothing but its own address. */
+	/** All that can be asked of a window that just starts: it has no session yet, and learns nothing but its own URL. */
 	refuseStranger(request: IncomingMessage): string | undefined {
 		return request.headers.host === this.host ? refuseForeignPage(request, this.host) : "Unknown host.";
 	}

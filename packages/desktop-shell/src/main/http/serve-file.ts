@@ -32,7 +32,7 @@ function getCacheRule(isImmutable: boolean, size: number): string {
 
 export interface FileRules {
 	applicationFolder: string;
-	/** What an address may mean that leads to no file. */
+	/** What a URL may mean that leads to no file. */
 	findInSites?: (target: string) => string[];
 	/** Fails for a file that may not be read now. */
 	checkFile: (path: string) => Promise<void>;
@@ -64,7 +64,7 @@ export async function serveFile(
 	response.setHeader("etag", tag);
 	response.setHeader("cache-control", getCacheRule(isOwn && digestInName.test(path), stats.size));
 	if (workerUses.has(String(request.headers["sec-fetch-dest"]))) {
-		// They draw previews of projects that nobody has trusted yet, whose pictures can name any address.
+		// They draw previews of projects that nobody has trusted yet, whose images can name any URL.
 		response.setHeader("content-security-policy", "default-src 'self' 'unsafe-inline' 'unsafe-eval' blob: data:");
 	}
 	if (!isOwn && documentUses.has(String(request.headers["sec-fetch-dest"]))) {

@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket, WebSocketServer } from "ws";
-import { linkPath, maxFrame, requestPath, storagePath, windowHeader, writePath } from "../../addresses.ts";
+import { linkPath, maxFrame, requestPath, storagePath, windowHeader, writePath } from "../../urls.ts";
 import { decodeFrame, encodeFrame, type Message } from "../../wire.ts";
 import { writeStream } from "../services/write-file.ts";
 import type { Page } from "../windows/page.ts";
@@ -21,11 +21,11 @@ export interface PageServerOptions {
 	applicationFolder: string;
 	/** The window that owns the secret, or nothing. */
 	findWindow: (credentials: string) => Window | undefined;
-	/** The address that a new window was opened with leads here; answers where its page lies. */
+	/** The URL that a new window was opened with leads here; answers where its page lies. */
 	awaitBootstrap: (windowId: number) => Promise<string | undefined>;
 	/** The kept copy of the local storage, as JSON. */
 	readStorage: () => string;
-	/** What an address may mean that leads to no file. */
+	/** What a URL may mean that leads to no file. */
 	findInSites: (target: string) => string[];
 	/** Fails for a file that no window may read now. */
 	checkFile: (path: string) => Promise<void>;

@@ -6,15 +6,15 @@ import { promisify } from "node:util";
 const run = promisify(execFile);
 
 /**
- * 127.0.0.1:8315 → "0100007F:207B", as the system lists it, and as it lists programs that speak the newer protocol only.
- * Of the newer addresses only "::1" comes here.
+ * 127.0.0.1:8315 → "0100007F:207B", as the system lists it, and as it lists programs that use IPv6 only.
+ * Of IPv6 addresses only "::1" comes here.
  */
-function toHex(url: string, port: number): string[] {
+function toHex(address: string, port: number): string[] {
 	const end = `:${port.toString(16).padStart(4, "0").toUpperCase()}`;
-	if (isIPv6(url)) {
+	if (isIPv6(address)) {
 		return [`${"0".repeat(24)}01000000${end}`];
 	}
-	const parts = url.split(".").reverse();
+	const parts = address.split(".").reverse();
 	const host = parts.map((part) => Number(part).toString(16).padStart(2, "0").toUpperCase()).join("");
 	return [`${host}${end}`, `${"0".repeat(16)}FFFF0000${host}${end}`];
 }

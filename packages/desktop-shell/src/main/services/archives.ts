@@ -5,7 +5,7 @@ import type { HandlersOf } from "./handlers.ts";
 import { requireRegularFile } from "./regular-file.ts";
 
 export const archives: HandlersOf<"archives"> = {
-	/** Entries that would leave the folder are refused by the library; links that lead out are not followed. */
+	/** Entries that would leave the folder are refused by `tar`; links that lead out are not followed. */
 	"archives.extractTarGz": async ({ window: { fileAccess } }, archive, folder, strip) => {
 		const cwd = await fileAccess.resolveToWrite(folder);
 		const { extract, list } = await import("tar");

@@ -95,7 +95,7 @@ test("things go to the trash with a record of where they were", async () => {
 	expect(readFileSync(join(trash, "info", "ü 50%.txt.trashinfo"), "utf8")).toMatch(
 		/^\[Trash Info\]\nPath=\/.*\/things\/%C3%BC%2050%25\.txt\nDeletionDate=\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\n$/,
 	);
-	// The same name again gets another place; what is missing is told, and the rest still goes.
+	// The same name again gets another path; what is missing is told, and the rest still goes.
 	writeFileSync(paths[0]!, "second");
 	expect(await page.run(({ system }, paths) => system.trash(paths), [`${shell.folder}/missing`, paths[0]!])).toBe(false);
 	expect(readdirSync(join(trash, "files"))).toHaveLength(4);

@@ -9,7 +9,7 @@ const maxUnread = 1024 * 1024;
  * the last lines, which tell how it went. So the rest is read before: at the stream's end, and at the closing of one that was paused.
  */
 export function drainTerminal(terminal: object): void {
-	const { _socket: stream, _fd: file } = terminal as { _socket: ReadStream; _fd: number }; // it has no public way to either
+	const { _socket: stream, _fd: file } = terminal as { _socket: ReadStream; _fd: number }; // it has no public access to either
 	const { push, destroy } = stream;
 	let hasEnded = false;
 

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { constants, type Dirent, promises as fs, type Stats } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
-import { largeFile } from "../../addresses.ts";
 import type { FileStat, LargeFile } from "../../messages.ts";
+import { largeFile } from "../../urls.ts";
 import { type FileAccess, isBelow, realPath, slashes } from "../file-access.ts";
 import { toFileTag } from "../http/file-tag.ts";
 import type { PageResource } from "../windows/page.ts";
@@ -167,7 +167,7 @@ function writerOf(writer: FileWriter | undefined): FileWriter {
 	return writer;
 }
 
-/** Links have been followed; a pipe or device in the file's place is refused at once. */
+/** Links have been followed; a pipe or device at the file's path is refused at once. */
 async function openToWrite(path: string): Promise<fs.FileHandle> {
 	const { O_WRONLY, O_CREAT, O_TRUNC, O_NONBLOCK = 0, O_NOFOLLOW = 0 } = constants;
 	const file = await fs.open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NONBLOCK | O_NOFOLLOW, 0o666);
@@ -209,12 +209,12 @@ export const files: HandlersOf<"files"> = {
 	"files.stat": async ({ window: { fileAccess } }, path) => (fileAccess.isElsewhere(path) ? null : fs.stat(path).then(toStat, () => null)),
 	"files.getTags": async ({ window: { fileAccess } }, paths) => {
 		// No file has an empty name.
-		const facts = await statAll(paths.map((path) => (fileAccess.isElsewhere(path) ? "" : path)));
-		return facts.map((file) => (file.isFile() ? toFileTag(file) : null));
+		const stats = await statAll(paths.map((path) => (fileAccess.isElsewhere(path) ? "" : path)));
+		return stats.map((file) => (file.isFile() ? toFileTag(file) : null));
 	},
-	"files.list": async ({ window: { fileAccess } }, folder, most) => {
+	"files.list": async ({ window: { fileAccess } }, folder, limit) => {
 		await fileAccess.mayRead(folder);
-		const entries = (await fs.readdir(folder, { withFileTypes: true })).slice(0, most);
+		const entries = (await fs.readdir(folder, { withFileTypes: true })).slice(0, limit);
 		const leadsToFolder = ({ name }: Dirent) =>
 			fs.stat(join(folder, name)).then(
 				(stats) => stats.isDirectory(),

@@ -15,7 +15,7 @@ export async function keepAbove(dialog: Child, window: Window): Promise<void> {
 	try {
 		display = await XDisplay.open();
 		const { root } = display;
-		// The browser names its windows after the first address.
+		// The browser names its windows after the first URL.
 		const owner = `__~shell_window_${window.id}\0`;
 		for (let patience = 100; patience > 0 && !dialog.hasEnded; patience--) {
 			const found: { owner?: number; dialog?: number } = {};

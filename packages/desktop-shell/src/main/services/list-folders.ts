@@ -9,13 +9,13 @@ const compareNames = (a: [key: string, name: string], b: [key: string, name: str
 
 /**
  * All folders below one, each behind the folder that holds it and sorted without regard to case. Hidden ones are left out with
- * all that they hold, and so are those with certain endings. Links are not followed: they may lead back.
+ * all that they hold, and so are those with certain extensions. Links are not followed: they may lead back.
  */
 export async function listFolders(root: string, closedExtensions: readonly string[]): Promise<string> {
 	const found: string[] = [];
 	let sliceStart = performance.now();
 	let isQuick = true;
-	/** Asking at once takes a part of the time, but a disk that answers slowly must hold up nobody. */
+	/** Asking at once takes a part of the time, but a disk that answers slowly must block nobody. */
 	const read = async (folder: string): Promise<Dirent[]> => {
 		if (!isQuick) {
 			return fs.readdir(folder, { withFileTypes: true });

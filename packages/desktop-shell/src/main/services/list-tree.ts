@@ -9,9 +9,9 @@ const filesAtOnce = 64;
 
 /** Of a file that has gone since its folder was read, and of a link to nothing. */
 const nothing = { isFile: () => false, isDirectory: () => false, size: 0, mtimeMs: 0 };
-type Facts = Pick<Stats, keyof typeof nothing>;
+type FileStats = Pick<Stats, keyof typeof nothing>;
 
-function statNow(path: string): Facts {
+function statNow(path: string): FileStats {
 	try {
 		return statSync(path, { throwIfNoEntry: false }) ?? nothing;
 	} catch {
@@ -21,7 +21,7 @@ function statNow(path: string): Facts {
 
 /** Of thousands at once, each nothing where there is no file. */
 export const statAll = (paths: string[]) =>
-	takeQuickSteps(paths, filesAtOnce, statNow, (path): Promise<Facts> => statFile(path).catch(() => nothing));
+	takeQuickSteps(paths, filesAtOnce, statNow, (path): Promise<FileStats> => statFile(path).catch(() => nothing));
 
 /** Every ordinary file below a folder. What a page compares with it may have changed a moment ago: nothing is remembered. */
 export async function listTree(
@@ -30,7 +30,7 @@ export async function listTree(
 	onLeftOut: (linkedFolder: string) => void = () => {},
 ): Promise<FileTree> {
 	const names: string[] = [];
-	const facts: number[] = [];
+	const values: number[] = [];
 	// In the order of the folders, which is the same each time.
 	const listFolder = async (folder: string): Promise<void> => {
 		const entries = (await fs.readdir(join(root, folder), { withFileTypes: true })).filter(({ name }) => !name.startsWith("."));
@@ -44,12 +44,12 @@ export async function listTree(
 				await listFolder(`${name}/`);
 			} else if (found?.isFile()) {
 				names.push(name);
-				facts.push(found.size, found.mtimeMs);
+				values.push(found.size, found.mtimeMs);
 			} else if (found?.isDirectory()) {
 				onLeftOut(join(root, name));
 			}
 		}
 	};
 	await listFolder("");
-	return { names: names.join("//"), facts: Float64Array.from(facts) };
+	return { names: names.join("//"), values: Float64Array.from(values) };
 }

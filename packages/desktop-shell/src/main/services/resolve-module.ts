@@ -2,7 +2,7 @@ import { readFileSync, realpathSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join } from "node:path";
 import { exports as resolveExports } from "resolve.exports";
 
-// Small synchronous reads: a search touches a dozen files, and the page that asks stands still until it ends.
+// Small synchronous reads: a search touches a dozen files, and blocks the page that asks.
 
 interface Manifest {
 	name: string;

@@ -18,7 +18,7 @@ function startAlone(program: string, args: string[], verbatim = false): Promise<
 	});
 }
 
-/** Web and mail addresses only: anything else could start a program. */
+/** Web URLs and mail addresses only: anything else could start a program. */
 export function openUrl(text: string): void {
 	const url = URL.canParse(text) ? new URL(text) : undefined;
 	if (!url || !["http:", "https:", "mailto:"].includes(url.protocol)) {
@@ -49,9 +49,9 @@ async function showItem(path: string): Promise<void> {
 		return;
 	}
 	// The message splits its list at commas.
-	const address = pathToFileURL(path).href.replaceAll(",", "%2C");
+	const url = pathToFileURL(path).href.replaceAll(",", "%2C");
 	const service = ["--dest=org.freedesktop.FileManager1", "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1.ShowItems"];
-	const code = await startAlone("dbus-send", ["--session", "--print-reply", ...service, `array:string:${address}`, "string:"]);
+	const code = await startAlone("dbus-send", ["--session", "--print-reply", ...service, `array:string:${url}`, "string:"]);
 	if (code !== 0) {
 		await startAlone("xdg-open", [dirname(path)]);
 	}

@@ -2,14 +2,14 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Page, PageResource } from "../windows/page.ts";
 import type { TerminalProcess } from "./plain-terminal.ts";
 
-/** In milliseconds: half of a picture's time. */
+/** In milliseconds: half of a frame. */
 const pause = 8;
 const maxInLink = 32 * 1024;
 const worthFetching = 2 * 1024 * 1024;
 const maxWaiting = 6 * 1024 * 1024;
 
 /**
- * Brings what a program prints to its page: what is typed appears at once. Developer tools, and the guard of a project that isn't
+ * Brings what a program prints to its page: what is typed appears at once. Developer tools, and the loop guard of a project that isn't
  * trusted, get copies of all that comes through the page's link, so the page fetches longer texts, as fast as it can read them.
  */
 export class TerminalOutput implements PageResource {

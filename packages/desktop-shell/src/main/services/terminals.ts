@@ -128,7 +128,7 @@ export function createTerminals(reaper: ProcessReaper): HandlersOf<"terminals"> 
 			}
 			const pty = startProgram(spawn, program, { ...request, cwd });
 			const terminal = page.own(id, new Terminal(reaper, pty));
-			// Its first text comes after this answer: the acknowledgement is on its way before.
+			// Its first text comes after this answer: the acknowledgement is sent before.
 			const output = page.own(id, new TerminalOutput(page, id, pty));
 			pty.onExit(({ exitCode }) => {
 				terminal.hasEnded();

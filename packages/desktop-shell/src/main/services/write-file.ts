@@ -17,20 +17,20 @@ async function replaceFile(
 ) {
 	// A link stays a link: the file behind it is replaced.
 	const target = await fs.realpath(path).catch(() => path);
-	const former = await fs.stat(target).catch(() => undefined);
-	if (former?.isDirectory()) {
+	const previous = await fs.stat(target).catch(() => undefined);
+	if (previous?.isDirectory()) {
 		throw Object.assign(new Error(`${path} is a folder.`), { code: "EISDIR" });
 	}
 	const temporary = temporaryName(target);
-	const finalMode = mode ?? (former ? former.mode & 0o777 : 0o666);
+	const finalMode = mode ?? (previous ? previous.mode & 0o777 : 0o666);
 	try {
 		await write(temporary, finalMode);
-		if (mode !== undefined || former) {
+		if (mode !== undefined || previous) {
 			await fs.chmod(temporary, finalMode);
 		}
-		if (former && process.getuid?.() === 0 && former.uid !== 0) {
+		if (previous && process.getuid?.() === 0 && previous.uid !== 0) {
 			// Its user would otherwise be locked out of his own file.
-			await fs.chown(temporary, former.uid, former.gid);
+			await fs.chown(temporary, previous.uid, previous.gid);
 		}
 		await rename(temporary, target);
 	} catch (error) {
@@ -79,7 +79,7 @@ const isSame = (a: Stats, b: Stats) => a.ino === b.ino && a.size === b.size && a
  */
 export async function changeText(path: string, change: (text: string) => string): Promise<ChangedText | null> {
 	for (;;) {
-		const former = await fs.stat(path);
+		const previous = await fs.stat(path);
 		const before = await readRegularText(path);
 		const after = change(before);
 		if (after === before) {
@@ -90,7 +90,7 @@ export async function changeText(path: string, change: (text: string) => string)
 		try {
 			// In one go: nobody comes between the look and the new name.
 			await replaceFile(path, undefined, write, (temporary, target) => {
-				if (!isSame(former, statSync(target))) {
+				if (!isSame(previous, statSync(target))) {
 					throw new NewerFileError();
 				}
 				renameSync(temporary, target);

@@ -1,6 +1,6 @@
 import { arch, availableParallelism, homedir, tmpdir } from "node:os";
-import { bootstrapGlobal, pendingMicrotasks, storagePath } from "../../addresses.ts";
 import type { WindowBootstrap } from "../../messages.ts";
+import { bootstrapGlobal, pendingMicrotasks, storagePath } from "../../urls.ts";
 import { slashes } from "../file-access.ts";
 import type { ShellOptions } from "../types.ts";
 
@@ -33,7 +33,7 @@ export function writeBootstrapScript(
 }
 
 /**
- * A script without an end is ended with all that waits for the end of its turn. Libraries that wait so for their next drawing would
+ * A script without an end is ended with all microtasks of its turn. Libraries that wait so for their next drawing would
  * never draw again, so whatever was lost can be run after all.
  */
 const keepPendingMicrotasks = `const queue = queueMicrotask;

@@ -117,7 +117,7 @@ describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", ()
 			document.body.innerHTML = "<input id=text />";
 			const text = document.querySelector<HTMLInputElement>("#text")!;
 			text.focus();
-			// Ends the event's way without refusing it.
+			// Stops the event without refusing it.
 			text.addEventListener("keydown", (event) => event.stopPropagation());
 		});
 		await activate("First");

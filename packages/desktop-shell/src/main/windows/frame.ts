@@ -8,7 +8,7 @@ interface Bounds {
 	windowState?: "normal" | "minimized" | "maximized" | "fullscreen";
 }
 
-/** Size, place and state of a window on the screen. A window that is gone has none. */
+/** Size, position and state of a window on the screen. A window that is gone has none. */
 export class Frame {
 	private windowId: Promise<number> | undefined;
 

@@ -4,7 +4,7 @@ import { LoopGuard } from "./loop-guard.ts";
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A page whose script goes on until it is ended, and runs again for each picture until the page stops it. */
+/** A page whose script goes on until it is ended, and runs again for each frame until the page stops it. */
 function openPage({ isLooping, isWaiting = false }: { isLooping: boolean; isWaiting?: boolean }) {
 	const ended = vi.fn();
 	const isHeld: (() => void)[] = [];
@@ -12,7 +12,7 @@ function openPage({ isLooping, isWaiting = false }: { isLooping: boolean; isWait
 		isWaiting,
 		async command(method: string, { expression }: { expression?: string } = {}) {
 			if (method === "Runtime.terminateExecution") {
-				// All that was asked meanwhile comes before the next picture.
+				// All that was asked meanwhile comes before the next frame.
 				setTimeout(() => {
 					for (const goOn of isHeld.splice(0)) {
 						goOn();

@@ -1,8 +1,8 @@
-import { loopEnded } from "../../addresses.ts";
+import { loopEnded } from "../../urls.ts";
 import type { PageResource } from "./page.ts";
 
 interface GuardedWindow {
-	/** The page stands still, but for its user: it has asked him something. */
+	/** The page is blocked, but by a dialog for its user. */
 	readonly isWaiting: boolean;
 	command(method: string, params?: object): Promise<unknown>;
 }
@@ -33,7 +33,7 @@ export class LoopGuard implements PageResource {
 			void this.window.command("Runtime.terminateExecution");
 		}
 		if (this.silence === this.patience) {
-			// Waits in the page for the end of the script. A message would come after the next picture, for which the script runs again.
+			// Waits in the page for the end of the script. A message would come after the next frame, for which the script runs again.
 			void this.window.command("Runtime.evaluate", { expression: `self.${loopEnded}?.()` });
 		}
 	}

@@ -18,7 +18,7 @@ export class Page {
 	private ended = false;
 	/** The folder of a game that runs in it. */
 	site: string | null = null;
-	/** Requests for whose answers it may stand still. */
+	/** Synchronous requests, which block it until they are answered. */
 	waitingRequests = 0;
 
 	constructor(readonly documentId: string) {}
@@ -45,7 +45,7 @@ export class Page {
 		this.outgoing.push(message);
 		if (!this.flushing && this.socket) {
 			this.flushing = true;
-			// What is answered in the same turn of the loop shares a frame.
+			// What is answered in the same turn of the event loop shares a frame.
 			setImmediate(() => this.flush());
 		}
 	}

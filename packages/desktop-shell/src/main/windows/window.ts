@@ -1,6 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import type { WebSocket } from "ws";
-import { fileUrl } from "../../addresses.ts";
+import { fileUrl } from "../../urls.ts";
 import type { Browser } from "../browser/browser.ts";
 import type { DevtoolsEvent } from "../browser/devtools.ts";
 import { Events } from "../events.ts";
@@ -43,7 +43,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	private readonly frame: Frame;
 	private page = new Page("");
 	/** Documents that a newer one has replaced; what they still send is ignored. */
-	private formerDocuments = new Set<string>();
+	private previousDocuments = new Set<string>();
 	/** Messages for the next document that connects. */
 	private waitingMessages: [name: string, args: unknown[]][] = [];
 	private question: (() => Promise<boolean>) | undefined;
@@ -97,7 +97,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		const { devtools } = this.browser;
 		const { sessionId } = target;
 		this.frame.attach(target.targetId);
-		// The window finds its place while its page loads.
+		// The window gets its position while its page loads.
 		this.place().catch(() => {});
 		await Promise.all([
 			devtools.send("Page.enable", {}, sessionId),
@@ -114,7 +114,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		setImmediate(() => this.emit(event, ...args));
 	}
 
-	/** The page stands still, but for its user: it has asked him something. */
+	/** The page is blocked, but by a dialog for its user. */
 	get isWaiting(): boolean {
 		return this.hasDialog || this.page.waitingRequests > 0;
 	}
@@ -159,18 +159,18 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 
 	/** The page with this document, which replaces the one before; nothing for a document that has been replaced. */
 	pageOf(documentId: string): Page | undefined {
-		if (this.closed || documentId === "" || this.formerDocuments.has(documentId)) {
+		if (this.closed || documentId === "" || this.previousDocuments.has(documentId)) {
 			return undefined;
 		}
 		if (this.page.documentId !== documentId) {
-			this.formerDocuments.add(this.page.documentId);
+			this.previousDocuments.add(this.page.documentId);
 			this.page.end();
 			this.page = new Page(documentId);
 		}
 		return this.page;
 	}
 
-	/** What an address means to a game that runs in the page: it begins at the root, or in the folder where the page lies. */
+	/** What a URL means to a game that runs in the page: it begins at the root, or in the folder where the page lies. */
 	findInSite(target: string): string[] {
 		const { site } = this.page;
 		const folder = this.url.replace(/[^/]*(\?.*)?$/, "");
@@ -231,7 +231,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		return this.fileAccess.trust();
 	}
 
-	/** Pictures, sounds and materials can name any address. Nobody out there hears of a project that the user doesn't trust. */
+	/** Images, sounds and materials can name any URL. Nobody out there hears of a project that the user doesn't trust. */
 	private async followTrust(): Promise<void> {
 		if (!this.fileAccess.isTrusted) {
 			// Whoever listens hears of every request; their contents are of no use here.

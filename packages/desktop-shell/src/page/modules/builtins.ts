@@ -3,7 +3,7 @@ import { Buffer } from "buffer";
 import * as events from "events";
 import * as stream from "readable-stream";
 
-import { fileUrl } from "../../addresses.ts";
+import { fileUrl } from "../../urls.ts";
 import { requestSync } from "../link.ts";
 import * as paths from "../paths.ts";
 import { application } from "../system.ts";

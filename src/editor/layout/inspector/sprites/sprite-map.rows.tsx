@@ -1,4 +1,4 @@
-import { longestStage } from "korvale-editor-tools";
+import { maxStageSize } from "korvale-editor-tools";
 import { useEffect } from "react";
 import type { SpriteMapNode } from "../../../../kinds/sprites/sprite-map-node.ts";
 import { isSpriteMapNode } from "../../../../tools/guards/sprites.ts";
@@ -35,7 +35,7 @@ const follow = (node: SpriteMapNode) => node.spriteMap && node.updateFromOptions
 
 const optionRows: Row<SpriteMapNode>[] = [
 	{ kind: "number", label: "Layer Count", property: "spriteMap.options.layerCount", min: 1, max: 8, step: 1, follow },
-	{ kind: "vector", label: "Stage Size", property: "spriteMap.options.stageSize", min: 1, max: longestStage, step: 1, follow },
+	{ kind: "vector", label: "Stage Size", property: "spriteMap.options.stageSize", min: 1, max: maxStageSize, step: 1, follow },
 	{ kind: "vector", label: "Output Size", property: "spriteMap.options.outputSize", min: 1, step: 1, follow },
 	{ kind: "vector", label: "Color Multiply", property: "spriteMap.options.colorMultiply", min: 0, max: 1, step: 1, follow },
 ];

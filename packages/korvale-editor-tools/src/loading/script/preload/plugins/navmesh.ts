@@ -6,7 +6,7 @@ import { registerScriptAssetLoader } from "../../../../scripts/script-assets.ts"
 registerScriptAssetLoader(".navmesh", async ({ scene, rootUrl, path }) => {
 	const { loadNavMesh } = await import("../../../../navigation.ts");
 	const navigation = await loadNavMesh(ResolveUrl(path, rootUrl), scene);
-	// The library frees nothing by itself, and outlives the game where that is played in the editor.
+	// Recast frees nothing by itself, and outlives the game where that is played in the editor.
 	const end = () => navigation.dispose();
 	scene.isDisposed ? end() : scene.onDisposeObservable.addOnce(end);
 	return navigation;

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openTestPage, type TestPage } from "../../../../tests/support/test-page.ts";
 
-let page: TestPage<typeof import("./pictures.page.ts")>;
+let page: TestPage<typeof import("./images.page.ts")>;
 
 beforeAll(async () => {
-	page = await openTestPage("packages/korvale-editor-tools/src/volumetric-lighting/pictures.page.ts");
+	page = await openTestPage("packages/korvale-editor-tools/src/volumetric-lighting/images.page.ts");
 	await page.call("open");
 });
 afterAll(() => page.close());

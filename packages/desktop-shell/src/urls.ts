@@ -1,4 +1,4 @@
-// Addresses that both sides of the shell know. Any other path is a file of this machine.
+// URLs that both sides of the shell know. Any other path is a file of this machine.
 
 export const linkPath = "/~shell/link";
 export const requestPath = "/~shell/request";
@@ -11,7 +11,7 @@ export const windowHeader = "x-shell-window";
 /** What the main process leaves in a window's page before its first script runs. The page's link takes it away. */
 export const bootstrapGlobal = "__shellWindow";
 
-/** Functions of a window's page that wait for the end of its present turn. */
+/** Functions of a window's page that wait for the end of its present turn of the event loop. */
 export const pendingMicrotasks = "__shellTurns";
 
 /** What a window's page wants to be run when a script of it was ended. */
@@ -23,7 +23,7 @@ export const largeFile = 2 * 1024 * 1024;
 /** What one frame of the link may hold. */
 export const maxFrame = 512 * 1024 * 1024;
 
-/** "/home/u/50% #1.png" → an address that leads to exactly this file. Windows paths get a leading "/". */
+/** "/home/u/50% #1.png" → a URL that leads to exactly this file. Windows paths get a leading "/". */
 export function fileUrl(path: string): string {
 	const rooted = path.startsWith("/") ? path : `/${path}`;
 	return rooted.split("/").map(encodeURIComponent).join("/");

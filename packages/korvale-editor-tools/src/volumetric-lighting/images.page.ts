@@ -1,4 +1,4 @@
-// Small scenes for `pictures.page.test.ts`, in which light shows in the air. All things are black: only the air shines.
+// Small scenes for `images.page.test.ts` with volumetric light. All things are black: only scattered light is seen.
 
 import {
 	Camera,
@@ -38,10 +38,10 @@ function makeScene(): { scene: Scene; camera: FreeCamera } {
 	return { scene, camera };
 }
 
-function makeAir(scene: Scene, camera: Camera): VolumetricLightingRenderingPipeline {
-	const air = new VolumetricLightingRenderingPipeline("air", scene, camera);
-	air.configuration.temporalAccumulation = false;
-	return air;
+function makeVolumetric(scene: Scene, camera: Camera): VolumetricLightingRenderingPipeline {
+	const volumetric = new VolumetricLightingRenderingPipeline("air", scene, camera);
+	volumetric.configuration.temporalAccumulation = false;
+	return volumetric;
 }
 
 function makeBox(scene: Scene, name: string, position: [x: number, y: number, z: number], [wide, high, deep]: number[]): Mesh {
@@ -65,10 +65,10 @@ function makeWindow(withShadowMap = true) {
 	if (withShadowMap) {
 		castShadows(sun, bars);
 	}
-	return { scene, camera, sun, air: makeAir(scene, camera) };
+	return { scene, camera, sun, volumetric: makeVolumetric(scene, camera) };
 }
 
-/** A spot at the left, a lamp at the right. */
+/** A spot light at the left, a point light at the right. */
 function makeLamps() {
 	const { scene, camera } = makeScene();
 	makeBox(scene, "wall", [0, 0, 200], [1200, 900, 10]);
@@ -78,12 +78,12 @@ function makeLamps() {
 		light.range = 250;
 		light.intensity = 3;
 	}
-	return { scene, camera, spot, lamp, air: makeAir(scene, camera) };
+	return { scene, camera, spot, lamp, volumetric: makeVolumetric(scene, camera) };
 }
 
 type Part = readonly [left: number, top: number, right: number, bottom: number];
 
-/** Average brightness of a part of the picture, given in shares of its size. */
+/** Average brightness of a part of the view, given in shares of its size. */
 function brightness(pixels: Uint8ClampedArray, [left, top, right, bottom]: Part): number {
 	let [sum, count] = [0, 0];
 	for (let y = Math.floor(top * height); y < bottom * height; y++) {
@@ -123,9 +123,9 @@ export async function lookThroughWindow() {
 	return { open, cut, away };
 }
 
-/** A lamp without a shadow map, and a post beside it: how bright it is on the post's far side, and on the free one. */
+/** A point light without a shadow map, and a post beside it: how bright it is behind the post, and on the free side. */
 export async function shadeByScreen() {
-	const { scene, lamp, spot, air } = makeLamps();
+	const { scene, lamp, spot, volumetric } = makeLamps();
 	spot.setEnabled(false);
 	lamp.position.set(0, 0, 0);
 	lamp.range = 150;
@@ -135,13 +135,13 @@ export async function shadeByScreen() {
 		return { shaded: brightness(pixels, [0.6, 0.47, 0.65, 0.53]), free: brightness(pixels, [0.35, 0.47, 0.4, 0.53]) };
 	};
 	const seen = await measure();
-	air.configuration.screenSpaceShadows = false;
+	volumetric.configuration.screenSpaceShadows = false;
 	const unseen = await measure();
 	scene.dispose();
 	return { seen, unseen };
 }
 
-/** Brightness inside and beside the cone of a spot, and how bright a lamp's surroundings are, alone and clustered. */
+/** Brightness inside and beside the cone of a spot light, and around a point light, alone and clustered. */
 export async function hangInTheDust() {
 	const { scene, spot, lamp } = makeLamps();
 	const measure = async () => {
@@ -155,7 +155,7 @@ export async function hangInTheDust() {
 	const single = await measure();
 	const container = new ClusteredLightContainer("cluster", [spot, lamp], scene);
 	const clustered = await measure();
-	// So many that only those count that reach a place.
+	// So many that only those count that reach a point.
 	for (let index = 0; index < 60; index++) {
 		container.addLight(Object.assign(new PointLight("other", new Vector3(0, 5000, 0), scene), { range: 1 }));
 	}
@@ -164,8 +164,8 @@ export async function hangInTheDust() {
 	return { single, clustered, crowded };
 }
 
-/** Every value of the air and of a light, with another one, in a scene where it matters. */
-const airValues: [scene: "window" | "lamps", path: string, to: unknown, before?: PlainRecord][] = [
+/** Every value of the effect and of a light, with another one, in a scene where it matters. */
+const volumetricValues: [scene: "window" | "lamps", path: string, to: unknown, before?: PlainRecord][] = [
 	["window", "intensity", 3],
 	["window", "steps", 128, { steps: 2 }],
 	["lamps", "resolutionScale", 0.25, { resolutionScale: 1 }],
@@ -185,22 +185,22 @@ const airValues: [scene: "window" | "lamps", path: string, to: unknown, before?:
 export async function changeAir(): Promise<string[]> {
 	const wrong: string[] = [];
 	const stages = { window: makeWindow(), lamps: makeLamps() };
-	for (const [name, path, to, before] of airValues) {
-		const { scene, air } = stages[name];
-		const usual = { ...air.configuration };
+	for (const [name, path, to, before] of volumetricValues) {
+		const { scene, volumetric } = stages[name];
+		const usual = { ...volumetric.configuration };
 		scene.clearColor.set(0, 0, 0, 1);
 		if (path === "debugMode") {
 			scene.clearColor.set(0.5, 0.5, 0.5, 1);
 		}
-		Object.assign(air.configuration, before);
+		Object.assign(volumetric.configuration, before);
 		const first = await stage.read(scene);
 		const still = comparePictures(first, await stage.read(scene));
-		Object.assign(air.configuration, { [path]: to });
+		Object.assign(volumetric.configuration, { [path]: to });
 		const changed = comparePictures(first, await stage.read(scene));
 		if (changed < 0.3 || still > 0.01) {
 			wrong.push(`${path} ${to}: ${changed.toFixed(2)} after the change, ${still.toFixed(2)} without one`);
 		}
-		Object.assign(air.configuration, usual);
+		Object.assign(volumetric.configuration, usual);
 	}
 	stages.window.scene.dispose();
 	stages.lamps.scene.dispose();
@@ -210,8 +210,8 @@ export async function changeAir(): Promise<string[]> {
 /** Numbers that users may type by mistake: each draws something, and leaves nothing behind. */
 export async function typeNonsense(): Promise<string[]> {
 	const wrong: string[] = [];
-	const { scene, air } = makeWindow();
-	const { configuration } = air;
+	const { scene, volumetric } = makeWindow();
+	const { configuration } = volumetric;
 	configuration.temporalAccumulation = true;
 	const first = await stage.read(scene);
 	for (const [key, value] of Object.entries(configuration)) {
@@ -238,12 +238,12 @@ const lightValues: [path: string, to: unknown, before?: PlainRecord][] = [
 	["rangeMultiplier", 0.3],
 ];
 
-/** How much each value of the spot, or of the lamp, changes its own half of the picture, and the other one. */
+/** How much each value of the spot light, or of the point light, changes its own half of the view, and the other one. */
 export async function changeLights(areClustered: boolean): Promise<string[]> {
 	const wrong: string[] = [];
-	const { scene, air, ...lights } = makeLamps();
-	air.configuration.intensity = 5;
-	// Their reach ends in the middle of the picture.
+	const { scene, volumetric, ...lights } = makeLamps();
+	volumetric.configuration.intensity = 5;
+	// Their reach ends in the middle of the view.
 	lights.spot.range = lights.lamp.range = 130;
 	if (areClustered) {
 		new ClusteredLightContainer("cluster", [lights.spot, lights.lamp], scene);
@@ -279,7 +279,7 @@ function differIn(a: Uint8ClampedArray, b: Uint8ClampedArray, [left, top, right,
 	return sum / count;
 }
 
-/** How dark the air gets behind the bar, for a light that is shaded less and less. */
+/** How dark the volume gets behind the bar, for a light whose shadow is made weaker and weaker. */
 export async function weakenShadows() {
 	const { scene, sun } = makeWindow();
 	const settings = ensureVolumetricLightConfiguration(sun);
@@ -293,12 +293,12 @@ export async function weakenShadows() {
 	return { dark, weaker, none };
 }
 
-/** The beams where the picture is only half as wide. */
+/** The beams where the view is only half as wide. */
 const inPart = { above: [0.78, 0.35, 0.85, 0.4], between: [0.78, 0.48, 0.85, 0.52] } as const satisfies Record<string, Part>;
 
-/** How much the picture differs when the same view is drawn in another way, of 255. */
+/** How much the image differs when the same view is drawn in another way, of 255. */
 export async function compareViews() {
-	const { scene, camera, air } = makeWindow();
+	const { scene, camera, volumetric } = makeWindow();
 	const plain = await stage.read(scene);
 	scene.materials[0]!.useLogarithmicDepth = true;
 	const evenDepth = comparePictures(plain, await stage.read(scene));
@@ -313,37 +313,37 @@ export async function compareViews() {
 	Object.assign(camera, { orthoRight: (tall * width) / height, orthoLeft: (-tall * width) / height });
 	const flat = await stage.read(scene);
 	const flatBeams = { above: brightness(flat, beams.above), between: brightness(flat, beams.between) };
-	air.dispose();
+	volumetric.dispose();
 	const off = brightness(await stage.read(scene), [0, 0, 1, 1]);
 	scene.dispose();
 	return { evenDepth, part: { above: brightness(part, inPart.above), between: brightness(part, inPart.between) }, flatBeams, off };
 }
 
-/** Pictures until it rests, and how much the gathered picture differs from one that gathers nothing. */
+/** Frames until nothing is drawn any more, and how much the accumulated image differs from one that accumulates nothing. */
 export async function gather() {
-	const { scene, camera, sun, air } = makeWindow();
+	const { scene, camera, sun, volumetric } = makeWindow();
 	const { engine } = stage;
 	const alone = await stage.read(scene);
-	air.configuration.temporalAccumulation = true;
-	const drawing = engine.renderer!;
+	volumetric.configuration.temporalAccumulation = true;
+	const renderer = engine.renderer!;
 	engine.runRenderLoop(() => scene.render());
 	let [gathering, quiet] = [0, 0];
 	for (let frame = 0; frame < 500 && quiet < 10; frame++) {
-		const before = drawing.frameCount;
+		const before = renderer.frameCount;
 		await new Promise((resolve) => requestAnimationFrame(resolve));
-		const count = drawing.frameCount - before;
+		const count = renderer.frameCount - before;
 		gathering += count;
-		// On a busy machine a picture is under way for longer than some frames.
-		quiet = count === 0 && !drawing.isBehind ? quiet + 1 : 0;
+		// On a busy machine a frame is pending for longer than some frames.
+		quiet = count === 0 && !renderer.isBehind ? quiet + 1 : 0;
 	}
 	engine.stopRenderLoop();
 	const gathered = comparePictures(alone, await stage.read(scene));
 
-	/** How bright a beam still is in the first picture after something cut it, while the camera moves on. */
+	/** How bright a beam still is in the first frame after something cut it, while the camera moves on. */
 	const board = makeBox(scene, "board", [-150, 55, 0], [10, 80, 900]);
 	sun.getShadowGenerator()!.getShadowMap()!.renderList!.push(board);
 	const cutWhileMoving = async (factor: number) => {
-		air.configuration.temporalAccumulationFactor = factor;
+		volumetric.configuration.temporalAccumulationFactor = factor;
 		for (const height of [700, 700, 700, 55]) {
 			board.position.y = height;
 			camera.position.x += 0.1;

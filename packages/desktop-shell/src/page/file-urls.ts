@@ -1,5 +1,5 @@
-// An absolute path is an address. The browser would cut a name at "#", take "%41" for "A" and "C:" for a scheme:
-// so paths are written as addresses where they are handed over. Everything else passes unchanged.
+// An absolute path is a URL. The browser would cut a name at "#", take "%41" for "A" and "C:" for a scheme:
+// so paths are written as URLs where they are handed over. Everything else passes unchanged.
 
 const escapeName = (part: string) => part.replace(/[%#?\\]/g, encodeURIComponent);
 
