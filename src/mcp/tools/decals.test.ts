@@ -5,8 +5,10 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor, type SceneEditor } from "../../../tests/support/scene-editor.ts";
 import { openScene, project, scenePath, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import type { Editor } from "../../editor/main.tsx";
+import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { saveScene } from "../../project/save/scene.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { giveToLink, isLinked } from "../../tools/scene/contents.ts";
 import { decalsHandlers } from "./decals.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -50,6 +52,18 @@ test("a decal lands on the nearest face, with the values that it can be changed 
 	expect([getMiddle(), paint.zOffset]).toEqual([[10, 20, -200], -3]);
 	// From inside, the nearest face is the one that is seen from outside.
 	expect(round((await create({ position: [190, 0, 0], name: "side" }))["decal"].normal)).toEqual([1, 0, 0]);
+});
+
+test("a decal on a wall of a linked scene hangs on the link, and can be changed there", async () => {
+	const yard = new SceneLinkNode("yard", window.scene);
+	yard.position.x = 500;
+	wall.parent = yard;
+	giveToLink([wall], yard);
+	const { id } = await create({ position: [510, 20, -230] });
+	const decal = window.scene.getMeshById(id)!;
+	expect([decal.parent, isLinked(decal), getMiddle()]).toEqual([yard, false, [510, 20, -200]]);
+	await update({ position: [480, 0, -200] });
+	expect(getMiddle()).toEqual([480, 0, -200]);
 });
 
 test("what misses leaves no mesh, and the decal that is there as it was", async () => {

@@ -15,7 +15,7 @@ import {
 } from "../../tools/mesh/decal.ts";
 import type { decalsTools } from "../descriptions/decals.ts";
 import type { HandlersOf } from "../handler.ts";
-import { checkIsThere, resolveMaterial, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { checkIsThere, resolveMaterial, resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { withOwnMaterial } from "../own-copy.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
 import { toVector3 } from "../properties.ts";
@@ -24,7 +24,7 @@ import { showChanged } from "../show.ts";
 type Spot = Pick<DecalPlace, "position" | "normal">;
 
 function resolveTarget(scene: Scene, id: unknown, name: unknown): AbstractMesh {
-	const node = resolveOwnNode(scene, id, name);
+	const node = resolveNode(scene, id, name); // on what a link shows, decals last as well: they hang on the link
 	if (!isAbstractMesh(node) || node.getTotalVertices() === 0) {
 		throw new Error(`Node "${node.name}" is not a mesh with geometry: decals are projected on the faces of a mesh.`);
 	}
