@@ -12,7 +12,7 @@ export function resolveNode(scene: Scene, nodeId?: unknown, nodeName?: unknown):
 		nodeId,
 		nodeName,
 		// What a link shows stands in files by its path.
-		(id) => findShownNode(scene, "id", id) ?? findByPath(listShownNodes(scene), id),
+		(id) => findByPath(listShownNodes(scene), id),
 		(name) => findShownNode(scene, "name", name),
 	);
 }

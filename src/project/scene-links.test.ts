@@ -1,19 +1,8 @@
-import { cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import {
-	type AbstractMesh,
-	FileReading,
-	Mesh,
-	MeshBuilder,
-	NullEngine,
-	ParticleSystem,
-	Scene,
-	TransformNode,
-	Vector3,
-	VertexData,
-} from "korvale";
-import { loadScene } from "korvale-editor-tools";
+import { type AbstractMesh, Mesh, MeshBuilder, ParticleSystem, type Scene, TransformNode, Vector3, VertexData } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
+import { exportGame, openGame } from "../../tests/support/node-game.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import {
 	compare,
@@ -25,7 +14,6 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../tests/support/scene-folder.ts";
-import type { EditorWindow } from "../editor/editor-window.ts";
 import { keepDecal } from "../editor/edits/decal.ts";
 import { CollisionMesh } from "../kinds/mesh/collision-mesh.ts";
 import { listLinks, type SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
@@ -35,7 +23,6 @@ import { createDecalMesh, getDecalSource, isDecal, projectDecal } from "../tools
 import { giveNewIds } from "../tools/new-ids.ts";
 import { isNodeEditable } from "../tools/node/metadata.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
-import { exportProject } from "./export/export.ts";
 import { createSceneLink } from "./load/scene-link.ts";
 import { reloadSceneLinks } from "./reload/scene-links.ts";
 import { saveScene } from "./save/scene.ts";
@@ -64,20 +51,6 @@ async function openBesideLinked() {
 	const window = createSceneEditor();
 	const own = new Mesh("own", window.scene);
 	return { ...window, own, save: () => saveScene(window.editor, project(), scenePath()) };
-}
-
-async function exportGame(editor: EditorWindow): Promise<void> {
-	editor.layout.preview.loadedScenePath = scenePath();
-	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
-	expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
-}
-
-async function openGame(): Promise<Scene> {
-	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
-	const game = new Scene(new NullEngine());
-	await loadScene(`${project()}/public/scene/`, "main.korvale", game);
-	FileReading.read = null;
-	return game;
 }
 
 const meshesOf = (link: SceneLinkNode) => link.content!.meshes.filter((mesh) => !(mesh as Mesh)._masterMesh && !mesh.isDisposed());

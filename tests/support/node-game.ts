@@ -1,8 +1,9 @@
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { FileReading, NullEngine, Scene } from "korvale";
 import { loadScene } from "korvale-editor-tools";
 import { expect } from "vitest";
+import type { EditorWindow } from "../../src/editor/editor-window.ts";
 import { exportProject } from "../../src/project/export/export.ts";
 import { packProject } from "../../src/project/pack/pack.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
@@ -25,6 +26,23 @@ export async function attachScript(node: { metadata: unknown }, key: string, val
 	await writeFile(join(project(), "src", key), "// The test brings it.");
 }
 
+/** Writes the open scene for games, as that folder of the project, and none of the others. */
+export async function exportGame(editor: EditorWindow, path = scenePath()): Promise<void> {
+	editor.layout.preview.loadedScenePath = path;
+	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: path });
+	expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
+}
+
+/** What players get of a scene that was written for games. */
+export async function openGame(path = scenePath(), scripts: Record<string, unknown> = {}): Promise<Scene> {
+	const readBefore = FileReading.read;
+	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+	const game = new Scene(new NullEngine());
+	await loadScene(`${join(project(), "public/scene")}/`, `${basename(path, ".scene")}.korvale`, game, scripts);
+	FileReading.read = readBefore;
+	return game;
+}
+
 /** Saves the scene, and plays it as both ways to a game make it: exported by the editor, and packed from the project's folders. */
 export async function playBoth({ editor, lines }: SceneEditor, scripts: Record<string, unknown>, look: (game: Scene, way: string) => void) {
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
@@ -33,16 +51,12 @@ export async function playBoth({ editor, lines }: SceneEditor, scripts: Record<s
 		exported: () => exportProject(editor, { noDialog: true, noProgress: true }),
 		packed: async () => expect(await packProject(editor, project())).toEqual([]),
 	};
-	const readBefore = FileReading.read;
 	for (const [way, make] of Object.entries(ways)) {
 		await rm(join(project(), "public"), { recursive: true, force: true });
 		await make();
 		expect(lines.filter((line) => line.startsWith("error"))).toEqual([]);
-		FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
-		const game = new Scene(new NullEngine());
-		await loadScene(`${join(project(), "public/scene")}/`, "main.korvale", game, scripts);
+		const game = await openGame(scenePath(), scripts);
 		look(game, way);
 		game.dispose();
-		FileReading.read = readBefore;
 	}
 }

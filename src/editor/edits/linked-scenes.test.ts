@@ -1,23 +1,22 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import {
 	type AbstractMesh,
 	Animation,
 	AnimationGroup,
 	DirectionalLight,
-	FileReading,
 	FreeCamera,
 	MeshBuilder,
-	NullEngine,
 	type PlainRecord,
-	Scene,
+	type Scene,
 	ShadowGenerator,
 	TransformNode,
 	Vector3,
 } from "korvale";
-import { type Cinematic, loadScene as loadGame, parseCinematic } from "korvale-editor-tools";
+import { type Cinematic, parseCinematic } from "korvale-editor-tools";
 import { WaterMaterial } from "korvale-materials";
 import { beforeEach, expect, test, vi } from "vitest";
+import { exportGame, openGame } from "../../../tests/support/node-game.ts";
 import {
 	compare,
 	openScene,
@@ -30,7 +29,6 @@ import {
 } from "../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { listLinks, type SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
-import { exportProject } from "../../project/export/export.ts";
 import { ExportedGeometries } from "../../project/export/geometries.ts";
 import { createSceneRecord } from "../../project/export/scene-record.ts";
 import { loadScene } from "../../project/load/scene.ts";
@@ -42,7 +40,6 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { lightScattering } from "../../tools/rendering/light-scattering.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
-import type { EditorWindow } from "../editor-window.ts";
 import { findMissing, readFilm, serializeCinematic } from "../layout/cinematic/film-file.ts";
 import { removeObjects } from "./remove.ts";
 
@@ -67,18 +64,6 @@ async function openHouse() {
 	const door = giveNewIds(MeshBuilder.CreateBox("door", {}, scene));
 	expect(await save()).toBe(true);
 	return { path, scene, door, save };
-}
-
-/** What players get of the open scene. */
-async function playGame(editor: EditorWindow, path: string): Promise<Scene> {
-	editor.layout.preview.loadedScenePath = path;
-	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: path });
-	expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
-	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
-	const game = new Scene(new NullEngine());
-	await loadGame(`${project()}/public/scene/`, `${basename(path, ".scene")}.korvale`, game);
-	FileReading.read = null;
-	return game;
 }
 
 const findDoor = ({ content }: SceneLinkNode) => content!.meshes.find(({ name }) => name === "door")!;
@@ -259,12 +244,14 @@ test("a film moves the door that was chosen, where the scene and its links have 
 	expect(findMissing(film, scene, context)).toBe(true);
 	expect(listMoved(film.cinematic)).toEqual(chosen);
 
-	expect(listMoved(parseCinematic(record, await playGame(editor, scenePath())))).toEqual(chosen);
+	await exportGame(editor);
+	expect(listMoved(parseCinematic(record, await openGame()))).toEqual(chosen);
 
 	// The film also runs where its scene is linked itself, and has another way to that door.
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	const town = createSelectingEditor();
 	const street = (await createSceneLink(town.editor, scenePath()))!;
-	const game = await playGame(town.editor, join(project(), "assets/town.scene"));
-	expect(listMoved(parseCinematic(record, game))).toEqual([`gate ${street.id}`, `door ${links[1].id}`]);
+	const townPath = join(project(), "assets/town.scene");
+	await exportGame(town.editor, townPath);
+	expect(listMoved(parseCinematic(record, await openGame(townPath)))).toEqual([`gate ${street.id}`, `door ${links[1].id}`]);
 });

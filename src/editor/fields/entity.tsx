@@ -3,7 +3,7 @@ import { isNode } from "../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../tools/guards/particles.ts";
 import { isSoundNode } from "../../tools/guards/sound.ts";
 import { findLightCluster } from "../../tools/light/cluster.ts";
-import { findShownNode, listShown, listShownNodes } from "../../tools/scene/contents.ts";
+import { listShown, listShownNodes } from "../../tools/scene/contents.ts";
 import { findByPath } from "../../tools/scene/object-path.ts";
 import { graphNodeDragType, useDropZone } from "../dragged.ts";
 import { useBoundValue } from "./bound-value.ts";
@@ -31,10 +31,11 @@ export interface EditorInspectorSceneEntityFieldProps extends EditorInspectorFie
 }
 
 /** By its id, or by the path of what a link shows. */
-function findEntity(scene: Scene, id: string): SceneEntity | null {
-	const entities = () => [...listShownNodes(scene), ...listShown(scene, "particleSystems"), ...(findLightCluster(scene)?.lights ?? [])];
-	return findShownNode(scene, "id", id) ?? findByPath<SceneEntity>(entities(), id);
-}
+const findEntity = (scene: Scene, id: string): SceneEntity | null =>
+	findByPath<SceneEntity>(
+		[...listShownNodes(scene), ...listShown(scene, "particleSystems"), ...(findLightCluster(scene)?.lights ?? [])],
+		id,
+	);
 
 /** Links an object of the scene, whose row is dropped on it. The property may hold the object or its id, and gets the object. */
 export function EditorInspectorSceneEntityField(props: EditorInspectorSceneEntityFieldProps) {

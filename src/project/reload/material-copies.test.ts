@@ -5,7 +5,6 @@ import {
 	Animation,
 	AnimationGroup,
 	Color3,
-	FileReading,
 	type Material,
 	MeshBuilder,
 	NodeMaterial,
@@ -15,10 +14,10 @@ import {
 	Scene,
 	StandardMaterial,
 } from "korvale";
-import { loadScene as loadGame } from "korvale-editor-tools";
 import { AdvancedDynamicTexture, Text } from "korvale-gui";
 import { WaterMaterial } from "korvale-materials";
 import { beforeEach, expect, test, vi } from "vitest";
+import { exportGame, openGame } from "../../../tests/support/node-game.ts";
 import { openScene, project, scenePath, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { reloadAsset } from "../../assets/reload.ts";
@@ -33,7 +32,6 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { isLinked, listOwn, listShown } from "../../tools/scene/contents.ts";
 import { stopAnimations, tryAnimations } from "../../tools/scene/tried-animations.ts";
 import { clearUndoRedo, noteOtherEdit, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
-import { exportProject } from "../export/export.ts";
 import { applyImportedGuiFile } from "../load/gui.ts";
 import { createSceneLink } from "../load/scene-link.ts";
 import { saveScene } from "../save/scene.ts";
@@ -287,13 +285,8 @@ test("a menu is drawn once, whoever shows it, and the game has all in the same c
 	await wear("brick");
 	await createSceneLink(editor, housePath());
 	paint(box.material, new Color3(0, 1, 0));
-	editor.layout.preview.loadedScenePath = scenePath();
-	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
-	expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
-	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
-	const game = new Scene(new NullEngine());
-	await loadGame(`${project()}/public/scene/`, "main.korvale", game);
-	FileReading.read = null;
+	await exportGame(editor);
+	const game = await openGame();
 	expect(game.layers).toHaveLength(1);
 	expect([...(game.layers[0]!.texture as AdvancedDynamicTexture).root.walk()].map(({ name }) => name)).toContain("new");
 	expect(colorsOf(game)).toEqual(["0,1,0", "0,1,0", "0,1,0"]);
