@@ -82,6 +82,7 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	const dialog = window.page.getByRole("alertdialog");
 	await browser.cell("red.material").dblclick();
 	await expect.poll(async () => (await readMiddle(await dialog.locator("canvas").screenshot()))[0]!).toBeGreaterThan(80);
+	await (await Viewport.of(window)).rests();
 	await dialog.getByText("Continue").click();
 	await browser.cell("broken.glb").dblclick();
 	await dialog.getByRole("alert").waitFor();
