@@ -10,6 +10,9 @@ const mimeTypes: Record<string, string> = { jpg: "image/jpeg" };
 
 type Convert = (path: string) => Promise<ConvertedModel[]>;
 
+/** It reads the file itself. */
+const reading: SceneLoaderPlugin["extensions"][string] = { isBinary: true, takesUrl: true };
+
 export const assimpLoaderName = "Korvale Editor AssimpJS Loader";
 
 /**
@@ -19,7 +22,7 @@ export const assimpLoaderName = "Korvale Editor AssimpJS Loader";
 export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 	return CreateContainerPlugin({
 		name: assimpLoaderName,
-		extensions: Object.fromEntries(convertedExtensions.map((extension) => [extension, { isBinary: true, takesAddress: true }])),
+		extensions: Object.fromEntries(convertedExtensions.map((extension) => [extension, reading])),
 		async load({ scene, data, rootUrl, fileName, options }) {
 			const models = await convert(data as string); // as asked for
 			const folder = paths.normalize(rootUrl);
