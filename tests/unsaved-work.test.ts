@@ -19,7 +19,9 @@ test("a window with unsaved edits offers to save them before it closes, and one 
 	const { application, page } = editor;
 	const question = page.getByRole("alertdialog");
 	await editor.sees("Scene loaded and editor is ready.");
+	await expect.poll(() => page.title()).toBe("every-kind – main.scene");
 	await rename(editor, "Sphere", "Ball");
+	await expect.poll(() => page.title()).toBe("● every-kind – main.scene");
 	await editor.click("Close");
 	await editor.sees('Without saving, the changes to "main.scene" are lost.');
 	await editor.screenshot("unsaved scene");
@@ -27,6 +29,7 @@ test("a window with unsaved edits offers to save them before it closes, and one 
 	await expect.poll(() => question.count()).toBe(0);
 
 	await editor.keys("Control+z");
+	await expect.poll(() => page.title()).toBe("every-kind – main.scene");
 	await editor.close({ confirm: false });
 	await editor.keys("Control+y");
 	await editor.click("Close", question.getByRole("button", { name: "Save", exact: true }));

@@ -17,6 +17,7 @@ import { EditorTerminal } from "./layout/terminal/terminal.tsx";
 import { EditorToolbar } from "./layout/toolbar/toolbar.tsx";
 import type { Editor } from "./main.tsx";
 import { useOwnKeys } from "./own-keys.ts";
+import { UnsavedDot } from "./unsaved-dot.tsx";
 import { offerToSave } from "./unsaved-work.ts";
 
 export interface LayoutTabOptions {
@@ -97,6 +98,14 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 						<Layout
 							model={this._model}
 							factory={(node) => this._createContent(node)}
+							onRenderTab={(node, shown) => {
+								shown.content = (
+									<>
+										{shown.content}
+										<UnsavedDot tab={node.getId()} />
+									</>
+								);
+							}}
 							onAction={(action) => this._askBeforeClosing(action)}
 							onModelChange={(model) => this._storeModel(model)}
 						/>

@@ -32,6 +32,7 @@ import { tellOfRevival } from "./lost-page.tsx";
 import { onEditorMessage, sendToMainProcess } from "./messages.ts";
 import { protectScene, protectSettings } from "./project-work.ts";
 import { createEditorState, type EditorState } from "./state.ts";
+import { lookForUnsavedWork } from "./unsaved-work.ts";
 
 export interface EditorProps {
 	/** Absolute path of the project file, or null until the main process names one. */
@@ -107,6 +108,11 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 
 		await waitUntil(() => this.layout?.preview?.scene);
 		this.updateMenu();
+	}
+
+	/** Another scene, or other settings of the project. */
+	override componentDidUpdate() {
+		lookForUnsavedWork();
 	}
 
 	/** Opens a project in this window, with its last scene. */

@@ -1,4 +1,4 @@
-import { currentWindow, files, paths } from "desktop-shell/page";
+import { files } from "desktop-shell/page";
 import { endImports } from "../marketplace/import-asset.ts";
 import { waitForRunningExport } from "../project/export/export.ts";
 import { readProjectFile } from "../project/read-project-file.ts";
@@ -42,6 +42,5 @@ export async function openProjectFile(editor: EditorWindow, chosenPath: string):
 	stopProjectDevProcess();
 	await closeAllPlugins(editor);
 	await editor.layout.preview.reset();
-	currentWindow.setTitle(paths.basename(paths.dirname(path)));
 	await editor.openProject(path);
 }

@@ -1,4 +1,4 @@
-import { currentWindow, files, paths } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import { waitForRunningExport } from "../project/export/export.ts";
 import { loadScene } from "../project/load/scene.ts";
 import { saveProject, waitForRunningSave } from "../project/save/save.ts";
@@ -59,9 +59,6 @@ async function showScene(editor: EditorWindow, lastOpenedScenePath: string): Pro
 	preview.setRenderScene(false); // until the other one is loaded
 	await preview.reset();
 	await new Promise<void>((resolve) => editor.setState({ lastOpenedScenePath }, resolve));
-	if (editor.props.editedScenePath !== undefined) {
-		currentWindow.setTitle(paths.basename(lastOpenedScenePath)); // a window for one scene bears its name
-	}
 	try {
 		await loadScene(editor, paths.dirname(editor.state.projectPath!), lastOpenedScenePath);
 	} catch {

@@ -1,4 +1,8 @@
+import { Observable } from "korvale";
 import { commitTypedText } from "../tools/dom.ts";
+import { clearTimeout, setTimeout } from "../tools/load-time-timers.ts";
+import { onProjectSavedObservable } from "../tools/observables.ts";
+import { onEditedObservable } from "../tools/undoredo.ts";
 import { onWindowMessage, sendToMainProcess } from "../tools/window-messages.ts";
 import { showSaveQuestion } from "../ui/dialog.tsx";
 import type { EditorWindow } from "./editor-window.ts";
@@ -22,15 +26,49 @@ sendToMainProcess("main:keeps-work", false);
 /** Whatever closes the window or the tab, the user is asked first whether to save this. Returns how to end that. */
 export function protectWork(work: UnsavedWork): () => void {
 	works.add(work);
+	lookForUnsavedWork();
 	if (works.size === 1) {
 		sendToMainProcess("main:keeps-work", true);
 	}
 	return () => {
 		works.delete(work);
+		lookForUnsavedWork();
 		if (works.size === 0) {
 			sendToMainProcess("main:keeps-work", false);
 		}
 	};
+}
+
+/** What no file had when that was last looked at. */
+let unsaved: readonly UnsavedWork[] = [];
+let timer: ReturnType<typeof setTimeout> | undefined;
+let looks = 0;
+
+/** Told when a tab or the window has got something to save, or has it no longer. */
+export const onUnsavedChangedObservable = new Observable<void>();
+
+/** As `offerToSave` would find it, for what shows all the time. */
+export const isKnownUnsaved = (tab?: string): boolean => unsaved.some((work) => tab === undefined || work.tab === tab);
+
+/** For whoever edits or saves without a step of the history. Waits until edits rest: an asset writes out its whole content to know. */
+export function lookForUnsavedWork(): void {
+	clearTimeout(timer);
+	timer = setTimeout(async () => {
+		const look = ++looks;
+		const found = await findUnsaved([...works]);
+		if (look === looks) {
+			unsaved = found;
+			onUnsavedChangedObservable.notify();
+		}
+	}, 400);
+}
+
+onEditedObservable.add(lookForUnsavedWork);
+onProjectSavedObservable.add(lookForUnsavedWork);
+
+async function findUnsaved(asked: readonly UnsavedWork[]): Promise<UnsavedWork[]> {
+	const answers = await Promise.all(asked.map((work) => work.isUnsaved()));
+	return asked.filter((_, index) => answers[index]);
 }
 
 let asking: Promise<boolean | null> | null = null;
@@ -48,9 +86,7 @@ export function offerToSave(tab?: string): Promise<boolean | null> {
 
 async function ask(tab?: string): Promise<boolean | null> {
 	commitTypedText();
-	const asked = [...works].filter((work) => tab === undefined || work.tab === tab);
-	const answers = await Promise.all(asked.map((work) => work.isUnsaved()));
-	const unsaved = asked.filter((_, index) => answers[index]);
+	const unsaved = await findUnsaved([...works].filter((work) => tab === undefined || work.tab === tab));
 	if (unsaved.length === 0) {
 		return null;
 	}

@@ -28,14 +28,28 @@ export function WindowButtons() {
 	));
 }
 
-/** The title bar of windows without a frame of the system's: content, a strip to move the window by, window buttons. */
-export function ToolbarComponent({ children, right }: { children?: ReactNode; right?: ReactNode }) {
+const DragStrip = () => <div className="h-full min-w-4 grow [-webkit-app-region:drag]" />;
+
+/** What a window is about, where there is room. One moves the window by it. */
+export const ToolbarTitle = ({ children }: { children: ReactNode }) => (
+	<h1 className="flex h-full min-w-0 items-center font-medium [-webkit-app-region:drag] max-md:hidden">{children}</h1>
+);
+
+/** The title bar of windows without a frame of the system's: content, strips to move the window by, window buttons. */
+export function ToolbarComponent({ children, title, right }: { children?: ReactNode; title?: ReactNode; right?: ReactNode }) {
 	return (
-		<header className="relative z-50 flex h-9.5 w-full shrink-0 items-center bg-background">
-			{children}
-			<div className="h-full min-w-8 grow [-webkit-app-region:drag]" />
-			{right}
-			<WindowButtons />
+		// The title stands in the middle of the window as long as neither side needs that room.
+		<header className="relative z-50 grid h-9.5 w-full shrink-0 grid-cols-[minmax(max-content,1fr)_minmax(0,auto)_minmax(max-content,1fr)] bg-background">
+			<div className="flex items-center">
+				{children}
+				<DragStrip />
+			</div>
+			<ToolbarTitle>{title}</ToolbarTitle>
+			<div className="flex items-center">
+				<DragStrip />
+				{right}
+				<WindowButtons />
+			</div>
 		</header>
 	);
 }

@@ -5,6 +5,8 @@ import type { PlainRecord } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import { onAssetRewrittenObservable, onAssetsMovedObservable } from "../../tools/asset-news.ts";
+import { onEditedObservable } from "../../tools/undoredo.ts";
+import { isKnownUnsaved } from "../unsaved-work.ts";
 import { AssetFile } from "./asset-file.ts";
 import { type AssetFormat, jsonFile, packageFolder } from "./formats.ts";
 
@@ -42,11 +44,12 @@ const read = async (name = "menu.gui") => JSON.parse(await readFile(inFolder(nam
 const write = (content: object | string, name = "menu.gui") =>
 	writeFile(inFolder(name), typeof content === "string" ? content : JSON.stringify(content));
 
-async function open(content: object | string, { format = jsonFile(4) as AssetFormat<PlainRecord>, name = "menu.gui" } = {}) {
+async function open(content: object | string, { format = jsonFile(4) as AssetFormat<PlainRecord>, name = "menu.gui", tab = "menu" } = {}) {
 	await write(content, name);
 	let edited: PlainRecord = {};
 	const file = new AssetFile({
 		path: inFolder(name),
+		tab,
 		format,
 		show(record) {
 			if (record["isStrange"]) {
@@ -89,6 +92,16 @@ test("only edits that the file doesn't have are unsaved, whatever a save adds", 
 	expect(window.file.isUnsaved()).toBe(false);
 	expect(await read()).toEqual({ title: "Start", picture: "made now" });
 	expect(notices).toEqual(["GUI saved"]);
+});
+
+test("a tab is known to be unsaved from its edits until its file has them", async () => {
+	const { file, edited } = await open({ title: "Menu" }, { tab: "marked" });
+	edited["title"] = "Start";
+	onEditedObservable.notify({ isShown: true, isAside: true });
+	await vi.waitFor(() => expect(isKnownUnsaved("marked")).toBe(true), 5000);
+	expect(isKnownUnsaved("another")).toBe(false);
+	await file.save();
+	await vi.waitFor(() => expect(isKnownUnsaved("marked")).toBe(false), 5000);
 });
 
 test("a number that is too large for others stays what it was", async () => {

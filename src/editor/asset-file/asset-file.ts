@@ -15,7 +15,7 @@ import { listen } from "../../tools/listen.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { toast } from "../../ui/toaster.tsx";
-import { protectWork } from "../unsaved-work.ts";
+import { lookForUnsavedWork, protectWork } from "../unsaved-work.ts";
 import type { AssetFormat } from "./formats.ts";
 import { watchAsset } from "./watch.ts";
 
@@ -184,6 +184,7 @@ export class AssetFile<C extends object> {
 		this._facts = facts;
 		this._stored = stored;
 		this._print = print;
+		lookForUnsavedWork();
 	}
 
 	private async _save(): Promise<boolean> {

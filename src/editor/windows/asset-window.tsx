@@ -17,6 +17,7 @@ import { ChoosesFiles } from "../fields/choose-file.tsx";
 import { PanelBoundary } from "../layout/panel-boundary.tsx";
 import { tellOfRevival } from "../lost-page.tsx";
 import { onEditorMessage } from "../messages.ts";
+import { UnsavedDot, useWindowTitle } from "../unsaved-dot.tsx";
 import { handleWindowKeys, toMenuRows, type WindowCommand, type WindowMenu } from "./commands.ts";
 
 /*
@@ -76,13 +77,21 @@ export function AssetWindow<C extends object>({
 	commands.current = allMenus.flatMap(([, groups]) => groups.flat());
 	useCommands(commands);
 	// Many may be open: by it the system's list of windows tells them apart.
-	useEffect(() => currentWindow.setTitle(file.name), [file.name]);
+	useWindowTitle(file.name);
 	useEffect(followOtherWindows, []);
 	useEffect(tellOfRevival, []);
 
 	return (
 		<main className="flex h-screen flex-col bg-background text-foreground">
 			<ToolbarComponent
+				title={
+					<>
+						<span className="truncate">
+							{title} <small className="text-muted-foreground">{`(...${file.path.slice(-shownLength)})`}</small>
+						</span>
+						<UnsavedDot />
+					</>
+				}
 				right={
 					<Button className="mr-2" disabled={!canEdit()} onClick={() => file.save()}>
 						Save
@@ -92,9 +101,6 @@ export function AssetWindow<C extends object>({
 				<div className="ml-2">
 					<MenuBar menus={allMenus.map(([title, groups]) => [title, () => toMenuRows(groups)])} />
 				</div>
-				<h1 className="pointer-events-none absolute inset-x-0 text-center font-medium max-md:hidden">
-					{title} <small className="text-muted-foreground">{`(...${file.path.slice(-shownLength)})`}</small>
-				</h1>
 			</ToolbarComponent>
 			<div className="min-h-0 flex-1">
 				{file.problem !== null && (

@@ -7,6 +7,7 @@ import { Button } from "../../../ui/button.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/dialog.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
 import type { Editor } from "../../main.tsx";
+import { lookForUnsavedWork } from "../../unsaved-work.ts";
 import { EditorEditProjectPluginComponent } from "./plugins.tsx";
 import { EditorEditProjectTextureComponent } from "./textures.tsx";
 
@@ -53,6 +54,7 @@ async function save(editor: Editor) {
 	try {
 		if (editor.state.projectPath) {
 			await saveProjectConfiguration(editor);
+			lookForUnsavedWork();
 		}
 		if (editor.props.editedScenePath === undefined) {
 			toast.success("Project preferences saved");

@@ -1,11 +1,9 @@
 import "../../layout.css";
 import "../../overrides.ts";
-import { currentWindow, paths } from "desktop-shell/page";
+import { paths } from "desktop-shell/page";
 import { Component } from "react";
 import { toast } from "sonner";
 import { loadScene } from "../../../project/load/scene.ts";
-import { followPath } from "../../../project/moves/follow-in-window.ts";
-import { onAssetsMovedObservable } from "../../../tools/asset-news.ts";
 import type { EditorWindows } from "../../../tools/editor-windows.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { announceTrust } from "../../../tools/project-trust.ts";
@@ -33,11 +31,6 @@ export default class SceneEditorWindow extends Component<EditorWindows["scene"]>
 		const editor = this._editor!;
 		const { appPath, scenePath, projectPath } = this.props;
 		const projectFolder = paths.dirname(projectPath);
-		currentWindow.setTitle(paths.basename(scenePath));
-		onAssetsMovedObservable.add((news) => {
-			const path = followPath(editor.state.lastOpenedScenePath, news);
-			currentWindow.setTitle(paths.basename(path ?? scenePath));
-		});
 		editor.path = appPath;
 		await waitUntil(() => editor.layout?.preview?.scene);
 		await announceTrust(projectFolder);
