@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { openFixture, type TestApplication } from "./support/application.ts";
 import type { TestWindow } from "./support/window.ts";
@@ -44,6 +45,8 @@ test("keys pressed in other panels leave the selected object of the scene alone,
 	const sphere = graph.getByRole("treeitem", { name: "Sphere", exact: true });
 	const file = page.getByTestId("assets-browser").getByRole("option").first();
 	await editor.select("Sphere");
+	const getColour = (selected: Locator) => selected.evaluate((element) => getComputedStyle(element).backgroundColor);
+	const meant = await getColour(sphere);
 	for (const [tab, panel] of [
 		["Marketplace", "marketplace"],
 		["Assets Browser", "assets-browser"],
@@ -53,9 +56,12 @@ test("keys pressed in other panels leave the selected object of the scene alone,
 		expect(await sphere.count()).toBe(1);
 	}
 	await file.click();
+	await expect.poll(() => getColour(file)).toBe(meant);
+	expect(await getColour(sphere)).not.toBe(meant);
 	await editor.click("Add", "Box Mesh");
 	const box = graph.getByRole("treeitem", { name: "New Box", exact: true });
 	await box.waitFor();
+	await expect.poll(() => getColour(box)).toBe(meant);
 	await editor.keys("Delete");
 	await expect.poll(() => box.count()).toBe(0);
 

@@ -26,8 +26,21 @@ const removalKeys = ["Delete", "Backspace"];
 /** Menus and dialogs leave the keyboard where it is: one goes on there afterwards. */
 const layers = "[role=menubar], [role=menu], [role=dialog], [role=alertdialog], [data-radix-popper-content-wrapper]";
 
+type GetRoot = () => Element | null;
+
+/** Who could have the keyboard, and where they stand. */
+const takers = new Map<() => OwnKeys, GetRoot>();
+
 /** Several when one stands within the other. */
 const holders = new Set<() => OwnKeys>();
+
+/** What is selected there is blue, and grey elsewhere: see theme.css. */
+function markHolders(): void {
+	for (const [getOwn, getRoot] of takers) {
+		getRoot()?.setAttribute("data-keys", holders.has(getOwn) ? "here" : "elsewhere");
+	}
+	document.documentElement.toggleAttribute("data-keys-mean-scene", doKeysMeanScene());
+}
 
 /** The owner of an element that had the keyboard and is just being drawn anew. */
 let formerOwner: object | null = null;
@@ -35,7 +48,10 @@ let formerOwner: object | null = null;
 export const doKeysMeanScene = (): boolean => holders.size === 0;
 
 /** For what the user has just added or looked up in the scene, wherever he was before: his next key means that. */
-export const giveKeysToScene = (): void => holders.clear();
+export function giveKeysToScene(): void {
+	holders.clear();
+	markHolders();
+}
 
 /** Whether this step is one that the user means by his keys for undo and redo. */
 export const isStepMeant = (step: UndoRedoConfiguration): boolean => [...holders].every((getOwn) => getOwn().isOwnStep?.(step) ?? true);
@@ -47,18 +63,24 @@ export function selectAll(): void {
 }
 
 /** Lets an element take the keyboard. Returns how to end that. */
-function takeKeys(getRoot: () => Element | null, getOwn: () => OwnKeys): () => void {
+function takeKeys(getRoot: GetRoot, getOwn: () => OwnKeys): () => void {
 	const listening = new AbortController();
 	const options = { signal: listening.signal, capture: true };
 	const { owner = null } = getOwn();
 	if (owner !== null && owner === formerOwner) {
 		holders.add(getOwn);
 	}
+	takers.set(getOwn, getRoot);
+	markHolders();
 	const turn = ({ target }: Event) => {
+		const { size } = holders;
 		if (getRoot()?.contains(target as Node)) {
 			holders.add(getOwn);
 		} else if (!(target as Element).closest(layers)) {
 			holders.delete(getOwn);
+		}
+		if (holders.size !== size) {
+			markHolders();
 		}
 	};
 	window.addEventListener("pointerdown", turn, options);
@@ -86,7 +108,10 @@ function takeKeys(getRoot: () => Element | null, getOwn: () => OwnKeys): () => v
 	);
 	return () => {
 		listening.abort();
-		if (holders.delete(getOwn)) {
+		takers.delete(getOwn);
+		const hadKeys = holders.delete(getOwn);
+		markHolders();
+		if (hadKeys) {
 			formerOwner = owner;
 			queueMicrotask(() => {
 				formerOwner = null;

@@ -29,10 +29,10 @@ function measure(colour: string): number {
 
 test.each(
 	(["light", "dark"] as const).flatMap((theme) => [
-		{ theme, front: "foreground", backs: ["field", "card", "selection", "accent"], least: 7 },
+		{ theme, front: "foreground", backs: ["field", "card", "selection", "selection-idle", "accent"], least: 7 },
 		{ theme, front: "muted-foreground", backs: ["background", "card", "popover", "field", "muted"], least: 4.5 },
 		// Names of objects with scripts, also in selected rows.
-		{ theme, front: "orange", backs: ["card", "selection", "accent"], least: 4.5 },
+		{ theme, front: "orange", backs: ["card", "selection", "selection-idle", "accent"], least: 4.5 },
 		// Of the entries that remove something, also under the pointer.
 		{ theme, front: "danger", backs: ["card", "popover", "accent"], least: 4.5 },
 		{ theme, front: "primary-foreground", backs: ["primary"], least: 4.5 },

@@ -2,6 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import { ChevronRight } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, type ReactNode, type Ref, useId, useImperativeHandle, useRef } from "react";
 import { cn } from "./class-names.ts";
+import { tabRing } from "./tab-ring.ts";
 
 /** What the tree reads of a row; everything else is the owner's. */
 export interface TreeRow<Row> {
@@ -153,7 +154,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 			tabIndex={0}
 			aria-multiselectable
 			onKeyDown={handleKey}
-			className={cn("flex h-full w-full flex-col overflow-auto focus-visible:outline-none", className)}
+			className={cn("flex h-full w-full flex-col overflow-auto", tabRing, className)}
 		>
 			<div className="relative w-full shrink-0" style={{ height: virtualizer.getTotalSize(), minWidth: deepest * indent + smallestRow }}>
 				{virtualizer.getVirtualItems().map(({ index, start }) => {
@@ -193,7 +194,7 @@ function RowView<Row extends TreeRow<Row>>({ row, depth, top, tree }: RowViewPro
 			aria-expanded={hasCaret ? (row.isExpanded ?? false) : undefined}
 			className={cn(
 				"absolute flex w-full cursor-default items-center gap-1 rounded-sm pr-1",
-				row.isSelected ? "bg-selection" : "hover:bg-accent/60",
+				row.isSelected ? "bg-selected" : "hover:bg-accent/60",
 			)}
 			style={{ top, height: rowHeight, paddingLeft: 2 + depth * indent }}
 			onPointerDown={own(tree.onPress)}

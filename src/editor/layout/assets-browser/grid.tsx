@@ -2,6 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import { type FolderEntry, paths } from "desktop-shell/page";
 import { type Ref, useImperativeHandle, useLayoutEffect, useRef } from "react";
 import { SelectionArea } from "../../../ui/selection-area.tsx";
+import { tabRing } from "../../../ui/tab-ring.ts";
 import { useColumns } from "../../../ui/use-columns.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { AssetsBrowserItem } from "./item.tsx";
@@ -63,7 +64,7 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 			aria-multiselectable
 			aria-label="Assets"
 			tabIndex={0}
-			className="h-full outline-none"
+			className={`h-full ${tabRing}`}
 			enabled={renamedPath === null}
 			onSelect={(keys) => browser.setState({ selectedKeys: keys })}
 		>

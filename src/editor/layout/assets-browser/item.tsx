@@ -36,7 +36,7 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 			draggable={!isRenaming}
 			className={cn(
 				"relative flex size-24 flex-col rounded-lg p-1 outline-none transition-colors data-[drag-over]:bg-foreground/25",
-				isSelected ? "bg-selection" : "hover:bg-accent",
+				isSelected ? "bg-selected" : "hover:bg-accent",
 				isRenaming && "z-10 scale-125 bg-popover shadow-layer",
 			)}
 			onPointerDown={() => isFolder && browser.readAhead(path)}

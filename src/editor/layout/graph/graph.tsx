@@ -227,6 +227,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		return (
 			<div
 				data-testid="graph"
+				data-keys="scene"
 				className="relative flex h-full w-full flex-col gap-1 p-1"
 				onClick={() => {
 					this.isFocused = true;

@@ -150,7 +150,7 @@ function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: Nav
 										aria-selected={isSelected}
 										className={cn(
 											"absolute flex w-full cursor-default items-center gap-1.5 rounded-sm px-1 outline-none",
-											isSelected ? "bg-selection" : "hover:bg-accent",
+											isSelected ? "bg-selected" : "hover:bg-accent",
 										)}
 										style={{ height: rowHeight, transform: `translateY(${start}px)` }}
 										onClick={(event) => click(mesh, event)}

@@ -2,6 +2,7 @@ import { Animation, Engine, type EngineOptions, SceneLoader } from "korvale";
 import { configureDecoders } from "../../../loader/decoders.ts";
 import "../../../loader/readers.ts";
 import { reasonOf } from "../../../tools/reason.ts";
+import { tabRing } from "../../../ui/tab-ring.ts";
 import type { Editor } from "../../main.tsx";
 
 const options: EngineOptions = {
@@ -21,7 +22,7 @@ const canvases: Partial<Record<"webgl" | "webgpu", HTMLCanvasElement>> = {};
 function createCanvas(): HTMLCanvasElement {
 	const canvas = document.createElement("canvas");
 	canvas.tabIndex = -1;
-	canvas.className = "block h-full w-full touch-none select-none object-contain outline-none";
+	canvas.className = `block h-full w-full touch-none select-none object-contain ${tabRing}`;
 	return canvas;
 }
 

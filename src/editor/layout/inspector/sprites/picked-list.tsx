@@ -42,7 +42,7 @@ export function PickedList<T extends { name: string }>(props: PickedListProps<T>
 			role="option"
 			tabIndex={-1}
 			aria-selected={item === selected}
-			className={`flex h-6 items-center rounded-sm px-2 outline-none ${item === selected ? "bg-selection" : "hover:bg-accent"}`}
+			className={`flex h-6 items-center rounded-sm px-2 outline-none ${item === selected ? "bg-selected" : "hover:bg-accent"}`}
 			onClick={() => pick(item)}
 		>
 			<span className="truncate">{item.name || "Unnamed"}</span>

@@ -117,7 +117,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 									aria-selected={selected.includes(group)}
 									className={cn(
 										"flex h-6 items-center gap-1 rounded-sm pr-1 outline-none",
-										selected.includes(group) ? "bg-selection" : "hover:bg-accent",
+										selected.includes(group) ? "bg-selected" : "hover:bg-accent",
 										group.doNotSerialize && "text-foreground/35 line-through",
 									)}
 									onClick={(event) => click(group, event)}
