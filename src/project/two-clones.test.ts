@@ -245,6 +245,7 @@ test("a pull renames the open scene: the user says where his work goes", async (
 		await arena.change(name, (text) => text.replaceAll("assets/main.scene/", "assets/arena.scene/"));
 	}
 	await arena.change("nodes/group.json", (text) => text.replace('"Group"', '"Their group"'));
+	await arena.change("meshes/box.json", (text) => text.replace('"name": "Box"', '"name": "Their box"'));
 	theirs.commit();
 
 	const { scene, editor, lines } = await mine.open();
@@ -265,7 +266,9 @@ test("a pull renames the open scene: the user says where his work goes", async (
 	const here = new Clone(project(), "assets/arena.scene");
 	expect(editor.layout.preview.loadedScenePath).toBe(here.pathOf(""));
 	expect([(await here.read("lights/torch.json")).name, (await here.read("nodes/group.json")).name]).toEqual(["My torch", "Their group"]);
-	expect(trouble(lines)).toEqual([expect.stringMatching(/not here, so that version stays.*: Their group \(nodes\/group\.json\)$/)]);
+	expect(trouble(lines)).toEqual([
+		expect.stringMatching(/not here, so that version stays.*: Their group \(nodes\/group\.json\), Their box \(meshes\/box\.json\)$/),
+	]);
 	expect(await readdir(join(project(), "trash"))).toEqual([]);
 	expect(await isRemnant(scenePath())).toBe(true);
 

@@ -32,8 +32,9 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 		return false;
 	}
 	if (isFollowing) {
-		getSceneFiles(scene!).formerPath = formerName;
 		await followInWindow(editor, { projectFolder, moves: [{ from: loadedScenePath, to: found }], named: [[formerName, name]] });
+		// Only now: in all that the window knows, the former path has become the new one.
+		getSceneFiles(scene!).formerPath = formerName;
 		await moveSceneView(projectFolder, loadedScenePath, found);
 	} else {
 		await files.createFolder(loadedScenePath);
