@@ -52,6 +52,7 @@ async function buildMainProcess(folder) {
 		absWorkingDir: top,
 		entryPoints: {
 			index: "src/index.ts",
+			reaper: "packages/desktop-shell/src/main/reaper-program.ts",
 			...Object.fromEntries(workerFiles.map((name) => [`workers/${basename(name, ".ts")}`, join(workers, name)])),
 		},
 		outdir: folder,

@@ -38,6 +38,7 @@ const shell = await createShell({
 	version,
 	applicationFolder,
 	isPackaged,
+	reaperProgram: join(buildFolder, "main/reaper.js"),
 	icon: join(applicationFolder, "assets/icon.png"),
 	firstWindow: projectFile ? splashSize : dashboardSize,
 	workers: findWorkers(join(buildFolder, "main/workers")),

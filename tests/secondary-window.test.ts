@@ -16,10 +16,18 @@ let application: Application;
 let browser: Browser;
 
 beforeAll(async () => {
-	const options = { name: "korvale-editor", title: "Test", version: "1.0.0", applicationFolder: process.cwd(), isPackaged: true };
+	const build = inject("builtApplication");
+	const options = {
+		name: "korvale-editor",
+		title: "Test",
+		version: "1.0.0",
+		applicationFolder: process.cwd(),
+		isPackaged: true,
+		reaperProgram: join(build, "main/reaper.js"),
+	};
 	shell = (await createShell({ ...options, profileFolder: join(folder, "profile"), debuggingPort: 0, headless: true }))!;
 	const installation = { usageEndpoint: "", updateFeed: "", sketchfabClientId: "", materialSnippets: "" };
-	application = createApplication(shell, installation, `${inject("builtApplication")}/pages`);
+	application = createApplication(shell, installation, `${build}/pages`);
 	answerRequests(application);
 	browser = await chromium.connectOverCDP(`http://127.0.0.1:${shell.debuggingPort}`);
 });

@@ -39,7 +39,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	/** Of the pages' server. */
 	port = 0;
 	private readonly debugging = new DebuggingPort(() => this.browser.devtools);
-	readonly reaper = new ProcessReaper();
+	readonly reaper: ProcessReaper;
 	readonly storage: StorageBackup;
 
 	/** Of all windows; files are served to it only. */
@@ -68,6 +68,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		private readonly release: () => void,
 	) {
 		super();
+		this.reaper = new ProcessReaper(options.reaperProgram);
 		this.storage = new StorageBackup(profileFolder);
 		this.headless = isHeadless(options);
 		this.host = `${options.name}.localhost`;

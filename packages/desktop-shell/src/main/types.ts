@@ -13,6 +13,8 @@ export interface ShellOptions {
 	/** Absolute, "/" separators. */
 	applicationFolder: string;
 	isPackaged: boolean;
+	/** `reaper-program.ts` as a built script: it ends child processes, also when the application was killed. */
+	reaperProgram: string;
 	/** A PNG file. */
 	icon?: string;
 	/** Environment of the pages and of what they start; the main process's own when absent. */

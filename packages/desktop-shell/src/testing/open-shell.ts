@@ -40,7 +40,9 @@ async function evaluate(window: ShellWindow, expression: string): Promise<unknow
 	return outcome.result.value;
 }
 
-/** A page that offers what `desktop-shell/page` exports as `shell`. Answers its HTML file. */
+export const reaperBeside = (page: string) => join(dirname(page), "reaper.cjs");
+
+/** A page that offers what `desktop-shell/page` exports as `shell`, and the reaper's program beside it. Answers its HTML file. */
 export async function buildTestPage(folder: string): Promise<string> {
 	const site = join(folder, ".site");
 	await build({
@@ -49,6 +51,13 @@ export async function buildTestPage(folder: string): Promise<string> {
 		bundle: true,
 		format: "iife",
 		target: "chrome130",
+		logLevel: "error",
+	});
+	await build({
+		entryPoints: [fileURLToPath(new URL("../main/reaper-program.ts", import.meta.url))],
+		outfile: reaperBeside(join(site, "page.html")),
+		bundle: true,
+		platform: "node",
 		logLevel: "error",
 	});
 	writeFileSync(join(site, "page.html"), '<!doctype html><title>Test</title><body><script src="page.js"></script></body>');
@@ -67,6 +76,7 @@ export async function openShell(options: Partial<ShellOptions> = {}): Promise<Te
 		version: "1.2.3",
 		applicationFolder: dirname(page),
 		isPackaged: false,
+		reaperProgram: reaperBeside(page),
 		profileFolder: join(folder, ".profile"),
 		debuggingPort: 0,
 		headless: true,
