@@ -1,10 +1,10 @@
 // A wall that wears a material from the marketplace, under one lamp that shines from above and from before it.
 
 import { DirectionalLight, FreeCamera, Material, MeshBuilder, type PlainRecord, Scene, Vector3 } from "korvale";
-import { openTestStage } from "../../packages/korvale/src/draw/testEngine.page.ts";
+import { openTestEngine } from "../../packages/korvale/src/draw/testEngine.page.ts";
 
 const size = 48;
-const stage = (await openTestStage(false, size, size))!; // WebGL is offered everywhere
+const stage = (await openTestEngine(false, size, size))!; // WebGL is offered everywhere
 
 /** Mean red, green and blue of the picture, and its brightest value. What lies behind the wall is blue. */
 export async function look(record: PlainRecord): Promise<{ mean: number[]; brightest: number }> {

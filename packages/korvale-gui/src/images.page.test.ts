@@ -1,10 +1,10 @@
 import { expect } from "vitest";
-import { describePictures } from "../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../tests/support/image-page.ts";
 
 type Pictures = typeof import("./images.page.ts");
 
-describePictures<Pictures>("packages/korvale-gui/src/images.page.ts", ({ call, picture }) => {
-	picture("every value of a control shows in the next picture", async () => {
+describeImages<Pictures>("packages/korvale-gui/src/images.page.ts", ({ call, imageTest }) => {
+	imageTest("every value of a control shows in the next picture", async () => {
 		const wrong: string[] = [];
 		for (const name of await call("caseNames")) {
 			const { changed, still } = await call("tryCase", name);
@@ -15,7 +15,7 @@ describePictures<Pictures>("packages/korvale-gui/src/images.page.ts", ({ call, p
 		expect(wrong).toEqual([]);
 	});
 
-	picture("a layer covers the scene, or lies behind it", async () => {
+	imageTest("a layer covers the scene, or lies behind it", async () => {
 		const [red, green] = [
 			[255, 0, 0],
 			[0, 255, 0],
@@ -27,7 +27,7 @@ describePictures<Pictures>("packages/korvale-gui/src/images.page.ts", ({ call, p
 		expect(hidden[1]).not.toEqual(red);
 	});
 
-	picture("a file gives the same interface again, and its buttons tell their clicks", async () => {
+	imageTest("a file gives the same interface again, and its buttons tell their clicks", async () => {
 		const { difference, clicked, refused, controls, left } = await call("tryFile");
 		expect(difference).toBeLessThan(0.01);
 		expect(clicked).toEqual(["button"]);

@@ -1,7 +1,7 @@
 // Interfaces for `images.page.test.ts`: each case shows one, changes one value, and shows it again.
 
 import { FreeCamera, Layer, MeshBuilder, RawTexture, Scene, StandardMaterial, Vector3 } from "korvale";
-import { comparePictures, openTestStage, type TestStage } from "../../korvale/src/draw/testEngine.page.ts";
+import { compareImages, openTestEngine, type TestEngine } from "../../korvale/src/draw/testEngine.page.ts";
 import { AdvancedDynamicTexture, Button, Column, type Container, type Control, Image, Row, Text } from "./index.ts";
 
 const [width, height] = [160, 96];
@@ -16,11 +16,11 @@ const imageUrl = await (async () => {
 	return `data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`;
 })();
 
-let stage: TestStage;
+let stage: TestEngine;
 const read = (scene: Scene) => stage.read(scene);
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, width, height);
+	const opened = await openTestEngine(webgpu, width, height);
 	stage = opened ?? stage;
 	return opened !== null;
 }
@@ -89,10 +89,10 @@ export async function tryCase(name: string): Promise<{ changed: number; still: n
 	const control = gui.root.add(make());
 	await settle(scene);
 	const before = await read(scene);
-	const still = comparePictures(before, await read(scene));
+	const still = compareImages(before, await read(scene));
 	change(control as never);
 	await settle(scene);
-	const changed = comparePictures(before, await read(scene));
+	const changed = compareImages(before, await read(scene));
 	scene.dispose();
 	return { changed, still };
 }
@@ -128,7 +128,7 @@ export async function tryFile() {
 	const content = JSON.parse(JSON.stringify(gui.serializeContent()));
 	gui.parseContent(content, (url) => (url === "map.png" ? imageUrl : url));
 	await settle(scene);
-	const difference = comparePictures(before, await read(scene));
+	const difference = compareImages(before, await read(scene));
 
 	const clicked: string[] = [];
 	for (const control of gui.root.walk()) {

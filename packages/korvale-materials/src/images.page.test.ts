@@ -1,10 +1,10 @@
 import { expect } from "vitest";
-import { describePictures } from "../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../tests/support/image-page.ts";
 
 type Pictures = typeof import("./images.page.ts");
 
-describePictures<Pictures>("packages/korvale-materials/src/images.page.ts", ({ call, picture }) => {
-	picture("every value shows in the next picture, nothing else changes it, and files keep them all", async () => {
+describeImages<Pictures>("packages/korvale-materials/src/images.page.ts", ({ call, imageTest }) => {
+	imageTest("every value shows in the next picture, nothing else changes it, and files keep them all", async () => {
 		const wrong: string[] = [];
 		for (const name of await call("caseNames")) {
 			const { changed, still, reread } = await call("tryCase", name);
@@ -15,13 +15,13 @@ describePictures<Pictures>("packages/korvale-materials/src/images.page.ts", ({ c
 		expect(wrong).toEqual([]);
 	});
 
-	picture("what flows goes on by itself, and materials that share a shader keep their own colours", async () => {
+	imageTest("what flows goes on by itself, and materials that share a shader keep their own colours", async () => {
 		expect(await call("findStanding")).toEqual([]);
 		const [top, bottom] = await call("shareShader");
 		expect([top!.indexOf(Math.max(...top!)), bottom!.indexOf(Math.max(...bottom!))]).toEqual([0, 2]);
 	});
 
-	picture("the sun stands where its values say, and bumps turn with their mesh", async () => {
+	imageTest("the sun stands where its values say, and bumps turn with their mesh", async () => {
 		const [behind, left, right] = await call("findSun");
 		expect(left![0] - left![1]).toBeGreaterThan(5);
 		expect(right![1] - right![0]).toBeGreaterThan(5);
@@ -30,14 +30,14 @@ describePictures<Pictures>("packages/korvale-materials/src/images.page.ts", ({ c
 		expect(upright! - turned!).toBeGreaterThan(20);
 	});
 
-	picture("water mirrors the meshes of its list where they stand", async () => {
+	imageTest("water mirrors the meshes of its list where they stand", async () => {
 		const { seen, expected, after, reread } = await call("mirrorBox");
 		expect(Math.hypot(seen[0]! - expected[0]!, seen[1]! - expected[1]!)).toBeLessThan(1.5);
 		expect(after).toBeNaN();
 		expect(reread).toBe(true);
 	});
 
-	picture("shadows stay when water mirrors clustered lights, too", async () => {
+	imageTest("shadows stay when water mirrors clustered lights, too", async () => {
 		expect(await call("addClusteredLight")).toBeLessThan(0.1);
 	});
 });

@@ -16,14 +16,14 @@ import {
 	Vector2,
 	Vector3,
 } from "korvale";
-import { comparePictures, openTestStage, type TestStage } from "../../korvale/src/draw/testEngine.page.ts";
+import { compareImages, openTestEngine, type TestEngine } from "../../korvale/src/draw/testEngine.page.ts";
 import * as materials from "./index.ts";
 
 const [width, height] = [64, 48];
-let stage: TestStage;
+let stage: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, width, height);
+	const opened = await openTestEngine(webgpu, width, height);
 	stage = opened ?? stage;
 	return opened !== null;
 }
@@ -179,7 +179,7 @@ export async function tryCase(name: string): Promise<{ changed: number; still: n
 	scene.meshes[0]!.material = copy;
 	const reread = await stage.read(scene);
 	scene.dispose();
-	return { changed: comparePictures(first, changed), still: comparePictures(first, again), reread: comparePictures(changed, reread) };
+	return { changed: compareImages(first, changed), still: compareImages(first, again), reread: compareImages(changed, reread) };
 }
 
 /** Kinds that stand still while frames run, although they should flow; each by its own speed. */
@@ -212,7 +212,7 @@ export async function findStanding(): Promise<string[]> {
 			const pixels = await stage.read(scene);
 			stage.engine.endFrame();
 			first ??= pixels;
-			flows = comparePictures(first, pixels) >= 0.2;
+			flows = compareImages(first, pixels) >= 0.2;
 			await new Promise((resolve) => setTimeout(resolve, 60));
 		}
 		scene.dispose();
@@ -292,7 +292,7 @@ export async function addClusteredLight(): Promise<number> {
 	new ClusteredLightContainer("container", [lamp], scene);
 	const after = await stage.read(scene);
 	scene.dispose();
-	return comparePictures(before, after);
+	return compareImages(before, after);
 }
 
 /** Average brightness of the left and the right half. */

@@ -13,12 +13,12 @@ import {
 	StandardMaterial,
 	Vector3,
 } from "korvale";
-import { openTestStage, type TestStage } from "../../../korvale/src/draw/testEngine.page.ts";
+import { openTestEngine, type TestEngine } from "../../../korvale/src/draw/testEngine.page.ts";
 import { type EffectField, type EffectKind, effectKinds } from "./index.ts";
 
 const [width, height] = [96, 72];
 
-function buildScene({ engine }: TestStage) {
+function buildScene({ engine }: TestEngine) {
 	const scene = new Scene(engine);
 	scene.clearColor = new Color4(0.3, 0.5, 0.7, 1);
 	const camera = new FreeCamera("camera", new Vector3(0, 1.5, -6), scene);
@@ -112,7 +112,7 @@ export const listKinds = (): string[] => effectKinds.map(({ className }) => clas
 
 /** The values of an effect that change nothing in the image. */
 export async function findSilentValues(className: string): Promise<string[]> {
-	const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+	const stage = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
 	const { scene, camera, casters } = buildScene(stage);
 	const kind: EffectKind = effectKinds.find((kind) => kind.className === className)!;
 	const effect = kind.make(scene, camera, null);
@@ -160,7 +160,7 @@ export async function findSilentValues(className: string): Promise<string[]> {
 
 /** Any of these may be typed into a field. Gives the values after which the previous image didn't come back. */
 export async function tryWildValues(className: string): Promise<string[]> {
-	const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+	const stage = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
 	const { scene, camera } = buildScene(stage);
 	const kind: EffectKind = effectKinds.find((kind) => kind.className === className)!;
 	const effect = kind.make(scene, camera, null);
@@ -199,7 +199,7 @@ export async function tryWildValues(className: string): Promise<string[]> {
 
 /** What the GPU holds after the second and after the twentieth round of switching cameras and all effects. */
 export async function workLong(): Promise<{ early: object; late: object }> {
-	const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+	const stage = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
 	const { scene, camera } = buildScene(stage);
 	const other = new FreeCamera("other", new Vector3(1, 1.5, -6), scene);
 	other.minZ = 0.1;

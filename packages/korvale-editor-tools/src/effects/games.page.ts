@@ -11,7 +11,7 @@ import {
 	SceneSerializer,
 	Vector3,
 } from "korvale";
-import { comparePictures, openTestStage } from "../../../korvale/src/draw/testEngine.page.ts";
+import { compareImages, openTestEngine } from "../../../korvale/src/draw/testEngine.page.ts";
 import {
 	ensureVolumetricLightConfiguration,
 	getDefaultRenderingPipeline,
@@ -23,7 +23,7 @@ import { effectKinds, findEffect, keepRenderingPipelinesOrdered, serializeEffect
 
 /** How much a scene with effects differs in a game from the view in which they were set, and from the plain one. */
 export async function compareWithGame(): Promise<{ plain: number; game: number; isShared: boolean }> {
-	const { engine, read } = (await openTestStage(false, 64, 48))!; // WebGL is offered everywhere
+	const { engine, read } = (await openTestEngine(false, 64, 48))!; // WebGL is offered everywhere
 	const scene = new Scene(engine);
 	scene.clearColor = new Color4(0.4, 0.6, 0.3, 1);
 	const camera = new FreeCamera("camera", new Vector3(0, 0, -4), scene);
@@ -54,8 +54,8 @@ export async function compareWithGame(): Promise<{ plain: number; game: number; 
 	await loadScene(url.slice(0, url.lastIndexOf("/") + 1), url.slice(url.lastIndexOf("/") + 1), game);
 	const played = await read(game);
 	const result = {
-		plain: comparePictures(plain, edited),
-		game: comparePictures(edited, played),
+		plain: compareImages(plain, edited),
+		game: compareImages(edited, played),
 		isShared: [getVolumetricLightingRenderingPipeline(), getDefaultRenderingPipeline()].every(
 			(effect, index) => effect === game.activeCamera!.postProcesses[index],
 		),

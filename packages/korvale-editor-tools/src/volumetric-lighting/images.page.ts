@@ -18,15 +18,15 @@ import {
 	Vector3,
 	Viewport,
 } from "korvale";
-import { comparePictures, openTestStage, type TestStage } from "../../../korvale/src/draw/testEngine.page.ts";
+import { compareImages, openTestEngine, type TestEngine } from "../../../korvale/src/draw/testEngine.page.ts";
 import { ensureVolumetricLightConfiguration } from "./light-configuration.ts";
 import { VolumetricLightingRenderingPipeline } from "./pipeline.ts";
 
 const [width, height] = [96, 72];
-let stage: TestStage;
+let stage: TestEngine;
 
 export async function open(): Promise<void> {
-	stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+	stage = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
 }
 
 function makeScene(): { scene: Scene; camera: FreeCamera } {
@@ -194,9 +194,9 @@ export async function changeAir(): Promise<string[]> {
 		}
 		Object.assign(volumetric.configuration, before);
 		const first = await stage.read(scene);
-		const still = comparePictures(first, await stage.read(scene));
+		const still = compareImages(first, await stage.read(scene));
 		Object.assign(volumetric.configuration, { [path]: to });
-		const changed = comparePictures(first, await stage.read(scene));
+		const changed = compareImages(first, await stage.read(scene));
 		if (changed < 0.3 || still > 0.01) {
 			wrong.push(`${path} ${to}: ${changed.toFixed(2)} after the change, ${still.toFixed(2)} without one`);
 		}
@@ -219,7 +219,7 @@ export async function typeNonsense(): Promise<string[]> {
 			Object.assign(configuration, { [key]: nonsense });
 			await stage.read(scene);
 			Object.assign(configuration, { [key]: value });
-			const change = comparePictures(first, await stage.read(scene));
+			const change = compareImages(first, await stage.read(scene));
 			if (!(change < 1)) {
 				wrong.push(`${key} ${nonsense}: ${change}`);
 			}
@@ -301,7 +301,7 @@ export async function compareViews() {
 	const { scene, camera, volumetric } = makeWindow();
 	const plain = await stage.read(scene);
 	scene.materials[0]!.useLogarithmicDepth = true;
-	const evenDepth = comparePictures(plain, await stage.read(scene));
+	const evenDepth = compareImages(plain, await stage.read(scene));
 	scene.materials[0]!.useLogarithmicDepth = false;
 
 	camera.viewport = new Viewport(0.5, 0, 0.5, 1);
@@ -337,7 +337,7 @@ export async function gather() {
 		quiet = count === 0 && !renderer.isBehind ? quiet + 1 : 0;
 	}
 	engine.stopRenderLoop();
-	const gathered = comparePictures(alone, await stage.read(scene));
+	const gathered = compareImages(alone, await stage.read(scene));
 
 	/** How bright a beam still is in the first frame after something cut it, while the camera moves on. */
 	const board = makeBox(scene, "board", [-150, 55, 0], [10, 80, 900]);

@@ -13,14 +13,14 @@ export class CameraCopy {
 	}
 
 	update(camera: Camera, aspect: number, width: number, height: number): DrawnCamera {
-		const isFlat = camera.mode !== 0;
-		const drawn = isFlat ? this.orthographic : this.perspective;
-		if (isFlat) {
-			const flat = this.orthographic;
-			flat.left = camera.orthoLeft ?? -width / 2;
-			flat.right = camera.orthoRight ?? width / 2;
-			flat.bottom = camera.orthoBottom ?? -height / 2;
-			flat.top = camera.orthoTop ?? height / 2;
+		const isOrthographic = camera.mode !== 0;
+		const drawn = isOrthographic ? this.orthographic : this.perspective;
+		if (isOrthographic) {
+			const orthographic = this.orthographic;
+			orthographic.left = camera.orthoLeft ?? -width / 2;
+			orthographic.right = camera.orthoRight ?? width / 2;
+			orthographic.bottom = camera.orthoBottom ?? -height / 2;
+			orthographic.top = camera.orthoTop ?? height / 2;
 		} else {
 			this.perspective.fov = (camera.fov * 180) / Math.PI;
 			this.perspective.aspect = aspect;

@@ -4,24 +4,24 @@ import { openTestPage } from "../../../../tests/support/test-page.ts";
 
 test("effects show on a WebGPU canvas, also below the editor's helpers", async ({ skip }) => {
 	// Only so does a browser without a GPU bring WebGPU's frames to a canvas.
-	const stage = await openTestPage<typeof import("./canvas.page.ts")>("packages/korvale/src/draw/canvas.page.ts", {
+	const page = await openTestPage<typeof import("./canvas.page.ts")>("packages/korvale/src/draw/canvas.page.ts", {
 		flags: ["--use-vulkan=swiftshader"],
 	});
 	try {
-		skip(!(await stage.call("showEffect")), "this machine doesn't offer it");
-		const look = async () => (await readMiddle(await stage.page.locator("canvas").screenshot()))[0]!;
-		await expect.poll(look).toBeCloseTo(137, -1);
+		skip(!(await page.call("showEffect")), "this machine doesn't offer it");
+		const readValue = async () => (await readMiddle(await page.page.locator("canvas").screenshot()))[0]!;
+		await expect.poll(readValue).toBeCloseTo(137, -1);
 	} finally {
-		await stage.close();
+		await page.close();
 	}
 });
 
 test("a canvas keeps its picture while only particles are computed", async () => {
-	const stage = await openTestPage<typeof import("./canvas.page.ts")>("packages/korvale/src/draw/canvas.page.ts");
+	const page = await openTestPage<typeof import("./canvas.page.ts")>("packages/korvale/src/draw/canvas.page.ts");
 	try {
-		await stage.call("compute");
-		expect((await readMiddle(await stage.page.locator("canvas").screenshot()))[0]).toBe(0);
+		await page.call("compute");
+		expect((await readMiddle(await page.page.locator("canvas").screenshot()))[0]).toBe(0);
 	} finally {
-		await stage.close();
+		await page.close();
 	}
 });

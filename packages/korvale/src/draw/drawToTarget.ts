@@ -5,7 +5,7 @@ import { Color, type RenderTarget, type WebGPURenderer } from "three/webgpu";
  * was, also when this fails: all that is drawn later would go to that target otherwise.
  */
 export function drawToTarget(renderer: WebGPURenderer, target: RenderTarget, draw: () => void, { keeps = false } = {}): void {
-	const former = renderer.getRenderTarget();
+	const previous = renderer.getRenderTarget();
 	const { autoClear, autoClearColor } = renderer;
 	const clearColor = renderer.getClearColor(new Color());
 	const clearAlpha = renderer.getClearAlpha();
@@ -15,7 +15,7 @@ export function drawToTarget(renderer: WebGPURenderer, target: RenderTarget, dra
 	try {
 		draw();
 	} finally {
-		renderer.setRenderTarget(former);
+		renderer.setRenderTarget(previous);
 		renderer.setClearColor(clearColor, clearAlpha);
 		Object.assign(renderer, { autoClear, autoClearColor });
 	}

@@ -11,7 +11,7 @@ import { closeContext, openContext } from "./graphicsContext.ts";
 import { RecoveringRenderer } from "./recoveringRenderer.ts";
 import { ThreeRenderer } from "./threeRenderer.ts";
 
-export async function createDrawing(engine: Engine): Promise<Renderer> {
+export async function createRenderer(engine: Engine): Promise<Renderer> {
 	const renderer = new RecoveringRenderer((onLost) => open(engine, onLost));
 	await renderer.start();
 	return renderer;

@@ -8,12 +8,12 @@ import { SeenValues } from "./seenValues.ts";
 const scene = new Scene(new NullEngine());
 
 /** The numbers and switches of an object and of all that belongs to it, with their property paths. */
-function findPlainValues(owner: object, way = ""): { owner: Record<string, unknown>; name: string; way: string }[] {
+function findPlainValues(owner: object, path = ""): { owner: Record<string, unknown>; name: string; path: string }[] {
 	return Object.entries(owner).flatMap(([name, value]) => {
 		if (value && typeof value === "object") {
-			return findPlainValues(value, `${way}${name}.`);
+			return findPlainValues(value, `${path}${name}.`);
 		}
-		return [{ owner: owner as Record<string, unknown>, name, way: way + name }];
+		return [{ owner: owner as Record<string, unknown>, name, path: path + name }];
 	});
 }
 
@@ -23,7 +23,7 @@ test.each([PBRMaterial, StandardMaterial])("any value of a material that changes
 	seen.seeAll(material);
 	expect(seen.areSame()).toBe(true);
 	const values = findPlainValues(material);
-	expect(values.map(({ way }) => way)).toEqual(expect.arrayContaining(["alpha", "emissiveColor.g", "detailMap.bumpLevel"]));
+	expect(values.map(({ path }) => path)).toEqual(expect.arrayContaining(["alpha", "emissiveColor.g", "detailMap.bumpLevel"]));
 	const missed = values.filter(({ owner, name }) => {
 		const before = owner[name];
 		owner[name] = "another";
@@ -36,11 +36,11 @@ test.each([PBRMaterial, StandardMaterial])("any value of a material that changes
 });
 
 test("a material with something that changes in itself is never taken for the same", () => {
-	const painted = new StandardMaterial("painted", scene);
-	painted.detailMap.texture = new Texture(null, scene);
+	const textured = new StandardMaterial("painted", scene);
+	textured.detailMap.texture = new Texture(null, scene);
 	const wired = new PBRMaterial("wired", scene);
 	new MeshDebugPlugin(wired);
-	for (const material of [painted, wired]) {
+	for (const material of [textured, wired]) {
 		const seen = new SeenValues();
 		seen.seeAll(material);
 		expect(seen.areSame()).toBe(false);

@@ -114,14 +114,14 @@ export class SeenValues {
 
 	private areListsSame(): boolean {
 		const { lists, members } = this;
-		let at = 0;
+		let next = 0;
 		for (let index = 0; index < lists.length; index++) {
 			const list = lists[index]!;
-			if (list.length !== members[at++]) {
+			if (list.length !== members[next++]) {
 				return false;
 			}
-			for (let place = 0; place < list.length; place++) {
-				if (list[place] !== members[at++]) {
+			for (let member = 0; member < list.length; member++) {
+				if (list[member] !== members[next++]) {
 					return false;
 				}
 			}
@@ -131,10 +131,10 @@ export class SeenValues {
 
 	private areNodesSame(): boolean {
 		const { nodes, nodeStates } = this;
-		let at = 0;
+		let next = 0;
 		for (let index = 0; index < nodes.length; index++) {
 			const { world, parent, isEnabled } = nodes[index]!;
-			if (world.version !== nodeStates[at++] || parent !== nodeStates[at++] || isEnabled !== nodeStates[at++]) {
+			if (world.version !== nodeStates[next++] || parent !== nodeStates[next++] || isEnabled !== nodeStates[next++]) {
 				return false;
 			}
 		}
@@ -153,15 +153,15 @@ export class SeenValues {
 
 	private areNumbersSame(): boolean {
 		const { colors, channels, vectors, coordinates } = this;
-		for (let index = 0, at = 0; index < colors.length; index++) {
+		for (let index = 0, next = 0; index < colors.length; index++) {
 			const { r, g, b } = colors[index]!;
-			if (r !== channels[at++] || g !== channels[at++] || b !== channels[at++]) {
+			if (r !== channels[next++] || g !== channels[next++] || b !== channels[next++]) {
 				return false;
 			}
 		}
-		for (let index = 0, at = 0; index < vectors.length; index++) {
+		for (let index = 0, next = 0; index < vectors.length; index++) {
 			const { x, y, z } = vectors[index]!;
-			if (x !== coordinates[at++] || y !== coordinates[at++] || z !== coordinates[at++]) {
+			if (x !== coordinates[next++] || y !== coordinates[next++] || z !== coordinates[next++]) {
 				return false;
 			}
 		}
@@ -170,15 +170,15 @@ export class SeenValues {
 
 	private areWholesSame(): boolean {
 		const { wholes, contents } = this;
-		let at = 0;
+		let next = 0;
 		for (let index = 0; index < wholes.length; index++) {
 			const whole = wholes[index]!;
 			for (const name in whole) {
-				if (whole[name] !== contents[at++]) {
+				if (whole[name] !== contents[next++]) {
 					return false;
 				}
 			}
 		}
-		return at === contents.length;
+		return next === contents.length;
 	}
 }

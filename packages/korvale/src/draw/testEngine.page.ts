@@ -4,14 +4,14 @@ import { RenderTarget, type WebGPURenderer } from "three/webgpu";
 import { Engine } from "../engine/index.ts";
 import type { Scene } from "../scene/index.ts";
 
-export interface TestStage {
+export interface TestEngine {
 	engine: Engine;
 	/** Renders the scene once: RGBA, the top row first. */
 	read(scene: Scene): Promise<Uint8ClampedArray>;
 }
 
 /** Null where the machine doesn't offer it. */
-export async function openTestStage(webgpu: boolean, width: number, height: number): Promise<TestStage | null> {
+export async function openTestEngine(webgpu: boolean, width: number, height: number): Promise<TestEngine | null> {
 	if (webgpu && !(await Engine.IsWebGPUSupported())) {
 		return null;
 	}
@@ -29,7 +29,7 @@ export async function openTestStage(webgpu: boolean, width: number, height: numb
 		};
 		return { engine, read };
 	}
-	const { renderer, target } = drawBesideCanvas(engine, width, height);
+	const { renderer, target } = drawOffscreen(engine, width, height);
 	const read = async (scene: Scene) => {
 		scene.render();
 		const bytes = await renderer.readRenderTargetPixelsAsync(target, 0, 0, width, height);
@@ -39,7 +39,7 @@ export async function openTestStage(webgpu: boolean, width: number, height: numb
 }
 
 /** Browsers without a screen can't show what WebGPU draws on a canvas, and reset the GPU instead. */
-export function drawBesideCanvas(engine: Engine, width: number, height: number): { renderer: WebGPURenderer; target: RenderTarget } {
+export function drawOffscreen(engine: Engine, width: number, height: number): { renderer: WebGPURenderer; target: RenderTarget } {
 	const { renderer } = engine.renderer as unknown as { renderer: WebGPURenderer };
 	const target = new RenderTarget(width, height);
 	renderer.setRenderTarget(target);
@@ -47,17 +47,17 @@ export function drawBesideCanvas(engine: Engine, width: number, height: number):
 }
 
 /** Takes the WebGL context from an engine, and gives it back. */
-export async function resetGraphicsCard(engine: Engine): Promise<void> {
+export async function resetGpu(engine: Engine): Promise<void> {
 	const canvas = engine.getRenderingCanvas()!; // that of a test stage
-	const card = canvas.getContext("webgl2")!.getExtension("WEBGL_lose_context")!;
+	const loseContext = canvas.getContext("webgl2")!.getExtension("WEBGL_lose_context")!;
 	// It can only come back once everybody has heard of the loss.
 	const lost = new Promise((resolve) => canvas.addEventListener("webglcontextlost", () => setTimeout(resolve), { once: true }));
-	card.loseContext();
+	loseContext.loseContext();
 	await lost;
-	card.restoreContext();
+	loseContext.restoreContext();
 }
 
 /** How much two images differ on average, of 255. */
-export function comparePictures(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
+export function compareImages(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
 	return a.reduce((sum, value, index) => sum + Math.abs(value - b[index]!), 0) / a.length;
 }

@@ -46,7 +46,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 	private readonly scenes = new Map<Scene, SceneRenderer>();
 	private readonly canvases: Canvases;
 	/** Of views that are drawn in any case. */
-	private readonly numbers = new WeakMap<Camera, ViewSnapshot>();
+	private readonly snapshots = new WeakMap<Camera, ViewSnapshot>();
 	private readonly compilations = new Map<Scene, Promise<void>>();
 	private readonly textures: TextureCopies;
 	private readonly environmentMaps: EnvironmentMaps;
@@ -71,7 +71,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 		this.stopFollowingUser = followUser(() => engine.wake());
 		this.capabilities = readGpuCapabilities(renderer, context);
 		const { isSoftware, maxTextureSize } = this.capabilities;
-		this.textures = new TextureCopies(renderer, { anisotropy: isSoftware ? 1 : 4, largest: maxTextureSize });
+		this.textures = new TextureCopies(renderer, { anisotropy: isSoftware ? 1 : 4, maxSize: maxTextureSize });
 		this.environmentMaps = new EnvironmentMaps(renderer, this.capabilities.isSoftware);
 		this.shared = {
 			renderer,
@@ -143,7 +143,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 		if (view) {
 			view.add(sceneRenderer, camera);
 		} else {
-			this.look(sceneRenderer, camera, this.numbersOf(camera));
+			this.update(sceneRenderer, camera, this.snapshotOf(camera));
 			this.draw(sceneRenderer);
 		}
 		this.drawCalls = sceneRenderer.drawCalls;
@@ -153,9 +153,9 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 		}
 	}
 
-	private numbersOf(camera: Camera): ViewSnapshot {
-		const snapshot = this.numbers.get(camera) ?? new ViewSnapshot();
-		this.numbers.set(camera, snapshot);
+	private snapshotOf(camera: Camera): ViewSnapshot {
+		const snapshot = this.snapshots.get(camera) ?? new ViewSnapshot();
+		this.snapshots.set(camera, snapshot);
 		return snapshot;
 	}
 
@@ -183,7 +183,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 		return this.canvases.haveLastFrame;
 	}
 
-	look(sceneRenderer: SceneRenderer, camera: Camera, snapshot: ViewSnapshot): boolean {
+	update(sceneRenderer: SceneRenderer, camera: Camera, snapshot: ViewSnapshot): boolean {
 		this.budget.begin(this.engine.isInFrame);
 		if (this.isDozing) {
 			// Somebody wants a frame after all, and the scene has left this out.

@@ -213,7 +213,7 @@ interface LoopRange {
 	type: "int";
 }
 
-interface Words {
+interface Tsl {
 	float: Make;
 	int: Make;
 	uint: Make;
@@ -430,7 +430,7 @@ export const tsl = {
 	anisotropy,
 	anisotropyT,
 	anisotropyB,
-} as unknown as Words;
+} as unknown as Tsl;
 
 /** Where the types of three.js are asked for. */
 export function asNode<T = Node>(value: Value): T {

@@ -41,8 +41,8 @@ export class Rows<Name extends string> {
 
 	row(name: Name, entry = this.entry()): Value {
 		const line = entry.div(tsl.int(this.entriesInLine));
-		const place = entry.sub(line.mul(tsl.int(this.entriesInLine))).mul(tsl.int(this.names.length));
-		return this.node.load(tsl.ivec2(place.add(tsl.int(this.offsets[name] / 4)), line));
+		const column = entry.sub(line.mul(tsl.int(this.entriesInLine))).mul(tsl.int(this.names.length));
+		return this.node.load(tsl.ivec2(column.add(tsl.int(this.offsets[name] / 4)), line));
 	}
 
 	/** Binds this texture for what is drawn from now on. */
@@ -67,7 +67,7 @@ function makeTexture(numbers: Float32Array, width: number): DataTexture {
 }
 
 /** Writes four numbers into a table; tells whether they are others than before. */
-export function putNumbers(numbers: Float32Array, at: number, x: number, y: number, z: number, w: number): boolean {
+export function writeNumbers(numbers: Float32Array, at: number, x: number, y: number, z: number, w: number): boolean {
 	const areNew =
 		numbers[at] !== Math.fround(x) ||
 		numbers[at + 1] !== Math.fround(y) ||
@@ -139,7 +139,7 @@ export class ValueTable<Name extends string> {
 	}
 
 	private writeAt(at: number, x: number, y: number, z: number, w: number): void {
-		if (putNumbers(this.numbers, at, x, y, z, w)) {
+		if (writeNumbers(this.numbers, at, x, y, z, w)) {
 			this.changedFrom = Math.min(this.changedFrom, at);
 			this.changedTo = Math.max(this.changedTo, at + 4);
 			noteChange();

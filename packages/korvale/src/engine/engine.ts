@@ -135,8 +135,8 @@ export class Engine {
 	}
 
 	private async _loadDrawing(): Promise<void> {
-		const { createDrawing } = await import("../draw/index.ts");
-		const renderer = await createDrawing(this);
+		const { createRenderer } = await import("../draw/index.ts");
+		const renderer = await createRenderer(this);
 		if (this._isDisposed) {
 			renderer.dispose();
 			return;

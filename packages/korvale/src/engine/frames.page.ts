@@ -1,4 +1,4 @@
-import { drawBesideCanvas } from "../draw/testEngine.page.ts";
+import { drawOffscreen } from "../draw/testEngine.page.ts";
 import {
 	Animation,
 	type ArcRotateCamera,
@@ -368,7 +368,7 @@ export async function countFrames({ webgpu, hasInset }: { webgpu: boolean; hasIn
 	new FreeCamera("left", new Vector3(-10, 0, -10), scene);
 	paint("red", new Color3(1, 0, 0), -10);
 	if (webgpu) {
-		drawBesideCanvas(engine, canvas.width, canvas.height);
+		drawOffscreen(engine, canvas.width, canvas.height);
 	} else {
 		engine.registerView(visible);
 	}

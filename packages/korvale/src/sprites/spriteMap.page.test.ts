@@ -1,8 +1,8 @@
 import { expect } from "vitest";
-import { describePictures } from "../../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../../tests/support/image-page.ts";
 
-describePictures<typeof import("./spriteMap.page.ts")>("packages/korvale/src/sprites/spriteMap.page.ts", ({ call, picture }) => {
-	picture("a sprite map shows its tiles in their cells and layers, and every change of them", async () => {
+describeImages<typeof import("./spriteMap.page.ts")>("packages/korvale/src/sprites/spriteMap.page.ts", ({ call, imageTest }) => {
+	imageTest("a sprite map shows its tiles in their cells and layers, and every change of them", async () => {
 		expect(await call("showTiles")).toEqual([
 			["......GG", "RR......"],
 			["......GG", "WR......"],

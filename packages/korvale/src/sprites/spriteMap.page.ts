@@ -1,13 +1,13 @@
 // For `spriteMap.page.test.ts`: an atlas of four frames (red, green, blue and one that is empty on its right half) on a stage.
 
-import { openTestStage, type TestStage } from "../draw/testEngine.page.ts";
+import { openTestEngine, type TestEngine } from "../draw/testEngine.page.ts";
 import { Color4, FreeCamera, Scene, SpriteMap, Texture, Vector2, Vector3 } from "../index.ts";
 
 const [width, height] = [64, 64];
-let stage: TestStage;
+let stage: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, width, height);
+	const opened = await openTestEngine(webgpu, width, height);
 	stage = opened ?? stage;
 	return opened !== null;
 }

@@ -1,6 +1,6 @@
 import { Color4, FreeCamera, Scene, Vector3 } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
-import { comparePictures, openTestStage } from "../../../../packages/korvale/src/draw/testEngine.page.ts";
+import { compareImages, openTestEngine } from "../../../../packages/korvale/src/draw/testEngine.page.ts";
 import { Design } from "./design.ts";
 import { paintDesign } from "./paint.ts";
 
@@ -36,12 +36,12 @@ export async function compareAt(width: number, height: number): Promise<number> 
 	ground!.fillRect(0, 0, width, height);
 	ground!.drawImage(table!.canvas, 0, 0);
 
-	const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+	const stage = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
 	const scene = new Scene(stage.engine);
 	scene.clearColor = new Color4(0, 0, 0, 1);
 	new FreeCamera("camera", new Vector3(0, 0, -5), scene);
 	AdvancedDynamicTexture.CreateFullscreenUI("menu", true, scene).parseContent(record.content);
 	const pixels = await stage.read(scene);
 	stage.engine.dispose();
-	return comparePictures(ground!.getImageData(0, 0, width, height).data, pixels);
+	return compareImages(ground!.getImageData(0, 0, width, height).data, pixels);
 }

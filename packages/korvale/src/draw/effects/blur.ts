@@ -5,7 +5,7 @@ import { FullScreenPass, inputTexture, passUv } from "./fullScreenPass.ts";
 
 /** Pixels read on each side. A wider blur works on a smaller target. */
 const reach = 8;
-const widestInPixels = 3;
+const maxPixelWidth = 3;
 
 /** A Gaussian blur of any width. Another width needs no new shader. */
 export class Blur {
@@ -36,14 +36,14 @@ export class Blur {
 	 */
 	draw(composer: EffectComposer, target: RenderTarget, scale: number, width: number): RenderTarget {
 		let [size, source] = [scale, target];
-		while (width * size > widestInPixels && Math.min(composer.width, composer.height) * size > 8) {
+		while (width * size > maxPixelWidth && Math.min(composer.width, composer.height) * size > 8) {
 			size /= 2;
 			this.input.value = source.texture;
 			const smaller = composer.render(this.halve, composer.lend(size));
 			composer.giveBack(source);
 			source = smaller;
 		}
-		this.width.value = Math.max(0.01, Math.min(width * size, widestInPixels * 2));
+		this.width.value = Math.max(0.01, Math.min(width * size, maxPixelWidth * 2));
 		const between = composer.lend(size);
 		this.steps[0].set(1 / source.width, 0);
 		this.input.value = source.texture;

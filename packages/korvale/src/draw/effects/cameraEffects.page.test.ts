@@ -17,7 +17,7 @@ test("whatever the camera is like, effects find the picture as it would be witho
 });
 
 test("each camera has its own effects, and one switch turns all off", async () => {
-	const { dark, other, off, ...again } = await page.call("takeTurns");
+	const { dark, other, off, ...again } = await page.call("alternateCameras");
 	expect(other).toEqual([128, 128, 128]);
 	expect(dark![0]).toBeLessThan(60);
 	expect(again["dark again"]).toEqual(dark);
@@ -25,7 +25,7 @@ test("each camera has its own effects, and one switch turns all off", async () =
 });
 
 test("a light that is far too bright leaves white, not holes", async () => {
-	expect(await page.call("dazzle")).toBe(255);
+	expect(await page.call("overexpose")).toBe(255);
 });
 
 test("the line round what is selected lies over all effects", async () => {
@@ -51,7 +51,7 @@ test("switching cameras and effects for long leaves nothing behind", async () =>
 });
 
 test("effects are back after the graphics card was reset", async () => {
-	const { before, after } = await page.call("resetCard");
+	const { before, after } = await page.call("readAfterReset");
 	expect(before[0]).toBeLessThan(100);
 	expect(after).toEqual(before);
 });

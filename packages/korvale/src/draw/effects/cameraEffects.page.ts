@@ -14,18 +14,18 @@ import {
 	Vector3,
 	Viewport,
 } from "../../index.ts";
-import { comparePictures, openTestStage, resetGraphicsCard, type TestStage } from "../testEngine.page.ts";
+import { compareImages, openTestEngine, resetGpu, type TestEngine } from "../testEngine.page.ts";
 
 const [width, height] = [64, 48];
 
-let stage: TestStage;
+let testEngine: TestEngine;
 
 export async function open(): Promise<void> {
-	stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+	testEngine = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
 }
 
 function openScene() {
-	const scene = new Scene(stage.engine);
+	const scene = new Scene(testEngine.engine);
 	scene.clearColor = new Color4(0.5, 0.5, 0.5, 1);
 	const camera = new FreeCamera("camera", new Vector3(0, 0, -5), scene);
 	camera.minZ = 0.1;
@@ -65,16 +65,16 @@ export async function compareCameras(): Promise<Record<string, number>> {
 	for (const [name, prepare] of Object.entries(kinds)) {
 		const { scene, camera, box } = openScene();
 		prepare(camera, box, scene);
-		const before = await stage.read(scene);
+		const before = await testEngine.read(scene);
 		addPipeline(scene, camera);
-		results[name] = comparePictures(before, await stage.read(scene));
+		results[name] = compareImages(before, await testEngine.read(scene));
 		scene.dispose();
 	}
 	return results;
 }
 
 /** The darkest channel of a white box under a light brighter than any film bears, with effects that blur it. */
-export async function dazzle(): Promise<number> {
+export async function overexpose(): Promise<number> {
 	const { scene, camera, box } = openScene();
 	const white = new PBRMaterial("white", scene);
 	[white.metallic, white.roughness] = [0, 0.4];
@@ -83,27 +83,27 @@ export async function dazzle(): Promise<number> {
 	new DirectionalLight("sun", new Vector3(0, 0, 1), scene).intensity = 200_000;
 	const pipeline = addPipeline(scene, camera);
 	pipeline.bloomEnabled = pipeline.depthOfFieldEnabled = pipeline.fxaaEnabled = true;
-	const pixels = await stage.read(scene);
+	const pixels = await testEngine.read(scene);
 	scene.dispose();
 	return Math.min(...[-4, 0, 4].flatMap((x) => pixelAt(pixels, width / 2 + x, height / 2)));
 }
 
 /** Two cameras that alternate, one with effects; then all effects off. Gives the colour of the background each time. */
-export async function takeTurns(): Promise<Record<string, number[]>> {
+export async function alternateCameras(): Promise<Record<string, number[]>> {
 	const { scene, camera } = openScene();
 	const other = new FreeCamera("other", new Vector3(0, 0, -5), scene);
 	addPipeline(scene, camera, 0.1);
 	const results: Record<string, number[]> = {};
-	const look = async (name: string) => {
-		results[name] = pixelAt(await stage.read(scene), 2, 2);
+	const read = async (name: string) => {
+		results[name] = pixelAt(await testEngine.read(scene), 2, 2);
 	};
-	await look("dark");
+	await read("dark");
 	scene.activeCamera = other;
-	await look("other");
+	await read("other");
 	scene.activeCamera = camera;
-	await look("dark again");
+	await read("dark again");
 	scene.postProcessesEnabled = false;
-	await look("off");
+	await read("off");
 	scene.dispose();
 	return results;
 }
@@ -114,27 +114,27 @@ export async function drawOutlineOver(): Promise<{ plain: number[]; dark: number
 	const layer = new SelectionOutlineLayer("selectionOutline", scene);
 	layer.addSelection(box);
 	const brightest = (pixels: Uint8ClampedArray) =>
-		Array.from({ length: width }, (_, x) => pixelAt(pixels, x, height / 2)).reduce((most, color) =>
-			color[1]! - color[2]! > most[1]! - most[2]! ? color : most,
+		Array.from({ length: width }, (_, x) => pixelAt(pixels, x, height / 2)).reduce((strongest, color) =>
+			color[1]! - color[2]! > strongest[1]! - strongest[2]! ? color : strongest,
 		);
-	const plain = brightest(await stage.read(scene));
+	const plain = brightest(await testEngine.read(scene));
 	addPipeline(scene, camera, 0.05);
-	const result = { plain, dark: brightest(await stage.read(scene)) };
+	const result = { plain, dark: brightest(await testEngine.read(scene)) };
 	scene.dispose();
 	return result;
 }
 
 /** A scene with effects that lies over another one: the colour below it, and its own. */
 export async function lieOver(): Promise<{ below: number[]; own: number[] }> {
-	const below = new Scene(stage.engine);
+	const below = new Scene(testEngine.engine);
 	below.clearColor = new Color4(0, 0, 1, 1);
 	new FreeCamera("below", new Vector3(0, 0, -5), below);
 	const { scene, camera } = openScene();
 	scene.autoClear = false;
 	addPipeline(scene, camera, 1);
 	below.onAfterRenderObservable.add(() => scene.render());
-	await stage.read(below);
-	const pixels = await stage.read(below);
+	await testEngine.read(below);
+	const pixels = await testEngine.read(below);
 	const result = { below: pixelAt(pixels, 2, 2), own: pixelAt(pixels, width / 2, height / 2) };
 	scene.dispose();
 	below.dispose();
@@ -144,7 +144,7 @@ export async function lieOver(): Promise<{ below: number[]; own: number[] }> {
 /** Frames drawn in ten without a change, with a still pipeline and with moving grain. */
 export async function rest(): Promise<{ still: number; moving: number }> {
 	const { scene, camera } = openScene();
-	const { engine } = stage;
+	const { engine } = testEngine;
 	const pipeline = addPipeline(scene, camera);
 	pipeline.grainEnabled = true;
 	const count = async (frames = 10, enough = Number.POSITIVE_INFINITY) => {
@@ -173,15 +173,15 @@ export async function rest(): Promise<{ still: number; moving: number }> {
 export async function workLong(): Promise<{ early: object; late: object }> {
 	const { scene, camera } = openScene();
 	const other = new FreeCamera("other", new Vector3(0, 0, -6), scene);
-	const { renderer } = stage.engine.renderer as unknown as { renderer: WebGPURenderer };
+	const { renderer } = testEngine.engine.renderer as unknown as { renderer: WebGPURenderer };
 	const round = async () => {
 		for (const active of [camera, other]) {
 			scene.activeCamera = active;
 			const pipeline = addPipeline(scene, active);
 			pipeline.bloomEnabled = pipeline.depthOfFieldEnabled = pipeline.fxaaEnabled = true;
-			await stage.read(scene);
+			await testEngine.read(scene);
 			pipeline.dispose();
-			await stage.read(scene);
+			await testEngine.read(scene);
 		}
 	};
 	const measure = () => {
@@ -200,17 +200,17 @@ export async function workLong(): Promise<{ early: object; late: object }> {
 }
 
 /** The middle of the background before the GPU lost all that it held, and after it came back. */
-export async function resetCard(): Promise<{ before: number[]; after: number[] }> {
+export async function readAfterReset(): Promise<{ before: number[]; after: number[] }> {
 	const { scene, camera } = openScene();
 	const pipeline = addPipeline(scene, camera, 0.3);
 	pipeline.fxaaEnabled = pipeline.bloomEnabled = true;
-	const look = async () => pixelAt(await stage.read(scene), 2, 2);
-	const before = await look();
-	await resetGraphicsCard(stage.engine);
-	let after = await look();
+	const read = async () => pixelAt(await testEngine.read(scene), 2, 2);
+	const before = await read();
+	await resetGpu(testEngine.engine);
+	let after = await read();
 	for (let tries = 0; tries < 200 && after.join() !== before.join(); tries++) {
 		await new Promise((resolve) => setTimeout(resolve, 20));
-		after = await look();
+		after = await read();
 	}
 	scene.dispose();
 	return { before, after };

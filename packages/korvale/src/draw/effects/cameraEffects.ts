@@ -19,7 +19,7 @@ import { RenderTargetPool } from "./renderTargetPool.ts";
 import { linearColor } from "./srgbToLinear.ts";
 
 /** After so many frames of other views, what belongs to a view is given up. */
-const longestRest = 60;
+const maxIdleFrames = 60;
 
 interface DrawnEffect {
 	effect: CameraEffect;
@@ -45,10 +45,10 @@ export class CameraEffects implements RenderStep {
 	private isVelocityHeld = false;
 	private readonly projection = new Matrix4();
 	private readonly input = inputTexture();
-	private readonly toLight = new FullScreenPass("toLight", () => linearColor(this.input));
-	private readonly toScreen = new FullScreenPass("toScreen", () => tsl.vec4(linearToSrgb(this.input.rgb), this.input.a));
+	private readonly toLinear = new FullScreenPass("toLinear", () => linearColor(this.input));
+	private readonly toSrgb = new FullScreenPass("toSrgb", () => tsl.vec4(linearToSrgb(this.input.rgb), this.input.a));
 	/** For a scene that lies over another. */
-	private readonly overScreen = new FullScreenPass("overScreen", () => tsl.vec4(linearToSrgb(this.input.rgb), this.input.a)).overlay();
+	private readonly blendOver = new FullScreenPass("blendOver", () => tsl.vec4(linearToSrgb(this.input.rgb), this.input.a)).overlay();
 
 	constructor(private readonly context: SceneContext) {}
 
@@ -105,10 +105,10 @@ export class CameraEffects implements RenderStep {
 		this.projection.copy(view.drawnCamera.projectionMatrix);
 		const effects = this.getEffects(view);
 		// On WebGPU effects can't read multisampled depth.
-		const points = usesWebGL(this.context.shared.renderer) ? effects.map(({ effect, pass }) => pass.countPoints?.(effect) ?? 1) : [];
+		const sampleCounts = usesWebGL(this.context.shared.renderer) ? effects.map(({ effect, pass }) => pass.countSamples?.(effect) ?? 1) : [];
 		composer.requireGBuffer(
 			effects.some(({ pass }) => pass.readsGBuffer),
-			Math.max(1, ...points),
+			Math.max(1, ...sampleCounts),
 		);
 		if (!view.scene.autoClear) {
 			// What this scene doesn't clear belongs to others.
@@ -133,9 +133,9 @@ export class CameraEffects implements RenderStep {
 		const [first] = effects;
 		if (!first!.pass.acceptsSrgb?.(first!.effect)) {
 			this.input.value = composer.color;
-			composer.paint(this.toLight);
+			composer.apply(this.toLinear);
 		}
-		setDepthCamera(drawnCamera, this.context.look.hasEvenDepth, composer.depth);
+		setDepthCamera(drawnCamera, this.context.look.hasLogarithmicDepth, composer.depth);
 		const { autoClear: isAlone } = view.scene;
 		for (let index = 0; index < effects.length; index++) {
 			const { effect, pass } = effects[index]!;
@@ -144,7 +144,7 @@ export class CameraEffects implements RenderStep {
 		}
 		if (!composer.isShown) {
 			this.input.value = composer.color;
-			(isAlone ? this.toScreen : this.overScreen).render(renderer);
+			(isAlone ? this.toSrgb : this.blendOver).render(renderer);
 		}
 		renderer.autoClear = autoClear;
 		composer.end();
@@ -154,7 +154,7 @@ export class CameraEffects implements RenderStep {
 		composer.still++;
 		composer.lastDrawn = ++this.frameCount;
 		this.targets.endFrame();
-		this.forgetViews((other) => this.frameCount - other.composer.lastDrawn > longestRest);
+		this.forgetViews((other) => this.frameCount - other.composer.lastDrawn > maxIdleFrames);
 	}
 
 	/** Asked several times for each frame, so it only looks them up when the camera's list is another one. */
@@ -171,7 +171,7 @@ export class CameraEffects implements RenderStep {
 			this.listed = [...postProcesses];
 			this.effects = postProcesses.flatMap((effect) => {
 				const pass = this.findPass(effect.getClassName());
-				return pass ? [{ effect, pass: pass }] : [];
+				return pass ? [{ effect, pass }] : [];
 			});
 		}
 		return this.effects;
@@ -228,8 +228,8 @@ export class CameraEffects implements RenderStep {
 		}
 		this.passes.clear();
 		this.listed = this.effects = [];
-		this.toLight.dispose();
-		this.toScreen.dispose();
-		this.overScreen.dispose();
+		this.toLinear.dispose();
+		this.toSrgb.dispose();
+		this.blendOver.dispose();
 	}
 }

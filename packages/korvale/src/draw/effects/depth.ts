@@ -9,9 +9,9 @@ const { vec2, vec3, vec4 } = tsl;
 
 const depth = inputTexture(true);
 
-const values = { sides: new Vector4(), range: new Vector4(), toWorld: new Matrix4(), toView: new Matrix4(), projection: new Matrix4() };
+const values = { screen: new Vector4(), range: new Vector4(), toWorld: new Matrix4(), toView: new Matrix4(), projection: new Matrix4() };
 /** Size of the screen at distance 1, and by how much its centre is off. */
-const sides = tsl.uniform(values.sides, "vec4");
+const screen = tsl.uniform(values.screen, "vec4");
 /** Near and far plane, 1 for orthographic cameras, 1 for logarithmic depth. */
 const range = tsl.uniform(values.range, "vec4");
 const cameraToWorld = tsl.uniform(values.toWorld, "mat4");
@@ -19,14 +19,14 @@ const worldToCamera = tsl.uniform(values.toView, "mat4");
 const projection = tsl.uniform(values.projection, "mat4");
 
 /** Sets the camera and depth buffer for the passes that follow. */
-export function setDepthCamera(camera: DrawnCamera, hasEvenDepth: boolean, texture: Texture): void {
+export function setDepthCamera(camera: DrawnCamera, hasLogarithmicDepth: boolean, texture: Texture): void {
 	const { projectionMatrix, matrixWorld, matrixWorldInverse } = camera;
 	const { near, far } = camera as PerspectiveCamera | OrthographicCamera; // there are only these two
-	const isFlat = !("fov" in camera);
+	const isOrthographic = !("fov" in camera);
 	const e = projectionMatrix.elements;
-	const [x, y] = isFlat ? [-e[12], -e[13]] : [e[8], e[9]];
-	values.sides.set(1 / e[0], 1 / e[5], x, y);
-	values.range.set(near, far, isFlat ? 1 : 0, hasEvenDepth ? 1 : 0);
+	const [x, y] = isOrthographic ? [-e[12], -e[13]] : [e[8], e[9]];
+	values.screen.set(1 / e[0], 1 / e[5], x, y);
+	values.range.set(near, far, isOrthographic ? 1 : 0, hasLogarithmicDepth ? 1 : 0);
 	values.toWorld.copy(matrixWorld);
 	values.toView.copy(matrixWorldInverse);
 	values.projection.copy(projectionMatrix);
@@ -36,17 +36,17 @@ export function setDepthCamera(camera: DrawnCamera, hasEvenDepth: boolean, textu
 /** Distance of what a pixel shows, along the camera's axis. At the far plane nothing is there. */
 export function distanceAt(uv: Value): Value {
 	const stored = depth.sample(uv).x.toVar();
-	const { x: near, y: far, z: isFlat, w: isEven } = range;
+	const { x: near, y: far, z: isOrthographic, w: isLogarithmic } = range;
 	// In this order, for the little that is left of 1 far away.
-	const widening = near.mul(far).div(near.add(stored.oneMinus().mul(far.sub(near))));
-	const even = tsl.mix(near, far, stored);
-	const grown = stored.mul(far.add(1).log2()).exp2().sub(1);
-	return isEven.greaterThan(0.5).select(grown, isFlat.greaterThan(0.5).select(even, widening));
+	const perspective = near.mul(far).div(near.add(stored.oneMinus().mul(far.sub(near))));
+	const linear = tsl.mix(near, far, stored);
+	const logarithmic = stored.mul(far.add(1).log2()).exp2().sub(1);
+	return isLogarithmic.greaterThan(0.5).select(logarithmic, isOrthographic.greaterThan(0.5).select(linear, perspective));
 }
 
 /** The position in view space that a pixel shows at a distance along the camera's axis. */
 export function viewPositionAt(uv: Value, distance: Value): Value {
-	const across = vec2(uv.x.mul(2).sub(1), uv.y.mul(-2).add(1)).add(sides.zw).mul(sides.xy);
+	const across = vec2(uv.x.mul(2).sub(1), uv.y.mul(-2).add(1)).add(screen.zw).mul(screen.xy);
 	return vec3(range.z.greaterThan(0.5).select(across, across.mul(distance)), distance.negate());
 }
 
@@ -77,6 +77,6 @@ export const nearPlane = range.x;
 export const farPlane = range.y;
 
 /** The direction from the camera to a position in view space. */
-export function viewDirectionTo(placeInView: Value): Value {
-	return range.z.greaterThan(0.5).select(vec3(0, 0, -1), placeInView.normalize());
+export function viewDirectionTo(viewPosition: Value): Value {
+	return range.z.greaterThan(0.5).select(vec3(0, 0, -1), viewPosition.normalize());
 }

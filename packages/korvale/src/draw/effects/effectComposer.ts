@@ -4,7 +4,7 @@ import { GBuffer } from "../gbuffer/gbuffer.ts";
 import type { FullScreenPass } from "./fullScreenPass.ts";
 import { makeTarget, type RenderTargetPool } from "./renderTargetPool.ts";
 
-const longestRest = 60;
+const maxIdleFrames = 60;
 /** As many as every GPU offers. */
 const maxSamples = 4;
 
@@ -45,8 +45,8 @@ export class EffectComposer {
 	 * Whether effects need a G-buffer. Otherwise the scene may be drawn with multisampling, which smooths edges.
 	 * each pixel, which smooths edges.
 	 */
-	requireGBuffer(isWanted: boolean, points: number): void {
-		const samples = isWanted || !(points > 1) ? 0 : Math.min(maxSamples, Math.floor(points));
+	requireGBuffer(isWanted: boolean, wantedSamples: number): void {
+		const samples = isWanted || !(wantedSamples > 1) ? 0 : Math.min(maxSamples, Math.floor(wantedSamples));
 		if (isWanted !== this.target instanceof GBuffer || samples !== this.target.samples) {
 			this.disposeTarget();
 			const { width, height } = this;
@@ -74,7 +74,7 @@ export class EffectComposer {
 	}
 
 	/** Draws a pass that gives the next colour. It may read the present one. */
-	paint(pass: FullScreenPass): void {
+	apply(pass: FullScreenPass): void {
 		this.showColor(this.render(pass, this.lend()));
 	}
 
@@ -122,9 +122,9 @@ export class EffectComposer {
 	}
 
 	/** Gives up what nobody has asked for in so many frames: its effect is off. */
-	private forget(longest: number): void {
+	private forget(maxRest: number): void {
 		for (const [name, entry] of this.kept) {
-			if (++entry.rest > longest) {
+			if (++entry.rest > maxRest) {
 				entry.target.dispose();
 				this.kept.delete(name);
 			}
@@ -132,7 +132,7 @@ export class EffectComposer {
 	}
 
 	end(): void {
-		this.forget(longestRest);
+		this.forget(maxIdleFrames);
 		this.current = null;
 		this.mayShow = this.isShown = false;
 	}

@@ -12,7 +12,7 @@ export interface EffectPass<E extends CameraEffect = CameraEffect> {
 	/** As the first effect it can do without linear colours: it takes the scene's own ones where `composer.isDrawn`. */
 	acceptsSrgb?(effect: E): boolean;
 	/** Samples for each pixel (MSAA) with which it wants the scene to be drawn, unless others read the G-buffer. */
-	countPoints?(effect: E): number;
+	countSamples?(effect: E): number;
 	/**
 	 * Comes before the scene is drawn. Changes of the drawn camera's projection hold for the scene only, not for the
 	 * effects and what lies over them.
@@ -26,7 +26,7 @@ export interface EffectPass<E extends CameraEffect = CameraEffect> {
 	countAccumulated?(effect: E): number;
 	/** Each frame looks different, though nothing else changes. */
 	isMoving?(effect: E, composer: EffectComposer): boolean;
-	/** Gives the frame a new colour, mostly with `composer.paint`. While `composer.mayShow` it may end with `composer.show` instead. */
+	/** Gives the frame a new colour, mostly with `composer.apply`. While `composer.mayShow` it may end with `composer.show` instead. */
 	draw(effect: E, composer: EffectComposer): void;
 	dispose(): void;
 }

@@ -31,10 +31,10 @@ export class FullScreenPass {
 	private readonly repeated = new RepeatedQuad(this.quad);
 	private readonly repeatedOnCanvas = new RepeatedQuad(this.quad);
 
-	/** `paint` gives the colour at `passUv`. */
-	constructor(name: string, paint: () => Value) {
+	/** `getColor` gives the colour at `passUv`. */
+	constructor(name: string, getColor: () => Value) {
 		this.material.name = name;
-		this.material.fragmentNode = asNode(tsl.Fn(paint)());
+		this.material.fragmentNode = asNode(tsl.Fn(getColor)());
 		this.material.depthTest = this.material.depthWrite = false;
 	}
 

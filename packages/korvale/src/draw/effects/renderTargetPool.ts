@@ -5,7 +5,7 @@ export function makeTarget(width: number, height: number): RenderTarget {
 }
 
 /** After so many frames in which nobody wanted one of its size, a target is given up. */
-const longestRest = 60;
+const maxIdleFrames = 60;
 
 /** Render targets for the passes of effects. Several views may alternate, each with its own size. */
 export class RenderTargetPool {
@@ -43,10 +43,10 @@ export class RenderTargetPool {
 				entry.isLent = false;
 				entry.since = this.frame;
 			}
-			isOld ||= this.frame - entry.since > longestRest;
+			isOld ||= this.frame - entry.since > maxIdleFrames;
 		}
 		if (isOld) {
-			this.keep(({ since }) => this.frame - since <= longestRest);
+			this.keep(({ since }) => this.frame - since <= maxIdleFrames);
 		}
 	}
 

@@ -1,17 +1,17 @@
 import { expect, test } from "vitest";
-import { describePictures } from "../../../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../../../tests/support/image-page.ts";
 
 type Effects = typeof import("./screenEffects.page.ts");
 
 const views = [
 	{ view: "perspective", look: {} },
-	{ view: "orthographic", look: { isFlat: true } },
-	{ view: "logarithmic depth", look: { hasEvenDepth: true } },
+	{ view: "orthographic", look: { isOrthographic: true } },
+	{ view: "logarithmic depth", look: { hasLogarithmicDepth: true } },
 ];
 
-describePictures<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts", ({ call, webgpu, picture }) => {
+describeImages<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts", ({ call, webgpu, imageTest }) => {
 	for (const { view, look } of views) {
-		picture(`the line where a box stands on the floor darkens, open floor and sky don't, nor what a pane shows (${view})`, async () => {
+		imageTest(`the line where a box stands on the floor darkens, open floor and sky don't, nor what a pane shows (${view})`, async () => {
 			const loss = await call("darkenCorners", look);
 			expect(loss.foot).toBeGreaterThan(12);
 			expect(Math.abs(loss.floor)).toBeLessThan(4);
@@ -23,7 +23,7 @@ describePictures<Effects>("packages/korvale/src/draw/effects/screenEffects.page.
 	}
 
 	for (const { view, look } of views) {
-		picture(`a polished floor mirrors a box upside down, from its foot on (${view})`, async () => {
+		imageTest(`a polished floor mirrors a box upside down, from its foot on (${view})`, async () => {
 			const { before, after } = await call("mirrorBox", look, "polished");
 			expect(Math.max(...before.foot, ...before.far)).toBeLessThan(20);
 			expect(after.foot[0]).toBeGreaterThan(180);
@@ -34,7 +34,7 @@ describePictures<Effects>("packages/korvale/src/draw/effects/screenEffects.page.
 		});
 	}
 
-	picture("a rough floor blurs what it mirrors, plaster mirrors nothing", async () => {
+	imageTest("a rough floor blurs what it mirrors, plaster mirrors nothing", async () => {
 		const rough = await call("mirrorBox", {}, "rough");
 		expect(rough.after.foot[0]).toBeGreaterThan(150);
 		expect(rough.after.beside[0]).toBeGreaterThan(rough.before.beside[0] + 60);
@@ -42,7 +42,7 @@ describePictures<Effects>("packages/korvale/src/draw/effects/screenEffects.page.
 		expect(plaster.after).toEqual(plaster.before);
 	});
 
-	picture("a polished floor mirrors the sky, however large its box is", async () => {
+	imageTest("a polished floor mirrors the sky, however large its box is", async () => {
 		for (const size of [0.01, 1, 1000]) {
 			const [before, after] = await call("mirrorSky", size);
 			expect(Math.max(...before), `below a sky ${size} times as large`).toBeLessThan(20);
@@ -51,36 +51,36 @@ describePictures<Effects>("packages/korvale/src/draw/effects/screenEffects.page.
 	});
 
 	for (const mover of ["plain", "equal", "skinned", "morphed"] as const) {
-		picture(`a flying box smears, what stands doesn't (${mover})`, async () => {
+		imageTest(`a flying box smears, what stands doesn't (${mover})`, async () => {
 			const smeared = await call("smear", mover, true, {});
 			expect(smeared.flying).toBeGreaterThan(4);
 			expect(smeared).toMatchObject({ standing: 0, resting: 0 });
 		});
 	}
 
-	picture("a moment that is gathered from several pictures keeps the movement that has led to it", async () => {
+	imageTest("a moment that is gathered from several pictures keeps the movement that has led to it", async () => {
 		const [first, second, resting] = await call("smearMoments");
 		expect(Math.min(first!, second!)).toBeGreaterThan(4);
 		expect(resting).toBeLessThan(3);
 	});
 
-	picture("without things that move by themselves, only the camera's movement smears", async () => {
-		expect(await call("smear", "equal", false, { hasEvenDepth: true })).toEqual({ flying: 0, standing: 0, resting: 0 });
-		const smeared = await call("smear", "plain", false, { isFlat: true }, true);
+	imageTest("without things that move by themselves, only the camera's movement smears", async () => {
+		expect(await call("smear", "equal", false, { hasLogarithmicDepth: true })).toEqual({ flying: 0, standing: 0, resting: 0 });
+		const smeared = await call("smear", "plain", false, { isOrthographic: true }, true);
 		expect(Math.min(smeared.flying, smeared.standing)).toBeGreaterThan(2);
 		expect(smeared.resting).toBe(0);
 	});
 
 	for (const { view, look } of views) {
-		picture(`a slanted line becomes smooth, and a box that crosses the view leaves no ghost (${view})`, async () => {
-			const { plain, smooth, ghost, board } = await call("gather", look);
+		imageTest(`a slanted line becomes smooth, and a box that crosses the view leaves no ghost (${view})`, async () => {
+			const { plain, smooth, ghost, board } = await call("accumulate", look);
 			expect(smooth).toBeGreaterThan(plain + 6);
 			expect(ghost).toBeLessThan(6);
 			expect(board).toBeGreaterThan(200);
 		});
 	}
 
-	picture("sprites and pictures behind the scene stay as they are", async () => {
+	imageTest("sprites and pictures behind the scene stay as they are", async () => {
 		const { difference, sprite, behind } = await call("keepFlatThings");
 		expect(difference).toBeLessThan(0.5);
 		expect([sprite, behind]).toEqual([
@@ -89,14 +89,14 @@ describePictures<Effects>("packages/korvale/src/draw/effects/screenEffects.page.
 		]);
 	});
 
-	picture("cameras that take turns don't disturb each other's pictures", async () => {
-		expect(await call("takeTurns")).toBeLessThan(0.1);
+	imageTest("cameras that take turns don't disturb each other's pictures", async () => {
+		expect(await call("alternateCameras")).toBeLessThan(0.1);
 	});
 
 	test.skipIf(webgpu)("switching them often leaves nothing on the graphics card, and they are back after its reset", async () => {
 		const { early, late } = await call("switchOften");
 		expect(late).toEqual(early);
-		expect(await call("resetCard")).toBeLessThan(0.5);
+		expect(await call("compareAfterReset")).toBeLessThan(0.5);
 	});
 
 	test.skipIf(webgpu).each(["SSAO2RenderingPipeline", "SSRRenderingPipeline", "MotionBlurPostProcess", "TAARenderingPipeline"] as const)(

@@ -26,7 +26,7 @@ import {
 	TAARenderingPipeline,
 	Vector3,
 } from "../../index.ts";
-import { openTestStage, resetGraphicsCard, type TestStage } from "../testEngine.page.ts";
+import { openTestEngine, resetGpu, type TestEngine } from "../testEngine.page.ts";
 
 const [width, height] = [128, 96];
 
@@ -35,12 +35,12 @@ type Color = [red: number, green: number, blue: number];
 /** In pixels from the top left corner. */
 type Part = [left: number, top: number, right: number, bottom: number];
 
-let stage: TestStage;
+let testEngine: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, width, height);
+	const opened = await openTestEngine(webgpu, width, height);
 	if (opened) {
-		stage = opened;
+		testEngine = opened;
 	}
 	return opened !== null;
 }
@@ -63,20 +63,20 @@ const gray = (pixels: Pixels, part: Part) => Math.round(colorOf(pixels, part).re
 
 /** How a scene is looked at. */
 export interface View {
-	isFlat?: boolean;
-	hasEvenDepth?: boolean;
+	isOrthographic?: boolean;
+	hasLogarithmicDepth?: boolean;
 }
 
 /** A floor under a wide sky, seen from above at an angle. */
-function openScene({ isFlat, hasEvenDepth }: View = {}) {
-	const scene = new Scene(stage.engine as Engine);
+function openScene({ isOrthographic, hasLogarithmicDepth }: View = {}) {
+	const scene = new Scene(testEngine.engine as Engine);
 	scene.clearColor.set(0.2, 0.4, 0.8, 1);
 	const camera = new FreeCamera("camera", new Vector3(0, 120, -300), scene);
 	camera.minZ = 1;
 	camera.maxZ = 10_000;
 	camera.fov = 0.8;
 	camera.setTarget(new Vector3(0, 40, 0));
-	if (isFlat) {
+	if (isOrthographic) {
 		camera.mode = Camera.ORTHOGRAPHIC_CAMERA;
 		[camera.orthoLeft, camera.orthoRight, camera.orthoBottom, camera.orthoTop] = [-180, 180, -135, 135];
 	}
@@ -84,14 +84,14 @@ function openScene({ isFlat, hasEvenDepth }: View = {}) {
 	light.groundColor = new Color3(0.8, 0.8, 0.8);
 	light.specular = new Color3(0, 0, 0); // polished floors are to mirror boxes only
 	const floor = MeshBuilder.CreateGround("floor", { width: 600, height: 600 }, scene);
-	floor.material = matt(scene, 0.6, 0.6, 0.6);
-	if (hasEvenDepth) {
+	floor.material = diffuse(scene, 0.6, 0.6, 0.6);
+	if (hasLogarithmicDepth) {
 		floor.material.useLogarithmicDepth = true;
 	}
 	return { scene, camera, floor };
 }
 
-function matt(scene: Scene, red: number, green: number, blue: number): StandardMaterial {
+function diffuse(scene: Scene, red: number, green: number, blue: number): StandardMaterial {
 	const material = new StandardMaterial("matt", scene);
 	material.diffuseColor = new Color3(red, green, blue);
 	material.specularColor = new Color3(0, 0, 0);
@@ -101,39 +101,39 @@ function matt(scene: Scene, red: number, green: number, blue: number): StandardM
 function box(scene: Scene, size: number, at: [number, number, number], color: [number, number, number]): Mesh {
 	const mesh = MeshBuilder.CreateBox("box", { size }, scene);
 	mesh.position.set(...at);
-	mesh.material = matt(scene, ...color);
+	mesh.material = diffuse(scene, ...color);
 	return mesh;
 }
 
 /** The last of some frames in a row. */
-async function draw(scene: Scene, pictures = 1): Promise<Pixels> {
-	let pixels = await stage.read(scene);
-	for (let index = 1; index < pictures; index++) {
-		pixels = await stage.read(scene);
+async function draw(scene: Scene, frames = 1): Promise<Pixels> {
+	let pixels = await testEngine.read(scene);
+	for (let index = 1; index < frames; index++) {
+		pixels = await testEngine.read(scene);
 	}
 	return pixels;
 }
 
 /** The pixel that shows a position in the world. */
-function pixelOf(camera: Camera, place: Vector3): [x: number, y: number] {
-	const at = Vector3.TransformPoint(place, camera.getViewMatrix().multiply(camera.getProjectionMatrix()));
+function pixelOf(camera: Camera, position: Vector3): [x: number, y: number] {
+	const at = Vector3.TransformPoint(position, camera.getViewMatrix().multiply(camera.getProjectionMatrix()));
 	return [Math.round(((at.x + 1) / 2) * width), Math.round(((1 - at.y) / 2) * height)];
 }
 
-function around(camera: Camera, place: Vector3, reach = 1): Part {
-	const [x, y] = pixelOf(camera, place);
+function around(camera: Camera, position: Vector3, reach = 1): Part {
+	const [x, y] = pixelOf(camera, position);
 	return [x - reach, y - reach, x + reach + 1, y + reach + 1];
 }
 
 /** A box round everything, with one of its corners straight ahead. */
-function addSkybox(scene: Scene, hasEvenDepth = false): Mesh {
+function addSkybox(scene: Scene, hasLogarithmicDepth = false): Mesh {
 	const skybox = MeshBuilder.CreateBox("skybox", { size: 3000, sideOrientation: 1 }, scene);
 	skybox.infiniteDistance = true;
 	skybox.rotation.y = Math.PI / 4;
 	const material = new StandardMaterial("sky", scene);
 	material.disableLighting = true;
 	material.emissiveColor = new Color3(0.4, 0.6, 0.9);
-	material.useLogarithmicDepth = hasEvenDepth;
+	material.useLogarithmicDepth = hasLogarithmicDepth;
 	skybox.material = material;
 	return skybox;
 }
@@ -144,7 +144,7 @@ function addSkybox(scene: Scene, hasEvenDepth = false): Mesh {
  */
 export async function darkenCorners(view: View) {
 	const { scene, camera } = openScene(view);
-	addSkybox(scene, view.hasEvenDepth);
+	addSkybox(scene, view.hasLogarithmicDepth);
 	box(scene, 80, [0, 40, 0], [0.6, 0.6, 0.6]);
 	const pane = box(scene, 40, [-100, 20, -130], [0.6, 0.6, 0.6]);
 	pane.scaling.z = 0.05;
@@ -196,7 +196,7 @@ const floors = {
 export async function mirrorBox(view: View, kind: keyof typeof floors) {
 	const { scene, camera, floor } = openScene(view);
 	const material = new PBRMaterial("floor", scene);
-	Object.assign(material, floors[kind], { useLogarithmicDepth: view.hasEvenDepth ?? false });
+	Object.assign(material, floors[kind], { useLogarithmicDepth: view.hasLogarithmicDepth ?? false });
 	material.albedoColor = new Color3(0.9, 0.9, 0.9);
 	floor.material = material;
 	box(scene, 60, [0, 7.5, 0], [1, 0, 0]).scaling.y = 0.25;
@@ -290,7 +290,7 @@ export async function smear(mover: Mover, isObjectBased: boolean, view: View, do
 	scene.clearColor.set(0, 0, 1, 1);
 	const move = movers[mover](scene);
 	const post = box(scene, 30, [-110, 15, 0], [1, 0, 0]);
-	post.getScene().getMeshByName("floor")!.material = matt(scene, 0, 0, 1);
+	post.getScene().getMeshByName("floor")!.material = diffuse(scene, 0, 0, 1);
 	const effect = new MotionBlurPostProcess("blur", scene, camera);
 	effect.isObjectBased = isObjectBased;
 	move(0);
@@ -313,17 +313,17 @@ export async function smearMoments() {
 	const { scene, camera } = openScene();
 	scene.clearColor.set(0, 0, 1, 1);
 	const move = movers.plain(scene);
-	scene.getMeshByName("floor")!.material = matt(scene, 0, 0, 1);
-	addGathering(scene, camera);
+	scene.getMeshByName("floor")!.material = diffuse(scene, 0, 0, 1);
+	addTaa(scene, camera);
 	new MotionBlurPostProcess("blur", scene, camera);
 	move(0);
 	await draw(scene, 20);
 	const row = pixelOf(camera, new Vector3(0, 80, 0))[1];
-	const { renderer } = stage.engine;
+	const { renderer } = testEngine.engine;
 	const widths: number[] = [];
-	for (const place of [25, 50, 50]) {
+	for (const position of [25, 50, 50]) {
 		renderer!.holdVelocity!(scene, true);
-		move(place);
+		move(position);
 		let pixels = await draw(scene);
 		while (renderer!.isAccumulating!(scene)) {
 			pixels = await draw(scene);
@@ -336,7 +336,7 @@ export async function smearMoments() {
 }
 
 /** Values along a slanted edge: how many there are at once, and after many frames; and what a box leaves behind. */
-export async function gather(view: View) {
+export async function accumulate(view: View) {
 	const { scene, camera } = openScene(view);
 	scene.clearColor.set(0, 0, 0, 1);
 	scene.getMeshByName("floor")!.setEnabled(false);
@@ -347,10 +347,10 @@ export async function gather(view: View) {
 	board.material = material;
 	board.position.y = 40;
 	board.rotation.z = 0.1;
-	const countShades = (pixels: Pixels) => new Set(pixels.filter((_, index) => index % 4 === 0)).size;
-	const plain = countShades(await draw(scene));
-	addGathering(scene, camera);
-	const smooth = countShades(await draw(scene, 17));
+	const countValues = (pixels: Pixels) => new Set(pixels.filter((_, index) => index % 4 === 0)).size;
+	const plain = countValues(await draw(scene));
+	addTaa(scene, camera);
+	const smooth = countValues(await draw(scene, 17));
 
 	board.rotation.z = 0;
 	board.scaling.x = 0.1;
@@ -370,7 +370,7 @@ export async function gather(view: View) {
 const compare = (a: Pixels, b: Pixels) => a.reduce((sum, value, index) => sum + Math.abs(value - b[index]!), 0) / a.length;
 
 /** How much the image of a still scene suffers when another camera, with effects of its own, alternates with its own. */
-export async function takeTurns() {
+export async function alternateCameras() {
 	const { scene, camera } = openScene();
 	const flying = box(scene, 60, [0, 30, 0], [1, 0, 0]);
 	flying.layerMask = 2;
@@ -383,12 +383,12 @@ export async function takeTurns() {
 	other.setTarget(Vector3.Zero());
 	other.viewport.width = 0.5;
 	other.layerMask = 2;
-	for (const looking of [camera, other]) {
-		new MotionBlurPostProcess("blur", scene, looking);
-		addGathering(scene, looking);
+	for (const viewer of [camera, other]) {
+		new MotionBlurPostProcess("blur", scene, viewer);
+		addTaa(scene, viewer);
 	}
 	const alone = await draw(scene, 32);
-	for (let turn = 0; turn < 16; turn++) {
+	for (let round = 0; round < 16; round++) {
 		scene.activeCamera = other;
 		other.position.x += 3;
 		await draw(scene);
@@ -400,7 +400,7 @@ export async function takeTurns() {
 	return difference;
 }
 
-function addGathering(scene: Scene, camera: Camera): TAARenderingPipeline {
+function addTaa(scene: Scene, camera: Camera): TAARenderingPipeline {
 	const effect = new TAARenderingPipeline("smooth", scene, [camera]);
 	return Object.assign(effect, { samples: 16, disableOnCameraMove: false, reprojectHistory: true, clampHistory: true });
 }
@@ -409,7 +409,7 @@ function addGathering(scene: Scene, camera: Camera): TAARenderingPipeline {
 export async function switchOften() {
 	const { scene, camera } = openScene();
 	const mover = box(scene, 60, [0, 30, 0], [1, 0, 0]);
-	const { renderer } = stage.engine.renderer as unknown as { renderer: WebGPURenderer };
+	const { renderer } = testEngine.engine.renderer as unknown as { renderer: WebGPURenderer };
 	const play = async (rounds: number) => {
 		for (let round = 0; round < rounds; round++) {
 			const effects = Object.values(makers).map((make) => make(scene, camera));
@@ -431,14 +431,14 @@ export async function switchOften() {
 }
 
 /** How much an image with all effects differs after the GPU was reset. */
-export async function resetCard(): Promise<number> {
+export async function compareAfterReset(): Promise<number> {
 	const { scene, camera } = openScene();
 	box(scene, 60, [0, 30, 0], [1, 0, 0]);
 	for (const make of Object.values(makers)) {
 		make(scene, camera);
 	}
 	const before = await draw(scene, 32);
-	await resetGraphicsCard(stage.engine);
+	await resetGpu(testEngine.engine);
 	let difference = Number.POSITIVE_INFINITY;
 	for (let tries = 0; tries < 50 && difference > 0.5; tries++) {
 		await new Promise((resolve) => setTimeout(resolve, 20));
@@ -453,9 +453,9 @@ export async function keepFlatThings() {
 	const { scene, camera } = openScene();
 	const cell = new Uint8Array(4 * 4 * 4).fill(255);
 	const canvas = new OffscreenCanvas(4, 4);
-	const brush = canvas.getContext("2d")!;
-	brush.fillStyle = "red";
-	brush.fillRect(0, 0, 4, 4);
+	const context = canvas.getContext("2d")!;
+	context.fillStyle = "red";
+	context.fillRect(0, 0, 4, 4);
 	const bytes = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
 	const manager = new SpriteManager(
 		"sprites",
@@ -526,7 +526,7 @@ const makers = {
 		Object.assign(new SSAO2RenderingPipeline("effect", 1, scene, [camera]), { samples: 16 }),
 	SSRRenderingPipeline: (scene: Scene, camera: Camera) => new SSRRenderingPipeline("effect", scene, [camera]),
 	MotionBlurPostProcess: (scene: Scene, camera: Camera) => new MotionBlurPostProcess("effect", scene, camera),
-	TAARenderingPipeline: addGathering,
+	TAARenderingPipeline: addTaa,
 };
 
 export type EffectName = keyof typeof makers;
@@ -571,10 +571,10 @@ export async function findWrongValues(name: EffectName): Promise<string[]> {
 	before = await play();
 	const wrong = compare(before, await play()) > 0.01 ? ["rest"] : [];
 	for (const [key, value] of Object.entries(otherValues[name])) {
-		const former = effect[key];
+		const previous = effect[key];
 		effect[key] = value;
 		const difference = compare(before, await play());
-		effect[key] = former;
+		effect[key] = previous;
 		if (difference < 0.02) {
 			wrong.push(`${key}: ${difference.toFixed(4)}`);
 		}
@@ -583,7 +583,7 @@ export async function findWrongValues(name: EffectName): Promise<string[]> {
 				effect[key] = wild;
 				await draw(scene, 16);
 			}
-			effect[key] = former;
+			effect[key] = previous;
 			const rest = compare(before, await play());
 			if (!(rest < 0.01)) {
 				wrong.push(`${key} leaves ${rest.toFixed(4)}`);

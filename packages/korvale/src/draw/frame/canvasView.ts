@@ -8,7 +8,7 @@ interface Layer {
 	sceneRenderer: SceneRenderer;
 	camera: Camera;
 	/** What it looked like when it was last looked at. */
-	numbers: ViewSnapshot;
+	snapshot: ViewSnapshot;
 }
 
 /** How a layer comes onto the canvas. */
@@ -22,14 +22,14 @@ export interface LayerRenderer {
 	/** It still has the complete frame that this view drew last, so that a part of it can be redrawn. */
 	readonly keepsLastFrame: boolean;
 	/** Brings the scene up to date; tells whether it looks different from the snapshot. */
-	look(sceneRenderer: SceneRenderer, camera: Camera, snapshot: ViewSnapshot): boolean;
+	update(sceneRenderer: SceneRenderer, camera: Camera, snapshot: ViewSnapshot): boolean;
 	draw(sceneRenderer: SceneRenderer, dirtyRect?: DirtyRect): void;
 }
 
 /** After so many frames without a change, scenes aren't compared in every frame: a busy page has few in the time for which it is awake. */
 const framesUntilDoze = 60;
 /** Comparing then takes this part of the time: a small scene is compared often, a large one less so. */
-const shareOfLooks = 0.01;
+const comparisonShare = 0.01;
 /** But at least once in so many milliseconds: what a script changes must show at once to the eye. */
 const maxDoze = 130;
 
@@ -44,7 +44,7 @@ export class CanvasView {
 	private count = 0;
 	private isDrawing = false;
 	/** The image on the canvas is lost, or was never finished. */
-	private isSpoilt = true;
+	private isInvalid = true;
 	/** It was lost in the middle of this frame: somebody has rendered at another size. */
 	private isInterrupted = false;
 	/** Frames in a row in which nothing had to be drawn. */
@@ -53,9 +53,9 @@ export class CanvasView {
 	isDozing = false;
 	/** When the present frame began, and the last one that was compared. */
 	private start = 0;
-	private lastLook = 0;
+	private lastComparison = 0;
 	/** Milliseconds that a comparison took in which nothing had changed. */
-	private lookTime = 0;
+	private comparisonTime = 0;
 	/** The next frame will be drawn. */
 	isPutOff = false;
 	/** Something looks different, so that this frame is drawn. */
@@ -76,20 +76,20 @@ export class CanvasView {
 			this.isPutOff = false;
 		}
 		this.start = performance.now();
-		const pause = Math.min(this.lookTime / shareOfLooks, maxDoze);
-		this.isDozing = this.rest > framesUntilDoze && this.start - this.lastLook < pause && !this.layerRenderer.isAwake;
+		const pause = Math.min(this.comparisonTime / comparisonShare, maxDoze);
+		this.isDozing = this.rest > framesUntilDoze && this.start - this.lastComparison < pause && !this.layerRenderer.isAwake;
 	}
 
 	/** All that this canvas shows must be drawn again, and at once. */
-	spoil(): void {
-		this.isSpoilt = true;
+	invalidate(): void {
+		this.isInvalid = true;
 		this.isWaiting = false;
 	}
 
 	/** Frames have another size from now on. */
 	interrupt(): void {
 		if (this.count > 0) {
-			this.spoil();
+			this.invalidate();
 			this.isInterrupted = true;
 		}
 	}
@@ -98,17 +98,17 @@ export class CanvasView {
 		const index = this.count++;
 		let layer = this.layers[index];
 		if (layer?.sceneRenderer !== sceneRenderer || layer.camera !== camera) {
-			layer = { sceneRenderer, camera, numbers: new ViewSnapshot() };
+			layer = { sceneRenderer, camera, snapshot: new ViewSnapshot() };
 			this.layers[index] = layer;
 		}
 		if ((this.isDozing || this.isWaiting) && !this.isDrawing) {
 			return;
 		}
 		const { layerRenderer } = this;
-		const isDifferent = layerRenderer.look(sceneRenderer, camera, layer.numbers);
+		const isDifferent = layerRenderer.update(sceneRenderer, camera, layer.snapshot);
 		if (this.isDrawing) {
 			this.draw(layer);
-		} else if (this.isSpoilt) {
+		} else if (this.isInvalid) {
 			this.drawAll();
 		} else if (isDifferent && layerRenderer.isSlow && this.rest > 0) {
 			// The page first shows its own answer to a click or key, without waiting for the frame.
@@ -116,15 +116,15 @@ export class CanvasView {
 		} else if (isDifferent || this.isDue) {
 			this.isDue = true;
 			// Else the layers to come may have changed elsewhere.
-			if (layer.numbers.patch.isWhole || !layerRenderer.keepsLastFrame) {
+			if (layer.snapshot.dirtyRect.isWhole || !layerRenderer.keepsLastFrame) {
 				this.drawAll();
 			}
 		}
 	}
 
-	private draw({ sceneRenderer, numbers }: Layer, dirtyRect?: DirtyRect): void {
+	private draw({ sceneRenderer, snapshot }: Layer, dirtyRect?: DirtyRect): void {
 		this.layerRenderer.draw(sceneRenderer, dirtyRect);
-		numbers.patch.clear();
+		snapshot.dirtyRect.clear();
 	}
 
 	/** Draws at once what would have stayed as it was. */
@@ -137,10 +137,10 @@ export class CanvasView {
 	private redraw(): void {
 		this.isDrawing = true;
 		for (const layer of this.layers.slice(0, this.count)) {
-			const { sceneRenderer, camera, numbers } = layer;
+			const { sceneRenderer, camera, snapshot } = layer;
 			// The same scene may have been brought up to date for another camera since, or for another size.
 			if (sceneRenderer.view?.camera !== camera || this.isInterrupted || this.isDozing || this.isWaiting) {
-				this.layerRenderer.look(sceneRenderer, camera, numbers);
+				this.layerRenderer.update(sceneRenderer, camera, snapshot);
 			}
 			this.draw(layer);
 		}
@@ -149,8 +149,8 @@ export class CanvasView {
 	/** Redraws only where something has changed, if that is a small part of the frame. */
 	private drawDirtyRect(): void {
 		const dirtyRect = new DirtyRect();
-		for (const { numbers } of this.layers) {
-			dirtyRect.include(numbers.patch);
+		for (const { snapshot } of this.layers) {
+			dirtyRect.include(snapshot.dirtyRect);
 		}
 		const reaches = this.layers.map(({ sceneRenderer, camera }) => (sceneRenderer.view?.camera === camera ? sceneRenderer.reach : null));
 		if (dirtyRect.isWhole || reaches.includes(null) || !this.layerRenderer.keepsLastFrame) {
@@ -174,23 +174,23 @@ export class CanvasView {
 		const isIncomplete = this.layers.length > this.count;
 		this.layers.length = this.count;
 		if (this.isWaiting && !this.isDrawing) {
-			this.isSpoilt ||= isIncomplete;
+			this.isInvalid ||= isIncomplete;
 			this.isPutOff ||= isIncomplete;
 			this.rest = 0;
 			return false;
 		}
 		if (this.isInterrupted) {
 			this.redraw();
-		} else if (isIncomplete || this.isSpoilt) {
+		} else if (isIncomplete || this.isInvalid) {
 			this.drawAll();
 		} else if (this.isDue) {
 			this.drawDirtyRect();
 		}
 		if (this.isDrawing) {
-			this.isSpoilt = this.isPutOff = this.isDue = false;
+			this.isInvalid = this.isPutOff = this.isDue = false;
 		} else if (!this.isDozing) {
-			this.lastLook = this.start;
-			this.lookTime = performance.now() - this.start;
+			this.lastComparison = this.start;
+			this.comparisonTime = performance.now() - this.start;
 		}
 		this.rest = this.isDrawing || this.isPutOff ? 0 : this.rest + 1;
 		return this.isDrawing;

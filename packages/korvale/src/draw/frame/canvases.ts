@@ -32,7 +32,7 @@ export class Canvases {
 	/** The one whose complete frame is kept offscreen. */
 	private kept: CanvasView | null = null;
 	/** Null where all is drawn on the canvas itself. */
-	private readonly unseen: OffscreenFrames | null;
+	private readonly offscreen: OffscreenFrames | null;
 	private viewedFrame = -1;
 	/** The view whose frame was drawn offscreen last, and the frame in which it lets the other views go first. */
 	private last: CanvasView | null = null;
@@ -52,20 +52,20 @@ export class Canvases {
 		 */
 		private readonly isWebGPU: boolean,
 	) {
-		this.unseen = isWebGPU || layerRenderer.isSlow ? new OffscreenFrames(renderer) : null;
+		this.offscreen = isWebGPU || layerRenderer.isSlow ? new OffscreenFrames(renderer) : null;
 	}
 
 	setSize(width: number, height: number): void {
 		this.width = width;
 		this.height = height;
 		this.view?.interrupt();
-		if (!this.isSeenElsewhere) {
+		if (!this.isOnOtherCanvas) {
 			this.fitCanvas();
 		}
 	}
 
 	/** The present view shows on another canvas than the engine's own. */
-	private get isSeenElsewhere(): boolean {
+	private get isOnOtherCanvas(): boolean {
 		return this.viewCanvas !== null && this.viewCanvas !== this.engine.getRenderingCanvas();
 	}
 
@@ -77,9 +77,9 @@ export class Canvases {
 		}
 		this.renderer.setSize(this.width, this.height, false);
 		this.shown = null;
-		if (!this.isSeenElsewhere) {
+		if (!this.isOnOtherCanvas) {
 			this.isHurried = true;
-			this.view?.spoil();
+			this.view?.invalidate();
 		}
 	}
 
@@ -91,7 +91,7 @@ export class Canvases {
 		}
 		if (this.viewedFrame !== this.engine.frameId) {
 			this.viewedFrame = this.engine.frameId;
-			if (this.unseen?.beginFrame()) {
+			if (this.offscreen?.beginFrame()) {
 				this.frameCount++;
 				this.isWhole = this.isNextWhole;
 				// A view in which things never stop moving would otherwise take all frames.
@@ -102,7 +102,7 @@ export class Canvases {
 		// Other canvases keep their copy.
 		this.isHurried = canvas === this.engine.getRenderingCanvas() && this.shown !== view;
 		if (this.isHurried) {
-			view.spoil();
+			view.invalidate();
 		}
 		const isOthersTurn = view === this.last && this.viewedFrame === this.othersFrame;
 		view.begin((isOthersTurn || this.areBusy) && !this.isHurried);
@@ -115,7 +115,7 @@ export class Canvases {
 		if (this.view) {
 			this.view.drawAll();
 			this.fitCanvas();
-			this.unseen?.show();
+			this.offscreen?.show();
 			this.isHurried = true;
 		}
 	}
@@ -126,7 +126,7 @@ export class Canvases {
 		const copy = viewCanvas === this.engine.getRenderingCanvas() ? null : (viewCanvas as HTMLCanvasElement).getContext("2d"); // only the engine's own may be off screen
 		// A canvas that was given a size, even the same one, is empty and has forgotten this.
 		if (copy && copy.globalCompositeOperation !== "copy" && !this.areBusy) {
-			view?.spoil();
+			view?.invalidate();
 		}
 		const isNew = view?.end();
 		if (isNew) {
@@ -135,12 +135,12 @@ export class Canvases {
 		const tell = () => engineView?.onFrameShown?.();
 		this.hasPutOff ||= view?.isPutOff === true;
 		// WebGPU never blocks the page until a frame is finished.
-		if (isNew && this.unseen && !this.isWebGPU && (this.unseen.areSlow || this.isLarge) && !this.isHurried) {
-			this.unseen.bringLater(copy, tell);
+		if (isNew && this.offscreen && !this.isWebGPU && (this.offscreen.areSlow || this.isLarge) && !this.isHurried) {
+			this.offscreen.bringLater(copy, tell);
 			this.last = view;
 		} else if (isNew) {
 			this.fitCanvas();
-			this.unseen?.show();
+			this.offscreen?.show();
 			this.frameCount++;
 			this.isWhole = this.isNextWhole;
 			this.shown = view;
@@ -155,7 +155,7 @@ export class Canvases {
 
 	/** A frame is still pending: nobody else can draw now. */
 	get areBusy(): boolean {
-		return this.unseen?.areBusy === true;
+		return this.offscreen?.areBusy === true;
 	}
 
 	/** They don't show yet what was or should have been drawn. */
@@ -165,22 +165,22 @@ export class Canvases {
 
 	/** The present view's last frame is still there as a whole, so that a part of it can be redrawn. */
 	get haveLastFrame(): boolean {
-		const { kept, unseen } = this;
-		return kept !== null && kept === this.view && !this.isSeenElsewhere && unseen!.hasSize(this.width, this.height);
+		const { kept, offscreen } = this;
+		return kept !== null && kept === this.view && !this.isOnOtherCanvas && offscreen!.hasSize(this.width, this.height);
 	}
 
 	/** Lets `run` draw to the present frame's target. `isPart`: only a part of it is redrawn. */
 	draw(isPart: boolean, run: () => void): void {
-		const { renderer, unseen } = this;
-		const former = renderer.getRenderTarget();
-		const isSingle = !this.view && this.isWebGPU && former === null;
+		const { renderer, offscreen } = this;
+		const previous = renderer.getRenderTarget();
+		const isSingle = !this.view && this.isWebGPU && previous === null;
 		// WebGPU can't redraw parts. What fails in the middle isn't whole.
-		const keeps = this.view !== null && unseen !== null && !this.isWebGPU && !this.isSeenElsewhere;
+		const keeps = this.view !== null && offscreen !== null && !this.isWebGPU && !this.isOnOtherCanvas;
 		if (keeps) {
 			this.kept = null;
 		}
-		if (unseen && (this.view || isSingle)) {
-			renderer.setRenderTarget(unseen.open(this.isSeenElsewhere, this.width, this.height, isPart));
+		if (offscreen && (this.view || isSingle)) {
+			renderer.setRenderTarget(offscreen.open(this.isOnOtherCanvas, this.width, this.height, isPart));
 		} else {
 			this.fitCanvas();
 		}
@@ -188,14 +188,14 @@ export class Canvases {
 			run();
 		} finally {
 			// Else all later frames would go to whatever target this one has failed in.
-			renderer.setRenderTarget(former);
+			renderer.setRenderTarget(previous);
 		}
 		if (keeps) {
 			this.kept = this.view;
 		}
 		if (isSingle) {
 			this.fitCanvas();
-			unseen?.show();
+			offscreen?.show();
 		}
 		if (!this.view) {
 			this.shown = null;
@@ -208,6 +208,6 @@ export class Canvases {
 	}
 
 	dispose(): void {
-		this.unseen?.dispose();
+		this.offscreen?.dispose();
 	}
 }

@@ -9,22 +9,22 @@ import {
 	SelectionOutlineLayer,
 	Vector3,
 } from "../../index.ts";
-import { comparePictures, openTestStage } from "../testEngine.page.ts";
+import { compareImages, openTestEngine } from "../testEngine.page.ts";
 
 const [width, height] = [160, 120];
 const side = 20;
-const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
-const canvas = stage.engine.getRenderingCanvas()!;
+const testEngine = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
+const canvas = testEngine.engine.getRenderingCanvas()!;
 
 /** Instances that the present frame draws. */
-let copies = 0;
+let drawnInstances = 0;
 const { drawElementsInstanced, drawElements } = WebGL2RenderingContext.prototype;
 WebGL2RenderingContext.prototype.drawElementsInstanced = function (mode, count, type, offset, instances) {
-	copies += instances;
+	drawnInstances += instances;
 	drawElementsInstanced.call(this, mode, count, type, offset, instances);
 };
 WebGL2RenderingContext.prototype.drawElements = function (...call) {
-	copies++;
+	drawnInstances++;
 	drawElements.apply(this, call);
 };
 
@@ -40,14 +40,14 @@ function addBox(scene: Scene, [x, y, z]: [number, number, number], color: Color3
 
 /** A field of boxes, and a marker in a scene that lies over it, as editors have them. */
 function openScenes() {
-	const [scene, helpers] = [new Scene(stage.engine), new Scene(stage.engine)];
+	const [scene, helpers] = [new Scene(testEngine.engine), new Scene(testEngine.engine)];
 	helpers.autoClear = helpers.postProcessesEnabled = false;
 	const camera = new FreeCamera("camera", new Vector3(0, 12, -22), scene);
 	camera.setTarget(new Vector3(0, 0, 0));
 	helpers.activeCamera = camera;
 	const boxes = Array.from({ length: side * side }, (_, index) => {
-		const [across, away] = [index % side, Math.floor(index / side)];
-		return addBox(scene, [(across - side / 2) * 1.5, 0, (away - side / 2) * 1.5], new Color3(across / side, away / side, 0.5));
+		const [across, depth] = [index % side, Math.floor(index / side)];
+		return addBox(scene, [(across - side / 2) * 1.5, 0, (depth - side / 2) * 1.5], new Color3(across / side, depth / side, 0.5));
 	});
 	const marker = addBox(helpers, [0, 2, 0], new Color3(1, 1, 1));
 	const draw = () => {
@@ -99,7 +99,7 @@ const changes: Record<string, (scenes: ReturnType<typeof openScenes>) => void> =
 
 /** For each change how far the canvas is from a frame drawn anew, and which part of all instances was drawn for it. */
 export async function change(): Promise<Record<string, { difference: number; drawn: number }>> {
-	const { engine } = stage;
+	const { engine } = testEngine;
 	const renderer = engine.renderer!;
 	const scenes = openScenes();
 	await scenes.scene.whenReadyAsync();
@@ -111,11 +111,11 @@ export async function change(): Promise<Record<string, { difference: number; dra
 		return paper.getImageData(0, 0, width, height).data;
 	};
 	let shown = grab();
-	let [pictures, quiet] = [renderer.frameCount, 0];
+	let [frames, quiet] = [renderer.frameCount, 0];
 	engine.onEndFrameObservable.add(() => {
-		quiet = renderer.frameCount === pictures && !renderer.isBehind ? quiet + 1 : 0;
-		if (renderer.frameCount !== pictures) {
-			pictures = renderer.frameCount;
+		quiet = renderer.frameCount === frames && !renderer.isBehind ? quiet + 1 : 0;
+		if (renderer.frameCount !== frames) {
+			frames = renderer.frameCount;
 			shown = grab();
 		}
 	});
@@ -129,13 +129,13 @@ export async function change(): Promise<Record<string, { difference: number; dra
 	const results: Record<string, { difference: number; drawn: number }> = {};
 	for (const [name, make] of Object.entries(changes)) {
 		await rest();
-		copies = 0;
+		drawnInstances = 0;
 		make(scenes);
 		await rest();
-		const drawn = copies / scenes.boxes.length;
-		const picture = shown;
+		const drawn = drawnInstances / scenes.boxes.length;
+		const image = shown;
 		scenes.draw();
-		results[name] = { difference: comparePictures(picture, grab()), drawn };
+		results[name] = { difference: compareImages(image, grab()), drawn };
 	}
 	engine.stopRenderLoop();
 	return results;

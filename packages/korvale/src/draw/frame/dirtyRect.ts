@@ -84,7 +84,7 @@ export class DirtyRect {
 	}
 
 	/** The camera's frustum, narrowed to this part. Null: nothing of it is in view. */
-	look(camera: DrawnCamera, { x, y, width, height }: Viewport): CullingCamera | null {
+	narrow(camera: DrawnCamera, { x, y, width, height }: Viewport): CullingCamera | null {
 		const [left, right] = [this.left, this.right].map((edge) => limit(((edge - x) / width) * 2 - 1)) as [number, number];
 		const [bottom, top] = [this.bottom, this.top].map((edge) => limit(((1 - edge - y) / height) * 2 - 1)) as [number, number];
 		if (right <= left || top <= bottom) {

@@ -1,16 +1,16 @@
 // Two engines on one page, as when a tab with a preview of its own opens beside the scene's view.
 
 import { IblShadowsRenderPipeline, MeshBuilder, PBRMaterial, Scene, ShadowGenerator } from "../../index.ts";
-import { room, shine, sky } from "../imageTests/things.page.ts";
-import { comparePictures, openTestStage, type TestStage } from "../testEngine.page.ts";
+import { addSun, room, sky } from "../imageTests/things.page.ts";
+import { compareImages, openTestEngine, type TestEngine } from "../testEngine.page.ts";
 
 const [width, height] = [96, 72];
-let stages: TestStage[] = [];
+let testEngines: TestEngine[] = [];
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = [await openTestStage(webgpu, width, height), await openTestStage(webgpu, width, height)];
-	stages = opened.filter((stage) => stage !== null);
-	return stages.length === opened.length;
+	const opened = [await openTestEngine(webgpu, width, height), await openTestEngine(webgpu, width, height)];
+	testEngines = opened.filter((testEngine) => testEngine !== null);
+	return testEngines.length === opened.length;
 }
 
 /** All that a scene draws for its surfaces before it is drawn itself: both kinds of shadows, and what a transmissive material refracts. */
@@ -25,7 +25,7 @@ async function fill(scene: Scene): Promise<void> {
 	const pane = MeshBuilder.CreateBox("pane", { width: 1.5, height: 2, depth: 0.1 }, scene);
 	pane.position.set(1.5, 1, 0);
 	pane.material = glass;
-	const sun = shine(scene);
+	const sun = addSun(scene);
 	sun.intensity = 0.5;
 	new ShadowGenerator(256, sun).addShadowCaster(box);
 	scene.environmentTexture = await sky(scene);
@@ -36,7 +36,7 @@ async function fill(scene: Scene): Promise<void> {
 
 /** How much the image of a scene changes while another engine builds the shaders of such a scene, and how much both differ. */
 export async function openBeside(): Promise<{ change: number; difference: number }> {
-	const [first, second] = stages as [TestStage, TestStage]; // see `open`
+	const [first, second] = testEngines as [TestEngine, TestEngine]; // see `open`
 	const [one, other] = [new Scene(first.engine), new Scene(second.engine)];
 	await fill(one);
 	const before = await first.read(one);
@@ -60,8 +60,8 @@ export async function openBeside(): Promise<{ change: number; difference: number
 		await new Promise((resolve) => requestAnimationFrame(resolve));
 	}
 	const [after, beside] = [await first.read(one), await second.read(other)];
-	for (const { engine } of stages) {
+	for (const { engine } of testEngines) {
 		engine.dispose();
 	}
-	return { change: comparePictures(before, after), difference: comparePictures(before, beside) };
+	return { change: compareImages(before, after), difference: compareImages(before, beside) };
 }

@@ -2,7 +2,7 @@
 
 import { HalfFloatType, Mesh, MeshBasicNodeMaterial, NodeMaterial, PlaneGeometry, QuadMesh, RenderTarget } from "three/webgpu";
 import { FreeCamera, Scene, Vector3 } from "../../index.ts";
-import { openTestStage } from "../testEngine.page.ts";
+import { openTestEngine } from "../testEngine.page.ts";
 import { asNode, tsl } from "../tsl.ts";
 import { renderables } from "./renderables.ts";
 import { renderSteps } from "./renderSteps.ts";
@@ -64,7 +64,7 @@ class Swap implements RenderStep {
 export async function drawSign() {
 	renderables.push(() => new Sign());
 	renderSteps.push((context) => new Swap(context));
-	const { engine, read } = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+	const { engine, read } = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
 	const scene = new Scene(engine);
 	scene.clearColor.set(0, 0, 0, 1);
 	const camera = new FreeCamera("camera", new Vector3(0, 0, -1), scene);
@@ -79,7 +79,7 @@ export async function drawSign() {
 	const away = await middle();
 
 	const renderer = engine.renderer!;
-	const countPictures = async () => {
+	const countFrames = async () => {
 		const before = renderer.frameCount;
 		// On a busy machine a frame takes longer.
 		for (let frame = 0; frame < 5 || renderer.isBehind; frame++) {
@@ -88,10 +88,10 @@ export async function drawSign() {
 		return renderer.frameCount - before;
 	};
 	engine.runRenderLoop(() => scene.render());
-	await countPictures();
-	const atRest = await countPictures();
+	await countFrames();
+	const atRest = await countFrames();
 	metadata["place"] = 0;
-	const afterMove = await countPictures();
+	const afterMove = await countFrames();
 	engine.dispose();
 	return { there, swapped, away, atRest, afterMove };
 }

@@ -4,17 +4,17 @@ import { FullScreenPass, inputTexture } from "../effects/fullScreenPass.ts";
 /** Milliseconds for which the main thread may block until a frame is finished. */
 const waitTimeout = 40;
 /** After so many quick ones in a row frames go straight to the canvas again: they show a frame or two earlier then. */
-const enoughQuickOnes = 3;
+const minQuickFrames = 3;
 
 /** How long frames take. */
 class Pace {
 	isSlow = false;
-	private quickOnes = 0;
+	private quickFrames = 0;
 
 	judge(start: number): void {
 		const isQuick = performance.now() - start < waitTimeout;
-		this.quickOnes = isQuick ? this.quickOnes + 1 : 0;
-		this.isSlow = this.isSlow ? this.quickOnes < enoughQuickOnes : !isQuick;
+		this.quickFrames = isQuick ? this.quickFrames + 1 : 0;
+		this.isSlow = this.isSlow ? this.quickFrames < minQuickFrames : !isQuick;
 	}
 }
 
@@ -45,7 +45,7 @@ export class OffscreenFrames {
 	/** Of the last frame. */
 	private pace = this.paces.whole;
 	/** When the main thread began to block for a frame. */
-	private waitsSince: number | null = null;
+	private blockedSince: number | null = null;
 	private readonly input = inputTexture();
 	private readonly copy = new FullScreenPass("copy", () => this.input);
 
@@ -58,10 +58,10 @@ export class OffscreenFrames {
 
 	/** Tells whether a pending frame has come to its canvas. */
 	beginFrame(): boolean {
-		if (this.waitsSince !== null) {
+		if (this.blockedSince !== null) {
 			// The page only goes on when the frame is finished.
-			this.pace.judge(this.waitsSince);
-			this.waitsSince = null;
+			this.pace.judge(this.blockedSince);
+			this.blockedSince = null;
 		}
 		const { pending } = this;
 		this.hasShown = pending?.show != null;
@@ -99,24 +99,24 @@ export class OffscreenFrames {
 	/** Copies what has been drawn to its canvas when it is done. None: to the renderer's own. */
 	bringLater(canvas: CanvasRenderingContext2D | null, onShown: () => void): void {
 		const { target } = this;
-		const underWay: PendingFrame = { target, start: performance.now(), show: null };
-		this.pending = underWay;
+		const frame: PendingFrame = { target, start: performance.now(), show: null };
+		this.pending = frame;
 		const { width, height } = target;
 		// Reading back one pixel is enough to learn when it is done.
 		const size = canvas ? ([width, height] as const) : ([1, 1] as const);
 		this.renderer.readRenderTargetPixelsAsync(target, 0, 0, ...size).then(
 			(pixels) => {
-				underWay.show = () => {
+				frame.show = () => {
 					if (canvas) {
 						put(pixels as Uint8Array<ArrayBuffer>, width, height, canvas);
 					} else {
-						this.paint(target);
+						this.drawToCanvas(target);
 					}
 					onShown();
 				};
 			},
 			() => {
-				underWay.show = () => {}; // the GPU was reset
+				frame.show = () => {}; // the GPU was reset
 			},
 		);
 	}
@@ -126,11 +126,11 @@ export class OffscreenFrames {
 		if (this.pending?.target === this.target) {
 			this.pending = null; // it is out of date
 		}
-		this.paint(this.target);
-		this.waitsSince = performance.now();
+		this.drawToCanvas(this.target);
+		this.blockedSince = performance.now();
 	}
 
-	private paint(target: RenderTarget): void {
+	private drawToCanvas(target: RenderTarget): void {
 		const { renderer } = this;
 		const { autoClear } = renderer;
 		this.input.value = target.texture;

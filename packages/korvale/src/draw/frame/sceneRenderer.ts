@@ -28,7 +28,7 @@ export class SceneRenderer implements SceneContext {
 		hasFog: false,
 		isClipped: false,
 		isWireframe: false,
-		hasEvenDepth: false,
+		hasLogarithmicDepth: false,
 		hasLightMasks: false,
 		lightFlags: new ShaderVariant(),
 		shadowFlags: new ShaderVariant(),
@@ -88,9 +88,9 @@ export class SceneRenderer implements SceneContext {
 	/** Brings everything up to date for a frame that this camera takes. */
 	update(camera: Camera, aspect: number, width: number, height: number): RenderView {
 		const before = countChanges();
-		const { view: former, state } = this;
-		const isSameView = former !== null && former.camera === camera && former.width === width && former.height === height;
-		let view = former;
+		const { view: previous, state } = this;
+		const isSameView = previous !== null && previous.camera === camera && previous.width === width && previous.height === height;
+		let view = previous;
 		if (view !== null && isSameView && this.isKnown && this.seen.areSame()) {
 			const hasMoved = camera.worldVersion !== this.cameraVersion;
 			if (hasMoved) {
@@ -150,13 +150,13 @@ export class SceneRenderer implements SceneContext {
 	private begin(camera: Camera, aspect: number, width: number, height: number): RenderView {
 		const { scene, drawn } = this;
 		const drawnCamera = this.camera.update(camera, aspect, width, height);
-		const picture = { context: this, scene, camera, drawnCamera, width, height, drawn };
+		const view = { context: this, scene, camera, drawnCamera, width, height, drawn };
 		this.lights.update(scene, this.look, drawnCamera);
 		this.uniforms.update(scene, this.look);
 		for (const step of this.steps) {
-			step.prepare?.(picture);
+			step.prepare?.(view);
 		}
-		return picture;
+		return view;
 	}
 
 	/**
@@ -184,9 +184,9 @@ export class SceneRenderer implements SceneContext {
 		}
 		const isOther = snapshot.end();
 		if (isOther) {
-			snapshot.patch.fill();
+			snapshot.dirtyRect.fill();
 		} else if (hasChanged) {
-			this.findDirtyRect(view, known, snapshot.patch);
+			this.findDirtyRect(view, known, snapshot.dirtyRect);
 		}
 		return isOther || hasChanged;
 	}
@@ -245,10 +245,10 @@ export class SceneRenderer implements SceneContext {
 
 	private drawView(view: RenderView, target: RenderTarget | null, frame: (camera: Camera) => void, dirtyRect?: DirtyRect): void {
 		if (dirtyRect) {
-			const looking = dirtyRect.look(view.drawnCamera, view.camera.viewport);
-			if (looking) {
+			const frustum = dirtyRect.narrow(view.drawnCamera, view.camera.viewport);
+			if (frustum) {
 				frame(view.camera);
-				this.meshes.withPart(looking, () => this.sceneStep.drawPart(view));
+				this.meshes.withPart(frustum, () => this.sceneStep.drawPart(view));
 				for (const step of this.lastSteps) {
 					if (step.isNeeded(view)) {
 						step.draw(view);

@@ -16,11 +16,11 @@ function clearsColor(scene: Scene): boolean {
 /** Draws all objects of the scene, over whatever this frame already shows unless the scene clears it. */
 export class SceneStep implements RenderStep {
 	/** One for each camera, since several views may alternate. */
-	private readonly things = new WeakMap<Camera, RepeatedScene>();
-	private readonly preparation: ShaderCompilation;
+	private readonly repeatedScenes = new WeakMap<Camera, RepeatedScene>();
+	private readonly compilation: ShaderCompilation;
 
 	constructor(context: SceneContext) {
-		this.preparation = new ShaderCompilation(context);
+		this.compilation = new ShaderCompilation(context);
 	}
 
 	describe({ scene: { clearColor, autoClear } }: RenderView, snapshot: ViewSnapshot): void {
@@ -36,7 +36,7 @@ export class SceneStep implements RenderStep {
 		const { scene, context, drawnCamera } = view;
 		const { renderer } = context.shared;
 		renderer.autoClearColor = clearsColor(scene);
-		drawWithGBuffer(renderer, drawnCamera, () => this.drawThings(view, frame));
+		drawWithGBuffer(renderer, drawnCamera, () => this.drawScene(view, frame));
 	}
 
 	/** Only a part of the frame: the scissor is set, and only what stands there is drawn. */
@@ -47,23 +47,23 @@ export class SceneStep implements RenderStep {
 		renderer.render(drawn, drawnCamera);
 	}
 
-	private drawThings(view: RenderView, frame?: (camera: Camera) => void): void {
+	private drawScene(view: RenderView, frame?: (camera: Camera) => void): void {
 		const { scene, context, camera } = view;
-		const things = this.things.get(camera) ?? new RepeatedScene();
-		const isRepeated = things.repeat(view);
+		const repeated = this.repeatedScenes.get(camera) ?? new RepeatedScene();
+		const isRepeated = repeated.repeat(view);
 		if (isRepeated && context.meshes.coming.length === 0) {
 			return;
 		}
-		this.things.set(camera, things);
+		this.repeatedScenes.set(camera, repeated);
 		frame?.(camera);
 		setClearColor(context.shared.renderer, scene);
 		if (!isRepeated) {
-			things.draw(view);
+			repeated.draw(view);
 		}
-		this.preparation.begin(view);
+		this.compilation.begin(view);
 	}
 
 	dispose(): void {
-		this.preparation.dispose();
+		this.compilation.dispose();
 	}
 }

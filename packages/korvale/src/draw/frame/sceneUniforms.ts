@@ -19,7 +19,7 @@ export class SceneUniforms {
 		look.hasFog = scene.fogEnabled && scene.fogMode !== 0; // Scene.FOGMODE_NONE
 		look.isClipped = scene.clipPlane !== null;
 		look.isWireframe = scene.forceWireframe;
-		look.hasEvenDepth = [scene.materials, scene.spriteManagers, scene.particleSystems].some((list) =>
+		look.hasLogarithmicDepth = [scene.materials, scene.spriteManagers, scene.particleSystems].some((list) =>
 			list.some(({ useLogarithmicDepth }) => useLogarithmicDepth),
 		);
 

@@ -10,8 +10,8 @@ test("new things appear as they are, and whatever gets the same kind of surface 
 		[true, false],
 		[false, true],
 	] as const) {
-		const colors = await page.call("bringPicture", withEffect, isSlow);
-		expect(colors).toEqual({ former: ["255,0,0", "0,0,255"], come: ["0,0,0", "0,255,0"] });
+		const colors = await page.call("addWhileRunning", withEffect, isSlow);
+		expect(colors).toEqual({ previous: ["255,0,0", "0,0,255"], come: ["0,0,0", "0,255,0"] });
 	}
 	await page.close();
 });

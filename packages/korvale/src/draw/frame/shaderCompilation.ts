@@ -62,11 +62,11 @@ export class ShaderCompilation {
 /** `state`: as the renderer will be when it draws them. */
 function compile(groups: MeshGroup[], { context, drawn, drawnCamera }: RenderView, state: RendererState): Promise<void> {
 	const { renderer } = context.shared;
-	const things = new Group();
-	things.matrixWorldAutoUpdate = false;
+	const container = new Group();
+	container.matrixWorldAutoUpdate = false;
 	return context.meshes.withComing(groups, (objects) => {
-		things.children = objects; // without taking them from where they belong
+		container.children = objects; // without taking them from where they belong
 		prepareAs(renderer, state);
-		return renderer.compileAsync(things, drawnCamera, drawn);
+		return renderer.compileAsync(container, drawnCamera, drawn);
 	});
 }

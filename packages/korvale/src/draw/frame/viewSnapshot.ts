@@ -10,7 +10,7 @@ export class ViewSnapshot {
 	private count = 0;
 	private isDifferent = true;
 	/** Where something has moved since the view was drawn. Whole when more than that has changed. */
-	readonly patch = new DirtyRect();
+	readonly dirtyRect = new DirtyRect();
 
 	begin(): void {
 		this.count = 0;

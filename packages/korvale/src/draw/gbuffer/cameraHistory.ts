@@ -33,17 +33,17 @@ export class CameraHistory {
 	/** Binds the previous state of the tables that the shaders read at present. */
 	show(): void {
 		previousTransformRows.show(this.previous(transformRows.shown));
-		poses.former.bones.value = this.previous(poses.present.bones.value as Texture);
-		poses.former.influences.value = this.previous(poses.present.influences.value as Texture);
+		poses.previous.bones.value = this.previous(poses.present.bones.value as Texture);
+		poses.previous.influences.value = this.previous(poses.present.influences.value as Texture);
 	}
 
 	private previous(table: Texture): DataTexture {
-		let former = this.used.get(table);
-		if (!former) {
-			former = this.tables.get(table) ?? new PreviousTable();
-			this.used.set(table, former);
+		let previous = this.used.get(table);
+		if (!previous) {
+			previous = this.tables.get(table) ?? new PreviousTable();
+			this.used.set(table, previous);
 		}
-		return former.get(table) as DataTexture; // tables are of no other kind
+		return previous.get(table) as DataTexture; // tables are of no other kind
 	}
 
 	/** To be called when the frame is drawn. */
@@ -54,13 +54,13 @@ export class CameraHistory {
 		this.isBegun = false;
 		this.hasPreviousFrame = true;
 		this.previousView.copy(this.presentView);
-		for (const [table, former] of this.tables) {
+		for (const [table, previous] of this.tables) {
 			if (!this.used.has(table)) {
-				former.dispose();
+				previous.dispose();
 			}
 		}
-		for (const [table, former] of this.used) {
-			former.keep(table as DataTexture);
+		for (const [table, previous] of this.used) {
+			previous.keep(table as DataTexture);
 		}
 		[this.tables, this.used] = [this.used, this.tables];
 		this.used.clear();
@@ -69,8 +69,8 @@ export class CameraHistory {
 	/** What comes next has nothing to do with the last frame. */
 	forget(): void {
 		this.hasPreviousFrame = false;
-		for (const former of this.tables.values()) {
-			former.dispose();
+		for (const previous of this.tables.values()) {
+			previous.dispose();
 		}
 		this.tables.clear();
 	}

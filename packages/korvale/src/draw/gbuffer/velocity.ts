@@ -53,6 +53,6 @@ export function writeVelocity(variant: ShaderVariant): void {
 export function objectVelocity(): Value {
 	// What was behind the camera has no position on the screen.
 	const isSeen = seenNow.z.greaterThan(1e-5).and(seenThen.z.greaterThan(1e-5));
-	const way = seenNow.xy.div(seenNow.z).sub(seenThen.xy.div(seenThen.z)).mul(vec2(0.5, -0.5));
-	return isSeen.select(way.clamp(-2, 2), vec2(0, 0));
+	const offset = seenNow.xy.div(seenNow.z).sub(seenThen.xy.div(seenThen.z)).mul(vec2(0.5, -0.5));
+	return isSeen.select(offset.clamp(-2, 2), vec2(0, 0));
 }

@@ -24,10 +24,10 @@ export function measureBrightness({ width, height, pixels }: Panorama): Float64A
  * Importance sampling: directions from which equal parts of the light come, as x, y, z one after the other, so that many of
  * them point to what is bright. `rotation`: by how many radians the environment is rotated.
  */
-export function findBrightDirections(brightness: Float64Array, count: number, turn: number, isMirrored: boolean): Float32Array {
+export function findBrightDirections(brightness: Float64Array, count: number, rotation: number, isMirrored: boolean): Float32Array {
 	const result = new Float32Array(count * 3);
 	const total = brightness.reduce((sum, value) => sum + value, 0);
-	const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
+	const [cos, sin] = [Math.cos(rotation), Math.sin(rotation)];
 	let [part, passed] = [0, 0];
 	for (let index = 0; index < count; index++) {
 		const wanted = ((index + 0.5) / count) * total;

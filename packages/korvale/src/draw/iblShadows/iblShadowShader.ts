@@ -47,8 +47,8 @@ export function iblShadowFactor(builder: NodeBuilder): Value {
 	const total = float(0).toVar();
 	const lit = float(0).toVar();
 	Loop({ start: int(0), end: count, type: "int" }, ({ i }) => {
-		const way = directionRows.row("direction", i).toVar();
-		const facing = dot(normal, way.xyz).toVar();
+		const direction = directionRows.row("direction", i).toVar();
+		const facing = dot(normal, direction.xyz).toVar();
 		If(facing.greaterThan(0), () => {
 			total.addAssign(facing);
 			const across = directionRows.row("across", i).toVar();
@@ -65,22 +65,22 @@ export function iblShadowFactor(builder: NodeBuilder): Value {
 				.toVar();
 			/** By how many texels something is nearer to the light; 0 where nothing is. */
 			const gapAt = (offset: Value) => {
-				const spot = at.add(offset).toVar();
-				const isInside = spot.x.greaterThan(0).and(spot.y.greaterThan(0), spot.x.lessThan(size), spot.y.lessThan(size));
-				const pixelAt = spot.clamp(0, size.sub(1)).add(corner).toVar();
+				const point = at.add(offset).toVar();
+				const isInside = point.x.greaterThan(0).and(point.y.greaterThan(0), point.x.lessThan(size), point.y.lessThan(size));
+				const pixelAt = point.clamp(0, size.sub(1)).add(corner).toVar();
 				const row = int(pixelAt.y).toVar();
 				const seen = atlas.load(ivec2(int(pixelAt.x), isFlipped ? int(height).sub(int(1)).sub(row) : row)).x;
 				return isInside.select(max(away.sub(seen), 0).div(depth.xyz.length().mul(pixel)), 0);
 			};
 			// Each direction stands for all those around it, so its shadow widens with the distance from what casts it. Pixels
 			// take different ones of them; there are so many directions that the eye sees no grain.
-			const turn = noise.add(float(i).mul(0.618034)).mul(6.2832).toVar();
-			const beside = vec2(turn.cos(), turn.sin())
+			const angle = noise.add(float(i).mul(0.618034)).mul(6.2832).toVar();
+			const beside = vec2(angle.cos(), angle.sin())
 				.mul(noise.mul(7).add(float(i).mul(0.754878)).fract().sqrt())
-				.mul(way.w)
+				.mul(direction.w)
 				.toVar();
-			const cause = max(gapAt(vec2(0, 0)), gapAt(beside.mul(away.div(depth.xyz.length().mul(pixel))))).toVar();
-			lit.addAssign(gapAt(beside.mul(cause)).greaterThan(0).select(0, facing));
+			const blockerGap = max(gapAt(vec2(0, 0)), gapAt(beside.mul(away.div(depth.xyz.length().mul(pixel))))).toVar();
+			lit.addAssign(gapAt(beside.mul(blockerGap)).greaterThan(0).select(0, facing));
 		});
 	});
 	const share = total.greaterThan(0).select(lit.div(max(total, 1e-6)), 1);

@@ -1,7 +1,7 @@
 // A box over a ground, under a sky that is bright on one side only.
 
 import { CubeTexture, FreeCamera, IblShadowsRenderPipeline, MeshBuilder, PBRMaterial, Scene, Vector3 } from "../../index.ts";
-import { openTestStage, type TestStage } from "../testEngine.page.ts";
+import { openTestEngine, type TestEngine } from "../testEngine.page.ts";
 
 const [width, height] = [64, 64];
 
@@ -22,17 +22,17 @@ function makeSky(scene: Scene): Promise<CubeTexture> {
 	});
 }
 
-let stage: TestStage;
+let testEngine: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, width, height);
-	stage = opened ?? stage;
+	const opened = await openTestEngine(webgpu, width, height);
+	testEngine = opened ?? testEngine;
 	return opened !== null;
 }
 
 /** Brightness of the ground at the left and at the right of the box, of 255, after each change. */
 export async function castShadows() {
-	const { engine, read } = stage;
+	const { engine, read } = testEngine;
 	const scene = new Scene(engine);
 	const camera = new FreeCamera("camera", new Vector3(0, 12, 0), scene);
 	camera.rotation.x = Math.PI / 2;

@@ -17,12 +17,12 @@ import { directionRows, setIblShadows } from "./iblShadowShader.ts";
 
 const maxDirections = 96;
 
-const nothing = { count: 0, side: 1, size: 1, opacity: 0 };
+const noShadows = { count: 0, side: 1, size: 1, opacity: 0 };
 
-const limit = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value || 0));
+const limit = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value || 0));
 
 const viewProjection = new Matrix4();
-const way = new Vector3();
+const direction = new Vector3();
 
 /**
  * Image-based shadows: those in the light of the scene's environment map. They are cast from the directions that give most
@@ -31,7 +31,7 @@ const way = new Vector3();
 export class IblShadows implements RenderStep {
 	private readonly casters = new MeshList();
 	private readonly overrides = new OverrideMeshes(makeCaster);
-	private readonly thinning = new ValueTable(overrideRows);
+	private readonly overrideValues = new ValueTable(overrideRows);
 	private readonly table = new ValueTable(directionRows);
 	private readonly extent = new Extent();
 	private readonly view = new ShadowCamera();
@@ -47,7 +47,7 @@ export class IblShadows implements RenderStep {
 	private wanted = "";
 
 	constructor(private readonly context: SceneContext) {
-		this.thinning.take();
+		this.overrideValues.take();
 	}
 
 	prepare({ scene, camera }: RenderView): void {
@@ -90,7 +90,7 @@ export class IblShadows implements RenderStep {
 		for (const one of cameras) {
 			seen.seeList(one, "postProcesses");
 		}
-		return this.atlas === null && !cameras.some(({ postProcesses }) => postProcesses.some(isOfThisKind));
+		return this.atlas === null && !cameras.some(({ postProcesses }) => postProcesses.some(isIblShadows));
 	}
 
 	isNeeded(): boolean {
@@ -104,7 +104,7 @@ export class IblShadows implements RenderStep {
 		const { effect } = this;
 		if (!effect) {
 			this.table.show();
-			setIblShadows(this.atlas?.depthTexture ?? null, nothing);
+			setIblShadows(this.atlas?.depthTexture ?? null, noShadows);
 			return;
 		}
 		const size = 2 ** Math.round(limit(effect.resolutionExp, 3, 9));
@@ -124,10 +124,10 @@ export class IblShadows implements RenderStep {
 	}
 
 	hide(): void {
-		setIblShadows(null, nothing);
+		setIblShadows(null, noShadows);
 	}
 
-	private drawMaps(directions: number, side: number, size: number): void {
+	private drawMaps(count: number, side: number, size: number): void {
 		const { meshes, shared } = this.context;
 		const { renderer } = shared;
 		this.extent.clear();
@@ -139,23 +139,23 @@ export class IblShadows implements RenderStep {
 		if (this.extent.isEmpty) {
 			return;
 		}
-		this.overrides.gather(meshes.groups, this.casters, () => true);
-		this.thinning.write(0, "thinning", 1, 0, 0, 0);
-		this.thinning.show();
+		this.overrides.collect(meshes.groups, this.casters, () => true);
+		this.overrideValues.write(0, "dithering", 1, 0, 0, 0);
+		this.overrideValues.show();
 		const atlas = this.atlas!; // made in `draw`
-		const ways = this.findDirections(directions);
+		const directions = this.findDirections(count);
 		const drawAll = () => {
 			atlas.scissorTest = false;
 			atlas.viewport.set(0, 0, atlas.width, atlas.height);
 			renderer.clear();
 			atlas.scissorTest = true;
-			for (let index = 0; index < directions; index++) {
-				way.fromArray(ways, index * 3);
-				this.view.fitExtent(this.extent, way.clone().negate(), size, 0);
+			for (let index = 0; index < count; index++) {
+				direction.fromArray(directions, index * 3);
+				this.view.fitExtent(this.extent, direction.clone().negate(), size, 0);
 				atlas.viewport.set((index % side) * size, Math.floor(index / side) * size, size, size);
 				atlas.scissor.copy(atlas.viewport);
 				renderer.render(this.overrides.drawn, this.view.camera);
-				this.describeMap(index, spreadOf(ways, index));
+				this.describeMap(index, spreadOf(directions, index));
 			}
 		};
 		drawToTarget(renderer, atlas, drawAll, { keeps: true });
@@ -180,7 +180,7 @@ export class IblShadows implements RenderStep {
 			this.entries++;
 		}
 		const { camera } = this.view;
-		this.table.write(index, "direction", way.x, way.y, way.z, spread);
+		this.table.write(index, "direction", direction.x, direction.y, direction.z, spread);
 		const e = viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse).elements;
 		this.table.write(index, "across", e[0] / 2, e[4] / 2, e[8] / 2, (e[12] + 1) / 2);
 		this.table.write(index, "down", -e[1] / 2, -e[5] / 2, -e[9] / 2, (1 - e[13]) / 2);
@@ -199,25 +199,27 @@ export class IblShadows implements RenderStep {
 	dispose(): void {
 		this.free();
 		this.overrides.dispose();
-		this.thinning.dispose();
+		this.overrideValues.dispose();
 		this.table.dispose();
 	}
 }
 
-const isOfThisKind = (effect: CameraEffect) => effect.getClassName() === "IblShadowsRenderPipeline";
+const isIblShadows = (effect: CameraEffect) => effect.getClassName() === "IblShadowsRenderPipeline";
 
 function findEffect(camera: Camera): IblShadowsRenderPipeline | null {
-	const effect = camera.postProcesses.find(isOfThisKind);
+	const effect = camera.postProcesses.find(isIblShadows);
 	const pipeline = (effect ?? null) as IblShadowsRenderPipeline | null; // told by its class name
 	return pipeline?.hasReceivers && pipeline.shadowCasters.size > 0 ? pipeline : null;
 }
 
 /** More than half the distance to the directions around this one: together they leave no gap, and their edges merge. */
-function spreadOf(ways: Float32Array, index: number): number {
-	way.fromArray(ways, index * 3);
+function spreadOf(directions: Float32Array, index: number): number {
+	direction.fromArray(directions, index * 3);
 	const distances: number[] = [];
-	for (let other = 0; other < ways.length; other += 3) {
-		distances.push(Math.hypot(ways[other]! - way.x, ways[other + 1]! - way.y, ways[other + 2]! - way.z));
+	for (let other = 0; other < directions.length; other += 3) {
+		distances.push(
+			Math.hypot(directions[other]! - direction.x, directions[other + 1]! - direction.y, directions[other + 2]! - direction.z),
+		);
 	}
 	return (distances.sort((a, b) => a - b)[4] ?? 0) * 0.7;
 }

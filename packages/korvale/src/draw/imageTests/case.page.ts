@@ -1,6 +1,6 @@
 import type { Scene } from "../../index.ts";
 
-export const pictureSize = { width: 96, height: 72 };
+export const imageSize = { width: 96, height: 72 };
 
 /** Numbers of pixels: left, top, right, bottom. */
 export type Region = [number, number, number, number];
@@ -16,7 +16,7 @@ export interface Case {
 	change?(target: never, scene: Scene): void;
 	region?: Region;
 	/** How much the region must differ on average, of 255. */
-	least?: number;
+	min?: number;
 	/** For changes that must not show: how much it may differ. */
-	most?: number;
+	max?: number;
 }

@@ -1,6 +1,6 @@
 import { ClusteredLightContainer, HemisphericLight, type Light, PointLight, type Scene, Vector3 } from "../../index.ts";
 import type { Case } from "./case.page.ts";
-import { ball, fromAbove, lamp, pbr, shine, spot, standard, withLight } from "./things.page.ts";
+import { addSun, fromAbove, pbr, pointLight, sphere, spot, standard, withLight } from "./things.page.ts";
 
 /** Without a directional light. */
 const skyOn = (build: (scene: Scene) => Promise<unknown>) => async (scene: Scene) => {
@@ -12,13 +12,13 @@ const skyOn = (build: (scene: Scene) => Promise<unknown>) => async (scene: Scene
 export const lights: Case[] = [
 	...(
 		[
-			["lamp", lamp, "intensity", 0.3],
-			["lamp", lamp, "position.x", -3],
-			["lamp", lamp, "diffuse.g", 0],
-			["lamp", lamp, "specular.g", 0],
-			["lamp", lamp, "range", 5],
-			["lamp", lamp, "intensityMode", 1],
-			["lamp", lamp, "excludedMeshes", null],
+			["lamp", pointLight, "intensity", 0.3],
+			["lamp", pointLight, "position.x", -3],
+			["lamp", pointLight, "diffuse.g", 0],
+			["lamp", pointLight, "specular.g", 0],
+			["lamp", pointLight, "range", 5],
+			["lamp", pointLight, "intensityMode", 1],
+			["lamp", pointLight, "excludedMeshes", null],
 			["spot", spot, "angle", 0.5],
 			["spot", spot, "exponent", 20],
 			["spot", spot, "innerAngle", 1],
@@ -27,33 +27,33 @@ export const lights: Case[] = [
 			["sky", fromAbove, "direction.y", -1],
 			["sky on a matt ball", skyOn(standard()), "specular.g", 0],
 			["sky on metal", skyOn(pbr((m) => void (m.metallic = 1))), "specular.g", 0, 5],
-			["sun", withLight(shine), "direction.y", -0.2],
+			["sun", withLight(addSun), "direction.y", -0.2],
 		] as const
-	).map(([light, build, path, to, least = 0.5]) => ({
+	).map(([light, build, path, to, min = 0.5]) => ({
 		name: `${light} ${path}`,
 		build,
 		path,
 		to,
-		least,
+		min,
 		...(path === "excludedMeshes" && { change: (target: Light, scene: Scene) => void (target.excludedMeshes = [...scene.meshes]) }),
 	})),
 	{ name: "lamp radius", build: pbr(), change: (_, scene) => void (scene.lights[0]!.radius = 1) },
 	{
 		name: "lamp held by a container",
-		build: lamp,
+		build: pointLight,
 		change: (light: Light, scene) => void new ClusteredLightContainer("container", [light], scene).setEnabled(false),
 	},
 	{
 		name: "clustered lights end sooner",
-		build: (scene) => new ClusteredLightContainer("container", [lamp(scene)], scene),
+		build: (scene) => new ClusteredLightContainer("container", [pointLight(scene)], scene),
 		path: "maxRange",
 		to: 1,
-		least: 0.5,
+		min: 0.5,
 	},
 	{
 		name: "a light no longer leaves out a mesh, among more than its material takes",
 		build: (scene) => {
-			const shown = ball(scene);
+			const shown = sphere(scene);
 			for (let count = 0; count < 5; count++) {
 				new PointLight("weak", new Vector3(0, 3, -3), scene).intensity = 0.01;
 			}
@@ -65,14 +65,14 @@ export const lights: Case[] = [
 	{
 		name: "light from all around, on faces without a normal",
 		build: (scene) => {
-			const mesh = ball(scene);
+			const mesh = sphere(scene);
 			mesh.setVerticesData("normal", new Float32Array(mesh.getTotalVertices() * 3));
 			scene.lights[0]!.setEnabled(false);
 			return new HemisphericLight("sky", new Vector3(0, 1, 0), scene);
 		},
 		path: "intensity",
 		to: 0,
-		least: 5,
+		min: 5,
 	},
 	{
 		name: "a material takes fewer lights",

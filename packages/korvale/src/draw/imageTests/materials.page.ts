@@ -18,7 +18,7 @@ import {
 } from "../../index.ts";
 import type { ShaderContext } from "../surface/shaderContext.ts";
 import type { Case, Region } from "./case.page.ts";
-import { ball, checker, pbr, picture, red, sky, standard, withSky } from "./things.page.ts";
+import { checker, loadedTexture, pbr, red, sky, sphere, standard, withSky } from "./things.page.ts";
 
 const withAmbient = pbr(async (material, scene) => {
 	scene.environmentTexture = await sky(scene);
@@ -29,14 +29,14 @@ const withAmbient = pbr(async (material, scene) => {
 const slope = (scene: Scene) => checker(scene, [220, 128, 180, 255], [128, 128, 255, 0]);
 
 /** A physical surface with a texture, made of blocks. */
-function graphOfBall(scene: Scene): NodeMaterial {
+function graphMaterial(scene: Scene): NodeMaterial {
 	const { Float, Color3: Color } = NodeMaterialBlockConnectionPointTypes;
 	const input = (type: number, value: BlockValue) => Object.assign(new NodeMaterialBlock("InputBlock"), { type, value });
-	const picture = Object.assign(new NodeMaterialBlock("TextureBlock"), { texture: checker(scene) });
+	const texture = Object.assign(new NodeMaterialBlock("TextureBlock"), { texture: checker(scene) });
 	const tint = input(Color, new Color3(1, 1, 1));
 	const shade = input(Float, 0.4);
 	const shaded = new NodeMaterialBlock("MultiplyBlock").connect("left", tint).connect("right", shade);
-	const color = new NodeMaterialBlock("MultiplyBlock").connect("left", picture, "rgb").connect("right", shaded);
+	const color = new NodeMaterialBlock("MultiplyBlock").connect("left", texture, "rgb").connect("right", shaded);
 	const light = new NodeMaterialBlock("PBRLightBlock")
 		.connect("color", color)
 		.connect("metallic", input(Float, 0.5))
@@ -44,7 +44,7 @@ function graphOfBall(scene: Scene): NodeMaterial {
 	const material = new NodeMaterial("graph", scene);
 	const output = new NodeMaterialBlock("FragmentOutputBlock").connect("rgb", light);
 	const inputs = [...light.connections.values()].map(({ block }) => block);
-	material.attachedBlocks = [...new Set([picture, tint, shade, shaded, ...inputs, light, output])];
+	material.attachedBlocks = [...new Set([texture, tint, shade, shaded, ...inputs, light, output])];
 	material.build();
 	return material;
 }
@@ -117,7 +117,7 @@ const pbrValues: [path: string, to: unknown, build?: ReturnType<typeof pbr>][] =
 ];
 
 /** Textures that a surface can have; drawn without, then with one. */
-const pbrPictures: [slot: string, build?: ReturnType<typeof pbr>][] = [
+const pbrTextures: [slot: string, build?: ReturnType<typeof pbr>][] = [
 	["albedoTexture"],
 	["bumpTexture"],
 	["metallicTexture", withSky((m) => void (m.metallic = 1))],
@@ -149,7 +149,7 @@ const standardValues: [path: string, to: unknown, build?: ReturnType<typeof stan
 	["specularIntensity", 0],
 	["disableLighting", true],
 	["ambientColor.r", 1, standard((_, scene) => void (scene.ambientColor = new Color3(0.5, 0.5, 0.5)))],
-	["diffuseTexture.uScale", 3, standard(async (m, scene) => void (m.diffuseTexture = await picture(scene)))],
+	["diffuseTexture.uScale", 3, standard(async (m, scene) => void (m.diffuseTexture = await loadedTexture(scene)))],
 	["diffuseTexture.level", 0.2, standard((m, scene) => void (m.diffuseTexture = checker(scene)))],
 	["diffuseTexture", null, standard((m, scene) => void (m.diffuseTexture = checker(scene)))],
 	["bumpTexture", null, standard((m, scene) => void (m.bumpTexture = slope(scene)))],
@@ -173,7 +173,7 @@ const blended = (alphaMode: number) =>
 export const physicalMaterials: Case[] = pbrValues.map(([path, to, build = pbr()]) => ({ name: `PBR ${path}`, build, path, to }));
 
 export const materials: Case[] = [
-	...pbrPictures.map(([path, build = pbr()]) => ({
+	...pbrTextures.map(([path, build = pbr()]) => ({
 		name: `PBR ${path}`,
 		build,
 		change: (material: PBRMaterial, scene: Scene) =>
@@ -190,7 +190,7 @@ export const materials: Case[] = [
 			const material = new ShaderMaterial("own", scene, {
 				paint: ({ tsl, uniform, texture, uv }: ShaderContext) => tsl.vec4(uniform("tint", "vec3"), 1).mul(texture("sheets", 1).sample(uv)),
 			});
-			ball(scene).material = material;
+			sphere(scene).material = material;
 			return material.setVector3("tint", new Vector3(1, 0, 0)).setTextureArray("sheets", [checker(scene), checker(scene)]);
 		},
 		change: (material: ShaderMaterial) => void material.setVector3("tint", new Vector3(0, 0, 1)),
@@ -201,7 +201,7 @@ export const materials: Case[] = [
 			const material = new ShaderMaterial("own", scene, {
 				paint: ({ tsl, uniform }: ShaderContext) => uniform("turn", "mat4").mul(tsl.vec4(1, 0, 0, 1)),
 			});
-			ball(scene).material = material;
+			sphere(scene).material = material;
 			return material.setMatrix("turn", Matrix.Identity());
 		},
 		change: (material: ShaderMaterial) => void material.setMatrix("turn", Matrix.Scaling(0, 1, 1)),
@@ -212,7 +212,7 @@ export const materials: Case[] = [
 			const material = new NodeMaterial("graph", scene);
 			material.setToDefault();
 			material.build();
-			ball(scene).material = material;
+			sphere(scene).material = material;
 			return material;
 		},
 		change: (material: NodeMaterial) => void (material.getInputBlocks()[0]!.value = new Color3(1, 0, 0)),
@@ -220,8 +220,8 @@ export const materials: Case[] = [
 	{
 		name: "node material: the same surface as a physical one",
 		build: pbr((m, scene) => void Object.assign(m, { albedoTexture: checker(scene), metallic: 0.5 })),
-		change: (_, scene) => void (scene.meshes[0]!.material = graphOfBall(scene)),
-		most: 0.2,
+		change: (_, scene) => void (scene.meshes[0]!.material = graphMaterial(scene)),
+		max: 0.2,
 	},
 	...(["above", "below"] as const).map((side) => ({
 		name: `glass shows a box on the side where it is: ${side} the middle`,
@@ -234,7 +234,7 @@ export const materials: Case[] = [
 		}) as Case["build"],
 		change: (_: PBRMaterial, scene: Scene) => void (scene.getMeshByName("box")!.position.x = 50),
 		region: (side === "above" ? [42, 20, 54, 32] : [42, 40, 54, 52]) as Region,
-		...(side === "above" ? { least: 10 } : { most: 2 }),
+		...(side === "above" ? { min: 10 } : { max: 2 }),
 	})),
 	...[false, true].map((hasSky) => ({
 		name: `a box behind glass moves, ${hasSky ? "with" : "without"} surroundings`,
@@ -248,7 +248,7 @@ export const materials: Case[] = [
 		}),
 		change: (_: PBRMaterial, scene: Scene) => void (scene.getMeshByName("box")!.position.x = 50),
 		region: [36, 24, 60, 48] as Region,
-		least: 10,
+		min: 10,
 	})),
 	{
 		name: "another material beside a broken one",
@@ -271,7 +271,7 @@ export const materials: Case[] = [
 		build: standard((m) => void Object.assign(m, { specularPower: 0, specularColor: Color3.Black() })),
 		path: "specularColor",
 		to: new Color3(1, 1, 1),
-		most: 0.1,
+		max: 0.1,
 	},
 	{
 		name: "the fourth number of vertex colours",
@@ -300,7 +300,7 @@ export const materials: Case[] = [
 		}),
 		change: (_, scene) => void scene.clearColor.set(0.9, 0, 0, 1),
 		region: [40, 24, 56, 40],
-		least: 50,
+		min: 50,
 	},
 	{
 		name: "a see-through mesh that shows both sides, with its triangles in another order",
@@ -311,7 +311,7 @@ export const materials: Case[] = [
 			const triangles = Array.from({ length: indices.length / 3 }, (_, index) => indices.slice(index * 3, index * 3 + 3));
 			mesh!.setIndices(triangles.reverse().flat());
 		},
-		most: 0.05,
+		max: 0.05,
 	},
 	{
 		name: "edges of triangles",

@@ -16,9 +16,9 @@ import {
 	Vector3,
 } from "../../index.ts";
 import type { Case } from "./case.page.ts";
-import { ball, checker, cube, look, red, shine } from "./things.page.ts";
+import { addSun, checker, cube, look, red, sphere } from "./things.page.ts";
 
-function paintParts(mesh: Mesh, scene: Scene): void {
+function assignMaterials(mesh: Mesh, scene: Scene): void {
 	const material = new MultiMaterial("parts", scene);
 	material.subMaterials = [new StandardMaterial("plain", scene), null];
 	(material.subMaterials[0] as StandardMaterial).diffuseColor = red;
@@ -43,19 +43,19 @@ function hangOnBone(mesh: Mesh): Mesh {
 /** Boxes with bones of their own, each in another pose. */
 function characters(scene: Scene): void {
 	look(scene);
-	shine(scene);
-	for (const turn of [0.2, 0.7, 1.2]) {
+	addSun(scene);
+	for (const rotation of [0.2, 0.7, 1.2]) {
 		const mesh = hangOnBone(MeshBuilder.CreateBox("box", { size: 0.7 }, scene));
-		mesh.position.x = turn * 2 - 1.4;
+		mesh.position.x = rotation * 2 - 1.4;
 		new Bone("more", mesh.skeleton!);
-		mesh.skeleton!.bones[0]!.rotation.z = turn;
+		mesh.skeleton!.bones[0]!.rotation.z = rotation;
 	}
 }
 
 /** Meshes that overlap, each with a material of its own; `isMixed`: every second one has a texture. */
 function crowd(scene: Scene, alpha = 1, isMixed = false): StandardMaterial[] {
 	look(scene, new Vector3(0.5, 1, -4));
-	shine(scene);
+	addSun(scene);
 	return [0, 1, 2, 3, 4, 5].map((index) => {
 		const make = [
 			() => MeshBuilder.CreateBox("box", { size: 1 }, scene),
@@ -85,7 +85,12 @@ export const meshes: Case[] = [
 			["layerMask", 0x10000000],
 			["useFlatShading", true],
 		] as const
-	).map(([path, to]) => ({ name: `mesh ${path}`, build: (scene: Scene) => (path === "rotation.y" ? cube(scene) : ball(scene)), path, to })),
+	).map(([path, to]) => ({
+		name: `mesh ${path}`,
+		build: (scene: Scene) => (path === "rotation.y" ? cube(scene) : sphere(scene)),
+		path,
+		to,
+	})),
 	...(
 		[
 			["billboardMode", AbstractMesh.BILLBOARDMODE_ALL],
@@ -115,19 +120,19 @@ export const meshes: Case[] = [
 			}
 			const glass = new StandardMaterial("glass", scene);
 			glass.alpha = 0.5;
-			const pane = ball(scene).clone("pane")!;
+			const pane = sphere(scene).clone("pane")!;
 			pane.position.set(2, 0, 1);
 			pane.material = glass;
 			return sky;
 		},
 		change: (sky: Mesh) => sky.scaling.set(size, size, size),
-		most: 0.01,
+		max: 0.01,
 	})),
 	{
 		name: "a mirrored mesh keeps its front faces",
 		build: cube,
 		change: (mesh: Mesh) => mesh.scaling.set(-1, 1, -1),
-		most: 0.05,
+		max: 0.05,
 	},
 	{
 		name: "a mesh turned inside out shows its back",
@@ -141,7 +146,7 @@ export const meshes: Case[] = [
 			mesh.clone("other")!.makeGeometryUnique();
 			mesh.dispose();
 		},
-		most: 0.05,
+		max: 0.05,
 	},
 	{
 		name: "bone",
@@ -152,7 +157,7 @@ export const meshes: Case[] = [
 	{
 		name: "shape",
 		build: (scene) => {
-			const mesh = ball(scene);
+			const mesh = sphere(scene);
 			const target = MorphTarget.FromMesh(mesh, "tall");
 			target.positions = target.positions!.map((value, index) => (index % 3 === 1 ? value * 1.5 : value * 0.5));
 			mesh.morphTargetManager = new MorphTargetManager(scene);
@@ -162,13 +167,13 @@ export const meshes: Case[] = [
 		path: "influence",
 		to: 1,
 	},
-	{ name: "instance", build: ball, change: (mesh: Mesh) => void mesh.createInstance("copy").position.set(1.5, 0, 0) },
-	{ name: "thin instance", build: ball, change: (mesh: Mesh) => void mesh.thinInstanceAdd(Matrix.Translation(1, 1, 0)) },
+	{ name: "instance", build: sphere, change: (mesh: Mesh) => void mesh.createInstance("copy").position.set(1.5, 0, 0) },
+	{ name: "thin instance", build: sphere, change: (mesh: Mesh) => void mesh.thinInstanceAdd(Matrix.Translation(1, 1, 0)) },
 	{
 		// So fine that only those in the frustum are drawn.
 		name: "fine instance that comes into sight",
 		build: (scene) => {
-			ball(scene).setEnabled(false);
+			sphere(scene).setEnabled(false);
 			const fine = MeshBuilder.CreateSphere("fine", { diameter: 1, segments: 150 }, scene);
 			fine.position.x = 1000;
 			for (const x of [-1000, 2000, 3000]) {
@@ -200,7 +205,7 @@ export const meshes: Case[] = [
 			far.alwaysSelectAsActiveMesh = false;
 			far.position.z += 1e-5;
 		},
-		most: 0.1,
+		max: 0.1,
 	},
 	// What is drawn together must look as if each were drawn by itself.
 	...(
@@ -221,27 +226,27 @@ export const meshes: Case[] = [
 				mesh.layerMask = 2 ** index;
 			}
 		},
-		most: 0.01,
+		max: 0.01,
 	})),
 	...["shapes", "see-through shapes"].map((name, index) => ({
 		name: `one of many ${name} changes its colour`,
 		build: (scene: Scene) => crowd(scene, index === 0 ? 1 : 0.5),
 		path: "3.diffuseColor",
 		to: new Color3(0, 0, 1),
-		least: 0.2,
+		min: 0.2,
 	})),
 	{
 		name: "a see-through mesh comes to the front",
 		build: (scene) => crowd(scene, 0.7),
 		change: (_, scene) => void (scene.meshes.at(-1)!.position.z = -2),
-		least: 0.2,
+		min: 0.2,
 	},
 	{
 		name: "level of detail",
-		build: ball,
+		build: sphere,
 		change: (mesh: Mesh, scene) => void mesh.addLODLevel(1, MeshBuilder.CreateBox("far", { size: 1 }, scene)),
 	},
-	{ name: "parts of a mesh", build: cube, change: paintParts },
+	{ name: "parts of a mesh", build: cube, change: assignMaterials },
 	{
 		name: "fewer parts of a mesh",
 		build: cube,
@@ -253,7 +258,7 @@ export const meshes: Case[] = [
 	{
 		name: "a mesh gets its first shape",
 		build: (scene) => {
-			const mesh = ball(scene);
+			const mesh = sphere(scene);
 			mesh.morphTargetManager = new MorphTargetManager(scene);
 			return mesh;
 		},
@@ -272,17 +277,17 @@ export const meshes: Case[] = [
 		},
 		path: "alpha",
 		to: 0.2,
-		least: 0.2,
+		min: 0.2,
 	},
 	{
 		name: "lines",
-		build: ball,
+		build: sphere,
 		change: (_, scene) => void MeshBuilder.CreateLines("l", { points: [new Vector3(-1, 0.5, -1.2), new Vector3(1, 0.5, -1.2)] }, scene),
-		least: 0.2,
+		min: 0.2,
 	},
 	{
 		name: "vertices",
-		build: ball,
+		build: sphere,
 		change: (mesh: Mesh) =>
 			void mesh.updateVerticesData(
 				"position",

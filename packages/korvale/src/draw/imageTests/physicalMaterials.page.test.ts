@@ -1,3 +1,3 @@
-import { testPictureCases } from "../../../../../tests/support/picture-cases.ts";
+import { testImageCases } from "../../../../../tests/support/image-cases.ts";
 
-testPictureCases("physicalMaterials");
+testImageCases("physicalMaterials");

@@ -1,21 +1,21 @@
 import { expect, test } from "vitest";
-import { describePictures } from "../../../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../../../tests/support/image-page.ts";
 
-type Pictures = typeof import("./pictures.page.ts");
+type Page = typeof import("./pictures.page.ts");
 
-describePictures<Pictures>("packages/korvale/src/draw/imageTests/pictures.page.ts", ({ call, webgpu, picture }) => {
-	picture("a new light comes on everywhere at once, although surfaces get their shaders one after the other", async () => {
-		expect(await call("addLampWhileRunning")).toEqual({ steps: 1, isComplete: true });
+describeImages<Page>("packages/korvale/src/draw/imageTests/pictures.page.ts", ({ call, webgpu, imageTest }) => {
+	imageTest("a new light comes on everywhere at once, although surfaces get their shaders one after the other", async () => {
+		expect(await call("addLightWhileRunning")).toEqual({ steps: 1, isComplete: true });
 	});
 
-	picture("fog that is switched off goes, and never thickens before", async () => {
+	imageTest("fog that is switched off goes, and never thickens before", async () => {
 		const { first, worst } = await call("clearFogWhileRunning");
 		expect(first).toBeGreaterThan(0.1);
 		expect(worst).toBe(first);
 	});
 
 	test.skipIf(webgpu)("the picture comes back after the graphics card was reset", async () => {
-		expect(await call("resetCard")).toEqual([
+		expect(await call("readAfterReset")).toEqual([
 			[255, 0, 0],
 			[255, 0, 0],
 		]);

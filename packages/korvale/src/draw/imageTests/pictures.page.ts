@@ -1,16 +1,16 @@
 // Draws the cases of this folder. A new case joins the table of what it is about.
 
 import { MeshBuilder, PBRMaterial, PointLight, Scene, SetPropertyByPath, Vector3 } from "../../index.ts";
-import { openTestStage, resetGraphicsCard, type TestStage } from "../testEngine.page.ts";
-import { pictureSize, type Region } from "./case.page.ts";
+import { openTestEngine, resetGpu, type TestEngine } from "../testEngine.page.ts";
+import { imageSize, type Region } from "./case.page.ts";
 import { lights } from "./lights.page.ts";
 import { materials, physicalMaterials } from "./materials.page.ts";
 import { meshes } from "./meshes.page.ts";
 import { scenes } from "./scenes.page.ts";
 import { shadows } from "./shadows.page.ts";
-import { ball, look, red, shine } from "./things.page.ts";
+import { addSun, look, red, sphere } from "./things.page.ts";
 
-const { width, height } = pictureSize;
+const { width, height } = imageSize;
 
 const tables = { physicalMaterials, materials, lights, shadows, meshes, scenes };
 
@@ -20,11 +20,11 @@ export const caseNames = (subject: Subject): string[] => tables[subject].map(({ 
 
 const findCase = (name: string) => Object.values(tables).flatMap((cases) => cases.filter((row) => row.name === name))[0]!; // one of `caseNames`
 
-let stage: TestStage;
+let testEngine: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, width, height);
-	stage = opened ?? stage;
+	const opened = await openTestEngine(webgpu, width, height);
+	testEngine = opened ?? testEngine;
 	return opened !== null;
 }
 
@@ -35,12 +35,12 @@ function grab(canvas: HTMLCanvasElement | OffscreenCanvas): Uint8ClampedArray<Ar
 }
 
 /** The GPU loses everything, as when its driver is updated; gives the middle pixel before and after. */
-export async function resetCard(): Promise<number[][]> {
-	const scene = new Scene(stage.engine);
-	ball(scene).material = Object.assign(new PBRMaterial("plain", scene), { unlit: true, albedoColor: red });
-	const middle = async () => [...(await stage.read(scene)).slice(((height / 2) * width + width / 2) * 4, -1).slice(0, 3)];
+export async function readAfterReset(): Promise<number[][]> {
+	const scene = new Scene(testEngine.engine);
+	sphere(scene).material = Object.assign(new PBRMaterial("plain", scene), { unlit: true, albedoColor: red });
+	const middle = async () => [...(await testEngine.read(scene)).slice(((height / 2) * width + width / 2) * 4, -1).slice(0, 3)];
 	const before = await middle();
-	await resetGraphicsCard(stage.engine);
+	await resetGpu(testEngine.engine);
 	let after = await middle();
 	for (let tries = 0; tries < 200 && after.join() !== before.join(); tries++) {
 		await new Promise((resolve) => setTimeout(resolve, 20));
@@ -51,29 +51,29 @@ export async function resetCard(): Promise<number[][]> {
 }
 
 /** A light comes into a scene of several kinds of surfaces while frames run; gives how many frames in a row differ. */
-export async function addLampWhileRunning(): Promise<{ steps: number; isComplete: boolean }> {
-	const { pictures, whole } = await changeBalls((scene) => void new PointLight("lamp", new Vector3(0, 2, -3), scene));
-	const steps = pictures.filter((picture, index) => index > 0 && differ(picture, pictures[index - 1]!) > 0.01).length;
-	return { steps, isComplete: differ(pictures.at(-1)!, whole) === 0 && differ(pictures[0]!, whole) > 1 };
+export async function addLightWhileRunning(): Promise<{ steps: number; isComplete: boolean }> {
+	const { frames, whole } = await changeSpheres((scene) => void new PointLight("lamp", new Vector3(0, 2, -3), scene));
+	const steps = frames.filter((frame, index) => index > 0 && differ(frame, frames[index - 1]!) > 0.01).length;
+	return { steps, isComplete: differ(frames.at(-1)!, whole) === 0 && differ(frames[0]!, whole) > 1 };
 }
 
 /** How far frames are from the last one when thin fog goes: the first of them, and the worst of all. */
 export async function clearFogWhileRunning(): Promise<{ first: number; worst: number }> {
-	const { pictures, whole } = await changeBalls(
+	const { frames, whole } = await changeSpheres(
 		(scene) => void (scene.fogMode = Scene.FOGMODE_NONE),
 		(scene) => void Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogEnd: 100 }),
 	);
-	const distances = pictures.map((picture) => differ(picture, whole));
+	const distances = frames.map((frame) => differ(frame, whole));
 	return { first: distances[0]!, worst: Math.max(...distances) };
 }
 
 /** Spheres that need a shader each, in frame after frame; something changes after the second. */
-async function changeBalls(change: (scene: Scene) => void, begin?: (scene: Scene) => void) {
-	const { engine, read } = stage;
+async function changeSpheres(change: (scene: Scene) => void, begin?: (scene: Scene) => void) {
+	const { engine, read } = testEngine;
 	const scene = new Scene(engine);
 	begin?.(scene);
 	look(scene, new Vector3(0, 0, -6));
-	shine(scene);
+	addSun(scene);
 	for (const [index, part] of (["sheen", "clearCoat", "iridescence", "anisotropy"] as const).entries()) {
 		const material = new PBRMaterial(part, scene);
 		material[part].isEnabled = true;
@@ -82,31 +82,31 @@ async function changeBalls(change: (scene: Scene) => void, begin?: (scene: Scene
 		shown.material = material;
 	}
 	await read(scene);
-	const pictures: Uint8ClampedArray[] = [];
+	const frames: Uint8ClampedArray[] = [];
 	for (let frame = 0; frame < 12; frame++) {
 		if (frame === 2) {
 			change(scene);
 		}
 		engine.beginFrame();
-		pictures.push(await read(scene));
+		frames.push(await read(scene));
 		engine.endFrame();
 	}
 	const whole = await read(scene);
 	scene.dispose();
-	return { pictures, whole };
+	return { frames, whole };
 }
 
 /** Mean difference of the images before and after the change, of 255, and of two without any change. */
-export async function tryCase(name: string): Promise<{ changed: number; still: number; least: number; most: number }> {
-	const { build, path, to, change, region, most = 255, least = most < 255 ? 0 : 0.5 } = findCase(name);
-	const scene = new Scene(stage.engine);
+export async function tryCase(name: string): Promise<{ changed: number; still: number; min: number; max: number }> {
+	const { build, path, to, change, region, max = 255, min = max < 255 ? 0 : 0.5 } = findCase(name);
+	const scene = new Scene(testEngine.engine);
 	try {
 		const target = await build(scene);
-		const before = await stage.read(scene);
-		const again = await stage.read(scene);
+		const before = await testEngine.read(scene);
+		const again = await testEngine.read(scene);
 		change ? change(target as never, scene) : SetPropertyByPath(target, path!, to);
-		const after = await stage.read(scene);
-		return { changed: differ(before, after, region), still: differ(before, again, region), least, most };
+		const after = await testEngine.read(scene);
+		return { changed: differ(before, after, region), still: differ(before, again, region), min, max };
 	} finally {
 		scene.dispose();
 	}
@@ -121,15 +121,15 @@ const quietFrames = 3;
  */
 export async function changeWhileRunning(name: string): Promise<number> {
 	const { build, path, to, change } = findCase(name);
-	const { engine } = stage;
+	const { engine } = testEngine;
 	const scene = new Scene(engine);
 	const renderer = engine.renderer!;
 	let shown = new Uint8ClampedArray();
-	let [pictures, quiet] = [renderer.frameCount, 0];
+	let [frames, quiet] = [renderer.frameCount, 0];
 	const observer = engine.onEndFrameObservable.add(() => {
 		quiet++;
-		if (renderer.frameCount !== pictures) {
-			[pictures, quiet] = [renderer.frameCount, 0];
+		if (renderer.frameCount !== frames) {
+			[frames, quiet] = [renderer.frameCount, 0];
 			shown = grab(engine.getRenderingCanvas()!);
 		} else if (renderer.isBehind) {
 			quiet = 0;
@@ -151,7 +151,7 @@ export async function changeWhileRunning(name: string): Promise<number> {
 		engine.stopRenderLoop();
 		// Nothing of the previous frames may help with the one to compare with.
 		renderer.forgetScene(scene);
-		return hasRested && restsAgain ? differ(shown, await stage.read(scene)) : Number.POSITIVE_INFINITY;
+		return hasRested && restsAgain ? differ(shown, await testEngine.read(scene)) : Number.POSITIVE_INFINITY;
 	} finally {
 		engine.stopRenderLoop();
 		engine.onEndFrameObservable.remove(observer);

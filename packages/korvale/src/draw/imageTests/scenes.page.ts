@@ -13,8 +13,8 @@ import {
 	Vector3,
 	Viewport,
 } from "../../index.ts";
-import { type Case, pictureSize } from "./case.page.ts";
-import { ball, checker, cube, look, pbr, red, standard, sunShadow, withSky } from "./things.page.ts";
+import { type Case, imageSize } from "./case.page.ts";
+import { checker, cube, look, pbr, red, sphere, standard, sunShadow, withSky } from "./things.page.ts";
 
 export const scenes: Case[] = [
 	...(
@@ -37,17 +37,17 @@ export const scenes: Case[] = [
 		},
 		path,
 		to,
-		least: 0.5,
+		min: 0.5,
 	})),
 	...(["ALPHA_ADD", "ALPHA_ONEONE", "ALPHA_SUBTRACT", "ALPHA_MAXIMIZED", "ALPHA_SCREENMODE", "ALPHA_MULTIPLY"] as const).map((mode) => ({
 		name: `deep fog leaves nothing of what is blended with ${mode}`,
 		build: async (scene: Scene) => {
-			const material = await standard((glass) => void Object.assign(glass, { alpha: 0.8, alphaMode: Constants[mode] }))(scene);
+			const material = await standard((material) => void Object.assign(material, { alpha: 0.8, alphaMode: Constants[mode] }))(scene);
 			Object.assign(scene, { fogMode: Scene.FOGMODE_EXP, fogDensity: 10, clearColor: new Color4(0.4, 0.4, 0.4, 1) });
 			return material;
 		},
 		change: (_: never, scene: Scene) => void scene.meshes[0]!.setEnabled(false),
-		most: 0.5,
+		max: 0.5,
 	})),
 	{
 		name: "scene texturesEnabled",
@@ -64,26 +64,26 @@ export const scenes: Case[] = [
 			return sky;
 		},
 		change: (_, scene) => void (scene.fogEnabled = false),
-		most: 0.01,
+		max: 0.01,
 	},
 	{
 		name: "a scene in the corner leaves the rest as it is",
 		build: cube,
 		change: (_, scene) => {
-			const corner = new Scene(scene.getEngine());
-			corner.autoClear = false;
-			ball(corner);
-			corner.activeCamera!.viewport = new Viewport(0, 0, 0.25, 0.25);
-			scene.onAfterRenderObservable.addOnce(() => corner.render());
-			scene.onDisposeObservable.addOnce(() => corner.dispose());
+			const cornerScene = new Scene(scene.getEngine());
+			cornerScene.autoClear = false;
+			sphere(cornerScene);
+			cornerScene.activeCamera!.viewport = new Viewport(0, 0, 0.25, 0.25);
+			scene.onAfterRenderObservable.addOnce(() => cornerScene.render());
+			scene.onDisposeObservable.addOnce(() => cornerScene.dispose());
 		},
-		region: [24, 0, pictureSize.width, pictureSize.height],
-		most: 0,
+		region: [24, 0, imageSize.width, imageSize.height],
+		max: 0,
 	},
 	{
 		name: "what moves has smooth edges",
 		build: (scene) => {
-			const mesh = ball(scene);
+			const mesh = sphere(scene);
 			new DefaultRenderingPipeline("DefaultRenderingPipeline", true, scene, scene.cameras).samples = 4;
 			return mesh;
 		},
@@ -98,12 +98,12 @@ export const scenes: Case[] = [
 			cube(over).position.y = 5;
 			scene.onAfterRenderObservable.add(() => over.render());
 			scene.onDisposeObservable.addOnce(() => over.dispose());
-			return ball(scene);
+			return sphere(scene);
 		},
 		path: "position.x",
 		to: 0.5,
 		region: [22, 30, 32, 42],
-		least: 20,
+		min: 20,
 	},
 	{
 		name: "logarithmic depth",
@@ -111,11 +111,11 @@ export const scenes: Case[] = [
 			const camera = look(scene, new Vector3(0, 0, -5000));
 			[camera.minZ, camera.maxZ] = [0.001, 1_000_000];
 			// Each is in front on one side.
-			for (const turn of [0, 0.01]) {
+			for (const rotation of [0, 0.01]) {
 				const material = new StandardMaterial("sheet", scene);
-				material.emissiveColor = turn > 0 ? red : new Color3(0, 1, 0);
+				material.emissiveColor = rotation > 0 ? red : new Color3(0, 1, 0);
 				const sheet = MeshBuilder.CreatePlane("sheet", { size: 2000 }, scene);
-				sheet.rotation.y = turn;
+				sheet.rotation.y = rotation;
 				sheet.material = material;
 			}
 			return scene.materials.at(-1)!;
@@ -123,7 +123,11 @@ export const scenes: Case[] = [
 		path: "useLogarithmicDepth",
 		to: true,
 	},
-	{ name: "selection outline", build: ball, change: (mesh: Mesh, scene) => new SelectionOutlineLayer("outline", scene).addSelection(mesh) },
+	{
+		name: "selection outline",
+		build: sphere,
+		change: (mesh: Mesh, scene) => new SelectionOutlineLayer("outline", scene).addSelection(mesh),
+	},
 	{
 		name: "other camera",
 		build: cube,

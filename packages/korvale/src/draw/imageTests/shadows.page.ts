@@ -1,10 +1,10 @@
 import { type Light, Matrix, Mesh, MeshBuilder, type PointLight, ShadowGenerator, type SpotLight, StandardMaterial } from "../../index.ts";
 import type { Case } from "./case.page.ts";
-import { lampAbove, shadow, shine, spotAbove, sunShadow } from "./things.page.ts";
+import { addSun, pointLightAbove, shadow, spotAbove, sunShadow } from "./things.page.ts";
 
 /** Of something transparent. */
-const glassShadow = (prepare?: (generator: ShadowGenerator) => void) =>
-	shadow(shine, (generator) => {
+const transparentShadow = (prepare?: (generator: ShadowGenerator) => void) =>
+	shadow(addSun, (generator) => {
 		const scene = generator.getLight().getScene();
 		scene.getMeshByName("box")!.material = Object.assign(new StandardMaterial("glass", scene), { alpha: 0.5 });
 		prepare?.(generator);
@@ -17,16 +17,16 @@ export const shadows: Case[] = [
 			["soft sun", sunShadow((g) => void (g.usePercentageCloserFiltering = true))],
 			["sun of a size", sunShadow((g) => void (g.useContactHardeningShadow = true))],
 			["exponential sun", sunShadow((g) => void (g.useBlurExponentialShadowMap = true))],
-			["cascaded sun", shadow(shine, undefined, true)],
-			["lamp", shadow(lampAbove)],
+			["cascaded sun", shadow(addSun, undefined, true)],
+			["lamp", shadow(pointLightAbove)],
 			["spot", shadow(spotAbove)],
 		] as const
-	).map(([light, build]) => ({ name: `shadow darkness, ${light}`, build, path: "darkness", to: 1, least: 1 })),
+	).map(([light, build]) => ({ name: `shadow darkness, ${light}`, build, path: "darkness", to: 1, min: 1 })),
 	{
 		// With a far plane at that distance, the near plane would be too far away.
 		name: "shadow darkness, lamp whose range ends long before its farthest caster",
 		build: (scene) => {
-			const generator = shadow(lampAbove)(scene);
+			const generator = shadow(pointLightAbove)(scene);
 			(generator.getLight() as PointLight).range = 20;
 			const tower = MeshBuilder.CreateBox("tower", { size: 1 }, scene);
 			tower.position.x = 100_000;
@@ -34,21 +34,21 @@ export const shadows: Case[] = [
 		},
 		path: "darkness",
 		to: 1,
-		least: 1,
+		min: 1,
 	},
 	{
 		name: "cascades of a fixed length",
-		build: shadow(shine, (g) => void Object.assign(g, { lambda: 0, shadowMaxZ: 200 }), true),
+		build: shadow(addSun, (g) => void Object.assign(g, { lambda: 0, shadowMaxZ: 200 }), true),
 		path: "autoCalcDepthBounds",
 		to: false,
-		least: 0.05,
+		min: 0.05,
 	},
 	...(["poisson", "percentageCloser", "contactHardening"] as const).map((filter) => ({
 		name: `shadow filter, ${filter}`,
 		build: sunShadow(),
 		path: "_filter",
 		to: filter,
-		least: 0.02,
+		min: 0.02,
 	})),
 	...(
 		[
@@ -57,25 +57,25 @@ export const shadows: Case[] = [
 			["blurScale", 10, sunShadow((g) => void (g.usePoissonSampling = true))],
 			["filteringQuality", ShadowGenerator.QUALITY_LOW, sunShadow((g) => void (g.usePercentageCloserFiltering = true))],
 			["contactHardeningLightSizeUVRatio", 0.5, sunShadow((g) => void (g.useContactHardeningShadow = true))],
-			["transparencyShadow", true, glassShadow()],
-			["enableSoftTransparentShadow", true, glassShadow((g) => void (g.transparencyShadow = true))],
-			["stabilizeCascades", true, shadow(shine, undefined, true)],
-			["lambda", 0, shadow(shine, (g) => void Object.assign(g, { autoCalcDepthBounds: false, shadowMaxZ: 1000, lambda: 1 }), true)],
-			["penumbraDarkness", 0, shadow(shine, (g) => void (g.usePercentageCloserFiltering = true), true)],
+			["transparencyShadow", true, transparentShadow()],
+			["enableSoftTransparentShadow", true, transparentShadow((g) => void (g.transparencyShadow = true))],
+			["stabilizeCascades", true, shadow(addSun, undefined, true)],
+			["lambda", 0, shadow(addSun, (g) => void Object.assign(g, { autoCalcDepthBounds: false, shadowMaxZ: 1000, lambda: 1 }), true)],
+			["penumbraDarkness", 0, shadow(addSun, (g) => void (g.usePercentageCloserFiltering = true), true)],
 		] as const
-	).map(([path, to, build]) => ({ name: `shadow ${path}`, build, path, to, least: 0.02 })),
+	).map(([path, to, build]) => ({ name: `shadow ${path}`, build, path, to, min: 0.02 })),
 	{
 		name: "shadow of a spot, from a narrower cone",
 		build: shadow(spotAbove),
 		change: (g: ShadowGenerator) => void ((g.getLight() as SpotLight).shadowAngleScale = 0.1),
-		least: 0.1,
+		min: 0.1,
 	},
-	{ name: "shadow map of another size", build: sunShadow(), change: (g: ShadowGenerator) => g.getShadowMap()!.resize(32), least: 0.02 },
+	{ name: "shadow map of another size", build: sunShadow(), change: (g: ShadowGenerator) => g.getShadowMap()!.resize(32), min: 0.02 },
 	{
 		name: "shadow caster leaves",
 		build: sunShadow(),
 		change: (g: ShadowGenerator) => void g.getShadowMap()!.renderList!.splice(0),
-		least: 1,
+		min: 1,
 	},
 	{
 		name: "a sky that casts shadows leaves the scene in the light",
@@ -84,35 +84,35 @@ export const shadows: Case[] = [
 			sky.infiniteDistance = true;
 		}),
 		change: (g: ShadowGenerator, scene) => void g.addShadowCaster(scene.getMeshByName("sky")!),
-		most: 0.01,
+		max: 0.01,
 	},
 	{
 		name: "shadow predicate",
 		build: sunShadow(),
 		change: (g: ShadowGenerator) => void (g.getShadowMap()!.renderListPredicate = () => false),
-		least: 1,
+		min: 1,
 	},
 	{
 		name: "another light's shadows end",
 		build: (scene) => {
-			const former = shine(scene);
-			former.intensity = 0;
+			const previous = addSun(scene);
+			previous.intensity = 0;
 			const generator = sunShadow()(scene);
 			const other = MeshBuilder.CreateBox("other", { size: 1 }, scene);
 			other.position.set(1.5, 1.2, 0);
-			new ShadowGenerator(256, former).addShadowCaster(other);
+			new ShadowGenerator(256, previous).addShadowCaster(other);
 			generator.addShadowCaster(scene.getMeshByName("ground")!);
-			return former;
+			return previous;
 		},
 		change: (light: Light) => light.setEnabled(false),
-		most: 0.01,
+		max: 0.01,
 	},
-	{ name: "shadow caster moves", build: sunShadow(), change: (_, scene) => void (scene.getMeshByName("box")!.position.x = 2), least: 1 },
+	{ name: "shadow caster moves", build: sunShadow(), change: (_, scene) => void (scene.getMeshByName("box")!.position.x = 2), min: 1 },
 	{
 		name: "receiveShadows",
 		build: sunShadow(),
 		change: (_, scene) => void (scene.getMeshByName("ground")!.receiveShadows = false),
-		least: 1,
+		min: 1,
 	},
 	{
 		name: "shadow of a thin instance",

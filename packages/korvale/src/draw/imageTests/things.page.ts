@@ -28,13 +28,13 @@ export function look(scene: Scene, from = new Vector3(0, 0, -3)): FreeCamera {
 	return camera;
 }
 
-export function shine(scene: Scene): DirectionalLight {
+export function addSun(scene: Scene): DirectionalLight {
 	return new DirectionalLight("sun", new Vector3(-0.6, -1, 1), scene);
 }
 
-export function ball(scene: Scene): Mesh {
+export function sphere(scene: Scene): Mesh {
 	look(scene);
-	shine(scene);
+	addSun(scene);
 	return MeshBuilder.CreateSphere("ball", { diameter: 2, segments: 16 }, scene);
 }
 
@@ -44,7 +44,7 @@ export function pbr(prepare?: (material: PBRMaterial, scene: Scene) => void | Pr
 		material.metallic = 0;
 		material.roughness = 0.4;
 		material.albedoColor = new Color3(0.4, 0.4, 0.4);
-		ball(scene).material = material;
+		sphere(scene).material = material;
 		await prepare?.(material, scene);
 		return material;
 	};
@@ -54,7 +54,7 @@ export function standard(prepare?: (material: StandardMaterial, scene: Scene) =>
 	return async (scene: Scene) => {
 		const material = new StandardMaterial("material", scene);
 		material.diffuseColor = new Color3(0.4, 0.4, 0.4);
-		ball(scene).material = material;
+		sphere(scene).material = material;
 		await prepare?.(material, scene);
 		return material;
 	};
@@ -67,7 +67,7 @@ export function checker(scene: Scene, one = [255, 255, 255, 255], other = [0, 0,
 }
 
 /** As from a file. */
-export function picture(scene: Scene): Promise<Texture> {
+export function loadedTexture(scene: Scene): Promise<Texture> {
 	const canvas = document.createElement("canvas");
 	canvas.width = canvas.height = 8;
 	const context = canvas.getContext("2d")!;
@@ -126,7 +126,7 @@ export const withLight =
 		return make(scene);
 	};
 
-export const lamp = withLight((scene) => new PointLight("lamp", new Vector3(0.5, 4, 0), scene));
+export const pointLight = withLight((scene) => new PointLight("lamp", new Vector3(0.5, 4, 0), scene));
 export const spot = withLight((scene) => new SpotLight("spot", new Vector3(0.5, 4, 0), new Vector3(0, -1, 0), 1.2, 2, scene));
 export const fromAbove = withLight((scene) => new HemisphericLight("sky", new Vector3(0, 1, 0), scene));
 
@@ -142,14 +142,14 @@ export const shadow =
 		return generator;
 	};
 
-export const sunShadow = (prepare?: (generator: ShadowGenerator) => void) => shadow(shine, prepare);
-export const lampAbove = (scene: Scene) => new PointLight("lamp", new Vector3(0.5, 4, 0), scene);
+export const sunShadow = (prepare?: (generator: ShadowGenerator) => void) => shadow(addSun, prepare);
+export const pointLightAbove = (scene: Scene) => new PointLight("lamp", new Vector3(0.5, 4, 0), scene);
 export const spotAbove = (scene: Scene) => new SpotLight("spot", new Vector3(0.5, 4, 0), new Vector3(0, -1, 0), 1.6, 1, scene);
 
 export const red = new Color3(1, 0, 0);
 
 export function cube(scene: Scene): Mesh {
 	look(scene, new Vector3(1, 1, -3));
-	shine(scene);
+	addSun(scene);
 	return MeshBuilder.CreateBox("cube", { size: 1.2 }, scene);
 }

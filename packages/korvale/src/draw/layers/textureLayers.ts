@@ -22,11 +22,11 @@ class LayerQuad {
 
 	constructor(texture: DrawnTexture) {
 		this.texture = tsl.texture(texture, tsl.screenUV);
-		const { texture: picture } = this;
+		const { texture: sample } = this;
 		const material = new PlainMaterial();
 		// The target holds sRGB values.
-		const isLight = texture.colorSpace === SRGBColorSpace;
-		material.fragmentNode = asNode(isLight ? tsl.vec4(tsl.sRGBTransferOETF(picture.rgb), picture.a) : picture);
+		const isLinear = texture.colorSpace === SRGBColorSpace;
+		material.fragmentNode = asNode(isLinear ? tsl.vec4(tsl.sRGBTransferOETF(sample.rgb), sample.a) : sample);
 		setBlending(material, true, Constants.ALPHA_COMBINE);
 		material.depthTest = false;
 		material.depthWrite = false;

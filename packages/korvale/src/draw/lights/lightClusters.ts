@@ -128,8 +128,8 @@ export class LightClusters {
 	}
 }
 
-function limit(wanted: number, most: number): number {
-	return Math.min(most, Math.max(1, Math.round(wanted)));
+function limit(wanted: number, maxCount: number): number {
+	return Math.min(maxCount, Math.max(1, Math.round(wanted)));
 }
 
 /** First and last column (or row) of blocks that a sphere covers. `factor`: index of the axis in the projection matrix. */

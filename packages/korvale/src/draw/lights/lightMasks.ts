@@ -68,11 +68,11 @@ export class LightMasks {
 	}
 
 	/** The bits of the lights that count: the first `max` of those that aren't hidden. */
-	bitsFor(hidden: string, most: number): LightBits {
+	bitsFor(hidden: string, max: number): LightBits {
 		const left = new Set(hidden.split(",").slice(0, -1).map(Number));
 		const bits: LightBits = [0, 0, 0, 0];
 		let taken = 0;
-		for (let index = 0; index < Math.min(this.lightCount, bitsInNumber * 4) && taken < most; index++) {
+		for (let index = 0; index < Math.min(this.lightCount, bitsInNumber * 4) && taken < max; index++) {
 			if (!left.has(index)) {
 				bits[Math.floor(index / bitsInNumber)]! += 2 ** (index % bitsInNumber);
 				taken++;

@@ -155,10 +155,10 @@ function writeLight(light: Light, table: LightTable, maxRange = Number.POSITIVE_
 		const spot = light as SpotLight; // told by its class name
 		const { x, y, z } = aimOf(spot);
 		const edge = Math.cos(spot.angle / 2);
-		const isEven = spot.innerAngle > 0 || spot.unitsPerMeter !== null;
-		const rim = isEven ? Math.cos(spot.innerAngle / 2) - edge : 0.02 * (1 - edge);
+		const hasInnerCone = spot.innerAngle > 0 || spot.unitsPerMeter !== null;
+		const rim = hasInnerCone ? Math.cos(spot.innerAngle / 2) - edge : 0.02 * (1 - edge);
 		// As good as 0, with which GPUs give no number at the cone's side.
-		writeRow(block, at + aim, x, y, -z, isEven ? 1e-6 : spot.exponent);
+		writeRow(block, at + aim, x, y, -z, hasInnerCone ? 1e-6 : spot.exponent);
 		writeRow(block, at + cone, edge, 1 / Math.max(rim, 1e-5), 0, 0);
 	}
 }

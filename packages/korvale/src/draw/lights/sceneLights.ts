@@ -13,7 +13,7 @@ import { enabledLights, findClustered, flagLights, readClustered, readLights } f
 /** All lights of a scene. */
 export class SceneLights {
 	/** Those that are on at present, in the order of the table. */
-	shining: readonly Light[] = [];
+	active: readonly Light[] = [];
 	/** Those that are only asked where they reach; they follow in the table. */
 	clustered: readonly Light[] = [];
 	readonly table = new LightTable();
@@ -27,12 +27,12 @@ export class SceneLights {
 
 	update(scene: Scene, look: SceneLook, drawnCamera: DrawnCamera): void {
 		const lights = enabledLights(scene);
-		this.shining = lights;
+		this.active = lights;
 		readLights(lights, this.table);
 		this.container = findClustered(scene);
 		const clustered = this.container ? readClustered(this.container, this.table) : [];
 		this.clustered = clustered;
-		this.sortFor(drawnCamera);
+		this.updateClusters(drawnCamera);
 		const hasFewer = (material: Material) => maxLights(material) < lights.length;
 		const areScarce = hasFewer(scene.defaultMaterial) || scene.materials.some(hasFewer);
 		this.masks.update(lights, areScarce);
@@ -46,7 +46,7 @@ export class SceneLights {
 	/** Tells whether nothing has to be done while these values stay the same. */
 	isIdle(scene: Scene, seen: SeenValues): boolean {
 		// New ones may still wait for their shaders.
-		if (this.container !== null || this.known !== this.shining) {
+		if (this.container !== null || this.known !== this.active) {
 			return false;
 		}
 		seen.seeList(scene, "lights");
@@ -66,21 +66,21 @@ export class SceneLights {
 	}
 
 	/** Finds out which clustered lights reach each part of this camera's frustum. */
-	sortFor(drawnCamera: DrawnCamera): void {
+	updateClusters(drawnCamera: DrawnCamera): void {
 		if (this.container) {
 			// The drawn camera is one of the two that have a near and a far plane.
-			this.clusters.fill(this.container, this.clustered, this.shining.length, drawnCamera as PerspectiveCamera);
+			this.clusters.fill(this.container, this.clustered, this.active.length, drawnCamera as PerspectiveCamera);
 		}
 	}
 
 	/** New lights come on together, once all surfaces have the shaders for them: older ones may not know their kind. */
 	holdNew(isWaiting: boolean): void {
 		if (!isWaiting) {
-			this.known = this.shining;
+			this.known = this.active;
 			this.knownClustered = this.clustered;
 			return;
 		}
-		for (const [index, light] of this.shining.entries()) {
+		for (const [index, light] of this.active.entries()) {
 			if (!this.known.includes(light)) {
 				this.table.turnOff(index);
 			}
@@ -90,7 +90,7 @@ export class SceneLights {
 	/** Some lights aren't on yet, since surfaces wait for the shaders that know them. */
 	get areHeld(): boolean {
 		const known = new Set([...this.known, ...this.knownClustered]);
-		return [...this.shining, ...this.clustered].some((light) => !known.has(light));
+		return [...this.active, ...this.clustered].some((light) => !known.has(light));
 	}
 
 	describe(snapshot: ViewSnapshot): void {

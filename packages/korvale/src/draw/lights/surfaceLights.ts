@@ -28,11 +28,11 @@ interface LightingContext {
 	radiance: Value;
 	lightingModel: {
 		direct(light: { lightDirection: Value; lightColor: Value; reflectedLight: LightShare }, builder: NodeBuilder): void;
-		fromAllAround(light: SkyLight, builder: NodeBuilder): void;
+		hemispheric(light: SkyLight, builder: NodeBuilder): void;
 	};
 }
 
-interface Shining {
+interface LightSample {
 	position: Value;
 	diffuse: Value;
 	toLight: Value;
@@ -94,31 +94,31 @@ export class SurfaceLights extends LightsNode {
 		const strength = float(1).toVar();
 		/** Of a point or spot light; directional ones give their size as an angle. */
 		const distance = float(1).toVar();
-		const shineFromAfar = () => {
+		const readDistantLight = () => {
 			toLight.assign(tsl.cameraViewMatrix.mul(vec4(position.xyz, 0)).xyz);
 		};
 		if (variant.has("localLights")) {
-			If(kind.equal(lightKinds.directional).or(kind.equal(lightKinds.hemispheric)), shineFromAfar).Else(() => {
-				this.shineFromNear(index, { position, diffuse, toLight, strength, distance });
+			If(kind.equal(lightKinds.directional).or(kind.equal(lightKinds.hemispheric)), readDistantLight).Else(() => {
+				this.readLocalLight(index, { position, diffuse, toLight, strength, distance });
 			});
 		} else {
-			shineFromAfar();
+			readDistantLight();
 		}
-		const shine = () => this.shine(index, { position, diffuse, toLight, strength, distance }, context, builder);
+		const applyLight = () => this.applyLight(index, { position, diffuse, toLight, strength, distance }, context, builder);
 		if (!variant.has("skyLights")) {
-			shine();
+			applyLight();
 			return;
 		}
 		If(kind.equal(lightKinds.hemispheric), () => {
 			const [ground, specular] = [readLight(index, "direction").xyz, readLight(index, "specular").xyz];
-			context.lightingModel.fromAllAround({ up: toLight, ground, diffuse: diffuse.xyz, specular }, builder);
-		}).Else(shine);
+			context.lightingModel.hemispheric({ up: toLight, ground, diffuse: diffuse.xyz, specular }, builder);
+		}).Else(applyLight);
 	}
 
-	private shineFromNear(index: Value, { position, diffuse, toLight, strength, distance }: Shining): void {
-		const way = tsl.cameraViewMatrix.mul(vec4(position.xyz, 1)).xyz.sub(tsl.positionView).toVar();
-		distance.assign(way.length());
-		toLight.assign(way.div(max(distance, 1e-6)));
+	private readLocalLight(index: Value, { position, diffuse, toLight, strength, distance }: LightSample): void {
+		const offset = tsl.cameraViewMatrix.mul(vec4(position.xyz, 1)).xyz.sub(tsl.positionView).toVar();
+		distance.assign(offset.length());
+		toLight.assign(offset.div(max(distance, 1e-6)));
 		strength.assign(this.falloff(distance, diffuse.w));
 		if (!this.variant.has("spots")) {
 			return;
@@ -132,9 +132,9 @@ export class SurfaceLights extends LightsNode {
 		});
 	}
 
-	private shine(
+	private applyLight(
 		index: Value,
-		{ position, diffuse, toLight, strength, distance }: Shining,
+		{ position, diffuse, toLight, strength, distance }: LightSample,
 		context: LightingContext,
 		builder: NodeBuilder,
 	): void {
@@ -171,9 +171,9 @@ export class SurfaceLights extends LightsNode {
 		// With the square of the distance, as from a light of some size: what stands close isn't blinded by it. A photometric one
 		// is a point.
 		const isMeasured = inverseRange.lessThan(0);
-		const away = distance.div(physicalLightReach);
+		const relativeDistance = distance.div(physicalLightReach);
 		const edge = min(share, 1).pow2().pow2().oneMinus();
-		const physical = edge.mul(edge).div(max(away.mul(away).add(isMeasured.select(0, 1)), 1e-9));
+		const physical = edge.mul(edge).div(max(relativeDistance.mul(relativeDistance).add(isMeasured.select(0, 1)), 1e-9));
 		return this.variant.has("physicalFalloff") ? physical : isMeasured.select(physical, max(share.oneMinus(), 0));
 	}
 }

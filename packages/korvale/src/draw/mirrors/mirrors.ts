@@ -26,13 +26,13 @@ export class Mirrors implements RenderStep {
 	}
 
 	prepare({ scene }: RenderView): void {
-		const mirroring = scene.materials.filter(isMirror);
+		const mirrorMaterials = scene.materials.filter(isMirror);
 		for (const [material, mirror] of this.mirrors) {
-			if (!mirroring.includes(material)) {
+			if (!mirrorMaterials.includes(material)) {
 				this.forget(material, mirror);
 			}
 		}
-		for (const material of mirroring) {
+		for (const material of mirrorMaterials) {
 			this.open(material).meshes.set(material.mirror!.renderList!); // asked in `isMirror`
 		}
 	}
@@ -64,17 +64,17 @@ export class Mirrors implements RenderStep {
 		const { renderer } = this.shared;
 		const { lights } = context;
 		for (const [material, mirror] of this.mirrors) {
-			const wearer = scene.meshes.find((mesh) => mesh.material === material && mesh.isEnabled());
-			if (!wearer) {
+			const mesh = scene.meshes.find((mesh) => mesh.material === material && mesh.isEnabled());
+			if (!mesh) {
 				continue;
 			}
-			const camera = this.camera.lookInto(wearer.getAbsolutePosition().y, drawnCamera);
-			mirror.overrides.gather(context.meshes.groups, mirror.meshes, ({ isShown }) => isShown);
+			const camera = this.camera.reflect(mesh.getAbsolutePosition().y, drawnCamera);
+			mirror.overrides.collect(context.meshes.groups, mirror.meshes, ({ isShown }) => isShown);
 			mirror.target.setSize(Math.ceil(width / 2), Math.ceil(height / 2));
-			lights.sortFor(camera);
+			lights.updateClusters(camera);
 			drawToTarget(renderer, mirror.target, () => renderer.render(mirror.overrides.drawn, camera));
 		}
-		lights.sortFor(drawnCamera);
+		lights.updateClusters(drawnCamera);
 	}
 
 	private open(material: CustomMaterial): Mirror {

@@ -14,7 +14,7 @@ import { asNode, tsl, type Value } from "../tsl.ts";
 import { ValueTable } from "../valueTable.ts";
 
 /** Samples around a pixel that look for the selection. */
-const directions = 12;
+const sampleCount = 12;
 
 /** Draws an outline around the selected meshes of a scene, over everything else. */
 export class SelectionOutline implements RenderStep {
@@ -24,9 +24,9 @@ export class SelectionOutline implements RenderStep {
 	private readonly values = new ValueTable(overrideRows);
 	private readonly selected = new MeshList();
 	private target: RenderTarget | null = null;
-	private line: QuadMesh | null = null;
-	private readonly shade = new Color();
-	private readonly color: Value = tsl.uniform(this.shade, "color");
+	private outline: QuadMesh | null = null;
+	private readonly colorValue = new Color();
+	private readonly color: Value = tsl.uniform(this.colorValue, "color");
 	private readonly thickness = tsl.uniform(4, "float");
 
 	constructor({ shared }: SceneContext) {
@@ -70,24 +70,24 @@ export class SelectionOutline implements RenderStep {
 		}
 		const { renderer } = this;
 		const target = this.openTarget(width, height);
-		this.values.write(0, "thinning", 0, 0, 0, 0);
+		this.values.write(0, "dithering", 0, 0, 0, 0);
 		this.values.show();
-		this.overrides.gather(context.meshes.groups, this.selected, () => true);
+		this.overrides.collect(context.meshes.groups, this.selected, () => true);
 		drawToTarget(renderer, target, () => renderer.render(this.overrides.drawn, drawnCamera));
 
 		const { r, g, b } = layer.outlineColor;
-		this.shade.setRGB(r, g, b);
+		this.colorValue.setRGB(r, g, b);
 		this.thickness.value = layer.outlineThickness;
 		const { autoClear } = renderer;
 		renderer.autoClear = false;
-		this.line!.render(renderer);
+		this.outline!.render(renderer);
 		renderer.autoClear = autoClear;
 	}
 
 	private openTarget(width: number, height: number): RenderTarget {
 		if (!this.target) {
 			this.target = new RenderTarget(width, height, { samples: 0, depthBuffer: false });
-			this.line = new QuadMesh(this.makeLine(this.target));
+			this.outline = new QuadMesh(this.makeMaterial(this.target));
 		}
 		this.target.setSize(width, height);
 		// The camera may fill a part of the frame only.
@@ -95,7 +95,7 @@ export class SelectionOutline implements RenderStep {
 		return this.target;
 	}
 
-	private makeLine(target: RenderTarget): NodeMaterial {
+	private makeMaterial(target: RenderTarget): NodeMaterial {
 		const { vec2, vec4, float, max } = tsl;
 		const mask = tsl.texture(target.texture);
 		const material = new NodeMaterial();
@@ -105,8 +105,8 @@ export class SelectionOutline implements RenderStep {
 					.div(vec2(tsl.textureSize(mask, tsl.int(0))))
 					.toVar();
 				const near = float(0).toVar();
-				for (let index = 0; index < directions; index++) {
-					const angle = (index / directions) * Math.PI * 2;
+				for (let index = 0; index < sampleCount; index++) {
+					const angle = (index / sampleCount) * Math.PI * 2;
 					for (const share of [0.5, 1]) {
 						const offset = vec2(Math.cos(angle) * share, Math.sin(angle) * share)
 							.mul(this.thickness)
@@ -128,8 +128,8 @@ export class SelectionOutline implements RenderStep {
 		this.overrides.dispose();
 		this.values.dispose();
 		this.target?.dispose();
-		(this.line?.material as NodeMaterial | undefined)?.dispose(); // made here
-		this.target = this.line = null;
+		(this.outline?.material as NodeMaterial | undefined)?.dispose(); // made here
+		this.target = this.outline = null;
 	}
 }
 

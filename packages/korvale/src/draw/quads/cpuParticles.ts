@@ -2,7 +2,7 @@ import type { ParticleSystem } from "../../particles/index.ts";
 import type { ParticleNumbers } from "../../particles/particleSystem.ts";
 import { noteChange } from "../changes.ts";
 import { tsl } from "../tsl.ts";
-import { putNumbers } from "../valueTable.ts";
+import { writeNumbers } from "../valueTable.ts";
 import { GrowingTable } from "./growingTable.ts";
 import { findMiddle, getLookRows, readLook, writeLook } from "./particleLook.ts";
 import { QuadPasses } from "./quadPasses.ts";
@@ -125,7 +125,7 @@ export class CpuParticles {
 	private writeValue(system: number, row: string, x: number, y: number, z: number, w: number): void {
 		const { numbers } = this.values;
 		const at = (system * this.rowIndices.size + this.rowIndices.get(row)!) * 4;
-		if (putNumbers(numbers, at, x, y, z, w)) {
+		if (writeNumbers(numbers, at, x, y, z, w)) {
 			this.hasNewValues = true;
 		}
 	}

@@ -19,13 +19,13 @@ type Read = (name: (typeof emitterRows)[number]) => Value;
 
 const { vec3, mix, normalize, select } = tsl;
 
-const turned = (share: Value): [sine: Value, cosine: Value] => {
-	const turn = share.mul(Math.PI * 2).toVar();
-	return [turn.sin(), turn.cos()];
+const sineAndCosine = (share: Value): [sine: Value, cosine: Value] => {
+	const angle = share.mul(Math.PI * 2).toVar();
+	return [angle.sin(), angle.cos()];
 };
 
 /** Deviates from a direction by up to the given share of its length. */
-function strayed(direction: Value, share: Value, random: Value): Value {
+function deviate(direction: Value, share: Value, random: Value): Value {
 	return select(share.equal(0), direction, normalize(direction.add(random.xyz.mul(2).sub(1).mul(share))));
 }
 
@@ -39,24 +39,24 @@ const shapes: Record<string, (read: Read, random: Value, second: Value) => Spawn
 		const shape = read("shape");
 		const along = select(shape.w.lessThan(0), 1e-4, random.x.sqrt().mul(shape.w).oneMinus()).toVar();
 		const out = shape.x.mul(along).mul(random.y.mul(shape.z).oneMinus()).toVar();
-		const [sine, cosine] = turned(random.z);
+		const [sine, cosine] = sineAndCosine(random.z);
 		const position = vec3(out.mul(sine), along.mul(shape.y), out.mul(cosine)).toVar();
 		return [position, position.div(position.length().max(1e-9))];
 	},
 	Cylinder(read, random, second) {
 		const shape = read("shape");
-		const [sine, cosine] = turned(random.x);
+		const [sine, cosine] = sineAndCosine(random.x);
 		const out = shape.x.mul(random.y.mul(shape.z).oneMinus()).toVar();
 		const position = vec3(sine.mul(out), random.z.sub(0.5).mul(shape.y), cosine.mul(out));
-		return [position, strayed(vec3(sine, 0, cosine), shape.w, second)];
+		return [position, deviate(vec3(sine, 0, cosine), shape.w, second)];
 	},
 	Sphere(read, random, second) {
 		const shape = read("shape");
 		const y = random.x.mul(2).sub(1).toVar();
-		const [sine, cosine] = turned(random.y);
+		const [sine, cosine] = sineAndCosine(random.y);
 		const ring = y.mul(y).oneMinus().max(0).sqrt();
 		const direction = vec3(sine.mul(ring), y, cosine.mul(ring)).toVar();
-		return [direction.mul(shape.x).mul(random.z.mul(shape.z).oneMinus()), strayed(direction, shape.w, second)];
+		return [direction.mul(shape.x).mul(random.z.mul(shape.z).oneMinus()), deviate(direction, shape.w, second)];
 	},
 	Hemispheric(read, random, second) {
 		const [position, direction] = shapes["Sphere"]!(read, random, second).map((value) => value.toVar()) as Spawn;

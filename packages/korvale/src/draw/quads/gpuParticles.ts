@@ -4,7 +4,7 @@ import type { GPUParticleSystem, ParticleEmitter } from "../../particles/index.t
 import type { SlotRing } from "../../particles/slotRing.ts";
 import { noteChange } from "../changes.ts";
 import type { SharedResources } from "../frame/renderView.ts";
-import { type ComputedList, detailsOf } from "../threeInternals/internals.ts";
+import { detailsOf, type StorageBufferInternals } from "../threeInternals/internals.ts";
 import { textureInput } from "../threeInternals/textureInput.ts";
 import { asNode, tsl, type Value } from "../tsl.ts";
 import { emitParticle, emitterRows, writeEmitter } from "./gpuEmitters.ts";
@@ -39,7 +39,7 @@ interface Lists {
 	slots: SlotRing;
 	position: Value;
 	speed: Value;
-	look: Value;
+	looks: Value;
 }
 
 function makeLists(slots: SlotRing): Lists {
@@ -48,8 +48,8 @@ function makeLists(slots: SlotRing): Lists {
 	const zeros = new Float32Array(count * 4);
 	const attributes = [0, 1, 2].map(() => new StorageBufferAttribute(zeros, 4));
 	// WebGL copies them into textures, where any vertex of a quad finds its particle.
-	const [position, speed, look] = attributes.map((attribute) => storage(attribute, "vec4", count).setPBO(true)) as [Value, Value, Value];
-	return { attributes, slots, position, speed, look };
+	const [position, speed, looks] = attributes.map((attribute) => storage(attribute, "vec4", count).setPBO(true)) as [Value, Value, Value];
+	return { attributes, slots, position, speed, looks };
 }
 
 /** Particles that live on the GPU alone: a compute shader moves them, and their quads read its buffers. */
@@ -135,7 +135,7 @@ export class GpuParticles {
 		const step = tsl.Fn((_inputs, builder) => {
 			// On WebGL compute shaders run as if they drew a point for each element.
 			const slot = detailsOf(builder).isAvailable("storageBuffer") ? tsl.instanceIndex : tsl.vertexIndex;
-			const [position, speed, look] = [this.lists.position, this.lists.speed, this.lists.look].map((list) => list.element(slot)) as [
+			const [position, speed, looks] = [this.lists.position, this.lists.speed, this.lists.looks].map((list) => list.element(slot)) as [
 				Value,
 				Value,
 				Value,
@@ -158,10 +158,11 @@ export class GpuParticles {
 					const [from, direction] = emitParticle(emitter, read, where, velocity);
 					const { lifeAndPower, sizeAndSpin } = { lifeAndPower: read("lifeAndPower"), sizeAndSpin: read("sizeAndSpin") };
 					const power = mix(lifeAndPower.z, lifeAndPower.w, life.y);
-					const carried = (vector: Value) => read("x").xyz.mul(vector.x).add(read("y").xyz.mul(vector.y)).add(read("z").xyz.mul(vector.z));
-					position.assign(vec4(carried(from.toVar()).add(read("center").xyz), 0));
-					speed.assign(vec4(carried(direction.toVar()).mul(power), mix(lifeAndPower.x, lifeAndPower.y, life.x).max(minLife)));
-					look.assign(vec4(mix(sizeAndSpin.x, sizeAndSpin.y, life.z), mix(sizeAndSpin.z, sizeAndSpin.w, life.w), kind.x, kind.y));
+					const transformed = (vector: Value) =>
+						read("x").xyz.mul(vector.x).add(read("y").xyz.mul(vector.y)).add(read("z").xyz.mul(vector.z));
+					position.assign(vec4(transformed(from.toVar()).add(read("center").xyz), 0));
+					speed.assign(vec4(transformed(direction.toVar()).mul(power), mix(lifeAndPower.x, lifeAndPower.y, life.x).max(minLife)));
+					looks.assign(vec4(mix(sizeAndSpin.x, sizeAndSpin.y, life.z), mix(sizeAndSpin.z, sizeAndSpin.w, life.w), kind.x, kind.y));
 				})
 				.Else(() => {
 					const faster = speed.xyz.add(read("gravity").xyz.mul(time.x)).toVar();
@@ -176,23 +177,23 @@ export class GpuParticles {
 	private readQuad(): Quad {
 		const { quad, corner } = readQuadCorner();
 		const { lists } = this;
-		const [position, speed, look] = [lists.position, lists.speed, lists.look].map((list) => list.element(quad).toVar()) as [
+		const [position, speed, looks] = [lists.position, lists.speed, lists.looks].map((list) => list.element(quad).toVar()) as [
 			Value,
 			Value,
 			Value,
 		];
 		const moment = position.w.div(speed.w.max(minLife)).toVar();
 		// Dead particles are quads without a size.
-		const size = tsl.select(position.w.lessThan(speed.w), look.x, 0).toVar();
+		const size = tsl.select(position.w.lessThan(speed.w), looks.x, 0).toVar();
 		return readLook((row) => this.look.row(row), 0, {
 			corner,
 			position: position.xyz,
-			rotation: look.y.mul(position.w),
+			rotation: looks.y.mul(position.w),
 			width: size,
 			height: size,
 			moment,
-			random: look.z,
-			cellRandom: look.w,
+			random: looks.z,
+			cellRandom: looks.w,
 		});
 	}
 
@@ -203,7 +204,7 @@ export class GpuParticles {
 		for (const attribute of this.lists.attributes) {
 			attribute.dispose();
 			// See `makeLists`.
-			(attribute as ComputedList).pbo?.dispose();
+			(attribute as StorageBufferInternals).pbo?.dispose();
 		}
 	}
 

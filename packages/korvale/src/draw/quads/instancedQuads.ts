@@ -12,7 +12,7 @@ import type { Quad, QuadLook } from "./quadShader.ts";
 /** Values of one quad: position and rotation; width and height; part of the texture; colour. */
 const numbersPerQuad = 16;
 
-const attributeNames = ["quadPlace", "quadSize", "quadPart", "quadColor"] as const;
+const attributeNames = ["quadPosition", "quadSize", "quadPart", "quadColor"] as const;
 
 function readQuad(): Quad {
 	const [position, size, part, color] = attributeNames.map((name) => tsl.attribute(name, "vec4")) as [Value, Value, Value, Value];

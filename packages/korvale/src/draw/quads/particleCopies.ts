@@ -41,7 +41,7 @@ export class ParticleCopies implements Renderable {
 	/** Each of these systems lives on the GPU. */
 	private readonly onGpu = new Map<GPUParticleSystem, GpuParticles>();
 	/** Of the others, those that look alike are drawn together. */
-	private readonly counted = new Map<string, CpuParticles>();
+	private readonly onCpu = new Map<string, CpuParticles>();
 	private readonly scene: Scene;
 	private readonly shared: SceneContext["shared"];
 	private readonly look: SceneContext["look"];
@@ -55,35 +55,35 @@ export class ParticleCopies implements Renderable {
 	}
 
 	update(): void {
-		const cards = new Set<GPUParticleSystem>();
+		const gpuSystems = new Set<GPUParticleSystem>();
 		const groups = new Map<string, Alike>();
 		for (const system of this.scene.particlesEnabled ? this.scene.particleSystems : []) {
 			const texture = system.particleTexture && this.shared.textures.get(system.particleTexture, false);
 			// While its texture is loading, a system shows nothing rather than white quads.
 			const isShown = !system._isSwitchedOff && (!system.particleTexture || texture !== null);
 			if (system instanceof GPUParticleSystem) {
-				cards.add(system);
+				gpuSystems.add(system);
 				this.getOnGpu(system).show(isShown, this.getLooks(system, texture));
 			} else if (system instanceof ParticleSystem && isShown && system.isAlive) {
 				this.join(groups, system, texture);
 			}
 		}
 		for (const [key, { systems, looks, pointCount }] of groups) {
-			this.getCounted(key, pointCount).show(systems, looks);
+			this.getOnCpu(key, pointCount).show(systems, looks);
 		}
-		this.forgetOthers(this.onGpu, cards);
-		this.forgetOthers(this.counted, groups);
+		this.forgetOthers(this.onGpu, gpuSystems);
+		this.forgetOthers(this.onCpu, groups);
 	}
 
 	isIdle({ scene }: RenderView, seen: SeenValues): boolean {
 		seen.seeList(scene, "particleSystems");
-		return scene.particleSystems.length === 0 && this.onGpu.size === 0 && this.counted.size === 0;
+		return scene.particleSystems.length === 0 && this.onGpu.size === 0 && this.onCpu.size === 0;
 	}
 
 	private join(groups: Map<string, Alike>, system: ParticleSystem, texture: Texture | null): void {
 		const pointCount = getColorPoints(system).length;
-		const isEven = system.useLogarithmicDepth;
-		const key = `${system.blendMode} ${getFacing(system)} ${isEven} ${texture?.id ?? ""} ${pointCount}`;
+		const isLogarithmic = system.useLogarithmicDepth;
+		const key = `${system.blendMode} ${getFacing(system)} ${isLogarithmic} ${texture?.id ?? ""} ${pointCount}`;
 		const group = groups.get(key);
 		if (group) {
 			group.systems.push(system);
@@ -94,11 +94,11 @@ export class ParticleCopies implements Renderable {
 
 	private getLooks(system: BaseParticleSystem, texture: Texture | null): QuadLook[] {
 		return (passes[system.blendMode] ?? passes[BaseParticleSystem.BLENDMODE_STANDARD]!).map((pass) => ({
-			texture: texture,
+			texture,
 			writesDepth: false,
 			hasFog: this.look.hasFog,
 			facing: system instanceof ParticleSystem ? getFacing(system) : "camera",
-			hasEvenDepth: system.useLogarithmicDepth || this.look.hasEvenDepth,
+			hasLogarithmicDepth: system.useLogarithmicDepth || this.look.hasLogarithmicDepth,
 			...pass,
 		}));
 	}
@@ -114,15 +114,15 @@ export class ParticleCopies implements Renderable {
 		return particles;
 	}
 
-	private getCounted(key: string, pointCount: number): CpuParticles {
-		let counted = this.counted.get(key);
-		if (!counted) {
-			counted = new CpuParticles(pointCount);
-			this.counted.set(key, counted);
-			this.drawn.add(counted.drawn);
-			this.between.add(counted.middle);
+	private getOnCpu(key: string, pointCount: number): CpuParticles {
+		let particles = this.onCpu.get(key);
+		if (!particles) {
+			particles = new CpuParticles(pointCount);
+			this.onCpu.set(key, particles);
+			this.drawn.add(particles.drawn);
+			this.between.add(particles.middle);
 		}
-		return counted;
+		return particles;
 	}
 
 	private forgetOthers<K>(copies: Map<K, GpuParticles | CpuParticles>, kept: { has(key: K): boolean }): void {
@@ -138,7 +138,7 @@ export class ParticleCopies implements Renderable {
 
 	dispose(): void {
 		this.forgetOthers(this.onGpu, new Set());
-		this.forgetOthers(this.counted, new Set());
+		this.forgetOthers(this.onCpu, new Set());
 	}
 }
 

@@ -38,8 +38,8 @@ export const getLookRows = (pointCount: number): string[] => [
 export const getColorPoints = (system: BaseParticleSystem): readonly ColorGradient[] =>
 	(system instanceof ParticleSystem && sortGradients(system.getColorGradients())) || [];
 
-const theWorld = Matrix.Identity();
-const still = Vector3.Zero();
+const identity = Matrix.Identity();
+const noDrift = Vector3.Zero();
 
 /** Roughly where the particles of these systems are. */
 export function findMiddle(systems: readonly BaseParticleSystem[], middle: Vector3): void {
@@ -53,7 +53,7 @@ export function findMiddle(systems: readonly BaseParticleSystem[], middle: Vecto
 export function writeLook(system: BaseParticleSystem, write: (row: string, x: number, y: number, z: number, w: number) => void): void {
 	const { worldOffset, color1, color2, colorDead } = system;
 	write("offset", worldOffset.x, worldOffset.y, worldOffset.z, 0);
-	const drift = system instanceof ParticleSystem ? system._drift : still;
+	const drift = system instanceof ParticleSystem ? system._drift : noDrift;
 	write("drift", drift.x, drift.y, drift.z, 0);
 	write("color1", color1.r, color1.g, color1.b, color1.a);
 	write("color2", color2.r, color2.g, color2.b, color2.a);
@@ -61,7 +61,7 @@ export function writeLook(system: BaseParticleSystem, write: (row: string, x: nu
 	const { first, count, runs, columns, top, width, height } = getSheet(system);
 	write("cells", first, count, runs, columns);
 	write("part", top, width, height, system.spriteRandomStartCell ? 1 : 0);
-	const { m } = system instanceof ParticleSystem && system.isLocal ? system._getEmitterMatrix() : theWorld;
+	const { m } = system instanceof ParticleSystem && system.isLocal ? system._getEmitterMatrix() : identity;
 	write("x", m[0]!, m[1]!, m[2]!, 0);
 	write("y", m[4]!, m[5]!, m[6]!, 0);
 	write("z", m[8]!, m[9]!, m[10]!, 0);
@@ -91,7 +91,7 @@ export interface ShownParticle extends Pick<Quad, "corner"> {
 export function readLook(row: (name: string) => Value, pointCount: number, particle: ShownParticle): Quad {
 	const { corner, position, rotation, width, height, moment, random, cellRandom, velocity } = particle;
 	const [x, y, z] = [row("x").xyz, row("y").xyz, row("z").xyz];
-	const carried = (vector: Value) => x.mul(vector.x).add(y.mul(vector.y)).add(z.mul(vector.z));
+	const transformed = (vector: Value) => x.mul(vector.x).add(y.mul(vector.y)).add(z.mul(vector.z));
 	const [cells, part] = [row("cells"), row("part")];
 	const start = cellRandom.mul(part.w).mul(cells.y).floor();
 	const passed = start.add(moment.min(0.9999).mul(cells.y).mul(cells.z).floor()).toVar();
@@ -99,14 +99,14 @@ export function readLook(row: (name: string) => Value, pointCount: number, parti
 	const line = cell.add(0.5).div(cells.w).floor().toVar();
 	return {
 		corner,
-		position: vec4(carried(position).add(row("center").xyz).add(row("offset").xyz), rotation),
+		position: vec4(transformed(position).add(row("center").xyz).add(row("offset").xyz), rotation),
 		size: tsl.vec2(width, height),
 		part: vec4(cell.sub(line.mul(cells.w)).mul(part.y), part.x.add(line.mul(part.z)), part.y, part.z),
 		color:
 			pointCount > 0
 				? readPoints(row, pointCount, moment, random)
 				: mix(mix(row("color1"), row("color2"), random), row("colorDead"), moment),
-		...(velocity && { velocity: carried(velocity).sub(row("drift").xyz) }),
+		...(velocity && { velocity: transformed(velocity).sub(row("drift").xyz) }),
 	};
 }
 

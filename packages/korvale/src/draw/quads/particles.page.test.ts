@@ -1,11 +1,11 @@
 import { expect } from "vitest";
-import { describePictures } from "../../../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../../../tests/support/image-page.ts";
 
 type Particles = typeof import("./particles.page.ts");
 
-describePictures<Particles>("packages/korvale/src/draw/quads/particles.page.ts", ({ call, picture }) => {
+describeImages<Particles>("packages/korvale/src/draw/quads/particles.page.ts", ({ call, imageTest }) => {
 	for (const type of ["ParticleSystem", "GPUParticleSystem"] as const) {
-		picture(`every value of a ${type} shows in the next picture`, async () => {
+		imageTest(`every value of a ${type} shows in the next picture`, async () => {
 			const wrong: string[] = [];
 			for (const name of await call("changeNames", type)) {
 				const { changed, still } = await call("tryChange", type, name);
@@ -16,37 +16,37 @@ describePictures<Particles>("packages/korvale/src/draw/quads/particles.page.ts",
 			expect(wrong).toEqual([]);
 		});
 
-		picture(`a wall hides a ${type} behind it, however depth is counted`, async () => {
+		imageTest(`a wall hides a ${type} behind it, however depth is counted`, async () => {
 			const seen = await call("tryWall", type);
 			expect(seen.map((red) => red > 150)).toEqual([false, true, false, true]);
 		});
 
-		picture(`a ${type} is seen through a pane only behind it`, async () => {
+		imageTest(`a ${type} is seen through a pane only behind it`, async () => {
 			const seen = await call("tryPane", type);
 			expect(seen.map((red) => red > 150)).toEqual([false, true]);
 		});
 
-		picture(`a ${type} that adds light or multiplies vanishes in fog`, async () => {
+		imageTest(`a ${type} that adds light or multiplies vanishes in fog`, async () => {
 			expect(Object.entries(await call("tryDeepFog", type)).filter(([, change]) => change > 0)).toEqual([]);
 		});
 	}
 
-	picture("a particle goes through the colours of its gradient, in whatever order its points are", async () => {
+	imageTest("a particle goes through the colours of its gradient, in whatever order its points are", async () => {
 		expect(await call("tryLife")).toBe("red green blue");
 	});
 
-	picture("particles are drawn out along their way in the world, or along the way that their moving emitter sees", async () => {
+	imageTest("particles are drawn out along their way in the world, or along the way that their moving emitter sees", async () => {
 		const [inWorld, fromEmitter] = await call("tryPassing");
 		expect(inWorld).toBeLessThan(1.2);
 		expect(fromEmitter).toBeGreaterThan(1.5);
 	});
 
-	picture("one graph shows systems of both kinds, with the picture that it holds", async () => {
+	imageTest("one graph shows systems of both kinds, with the picture that it holds", async () => {
 		const green = [0, 255, 0];
 		expect(await call("tryGraph")).toEqual([green, green]);
 	});
 
-	picture("the graphics card gives particles the same places and ways as the processor", async () => {
+	imageTest("the graphics card gives particles the same places and ways as the processor", async () => {
 		const wrong: string[] = [];
 		for (const name of await call("emitterNames")) {
 			const { kinds, others } = await call("tryEmitter", name);
@@ -57,13 +57,13 @@ describePictures<Particles>("packages/korvale/src/draw/quads/particles.page.ts",
 		expect(wrong).toEqual([]);
 	});
 
-	picture("all that differs between particles on the graphics card comes from their random textures", async () => {
+	imageTest("all that differs between particles on the graphics card comes from their random textures", async () => {
 		const { usual, alike } = await call("tryOneNumber");
 		expect(alike).toBeGreaterThan(0);
 		expect(usual).toBeGreaterThan(alike * 5);
 	});
 
-	picture("two cameras see the same particle, each from its side, and a million have room", async () => {
+	imageTest("two cameras see the same particle, each from its side, and a million have room", async () => {
 		const { sides, count, lit } = await call("tryCrowd");
 		expect(sides[0]).toBeGreaterThan(0.52);
 		expect(sides[1]).toBeLessThan(0.48);
@@ -71,8 +71,8 @@ describePictures<Particles>("packages/korvale/src/draw/quads/particles.page.ts",
 		expect(lit).toBeGreaterThan(100);
 	});
 
-	picture("particles leave nothing on the graphics card when their scene ends", async () => {
-		const [, second, third] = await call("countPictures");
+	imageTest("particles leave nothing on the graphics card when their scene ends", async () => {
+		const [, second, third] = await call("countTextures");
 		expect(third).toBe(second);
 	});
 });

@@ -27,14 +27,14 @@ import {
 	Vector3,
 } from "../../index.ts";
 import type { RecoveringRenderer } from "../recoveringRenderer.ts";
-import { comparePictures, openTestStage, type TestStage } from "../testEngine.page.ts";
+import { compareImages, openTestEngine, type TestEngine } from "../testEngine.page.ts";
 
 const [width, height] = [64, 64];
-let stage: TestStage;
+let testEngine: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, width, height);
-	stage = opened ?? stage;
+	const opened = await openTestEngine(webgpu, width, height);
+	testEngine = opened ?? testEngine;
 	return opened !== null;
 }
 
@@ -42,7 +42,7 @@ const types = { ParticleSystem, GPUParticleSystem };
 type TypeName = keyof typeof types;
 
 function makeSystem(type: TypeName, capacity: number, settings: object): { scene: Scene; system: BaseParticleSystem } {
-	const scene = new Scene(stage.engine);
+	const scene = new Scene(testEngine.engine);
 	scene.useConstantAnimationDeltaTime = true;
 	scene.clearColor = new Color4(0, 0, 0, 1);
 	new FreeCamera("camera", new Vector3(0, 0, -300), scene);
@@ -54,9 +54,9 @@ function makeSystem(type: TypeName, capacity: number, settings: object): { scene
 
 async function run(scene: Scene, frames: number): Promise<Uint8ClampedArray> {
 	for (let frame = 1; frame < frames; frame++) {
-		await stage.read(scene);
+		await testEngine.read(scene);
 	}
-	return stage.read(scene);
+	return testEngine.read(scene);
 }
 
 /** One particle that hardly moves: everything about it is known. */
@@ -173,12 +173,12 @@ export const changeNames = (type: TypeName) => Object.keys(changesOf(type));
 
 export async function tryChange(type: TypeName, name: string): Promise<{ changed: number; still: number }> {
 	const { scene, system } = makeSpark(type);
-	await stage.read(scene);
-	const before = await stage.read(scene);
-	const still = comparePictures(before, await stage.read(scene));
+	await testEngine.read(scene);
+	const before = await testEngine.read(scene);
+	const still = compareImages(before, await testEngine.read(scene));
 	changesOf(type)[name]!(system, scene);
-	await stage.read(scene);
-	const changed = comparePictures(before, await stage.read(scene));
+	await testEngine.read(scene);
+	const changed = compareImages(before, await testEngine.read(scene));
 	scene.dispose();
 	return { changed, still };
 }
@@ -193,11 +193,11 @@ export async function tryPassing(): Promise<number[]> {
 		Object.assign(system, { emitter, billboardMode: mode, minSize: 30, maxSize: 30 });
 		(system.particleEmitterType as PointParticleEmitter).direction1.set(0, 1, 0);
 		(system.particleEmitterType as PointParticleEmitter).direction2.set(0, 1, 0);
-		await stage.read(scene);
-		let pixels = await stage.read(scene);
+		await testEngine.read(scene);
+		let pixels = await testEngine.read(scene);
 		for (let frame = 0; frame < 3; frame++) {
 			emitter.position.x += 20;
-			pixels = await stage.read(scene);
+			pixels = await testEngine.read(scene);
 		}
 		const lit = [...pixels.keys()].filter((at) => at % 4 === 0 && pixels[at]! > 0).map((at) => at / 4);
 		shapes.push(new Set(lit.map((at) => at % width)).size / new Set(lit.map((at) => Math.floor(at / width))).size);
@@ -215,8 +215,8 @@ export async function tryWall(type: TypeName): Promise<number[]> {
 	material.diffuseColor = new Color3(0, 0, 0);
 	wall.material = material;
 	const seen: number[] = [];
-	for (const isEven of [false, true]) {
-		system.useLogarithmicDepth = isEven;
+	for (const isLogarithmic of [false, true]) {
+		system.useLogarithmicDepth = isLogarithmic;
 		for (const z of [-100, 100]) {
 			wall.position.z = z;
 			seen.push((await run(scene, 2))[(32 * width + 32) * 4]!);
@@ -257,7 +257,7 @@ export async function tryDeepFog(type: TypeName): Promise<Record<string, number>
 		Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogStart: 0, fogEnd: 100, fogColor: new Color3(0.5, 0.5, 0.5) });
 		const pixels = await run(scene, 2);
 		scene.particlesEnabled = false;
-		seen[mode] = Math.round(comparePictures(pixels, await run(scene, 2)));
+		seen[mode] = Math.round(compareImages(pixels, await run(scene, 2)));
 		scene.dispose();
 	}
 	return seen;
@@ -272,7 +272,7 @@ export async function tryLife(): Promise<string> {
 	let seen = "";
 	for (let frame = 0; frame < 55; frame++) {
 		const at = (32 * width + 32) * 4;
-		const color = [...(await stage.read(scene)).slice(at, at + 3)];
+		const color = [...(await testEngine.read(scene)).slice(at, at + 3)];
 		const strongest = ["red", "green", "blue"][color.indexOf(Math.max(...color))]!;
 		seen += seen.endsWith(strongest) ? "" : ` ${strongest}`;
 	}
@@ -282,14 +282,14 @@ export async function tryLife(): Promise<string> {
 
 /** One graph with an embedded image gives one system of each kind, side by side: what is seen of them, left and right. */
 export async function tryGraph(): Promise<number[][]> {
-	const scene = new Scene(stage.engine);
+	const scene = new Scene(testEngine.engine);
 	scene.useConstantAnimationDeltaTime = true;
 	scene.clearColor = new Color4(0, 0, 0, 1);
 	new FreeCamera("camera", new Vector3(0, 0, -300), scene);
-	const brush = new OffscreenCanvas(4, 4).getContext("2d")!;
-	brush.fillStyle = "lime";
-	brush.fillRect(0, 0, 4, 4);
-	const bytes = new Uint8Array(await (await brush.canvas.convertToBlob()).arrayBuffer());
+	const context = new OffscreenCanvas(4, 4).getContext("2d")!;
+	context.fillStyle = "lime";
+	context.fillRect(0, 0, 4, 4);
+	const bytes = new Uint8Array(await (await context.canvas.convertToBlob()).arrayBuffer());
 
 	const set = new NodeParticleSystemSet("lights");
 	const add = (className: string, inputs: Record<string, NodeParticleBlock> = {}, values = {}) => {
@@ -325,18 +325,19 @@ export async function tryGraph(): Promise<number[][]> {
 
 // ── Shapes ──
 
-const ways = { direction1: new Vector3(-0.2, 1, 0), direction2: new Vector3(0.2, 1, 0.6) };
+const directions = { direction1: new Vector3(-0.2, 1, 0), direction2: new Vector3(0.2, 1, 0.6) };
 const emitters: Record<string, () => ParticleEmitter> = {
-	box: () => Object.assign(new BoxParticleEmitter(), ways, { minEmitBox: new Vector3(-1, 0, 0), maxEmitBox: new Vector3(0, 0.2, 0.5) }),
-	point: () => Object.assign(new PointParticleEmitter(), ways),
+	box: () =>
+		Object.assign(new BoxParticleEmitter(), directions, { minEmitBox: new Vector3(-1, 0, 0), maxEmitBox: new Vector3(0, 0.2, 0.5) }),
+	point: () => Object.assign(new PointParticleEmitter(), directions),
 	cone: () => Object.assign(new ConeParticleEmitter(), { angle: 1.2, radiusRange: 0.2 }),
 	coneTip: () => Object.assign(new ConeParticleEmitter(), { angle: 1.2, radiusRange: 0.2, emitFromSpawnPointOnly: true }),
-	coneDirected: () => Object.assign(new ConeDirectedParticleEmitter(), ways, { heightRange: 0.1 }),
+	coneDirected: () => Object.assign(new ConeDirectedParticleEmitter(), directions, { heightRange: 0.1 }),
 	cylinder: () => Object.assign(new CylinderParticleEmitter(), { height: 2, radiusRange: 0 }),
-	cylinderDirected: () => Object.assign(new CylinderDirectedParticleEmitter(), ways, { radius: 0.5 }),
+	cylinderDirected: () => Object.assign(new CylinderDirectedParticleEmitter(), directions, { radius: 0.5 }),
 	sphere: () => Object.assign(new SphereParticleEmitter(), { radiusRange: 0 }),
 	sphereStray: () => Object.assign(new SphereParticleEmitter(), { radius: 0.2, directionRandomizer: 0.4 }),
-	sphereDirected: () => Object.assign(new SphereDirectedParticleEmitter(), ways),
+	sphereDirected: () => Object.assign(new SphereDirectedParticleEmitter(), directions),
 	hemispheric: () => new HemisphericParticleEmitter(),
 };
 
@@ -355,7 +356,7 @@ function spread(pixels: Uint8ClampedArray): number[] {
 	return sums.map((one) => one / all);
 }
 
-async function takeCloud(type: TypeName, name: string, fromInstance: boolean): Promise<number[]> {
+async function spreadOf(type: TypeName, name: string, fromInstance: boolean): Promise<number[]> {
 	const { scene, system } = makeSystem(type, 1500, {
 		emitRate: 1e6,
 		minLifeTime: 100,
@@ -385,11 +386,11 @@ const difference = (a: number[], b: number[]) => a.reduce((sum, one, index) => s
 export async function tryEmitter(name: string): Promise<{ kinds: number; others: number }> {
 	const names = emitterNames();
 	const fromInstance = names.indexOf(name) % 2 === 1;
-	const counted = await takeCloud("ParticleSystem", name, fromInstance);
-	const other = await takeCloud("ParticleSystem", name === "box" ? "sphere" : "box", false);
+	const onCpu = await spreadOf("ParticleSystem", name, fromInstance);
+	const other = await spreadOf("ParticleSystem", name === "box" ? "sphere" : "box", false);
 	return {
-		kinds: difference(counted, await takeCloud("GPUParticleSystem", name, fromInstance)),
-		others: difference(counted, other),
+		kinds: difference(onCpu, await spreadOf("GPUParticleSystem", name, fromInstance)),
+		others: difference(onCpu, other),
 	};
 }
 
@@ -422,13 +423,13 @@ export async function tryOneNumber(): Promise<{ usual: number; alike: number }> 
 export async function tryCrowd(): Promise<{ sides: number[]; count: number; lit: number }> {
 	const { scene, system } = makeSpark("GPUParticleSystem");
 	system.worldOffset.x = 60;
-	await stage.read(scene);
+	await testEngine.read(scene);
 	const sides = [];
 	for (const z of [-300, 300]) {
 		const camera = new FreeCamera("side", new Vector3(0, 0, z), scene);
 		camera.setTarget(Vector3.Zero());
 		scene.activeCamera = camera;
-		const shares = spread(await stage.read(scene));
+		const shares = spread(await testEngine.read(scene));
 		sides.push(shares.filter((_share, index) => index % fields >= fields / 2).reduce((sum, one) => sum + one, 0));
 	}
 	system._capacity = 1e6;
@@ -437,17 +438,17 @@ export async function tryCrowd(): Promise<{ sides: number[]; count: number; lit:
 	Object.assign(system, { emitRate: 1e8, minSize: 3, maxSize: 3, particleEmitterType: new SphereParticleEmitter() });
 	(system.particleEmitterType as SphereParticleEmitter).radius = 50;
 	scene.clearColor.set(0, 0, 0, 1);
-	await stage.read(scene);
-	const lit = countLit(await stage.read(scene));
+	await testEngine.read(scene);
+	const lit = countLit(await testEngine.read(scene));
 	const count = system.getActiveCount();
 	scene.dispose();
 	return { sides, count, lit };
 }
 
 /** Textures that the GPU holds after each of three games with particles. */
-export async function countPictures(): Promise<number[]> {
+export async function countTextures(): Promise<number[]> {
 	const counts = [];
-	const other = new Scene(stage.engine);
+	const other = new Scene(testEngine.engine);
 	new FreeCamera("camera", Vector3.Zero(), other);
 	for (let game = 0; game < 3; game++) {
 		const { scene } = makeSpark("GPUParticleSystem");
@@ -455,11 +456,11 @@ export async function countPictures(): Promise<number[]> {
 		scene.dispose();
 		// Textures that nobody uses go with one of the next frames.
 		for (let frame = 0; frame < 3; frame++) {
-			stage.engine.beginFrame();
-			await stage.read(other);
-			stage.engine.endFrame();
+			testEngine.engine.beginFrame();
+			await testEngine.read(other);
+			testEngine.engine.endFrame();
 		}
-		counts.push((stage.engine.renderer as RecoveringRenderer).renderer!.info.memory.textures);
+		counts.push((testEngine.engine.renderer as RecoveringRenderer).renderer!.info.memory.textures);
 	}
 	other.dispose();
 	return counts;

@@ -24,7 +24,7 @@ export interface QuadLook {
 	/** The lower its alpha, the whiter a colour is: for colours that are multiplied. */
 	fadesToWhite?: boolean;
 	/** Depth is logarithmic, as that of the scene's surfaces. */
-	hasEvenDepth?: boolean;
+	hasLogarithmicDepth?: boolean;
 }
 
 export const isSameLook = (a: QuadLook, b: QuadLook) =>
@@ -34,7 +34,7 @@ export const isSameLook = (a: QuadLook, b: QuadLook) =>
 	a.hasFog === b.hasFog &&
 	a.facing === b.facing &&
 	a.fadesToWhite === b.fadesToWhite &&
-	a.hasEvenDepth === b.hasEvenDepth;
+	a.hasLogarithmicDepth === b.hasLogarithmicDepth;
 
 /** What the shader knows of one quad. */
 export interface Quad {
@@ -62,27 +62,27 @@ export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMa
 	const center = tsl.cameraViewMatrix.mul(vec4(position.x, position.y, position.z.negate(), 1)).toVar();
 	const [sine, cosine] = [position.w.sin(), position.w.cos()];
 	const flat = vec2(corner.x.mul(size.x), corner.y.mul(size.y)).toVar();
-	const turned = vec2(flat.x.mul(cosine).sub(flat.y.mul(sine)), flat.x.mul(sine).add(flat.y.mul(cosine))).toVar();
+	const rotated = vec2(flat.x.mul(cosine).sub(flat.y.mul(sine)), flat.x.mul(sine).add(flat.y.mul(cosine))).toVar();
 	const [right, up] = getAxes(look.facing ?? "camera", velocity);
-	const at = center.xyz.add(right.mul(turned.x)).add(up.mul(turned.y)).toVarying("quadAt");
+	const at = center.xyz.add(right.mul(rotated.x)).add(up.mul(rotated.y)).toVarying("quadAt");
 	material.vertexNode = asNode(tsl.cameraProjectionMatrix.mul(vec4(at, 1)));
 
 	const uv = vec2(part.x.add(part.z.mul(corner.x.add(0.5))), part.y.add(part.w.mul(corner.y.add(0.5).oneMinus()))).toVarying("quadUV");
 	const texture = look.texture && textureInput(look.texture);
 	const tint = vec4(color).toVarying("quadTint");
-	const shade = (texture ? texture.sample(uv).mul(tint) : tint).toVar();
-	const clear = look.hasFog ? applyFogToSrgb(shade.rgb, at.z.abs(), look.alphaMode) : shade.rgb;
+	const sampled = (texture ? texture.sample(uv).mul(tint) : tint).toVar();
+	const fogged = look.hasFog ? applyFogToSrgb(sampled.rgb, at.z.abs(), look.alphaMode) : sampled.rgb;
 	// Unblended, the alpha would reach the canvas, and the page behind would show through.
-	const alpha = look.alphaMode === 0 ? tsl.float(1) : shade.a;
-	const shown = vec4(look.fadesToWhite ? tsl.mix(vec3(1), clear, shade.a) : clear, alpha);
+	const alpha = look.alphaMode === 0 ? tsl.float(1) : sampled.a;
+	const shown = vec4(look.fadesToWhite ? tsl.mix(vec3(1), fogged, sampled.a) : fogged, alpha);
 	material.fragmentNode = asNode(
 		tsl.Fn(() => {
 			// Parts that show nothing must not hide what lies behind.
-			shade.a.lessThan(0.004).discard();
+			sampled.a.lessThan(0.004).discard();
 			return shown;
 		})(),
 	);
-	if (look.hasEvenDepth) {
+	if (look.hasLogarithmicDepth) {
 		material.depthNode = asNode(toLogarithmicDepth(at.z));
 	}
 	setBlending(material, look.alphaMode !== 0, look.alphaMode);

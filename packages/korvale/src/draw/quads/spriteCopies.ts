@@ -9,7 +9,7 @@ import { InstancedQuads } from "./instancedQuads.ts";
 /** The sprites of a scene: one set of instanced quads for each sheet. */
 export class SpriteCopies implements Renderable {
 	readonly drawn = new Group();
-	private readonly clouds = new Map<SpriteManager, InstancedQuads>();
+	private readonly quads = new Map<SpriteManager, InstancedQuads>();
 	private readonly scene: Scene;
 	private readonly textures: SceneContext["shared"]["textures"];
 	private readonly look: SceneContext["look"];
@@ -24,14 +24,14 @@ export class SpriteCopies implements Renderable {
 
 	update(): void {
 		const { spriteManagers } = this.scene;
-		if (this.clouds.size > 0) {
+		if (this.quads.size > 0) {
 			const present = new Set(spriteManagers);
-			for (const [manager, cloud] of this.clouds) {
+			for (const [manager, quads] of this.quads) {
 				if (!present.has(manager)) {
-					this.drawn.remove(cloud.drawn);
-					this.between.delete(cloud.middle);
-					cloud.dispose();
-					this.clouds.delete(manager);
+					this.drawn.remove(quads.drawn);
+					this.between.delete(quads.middle);
+					quads.dispose();
+					this.quads.delete(manager);
 				}
 			}
 		}
@@ -42,38 +42,38 @@ export class SpriteCopies implements Renderable {
 
 	isIdle({ scene }: RenderView, seen: SeenValues): boolean {
 		seen.seeList(scene, "spriteManagers");
-		return scene.spriteManagers.length === 0 && this.clouds.size === 0;
+		return scene.spriteManagers.length === 0 && this.quads.size === 0;
 	}
 
 	private updateManager(manager: SpriteManager): void {
-		let cloud = this.clouds.get(manager);
-		if (!cloud) {
-			cloud = new InstancedQuads();
-			this.clouds.set(manager, cloud);
-			this.drawn.add(cloud.drawn);
-			this.between.add(cloud.middle);
+		let quads = this.quads.get(manager);
+		if (!quads) {
+			quads = new InstancedQuads();
+			this.quads.set(manager, quads);
+			this.drawn.add(quads.drawn);
+			this.between.add(quads.middle);
 		}
 		const { texture } = manager;
 		if (texture) {
 			texture.updateSamplingMode(manager.pixelPerfect ? 1 : 2); // Texture.NEAREST_SAMPLINGMODE, BILINEAR
 		}
-		const picture = texture && this.textures.get(texture, false);
+		const spriteSheet = texture && this.textures.get(texture, false);
 		const wanted = Math.min(manager.sprites.length, manager.capacity);
-		cloud.reserve(wanted);
-		cloud.show(picture ? writeSprites(manager, wanted, cloud) : 0, {
-			texture: picture ?? null,
+		quads.reserve(wanted);
+		quads.show(spriteSheet ? writeSprites(manager, wanted, quads) : 0, {
+			texture: spriteSheet ?? null,
 			alphaMode: manager.blendMode,
 			writesDepth: !manager.disableDepthWrite,
 			hasFog: this.look.hasFog && manager.fogEnabled,
-			hasEvenDepth: this.look.hasEvenDepth,
+			hasLogarithmicDepth: this.look.hasLogarithmicDepth,
 		});
 	}
 
 	dispose(): void {
-		for (const cloud of this.clouds.values()) {
-			cloud.dispose();
+		for (const quads of this.quads.values()) {
+			quads.dispose();
 		}
-		this.clouds.clear();
+		this.quads.clear();
 	}
 }
 
@@ -118,7 +118,7 @@ class ShownCell {
 }
 
 /** Returns how many are visible. */
-function writeSprites(manager: SpriteManager, wanted: number, cloud: InstancedQuads): number {
+function writeSprites(manager: SpriteManager, wanted: number, quads: InstancedQuads): number {
 	const cell = new ShownCell(manager);
 	const { sprites, scale } = manager;
 	const parentWorld = manager.parent?.getWorldMatrix() ?? null;
@@ -127,8 +127,8 @@ function writeSprites(manager: SpriteManager, wanted: number, cloud: InstancedQu
 		const sprite = sprites[index]!;
 		if (sprite.isVisible && cell.find(sprite)) {
 			const position = parentWorld ? Vector3.TransformPoint(sprite.position, parentWorld, worldPosition) : sprite.position;
-			readSprite(sprite, position, scale, cell, cloud.next);
-			cloud.write(count++);
+			readSprite(sprite, position, scale, cell, quads.next);
+			quads.write(count++);
 		}
 	}
 	return count;

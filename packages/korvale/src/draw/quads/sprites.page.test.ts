@@ -1,5 +1,5 @@
 import { expect } from "vitest";
-import { describePictures } from "../../../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../../../tests/support/image-page.ts";
 
 type Sprites = typeof import("./sprites.page.ts");
 
@@ -10,12 +10,12 @@ const [green, blue, black, white] = [
 	[255, 255, 255],
 ];
 
-describePictures<Sprites>("packages/korvale/src/draw/quads/sprites.page.ts", ({ call, picture }) => {
-	picture("a sprite shows its cell of the sheet, the right way up", async () => {
+describeImages<Sprites>("packages/korvale/src/draw/quads/sprites.page.ts", ({ call, imageTest }) => {
+	imageTest("a sprite shows its cell of the sheet, the right way up", async () => {
 		expect(await call("showCells")).toEqual({ seen: [green, blue, black, blue], corners: ["topLeft", "topRight", "bottomLeft"] });
 	});
 
-	picture("every value shows in the next picture", async () => {
+	imageTest("every value shows in the next picture", async () => {
 		const wrong: string[] = [];
 		for (const name of await call("changeNames")) {
 			const { changed, still } = await call("tryChange", name);
@@ -26,13 +26,13 @@ describePictures<Sprites>("packages/korvale/src/draw/quads/sprites.page.ts", ({ 
 		expect(wrong).toEqual([]);
 	});
 
-	picture("eleven ways of blending give ten pictures, since two are the same", async () => {
+	imageTest("eleven ways of blending give ten pictures, since two are the same", async () => {
 		const seen = await call("showBlendModes");
 		expect(Object.keys(seen)).toHaveLength(11);
 		expect(new Set(Object.values(seen)).size, JSON.stringify(seen)).toBe(10);
 	});
 
-	picture("what stands in front hides what is behind, for the eye and for a click", async () => {
+	imageTest("what stands in front hides what is behind, for the eye and for a click", async () => {
 		expect(await call("tryDepth")).toEqual({
 			seen: [white, false, green, true],
 			beside: false,

@@ -14,32 +14,32 @@ import {
 	TransformNode,
 	Vector3,
 } from "../../index.ts";
-import { comparePictures, openTestStage, type TestStage } from "../testEngine.page.ts";
+import { compareImages, openTestEngine, type TestEngine } from "../testEngine.page.ts";
 
 const [width, height] = [64, 64];
-let stage: TestStage;
+let testEngine: TestEngine;
 
 const sheet = await (async () => {
-	const brush = new OffscreenCanvas(20, 20).getContext("2d")!;
+	const context = new OffscreenCanvas(20, 20).getContext("2d")!;
 	for (const [index, color] of ["red", "lime", "blue"].entries()) {
-		brush.fillStyle = color;
-		brush.fillRect((index % 2) * 10, Math.floor(index / 2) * 10, 10, 10);
+		context.fillStyle = color;
+		context.fillRect((index % 2) * 10, Math.floor(index / 2) * 10, 10, 10);
 	}
 	// Tells how a cell is oriented.
-	brush.fillStyle = "white";
-	brush.fillRect(0, 0, 5, 5);
-	const bytes = new Uint8Array(await (await brush.canvas.convertToBlob()).arrayBuffer());
+	context.fillStyle = "white";
+	context.fillRect(0, 0, 5, 5);
+	const bytes = new Uint8Array(await (await context.canvas.convertToBlob()).arrayBuffer());
 	return `data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`;
 })();
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, width, height);
-	stage = opened ?? stage;
+	const opened = await openTestEngine(webgpu, width, height);
+	testEngine = opened ?? testEngine;
 	return opened !== null;
 }
 
 async function makeScene(atlas?: SpriteAtlas) {
-	const scene = new Scene(stage.engine);
+	const scene = new Scene(testEngine.engine);
 	scene.clearColor = new Color4(0, 0, 0, 1);
 	new FreeCamera("camera", new Vector3(0, 0, -300), scene);
 	const manager = new SpriteManager("flock", sheet, 100, { width: 10, height: 10 }, scene, atlas);
@@ -57,22 +57,22 @@ export async function showCells() {
 	const seen: number[][] = [];
 	for (const cell of [1, 2, 3]) {
 		sprite.cellIndex = cell;
-		seen.push(colorAt(await stage.read(scene), 32, 32));
+		seen.push(colorAt(await testEngine.read(scene), 32, 32));
 	}
 	sprite.cellIndex = 0;
 	const corners = [];
 	for (const invert of ["", "invertU", "invertV"] as const) {
 		sprite.invertU = invert === "invertU";
 		sprite.invertV = invert === "invertV";
-		const pixels = await stage.read(scene);
-		const places = { topLeft: [26, 26], topRight: [38, 26], bottomLeft: [26, 38] } as const;
-		corners.push(Object.entries(places).find(([, [x, y]]) => colorAt(pixels, x, y)[1]! > 200)?.[0]);
+		const pixels = await testEngine.read(scene);
+		const points = { topLeft: [26, 26], topRight: [38, 26], bottomLeft: [26, 38] } as const;
+		corners.push(Object.entries(points).find(([, [x, y]]) => colorAt(pixels, x, y)[1]! > 200)?.[0]);
 	}
 	scene.dispose();
 	const atlas = { frames: { sky: { frame: { x: 0, y: 10, w: 10, h: 10 } } } };
 	const packed = await makeScene(atlas);
 	packed.sprite.cellRef = "sky";
-	seen.push(colorAt(await stage.read(packed.scene), 32, 32));
+	seen.push(colorAt(await testEngine.read(packed.scene), 32, 32));
 	packed.scene.dispose();
 	return { seen, corners };
 }
@@ -145,10 +145,10 @@ export const changeNames = () => Object.keys(changes);
 export async function tryChange(name: string): Promise<{ changed: number; still: number }> {
 	const made = await makeScene();
 	preparations[name]?.(made);
-	const before = await stage.read(made.scene);
-	const still = comparePictures(before, await stage.read(made.scene));
+	const before = await testEngine.read(made.scene);
+	const still = compareImages(before, await testEngine.read(made.scene));
 	changes[name]!(made);
-	const changed = comparePictures(before, await stage.read(made.scene));
+	const changed = compareImages(before, await testEngine.read(made.scene));
 	made.scene.dispose();
 	return { changed, still };
 }
@@ -161,7 +161,7 @@ export async function showBlendModes(): Promise<Record<string, string>> {
 	const seen: Record<string, string> = {};
 	for (const [name, mode] of Object.entries(Constants).filter(([name]) => name.startsWith("ALPHA_"))) {
 		manager.blendMode = mode;
-		seen[name] = colorAt(await stage.read(scene), 26, 26).join();
+		seen[name] = colorAt(await testEngine.read(scene), 26, 26).join();
 	}
 	scene.dispose();
 	return seen;
@@ -179,7 +179,7 @@ export async function tryDepth() {
 	const seen: unknown[] = [];
 	for (const z of [-100, 100]) {
 		box.position.z = z;
-		const pixels = await stage.read(scene);
+		const pixels = await testEngine.read(scene);
 		const found = scene.pickSprite(32, 32);
 		const mesh = scene.pick(32, 32);
 		seen.push(colorAt(pixels, 32, 32), found.hit && found.distance < mesh.distance);
@@ -190,7 +190,7 @@ export async function tryDepth() {
 	parent.scaling.set(0.5, 0.5, 0.5);
 	sprite.manager.parent = parent;
 	sprite.position.x = 160;
-	const pixels = await stage.read(scene);
+	const pixels = await testEngine.read(scene);
 	const moved = [32, 12, 20].flatMap((y) => [colorAt(pixels, 32, y).join() === "0,255,0", scene.pickSprite(32, y).hit]);
 	scene.dispose();
 	return { seen, beside, moved };

@@ -41,7 +41,7 @@ export class BoneTable {
 		if (--bones.users > 0) {
 			return;
 		}
-		this.leavePlace(bones);
+		this.release(bones);
 		for (const [key, other] of this.all) {
 			if (other === bones) {
 				this.all.delete(key);
@@ -71,7 +71,7 @@ export class BoneTable {
 		const matrices = skeleton.getTransformMatrices(mesh);
 		bones.seenVersion = skeleton.version;
 		if (bones.count * numbersInBone !== matrices.length) {
-			this.leavePlace(bones);
+			this.release(bones);
 			this.allocate(bones, matrices.length / numbersInBone);
 		} else if (isPosed && isSame(this.numbers, matrices, bones.first * numbersInBone)) {
 			return false;
@@ -102,7 +102,7 @@ export class BoneTable {
 		}
 	}
 
-	private leavePlace({ first, count }: Bones): void {
+	private release({ first, count }: Bones): void {
 		if (count > 0) {
 			const gaps = this.free.get(count) ?? [];
 			gaps.push(first);

@@ -7,9 +7,9 @@ import type { MeshGroup } from "./meshGroup.ts";
 import { type CullingCamera, ViewFrustum } from "./viewFrustum.ts";
 
 /** Members of larger groups are all drawn: culling each would cost more than drawing it. */
-const maxTestedCrowd = 64;
+const maxCulledMembers = 64;
 /** But not of groups with more vertices than this. */
-const heavyCrowd = 1_000_000;
+const heavyGroup = 1_000_000;
 
 /** A group, as one camera sees it. */
 interface SeenGroup {
@@ -51,7 +51,7 @@ export class CameraMeshes {
 	}
 
 	update(groups: Iterable<MeshGroup>, camera: DrawnCamera): void {
-		this.view.look(camera);
+		this.view.update(camera);
 		for (const group of groups) {
 			this.groupOf(group).used = 0;
 			if (group.isShown && !group.isTransparent) {
@@ -115,8 +115,8 @@ export class CameraMeshes {
 		const seen = this.groupOf(group);
 		const drawn = this.next(group);
 		const { list } = drawn.userData;
-		const isHeavy = drawnRange.count * members.length > heavyCrowd;
-		const areAsked = !copy.look.hasInstances && (group.isMixed || members.length <= maxTestedCrowd || isHeavy);
+		const isHeavy = drawnRange.count * members.length > heavyGroup;
+		const areAsked = !copy.look.hasInstances && (group.isMixed || members.length <= maxCulledMembers || isHeavy);
 		group.areAsked = areAsked;
 		if (areAsked || seen.version !== version || seen.geometryVersion !== geometry.version) {
 			seen.version = areAsked ? -1 : version;
@@ -151,7 +151,7 @@ export class CameraMeshes {
 		parts.length = count;
 		parts.sort((a, b) => b.depth - a.depth);
 
-		const others = Array.from(this.between, ({ x, y, z }) => view.depthOf({ x, y, z: -z })).sort((a, b) => b - a);
+		const otherDepths = Array.from(this.between, ({ x, y, z }) => view.depthOf({ x, y, z: -z })).sort((a, b) => b - a);
 		let passed = 0;
 		let group: MeshGroup | null = null;
 		let drawn: MultiDrawMesh | null = null;
@@ -159,18 +159,18 @@ export class CameraMeshes {
 			if (!part.group!.isShown || !view.sees(part.copy)) {
 				continue;
 			}
-			const former = passed;
-			while (passed < others.length && others[passed]! > part.depth) {
+			const previous = passed;
+			while (passed < otherDepths.length && otherDepths[passed]! > part.depth) {
 				passed++;
 			}
-			if (part.group !== group || passed !== former) {
+			if (part.group !== group || passed !== previous) {
 				drawn?.userData.list.end();
 				group = part.group!;
 				drawn = this.next(group);
 				drawn.userData.depth = part.depth;
 				group.begin(drawn.userData.list);
 			}
-			part.addInTurn(drawn!.userData.list);
+			part.addSorted(drawn!.userData.list);
 		}
 		drawn?.userData.list.end();
 	}
@@ -192,8 +192,8 @@ export class CameraMeshes {
 	}
 
 	/** Lets three.js see only what is in this frustum, while `run` lasts. Transparent objects keep their order, and stay. */
-	withPart(looking: CullingCamera, run: () => void): void {
-		this.partView.look(looking);
+	withPart(frustum: CullingCamera, run: () => void): void {
+		this.partView.update(frustum);
 		const lists: [MultiDrawMesh, DrawList][] = [];
 		for (const [group, seen] of this.seen) {
 			const [drawn] = seen.drawn;

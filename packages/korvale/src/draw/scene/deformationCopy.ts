@@ -1,6 +1,6 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import type { AbstractMesh, MorphTargetManager } from "../../meshes/index.ts";
-import { type DeformationData, shapeTextureWidth } from "../surface/deformation.ts";
+import { type DeformationData, morphTextureWidth } from "../surface/deformation.ts";
 
 function makeTable(numbers: Float32Array, width: number): DataTexture {
 	return new DataTexture(numbers, width, numbers.length / width / 4, RGBAFormat, FloatType);
@@ -60,8 +60,8 @@ export class DeformationCopy implements DeformationData {
 function makeMorphTargets(mesh: AbstractMesh, manager: MorphTargetManager): DataTexture {
 	const vertexCount = mesh.getTotalVertices();
 	const size = manager.numTargets * 2 * vertexCount;
-	const height = Math.ceil(size / shapeTextureWidth);
-	const numbers = new Float32Array(height * shapeTextureWidth * 4);
+	const height = Math.ceil(size / morphTextureWidth);
+	const numbers = new Float32Array(height * morphTextureWidth * 4);
 	const own = { positions: mesh.getVerticesData("position", false), normals: mesh.getVerticesData("normal", false) };
 	for (let index = 0; index < manager.numTargets; index++) {
 		const target = manager.getTarget(index);
@@ -72,14 +72,14 @@ function makeMorphTargets(mesh: AbstractMesh, manager: MorphTargetManager): Data
 			}
 			let at = (index * 2 + part) * vertexCount * 4;
 			const length = Math.min(from.length, to.length, vertexCount * 3);
-			for (let place = 0; place + 2 < length; place += 3, at += 4) {
-				numbers[at] = to[place]! - from[place]!;
-				numbers[at + 1] = to[place + 1]! - from[place + 1]!;
-				numbers[at + 2] = to[place + 2]! - from[place + 2]!;
+			for (let offset = 0; offset + 2 < length; offset += 3, at += 4) {
+				numbers[at] = to[offset]! - from[offset]!;
+				numbers[at + 1] = to[offset + 1]! - from[offset + 1]!;
+				numbers[at + 2] = to[offset + 2]! - from[offset + 2]!;
 			}
 		}
 	}
-	const texture = makeTable(numbers, shapeTextureWidth);
+	const texture = makeTable(numbers, morphTextureWidth);
 	texture.needsUpdate = true;
 	return texture;
 }

@@ -24,7 +24,7 @@ export class DrawList {
 	/** Bytes of an index, 1 without indices. */
 	indexSize = 4;
 	private vertexCount = 1;
-	private formerLength = 0;
+	private previousLength = 0;
 	private numbers = new Float32Array(listWidth * 4);
 	private texture: DataTexture | null = null;
 	/** What is listed now isn't what was listed before. */
@@ -50,7 +50,7 @@ export class DrawList {
 			this.texture?.dispose();
 			this.texture = null;
 		}
-		this.addCopy(first * this.vertexCount * this.indexSize, count * this.vertexCount);
+		this.addInstance(first * this.vertexCount * this.indexSize, count * this.vertexCount);
 		this.length++;
 		const { numbers } = this;
 		if (numbers[at] !== transformEntry || numbers[at + 1] !== surface || numbers[at + 2] !== meshEntry) {
@@ -63,8 +63,8 @@ export class DrawList {
 
 	/** To be called when all are in the list. */
 	end(): void {
-		if (this.length !== this.formerLength) {
-			this.formerLength = this.length;
+		if (this.length !== this.previousLength) {
+			this.previousLength = this.length;
 			this.isDifferent = true;
 		}
 		if (this.isDifferent) {
@@ -73,7 +73,7 @@ export class DrawList {
 		}
 	}
 
-	private addCopy(start: number, count: number): void {
+	private addInstance(start: number, count: number): void {
 		const last = this.rangeCount - 1;
 		if (last >= 0 && this.starts[last] === start && this.counts[last] === count) {
 			this.instances[last]!++;

@@ -14,7 +14,7 @@ const maxComparedNumbers = 30_000;
 /** Larger ones are worth a call of their own, and needn't be copied into a pool. */
 const maxPooledVertices = 2 ** 15;
 /** For so many frames, what nobody shows is kept: levels of detail come and go. */
-const patience = 120;
+const maxIdleFrames = 120;
 
 /**
  * Geometries on the GPU. Those that aren't large lie in common pools, so that they can be drawn together; of small ones with
@@ -101,7 +101,7 @@ export class GeometryCopies {
 		let isKeeping = false;
 		for (const copy of this.all) {
 			copy.rest = copy.users === 0 ? copy.rest + 1 : 0;
-			if (copy.rest > patience) {
+			if (copy.rest > maxIdleFrames) {
 				copy.dispose();
 				this.all.delete(copy);
 				hasFreed = true;

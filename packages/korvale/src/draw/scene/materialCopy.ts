@@ -120,9 +120,9 @@ export class MaterialCopy {
 				continue;
 			}
 			variant.state.copyFrom(state);
-			const former = variant.surface;
+			const previous = variant.surface;
 			variant.surface = this.surfaces.take(variant.state);
-			this.surfaces.giveBack(former);
+			this.surfaces.giveBack(previous);
 			this.version++;
 		}
 		if (!(this.material instanceof CustomMaterial)) {
@@ -171,7 +171,7 @@ export class MaterialCopy {
 		}
 		variant.set("fog", look.hasFog && material.fogEnabled);
 		variant.set("clipped", look.isClipped);
-		variant.set("logarithmicDepth", look.hasEvenDepth);
+		variant.set("logarithmicDepth", look.hasLogarithmicDepth);
 		variant.set("points", material.pointsCloud);
 		this.isLit = variant.has("lit");
 		if (this.isLit) {

@@ -34,10 +34,10 @@ import type { CullingCamera } from "./viewFrustum.ts";
  * For so many frames, what nobody uses is kept: two cameras that see a mesh at different levels of detail take it
  * in and out of its groups with every frame, and new groups need their shaders linked again.
  */
-const patience = 120;
+const maxIdleFrames = 120;
 
 /** New meshes that are taken in without a pause while a scene gets ready. */
-const newAtOnce = 400;
+const maxNewMeshes = 400;
 
 const eye = new Vector3();
 
@@ -104,16 +104,16 @@ export class MeshCopies implements Renderable {
 	}
 
 	/**
-	 * `isLookKnown`: what the scene adds to its surfaces is the same as for the last frame. `isViewKnown`: so is what the
+	 * `isSceneLookKnown`: what the scene adds to its surfaces is the same as for the last frame. `isViewKnown`: so is what the
 	 * camera sees.
 	 */
-	update({ camera, drawnCamera }: RenderView, isLookKnown = false, isViewKnown = false): void {
+	update({ camera, drawnCamera }: RenderView, isSceneLookKnown = false, isViewKnown = false): void {
 		this.frame++;
 		this.changedBounds.begin();
 		this.isSettled &&= isViewKnown;
 		eye.copyFrom(camera.worldMatrix.getTranslation());
-		if (!isLookKnown) {
-			this.reader.seeLook();
+		if (!isSceneLookKnown) {
+			this.reader.updateLook();
 		}
 		const isWaiting = this.updateMaterials();
 		this.noteRecolored();
@@ -138,7 +138,7 @@ export class MeshCopies implements Renderable {
 			this.isSettled &&= members.length > 0 && group.isShown === isWanted && parts.deformation === null;
 			if (members.length > 0) {
 				this.revision += group.deform() ? 1 : 0;
-			} else if (this.frame - group.lastUsed > patience) {
+			} else if (this.frame - group.lastUsed > maxIdleFrames) {
 				// Until now it waited for the next member.
 				this.groups.delete(parts.key);
 				group.dispose();
@@ -150,7 +150,7 @@ export class MeshCopies implements Renderable {
 	/** True when all meshes of the scene are known. */
 	takeInSome({ camera }: RenderView): boolean {
 		eye.copyFrom(camera.worldMatrix.getTranslation());
-		let left = newAtOnce;
+		let left = maxNewMeshes;
 		for (const mesh of this.scene.meshes) {
 			if (!this.known.has(mesh)) {
 				if (left-- === 0) {
@@ -178,7 +178,7 @@ export class MeshCopies implements Renderable {
 		for (const [other, meshes] of this.cameras) {
 			meshes.drawn.visible = meshes === present;
 			// The scene's own cameras find their shaders when they are used again.
-			if (this.frame - meshes.lastUsed > patience && !this.scene.cameras.includes(other)) {
+			if (this.frame - meshes.lastUsed > maxIdleFrames && !this.scene.cameras.includes(other)) {
 				meshes.dispose();
 				this.cameras.delete(other);
 			}
@@ -197,8 +197,8 @@ export class MeshCopies implements Renderable {
 	}
 
 	/** Lets three.js see only what is in this frustum, while `run` lasts. */
-	withPart(looking: CullingCamera, run: () => void): void {
-		this.present!.withPart(looking, run); // a frame was drawn before
+	withPart(frustum: CullingCamera, run: () => void): void {
+		this.present!.withPart(frustum, run); // a frame was drawn before
 	}
 
 	/** Lets three.js see what isn't shown yet, as it will be drawn, while `run` lasts. */
@@ -219,7 +219,7 @@ export class MeshCopies implements Renderable {
 				copy.lastUsed = this.frame;
 				this.updateMaterial(copy);
 				isWaiting ||= copy.isWaiting;
-			} else if (this.frame - copy.lastUsed > patience || copy.material.isDisposed) {
+			} else if (this.frame - copy.lastUsed > maxIdleFrames || copy.material.isDisposed) {
 				copy.dispose();
 				this.materials.delete(copy.material);
 			}
@@ -410,10 +410,10 @@ export class MeshCopies implements Renderable {
 
 	private takeBones(copy: MeshCopy, isShown: boolean): void {
 		const { skeleton, shown } = copy.look;
-		const former = copy.bones;
+		const previous = copy.bones;
 		copy.bones = isShown && skeleton ? this.bones.take(skeleton, shown!) : null;
-		if (former) {
-			this.bones.giveBack(former);
+		if (previous) {
+			this.bones.giveBack(previous);
 		}
 	}
 

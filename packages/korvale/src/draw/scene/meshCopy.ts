@@ -58,7 +58,7 @@ export class MeshPart {
 	}
 
 	/** A transparent part that shows both sides draws its back faces first. */
-	addInTurn(list: DrawList): void {
+	addSorted(list: DrawList): void {
 		if (this.surface.variant.has("twofold")) {
 			this.addTo(list, -1);
 			this.addTo(list, 1);
@@ -70,8 +70,8 @@ export class MeshPart {
 	/** `side`: -1 draws back faces only, 1 front faces, 0 both. */
 	addTo(list: DrawList, side = 0): void {
 		const { copy, materialCopy, drawnRange } = this;
-		for (let place = copy.firstTransform; place < copy.firstTransform + copy.transformCount; place++) {
-			list.add(drawnRange, place, materialCopy.entry, copy.meshEntry, side);
+		for (let entry = copy.firstTransform; entry < copy.firstTransform + copy.transformCount; entry++) {
+			list.add(drawnRange, entry, materialCopy.entry, copy.meshEntry, side);
 		}
 	}
 }
@@ -126,7 +126,7 @@ export class MeshCopy implements WorldSphere {
 	}
 
 	acquireTransforms(common: TransformTable): void {
-		const thin = this.look.shown!.thinInstances;
+		const instances = this.look.shown!.thinInstances;
 		if (this.look.hasInstances !== (this.transforms !== null && this.transforms !== common)) {
 			this.releaseTransforms(common);
 		}
@@ -136,7 +136,7 @@ export class MeshCopy implements WorldSphere {
 			this.transformCount = 1;
 			this.ownTransformCount = 0;
 		}
-		while (this.look.hasInstances && this.ownTransformCount < thin!.count) {
+		while (this.look.hasInstances && this.ownTransformCount < instances!.count) {
 			this.transforms.take();
 			this.ownTransformCount++;
 		}
@@ -159,12 +159,12 @@ export class MeshCopy implements WorldSphere {
 		this.x = centerWorld.x;
 		this.y = centerWorld.y;
 		this.z = -centerWorld.z;
-		this.radius = look.isAlwaysSeen ? Number.POSITIVE_INFINITY : radiusWorld;
+		this.radius = look.isNeverCulled ? Number.POSITIVE_INFINITY : radiusWorld;
 		this.firstBone = bones?.first ?? 0;
-		const thin = look.hasInstances ? look.shown!.thinInstances : null;
-		this.thinVersion = thin?.version ?? -1;
-		if (thin) {
-			this.writeInstances(thin);
+		const instances = look.hasInstances ? look.shown!.thinInstances : null;
+		this.thinVersion = instances?.version ?? -1;
+		if (instances) {
+			this.writeInstances(instances);
 		} else {
 			this.writeTransform(this.firstTransform, mesh.worldMatrix.m);
 		}

@@ -159,8 +159,8 @@ export class MeshGroup {
 
 	/** Tells whether the vertices have moved. */
 	deform(): boolean {
-		const { shown, morphs } = this.members[0]!.copy.look;
-		return this.parts.deformation?.update(shown!, morphs!) ?? false; // groups with morph targets have both
+		const { shown, morphTargetManager } = this.members[0]!.copy.look;
+		return this.parts.deformation?.update(shown!, morphTargetManager!) ?? false; // groups with morph targets have both
 	}
 
 	dispose(): void {

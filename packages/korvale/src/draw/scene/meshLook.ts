@@ -13,22 +13,22 @@ export class MeshLook {
 	geometryVersion = -1;
 	material: Material | null = null;
 	skeleton: Skeleton | null = null;
-	morphs: MorphTargetManager | null = null;
+	morphTargetManager: MorphTargetManager | null = null;
 	layerMask = 0;
 	maxLights = 0;
 	/** Indices of lights that don't reach it. */
 	hiddenLights = "";
 	hasMorphTargets = false;
 	/** It is transparent, whatever its material. */
-	isFaint = false;
+	isTransparent = false;
 	hasOverlay = false;
-	isFlat = false;
+	hasFlatShading = false;
 	isClockwise = false;
 	receivesShadows = false;
 	/** It is behind everything, whatever its size. */
 	isSky = false;
 	hasInstances = false;
-	isAlwaysSeen = false;
+	isNeverCulled = false;
 	/** Several materials draw it, or one that draws a part. */
 	isSplit = false;
 
@@ -39,19 +39,19 @@ export class MeshLook {
 		this.geometryVersion = geometry.version;
 		this.material = material;
 		this.skeleton = shown.skeleton;
-		this.morphs = shown.morphTargetManager;
+		this.morphTargetManager = shown.morphTargetManager;
 		this.layerMask = mesh.layerMask;
 		this.maxLights = maxLights(material);
 		this.hiddenLights = hiddenLights;
-		this.hasMorphTargets = this.morphs !== null && this.morphs.numTargets > 0;
-		this.isFaint = shown.visibility < 1 || (lines !== null && lines.alpha < 1);
+		this.hasMorphTargets = this.morphTargetManager !== null && this.morphTargetManager.numTargets > 0;
+		this.isTransparent = shown.visibility < 1 || (lines !== null && lines.alpha < 1);
 		this.hasOverlay = mesh.renderOverlay;
-		this.isFlat = shown.useFlatShading;
+		this.hasFlatShading = shown.useFlatShading;
 		this.isClockwise = shown.hasReversedFaces !== isMirrored;
 		this.receivesShadows = shown.receiveShadows;
 		this.isSky = mesh.infiniteDistance;
 		this.hasInstances = shown.hasThinInstances;
-		this.isAlwaysSeen = mesh.alwaysSelectAsActiveMesh || this.skeleton !== null || this.hasMorphTargets || this.isSky;
+		this.isNeverCulled = mesh.alwaysSelectAsActiveMesh || this.skeleton !== null || this.hasMorphTargets || this.isSky;
 		this.isSplit = "subMaterials" in material || !isWhole(shown.subMeshes, geometry);
 	}
 
@@ -62,19 +62,19 @@ export class MeshLook {
 			this.geometryVersion === other.geometryVersion &&
 			this.material === other.material &&
 			this.skeleton === other.skeleton &&
-			this.morphs === other.morphs &&
+			this.morphTargetManager === other.morphTargetManager &&
 			this.layerMask === other.layerMask &&
 			this.maxLights === other.maxLights &&
 			this.hiddenLights === other.hiddenLights &&
 			this.hasMorphTargets === other.hasMorphTargets &&
-			this.isFaint === other.isFaint &&
+			this.isTransparent === other.isTransparent &&
 			this.hasOverlay === other.hasOverlay &&
-			this.isFlat === other.isFlat &&
+			this.hasFlatShading === other.hasFlatShading &&
 			this.isClockwise === other.isClockwise &&
 			this.receivesShadows === other.receivesShadows &&
 			this.isSky === other.isSky &&
 			this.hasInstances === other.hasInstances &&
-			this.isAlwaysSeen === other.isAlwaysSeen &&
+			this.isNeverCulled === other.isNeverCulled &&
 			this.isSplit === other.isSplit
 		);
 	}

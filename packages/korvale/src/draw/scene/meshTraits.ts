@@ -20,7 +20,7 @@ const traits = [
 const bit = (trait: (typeof traits)[number]): number => 1 << traits.indexOf(trait);
 
 export function traitsOf(
-	{ shown, isFlat, isFaint, hasOverlay, hasMorphTargets, isSky, skeleton }: MeshLook,
+	{ shown, hasFlatShading, isTransparent, hasOverlay, hasMorphTargets, isSky, skeleton }: MeshLook,
 	material: MaterialCopy,
 	geometry: GeometryCopy,
 ): number {
@@ -28,8 +28,8 @@ export function traitsOf(
 	const isSkinned = skeleton !== null && geometry.has("bones") && geometry.has("boneWeights");
 	return (
 		(geometry.has("color") ? bit("vertexColors") : 0) |
-		((isFlat || !geometry.has("normal")) && !isLines ? bit("flat") : 0) |
-		(material.isBlended || isFaint ? bit("blended") : 0) |
+		((hasFlatShading || !geometry.has("normal")) && !isLines ? bit("flat") : 0) |
+		(material.isBlended || isTransparent ? bit("blended") : 0) |
 		(hasOverlay ? bit("overlay") : 0) |
 		(isLines ? bit("lines") : 0) |
 		(isSkinned ? bit("skinned") : 0) |

@@ -29,8 +29,8 @@ export class MeshValues {
 
 	/** Gives the mesh the entry that it needs at present. */
 	assign(copy: MeshCopy): void {
-		const { shown, isFaint, hasOverlay, hasMorphTargets, receivesShadows, hiddenLights, maxLights } = copy.look;
-		const needsOwn = isFaint || hasOverlay || hasMorphTargets || asLines(shown!) !== null;
+		const { shown, isTransparent, hasOverlay, hasMorphTargets, receivesShadows, hiddenLights, maxLights } = copy.look;
+		const needsOwn = isTransparent || hasOverlay || hasMorphTargets || asLines(shown!) !== null;
 		if (needsOwn) {
 			if (copy.ownEntry === null) {
 				this.release(copy);
@@ -48,7 +48,7 @@ export class MeshValues {
 	}
 
 	private addCommon(key: string, { receivesShadows, hiddenLights, maxLights }: MeshLook): CommonValues {
-		const common = { key, entry: this.table.take(), hiddenLights, maxLights: maxLights, lightCount: -1, users: 0 };
+		const common = { key, entry: this.table.take(), hiddenLights, maxLights, lightCount: -1, users: 0 };
 		this.common.set(key, common);
 		this.table.write(common.entry, "look", 1, receivesShadows ? 1 : 0, 0, 0);
 		return common;
@@ -69,7 +69,7 @@ export class MeshValues {
 
 	/** The values of a mesh that has an entry of its own. */
 	write({ mesh, look, parts }: MeshCopy, entry: number): void {
-		const { morphs } = look;
+		const { morphTargetManager } = look;
 		const shown = look.shown!; // drawn meshes have one
 		const { table } = this;
 		table.write(entry, "look", shown.visibility, look.receivesShadows ? 1 : 0, mesh.overlayAlpha, 0);
@@ -79,8 +79,8 @@ export class MeshValues {
 		if (lines) {
 			table.write(entry, "line", colorToLinear(lines.color.r), colorToLinear(lines.color.g), colorToLinear(lines.color.b), lines.alpha);
 		}
-		if (morphs) {
-			table.write(entry, "morphTargets", shown.getTotalVertices(), morphs.numTargets, parts[0]?.geometry.firstVertex ?? 0, 0);
+		if (morphTargetManager) {
+			table.write(entry, "morphTargets", shown.getTotalVertices(), morphTargetManager.numTargets, parts[0]?.geometry.firstVertex ?? 0, 0);
 		}
 		table.write(entry, "lights", ...this.masks.bitsFor(look.hiddenLights, look.maxLights));
 	}

@@ -13,12 +13,12 @@ import { Rows } from "../valueTable.ts";
 export const overrideRows = new Rows(
 	[
 		/** 1 when transparent surfaces are dithered. */
-		"thinning",
+		"dithering",
 	],
 	() => tsl.int(0),
 );
 
-const shapeFlags: readonly SurfaceFlag[] = ["skinned", "manyBones", "morphed"];
+const deformationFlags: readonly SurfaceFlag[] = ["skinned", "manyBones", "morphed"];
 
 /** What decides besides where a surface has holes. Lighting doesn't: when lights come, these shaders stay. */
 const holeFlags: readonly SurfaceFlag[] = [
@@ -46,9 +46,9 @@ export class OverrideMaterial extends NodeMaterial {
 		this.lights = false;
 		const { variant } = surface;
 		// Most surfaces need the same shader here.
-		const form = shapeFlags.map((flag) => variant.has(flag));
+		const deformation = deformationFlags.map((flag) => variant.has(flag));
 		const holes = this.hasHoles ? [...holeFlags.map((flag) => variant.has(flag)), ...holeSlots.map((slot) => variant.useOf(slot))] : [];
-		this._key = [...form, ...holes].join();
+		this._key = [...deformation, ...holes].join();
 		// Its values come with each object, which three.js only expects of materials that hold a node.
 		this.maskNode = asNode(tsl.bool(true));
 	}
@@ -75,8 +75,8 @@ export class OverrideMaterial extends NodeMaterial {
 			const color = surfaceColor(this._surface.variant, new SurfaceTextures(this._surface.variant, builder)).toVar();
 			// Fewer pixels of a transparent surface stop the light; filtering turns them into a thinner shadow.
 			const pattern = tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract();
-			const isThin = overrideRows.row("thinning").x.greaterThan(0.5);
-			isThin.and(color.a.lessThan(pattern)).discard();
+			const isDithered = overrideRows.row("dithering").x.greaterThan(0.5);
+			isDithered.and(color.a.lessThan(pattern)).discard();
 			color.a.lessThan(0.02).discard();
 		}
 		tsl.diffuseColor.assign(tsl.vec4(1, 1, 1, 1));

@@ -28,7 +28,7 @@ export class OverrideMeshes {
 	}
 
 	/** Shows the meshes of a list, in groups that are wanted. */
-	gather(groups: ReadonlyMap<string, MeshGroup>, list: MeshList, isWanted: (group: MeshGroup) => boolean): void {
+	collect(groups: ReadonlyMap<string, MeshGroup>, list: MeshList, isWanted: (group: MeshGroup) => boolean): void {
 		for (const [group, { drawn }] of this.overrides) {
 			if (groups.get(group.parts.key) !== group) {
 				forget(drawn, group);

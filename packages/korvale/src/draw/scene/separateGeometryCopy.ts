@@ -22,9 +22,9 @@ export class SeparateGeometryCopy extends OwnGeometryCopy {
 			for (const name of this.versions.keys()) {
 				const { array, itemSize } = drawn.getAttribute(name) as BufferAttribute; // made by the class above
 				const separate = new Float32Array(count * itemSize);
-				for (let corner = 0; corner < count; corner++) {
+				for (let vertex = 0; vertex < count; vertex++) {
 					for (let part = 0; part < itemSize; part++) {
-						separate[corner * itemSize + part] = array[indices[corner]! * itemSize + part]!;
+						separate[vertex * itemSize + part] = array[indices[vertex]! * itemSize + part]!;
 					}
 				}
 				this.setPart(name, { data: separate, size: itemSize, version: -1 });
@@ -32,8 +32,8 @@ export class SeparateGeometryCopy extends OwnGeometryCopy {
 			drawn.index?.dispose();
 			drawn.setIndex(null);
 		}
-		const corners = Float32Array.from({ length: count * 3 }, (_, place) => (Math.floor(place / 3) % 3 === place % 3 ? 1 : 0));
-		this.setPart("corner", { data: corners, size: 3, version: -1 });
+		const barycentric = Float32Array.from({ length: count * 3 }, (_, at) => (Math.floor(at / 3) % 3 === at % 3 ? 1 : 0));
+		this.setPart("barycentric", { data: barycentric, size: 3, version: -1 });
 		this.version++;
 	}
 }

@@ -24,7 +24,7 @@ export class ViewFrustum {
 	private readonly projection = new Matrix4().multiplyScalar(0);
 	private readonly transform = new Matrix4();
 
-	look(camera: CullingCamera): void {
+	update(camera: CullingCamera): void {
 		if (this.projection.equals(camera.projectionMatrix) && this.transform.equals(camera.matrixWorldInverse)) {
 			return;
 		}

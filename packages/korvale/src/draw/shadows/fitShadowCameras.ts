@@ -42,9 +42,9 @@ export function fitShadowCameras(shadow: LightShadow, camera: DrawnCamera): void
 	const size = tiles[0]!.size;
 	const kind = light.getClassName();
 	if (kind === "PointLight") {
-		const far = farthest(extent, position, light.worldRange);
-		for (const [face, way] of faceDirections.entries()) {
-			views[face]?.fitCone(position, way, Math.PI / 2 + 8 / size, far / 2000, far, size);
+		const far = findFarPlane(extent, position, light.worldRange);
+		for (const [face, faceDirection] of faceDirections.entries()) {
+			views[face]?.fitCone(position, faceDirection, Math.PI / 2 + 8 / size, far / 2000, far, size);
 		}
 		return;
 	}
@@ -52,10 +52,10 @@ export function fitShadowCameras(shadow: LightShadow, camera: DrawnCamera): void
 	const cascaded = asCascaded(generator);
 	if (kind === "SpotLight") {
 		const { angle, shadowAngleScale } = light as SpotLight; // told by its class name
-		const far = farthest(extent, position, light.worldRange);
+		const far = findFarPlane(extent, position, light.worldRange);
 		views[0]!.fitCone(position, direction, Math.min(3.1, Math.max(0.01, angle * shadowAngleScale)), far / 2000, far, size);
 	} else if (cascaded) {
-		lookInSlices(cascaded, shadow, camera as PerspectiveCamera | OrthographicCamera); // there are no others
+		fitCascades(cascaded, shadow, camera as PerspectiveCamera | OrthographicCamera); // there are no others
 	} else {
 		views[0]!.fitExtent(extent, direction, size, (light as DirectionalLight).shadowFrustumSize); // the one kind that is left
 	}
@@ -68,9 +68,9 @@ function findDirection(light: Light): void {
 }
 
 /** Each cascade covers a slice of the view frustum. */
-function lookInSlices(generator: CascadedShadowGenerator, shadow: LightShadow, camera: PerspectiveCamera | OrthographicCamera): void {
+function fitCascades(generator: CascadedShadowGenerator, shadow: LightShadow, camera: PerspectiveCamera | OrthographicCamera): void {
 	const { views, tiles, extent } = shadow;
-	const end = generator.autoCalcDepthBounds ? Math.max(camera.near * 2, deepest(extent, camera)) : Number.POSITIVE_INFINITY;
+	const end = generator.autoCalcDepthBounds ? Math.max(camera.near * 2, findDepth(extent, camera)) : Number.POSITIVE_INFINITY;
 	const far = Math.min(camera.far, generator.shadowMaxZ, end);
 	// Nearer than this nothing would use the fine texels.
 	const near = Math.max(camera.near, far / 500);
@@ -92,7 +92,7 @@ function lookInSlices(generator: CascadedShadowGenerator, shadow: LightShadow, c
 }
 
 /** The far plane of a point or spot light. */
-function farthest(extent: Extent, from: Vector3, range: number): number {
+function findFarPlane(extent: Extent, from: Vector3, range: number): number {
 	let far = 0;
 	for (let index = 0; index < 8; index++) {
 		far = Math.max(far, extent.corner(index, cornerPoint).distanceTo(from));
@@ -101,7 +101,7 @@ function farthest(extent: Extent, from: Vector3, range: number): number {
 }
 
 /** How far from the camera the last caster ends. */
-function deepest(extent: Extent, camera: DrawnCamera): number {
+function findDepth(extent: Extent, camera: DrawnCamera): number {
 	let depth = 0;
 	for (let index = 0; index < 8; index++) {
 		depth = Math.max(depth, -extent.corner(index, position).applyMatrix4(camera.matrixWorldInverse).z);

@@ -7,7 +7,7 @@ export interface Tile {
 }
 
 /** Position of the n-th of equal squares that fill a larger one in Morton order. */
-function unweave(index: number): number {
+function mortonPosition(index: number): number {
 	let result = 0;
 	for (let bit = 0; bit < 16; bit++) {
 		result |= ((index >> (bit * 2)) & 1) << bit;
@@ -29,10 +29,10 @@ export interface WantedTile {
  * Packs square tiles into one atlas, whose side is at most `largest`. When they don't fit, the largest become smaller, and of
  * those the last ones first: one more light takes from the sun's farthest cascades, not from all of them.
  */
-export function packTiles(tilesWanted: readonly WantedTile[], largest: number): { side: number; tiles: Tile[] } {
-	const wanted = tilesWanted.map(({ size }) => Math.min(largest, lowerPowerOfTwo(size)));
+export function packTiles(tilesWanted: readonly WantedTile[], maxSide: number): { side: number; tiles: Tile[] } {
+	const wanted = tilesWanted.map(({ size }) => Math.min(maxSide, lowerPowerOfTwo(size)));
 	const area = () => wanted.reduce((sum, size) => sum + size * size, 0);
-	while (area() > largest * largest) {
+	while (area() > maxSide * maxSide) {
 		const { unit } = tilesWanted[wanted.lastIndexOf(Math.max(...wanted))]!;
 		for (const [index, tile] of tilesWanted.entries()) {
 			wanted[index]! /= tile.unit === unit ? 2 : 1;
@@ -44,8 +44,8 @@ export function packTiles(tilesWanted: readonly WantedTile[], largest: number): 
 	// The largest first: powers of two then leave no gaps.
 	for (const index of wanted.map((_, index) => index).sort((a, b) => wanted[b]! - wanted[a]!)) {
 		const size = wanted[index]!;
-		const place = used / (size * size);
-		tiles[index] = { x: unweave(place) * size, y: unweave(place >> 1) * size, size };
+		const slot = used / (size * size);
+		tiles[index] = { x: mortonPosition(slot) * size, y: mortonPosition(slot >> 1) * size, size };
 		used += size * size;
 	}
 	return { side, tiles };

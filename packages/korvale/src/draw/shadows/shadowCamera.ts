@@ -28,9 +28,9 @@ const back = new Vector3();
 const point = new Vector3();
 
 /** Puts a camera at `position` that looks along `direction`. */
-function aim(camera: PerspectiveCamera | OrthographicCamera, position: Vector3, direction: Vector3, wantedUp?: Vector3): void {
+function pointCamera(camera: PerspectiveCamera | OrthographicCamera, position: Vector3, direction: Vector3, fixedUp?: Vector3): void {
 	back.copy(direction).negate();
-	up.copy(wantedUp ?? (Math.abs(direction.y) > 0.99 ? unitX : unitY));
+	up.copy(fixedUp ?? (Math.abs(direction.y) > 0.99 ? unitX : unitY));
 	right.crossVectors(up, back).normalize();
 	up.crossVectors(back, right);
 	camera.matrixWorld.makeBasis(right, up, back).setPosition(position);
@@ -42,9 +42,9 @@ const unitY = new Vector3(0, 1, 0);
 
 /** The camera of one shadow map. */
 export class ShadowCamera {
-	readonly wide = still(new PerspectiveCamera());
-	readonly flat = still(new OrthographicCamera());
-	camera: PerspectiveCamera | OrthographicCamera = this.wide;
+	readonly perspective = still(new PerspectiveCamera());
+	readonly orthographic = still(new OrthographicCamera());
+	camera: PerspectiveCamera | OrthographicCamera = this.perspective;
 	/** Size of one texel in the world; for a cone at distance 1. */
 	pixelSize = 0;
 	/** It has moved since its map was drawn. */
@@ -52,20 +52,20 @@ export class ShadowCamera {
 	private readonly seen = new Matrix4();
 
 	/** For a point or spot light; everything within `angle` radians. */
-	fitCone(position: Vector3, direction: Vector3, angle: number, near: number, far: number, size: number, wantedUp?: Vector3): void {
-		this.camera = this.wide;
-		this.wide.fov = (angle * 180) / Math.PI;
-		this.wide.near = near;
-		this.wide.far = far;
-		aim(this.wide, position, direction, wantedUp);
-		this.wide.updateProjectionMatrix();
+	fitCone(position: Vector3, direction: Vector3, angle: number, near: number, far: number, size: number, fixedUp?: Vector3): void {
+		this.camera = this.perspective;
+		this.perspective.fov = (angle * 180) / Math.PI;
+		this.perspective.near = near;
+		this.perspective.far = far;
+		pointCamera(this.perspective, position, direction, fixedUp);
+		this.perspective.updateProjectionMatrix();
 		this.pixelSize = (2 * Math.tan(angle / 2)) / size;
 	}
 
 	/** For a directional light, over a whole extent. */
 	fitExtent(extent: Extent, direction: Vector3, size: number, fixedSide: number): void {
-		const { flat } = this;
-		aim(flat, point.set(0, 0, 0), direction);
+		const { orthographic } = this;
+		pointCamera(orthographic, point.set(0, 0, 0), direction);
 		const [low, high] = this.spanOf(extent);
 		const margin = Math.max(high.x - low.x, high.y - low.y, 1e-3) * 0.01;
 		if (fixedSide > 0) {
@@ -77,12 +77,12 @@ export class ShadowCamera {
 
 	/** For a directional light, over a slice of the view frustum; casters in front of it count too. */
 	fitSlice(corners: readonly Vector3[], casters: Extent, direction: Vector3, size: number, isStable: boolean): void {
-		const { flat } = this;
-		aim(flat, point.set(0, 0, 0), direction);
+		const { orthographic } = this;
+		pointCamera(orthographic, point.set(0, 0, 0), direction);
 		const slice = sliceExtent;
 		slice.clear();
 		for (const corner of corners) {
-			point.copy(corner).applyMatrix4(flat.matrixWorldInverse);
+			point.copy(corner).applyMatrix4(orthographic.matrixWorldInverse);
 			slice.low.min(point);
 			slice.high.max(point);
 		}
@@ -90,7 +90,7 @@ export class ShadowCamera {
 		let [left, right, bottom, top] = [slice.low.x, slice.high.x, slice.low.y, slice.high.y];
 		if (isStable) {
 			// Always as large, and moved by whole texels: then edges don't crawl when the camera moves.
-			const side = Math.ceil(longest(corners));
+			const side = Math.ceil(findLongestDistance(corners));
 			const pixel = side / size;
 			left = Math.floor(((left + right) / 2 - side / 2) / pixel) * pixel;
 			bottom = Math.floor(((bottom + top) / 2 - side / 2) / pixel) * pixel;
@@ -102,7 +102,7 @@ export class ShadowCamera {
 	private spanOf(extent: Extent): [Vector3, Vector3] {
 		spanExtent.clear();
 		for (let index = 0; index < 8; index++) {
-			extent.corner(index, point).applyMatrix4(this.flat.matrixWorldInverse);
+			extent.corner(index, point).applyMatrix4(this.orthographic.matrixWorldInverse);
 			spanExtent.low.min(point);
 			spanExtent.high.max(point);
 		}
@@ -111,19 +111,19 @@ export class ShadowCamera {
 
 	/** The light looks along -z of its own space. */
 	private frame(left: number, right: number, bottom: number, top: number, far: number, near: number, size: number): void {
-		const { flat } = this;
-		this.camera = flat;
+		const { orthographic } = this;
+		this.camera = orthographic;
 		const margin = (near - far) * 0.01 + 0.1;
-		point.set((left + right) / 2, (bottom + top) / 2, near + margin).applyMatrix4(flat.matrixWorld);
-		flat.matrixWorld.setPosition(point);
-		flat.matrixWorldInverse.copy(flat.matrixWorld).invert();
-		flat.right = (right - left) / 2;
-		flat.left = -flat.right;
-		flat.top = (top - bottom) / 2;
-		flat.bottom = -flat.top;
-		flat.near = 0;
-		flat.far = near - far + margin * 2;
-		flat.updateProjectionMatrix();
+		point.set((left + right) / 2, (bottom + top) / 2, near + margin).applyMatrix4(orthographic.matrixWorld);
+		orthographic.matrixWorld.setPosition(point);
+		orthographic.matrixWorldInverse.copy(orthographic.matrixWorld).invert();
+		orthographic.right = (right - left) / 2;
+		orthographic.left = -orthographic.right;
+		orthographic.top = (top - bottom) / 2;
+		orthographic.bottom = -orthographic.top;
+		orthographic.near = 0;
+		orthographic.far = near - far + margin * 2;
+		orthographic.updateProjectionMatrix();
 		this.pixelSize = Math.max(right - left, top - bottom) / size;
 	}
 
@@ -141,7 +141,7 @@ const spanExtent = new Extent();
 const viewProjection = new Matrix4();
 
 /** The longest distance between two corners of a slice: it stays the same however the camera turns. */
-function longest(corners: readonly Vector3[]): number {
+function findLongestDistance(corners: readonly Vector3[]): number {
 	let result = 0;
 	for (const a of corners) {
 		for (const b of corners) {

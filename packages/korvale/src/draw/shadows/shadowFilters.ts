@@ -14,10 +14,14 @@ interface Filter {
 const filters: Record<ShadowGenerator["filter"], Filter> = {
 	none: { kind: filterKinds.hard, flag: null, blur: () => 0 },
 	poisson: { kind: filterKinds.poisson, flag: "poissonShadows", blur: ({ blurScale }) => blurScale * 0.9 },
-	percentageCloser: { kind: filterKinds.even, flag: "evenShadows", blur: ({ filteringQuality }) => [1.5, 1, 0.5][filteringQuality] ?? 1.5 },
+	percentageCloser: {
+		kind: filterKinds.percentageCloser,
+		flag: "pcfShadows",
+		blur: ({ filteringQuality }) => [1.5, 1, 0.5][filteringQuality] ?? 1.5,
+	},
 	contactHardening: {
-		kind: filterKinds.contact,
-		flag: "contactShadows",
+		kind: filterKinds.contactHardening,
+		flag: "pcssShadows",
 		blur: ({ contactHardeningLightSizeUVRatio }) => contactHardeningLightSizeUVRatio,
 	},
 	exponential: { kind: filterKinds.exponential, flag: "exponentialShadows", blur: () => 0 },

@@ -21,10 +21,10 @@ import { setShadowAtlas } from "./shadowShader.ts";
 import { maxMaps, ShadowTable } from "./shadowTable.ts";
 
 /** For so many frames the atlas waits for new shadows; it can take hundreds of megabytes. */
-const longestRest = 300;
+const maxIdleFrames = 300;
 
 /** The largest atlas: half a gigabyte is enough, and software rendering would take seconds for it. */
-const maxAtlasSizes = { card: 8192, software: 2048 };
+const maxAtlasSizes = { gpu: 8192, software: 2048 };
 
 export class ShadowMaps implements RenderStep {
 	private readonly renderer: WebGPURenderer;
@@ -45,7 +45,7 @@ export class ShadowMaps implements RenderStep {
 	constructor({ shared, look, lights, meshes }: SceneContext) {
 		const { maxTextureSize, isSoftware } = shared.capabilities;
 		this.renderer = shared.renderer;
-		this.maxAtlasSize = Math.min(maxTextureSize, isSoftware ? maxAtlasSizes.software : maxAtlasSizes.card);
+		this.maxAtlasSize = Math.min(maxTextureSize, isSoftware ? maxAtlasSizes.software : maxAtlasSizes.gpu);
 		this.flags = look.shadowFlags;
 		this.lights = lights;
 		this.meshes = meshes;
@@ -57,7 +57,7 @@ export class ShadowMaps implements RenderStep {
 	prepare({ scene, camera }: RenderView): void {
 		const shadows = new Map<ShadowGenerator, LightShadow>();
 		this.flags.clear();
-		for (const light of scene.shadowsEnabled ? this.lights.shining : []) {
+		for (const light of scene.shadowsEnabled ? this.lights.active : []) {
 			const generator = light.shadowEnabled ? (light.getShadowGenerator(camera) ?? light.getShadowGenerator()) : null;
 			if (generator?.getShadowMap() && light.getClassName() !== "HemisphericLight") {
 				shadows.set(generator, this.shadows.get(generator) ?? new LightShadow(generator));
@@ -69,17 +69,17 @@ export class ShadowMaps implements RenderStep {
 			}
 		}
 		this.shadows = shadows;
-		this.lay();
+		this.layOutAtlas();
 		for (const shadow of shadows.values()) {
 			shadow.list(scene.meshes);
 		}
 		this.rest = shadows.size > 0 ? 0 : this.rest + 1;
-		if (this.rest > longestRest) {
+		if (this.rest > maxIdleFrames) {
 			this.disposeAtlas();
 		}
 	}
 
-	private lay(): void {
+	private layOutAtlas(): void {
 		if (this.shadows.size === 0 && this.layout === "") {
 			return;
 		}
@@ -147,7 +147,7 @@ export class ShadowMaps implements RenderStep {
 
 	/** Draws the maps that are due, and writes for each light which are its own. */
 	draw(): void {
-		const { shining, table } = this.lights;
+		const { active, table } = this.lights;
 		for (const shadow of this.shadows.values()) {
 			if (shadow.isDue) {
 				this.drawMaps(shadow);
@@ -156,7 +156,7 @@ export class ShadowMaps implements RenderStep {
 				this.describeFilter(shadow);
 				const isCascaded = asCascaded(shadow.generator) !== null;
 				table.setMaps(
-					shining.indexOf(shadow.generator.getLight()),
+					active.indexOf(shadow.generator.getLight()),
 					shadow.firstMap,
 					isCascaded ? -shadow.tiles.length : shadow.tiles.length,
 				);
@@ -200,8 +200,8 @@ export class ShadowMaps implements RenderStep {
 		}
 		// A map that would come out the same isn't drawn again.
 		const rate = map.refreshRate || (shadow.generator.getLight().getScene().keepsShadowsCurrent ? 1 : 0);
-		const isTurn = rate > 0 && shadow.framesSinceDrawn >= rate;
-		return isTurn && (shadow.views.some(({ hasMoved }) => hasMoved) || shadow.revision !== this.meshes.revision);
+		const isScheduled = rate > 0 && shadow.framesSinceDrawn >= rate;
+		return isScheduled && (shadow.views.some(({ hasMoved }) => hasMoved) || shadow.revision !== this.meshes.revision);
 	}
 
 	private drawMaps(shadow: LightShadow): void {
@@ -210,8 +210,8 @@ export class ShadowMaps implements RenderStep {
 		const { generator } = shadow;
 		const map = generator.getShadowMap()!; // asked in `prepare`
 		const { transparencyShadow } = generator;
-		this.overrides.gather(this.meshes.groups, shadow.casters, ({ parts }) => transparencyShadow || !parts.surface.variant.has("blended"));
-		this.values.write(0, "thinning", generator.enableSoftTransparentShadow ? 1 : 0, 0, 0, 0);
+		this.overrides.collect(this.meshes.groups, shadow.casters, ({ parts }) => transparencyShadow || !parts.surface.variant.has("blended"));
+		this.values.write(0, "dithering", generator.enableSoftTransparentShadow ? 1 : 0, 0, 0, 0);
 		this.values.show();
 		const drawTiles = () => {
 			for (const [index, tile] of shadow.tiles.entries()) {
@@ -248,7 +248,7 @@ export class ShadowMaps implements RenderStep {
 			const v = camera.matrixWorldInverse.elements as number[]; // a 4 × 4 matrix
 			this.table.write(map, "depth", -v[2]!, -v[6]!, -v[10]!, -v[14]!);
 			this.table.write(map, "tile", tile.x, tile.y, tile.size, pixelSize);
-			this.table.write(map, "range", camera.near, camera.far, camera === views[index]!.wide ? 1 : 0, 0);
+			this.table.write(map, "range", camera.near, camera.far, camera === views[index]!.perspective ? 1 : 0, 0);
 			this.table.write(map, "cascade", ends[index] ?? 0, asCascaded(generator)?.cascadeBlendPercentage ?? 0, 0, 0);
 		}
 	}
@@ -257,7 +257,7 @@ export class ShadowMaps implements RenderStep {
 	private describeFilter({ tiles, firstMap, generator }: LightShadow): void {
 		const [kind, darkness, bias, normalBias, blur, penumbraDarkness] = readFilter(generator);
 		for (let map = firstMap; map < firstMap + tiles.length; map++) {
-			this.table.write(map, "edge", kind, darkness, bias, normalBias);
+			this.table.write(map, "filter", kind, darkness, bias, normalBias);
 			this.table.write(map, "softness", blur, penumbraDarkness, 0, 0);
 		}
 	}

@@ -10,7 +10,7 @@ import { type MapRow, readMap } from "./shadowTable.ts";
 const { vec2, vec4, float, int, ivec2, mix, max, min, dot, If, Loop } = tsl;
 
 /** Numbers of the filters in the table. */
-export const filterKinds = { hard: 0, poisson: 1, even: 2, contact: 3, exponential: 4, closeExponential: 5 } as const;
+export const filterKinds = { hard: 0, poisson: 1, percentageCloser: 2, contactHardening: 3, exponential: 4, closeExponential: 5 } as const;
 
 const emptyAtlas = new DepthTexture(1, 1, FloatType);
 const atlas = textureInput(emptyAtlas);
@@ -20,8 +20,8 @@ export function setShadowAtlas(texture: Texture | null): void {
 }
 
 /** Points spread evenly over a disc, by the golden angle. */
-function discPoint(index: Value, count: number, turn: Value): Value {
-	const angle = index.mul(2.39996323).add(turn);
+function discPoint(index: Value, count: number, rotation: Value): Value {
+	const angle = index.mul(2.39996323).add(rotation);
 	return vec2(tsl.cos(angle), tsl.sin(angle)).mul(index.add(0.5).div(count).sqrt());
 }
 
@@ -45,10 +45,10 @@ function distanceOnMap(tile: Value, range: Value, position: Value, isFlipped: bo
 	const inside = position.clamp(0, tile.z.sub(1)).add(tile.xy).toVar();
 	const row = isFlipped ? int(height).sub(int(1)).sub(int(inside.y)) : int(inside.y);
 	const depth = atlas.load(ivec2(int(inside.x), row)).x;
-	const even = mix(range.x, range.y, depth);
-	const widening = range.x.mul(range.y).div(range.y.sub(depth.mul(range.y.sub(range.x))));
+	const linear = mix(range.x, range.y, depth);
+	const perspective = range.x.mul(range.y).div(range.y.sub(depth.mul(range.y.sub(range.x))));
 	// Where nothing is, rounding must not put something just before the far plane.
-	return depth.greaterThan(0.99999).select(1e9, range.z.greaterThan(0.5).select(widening, even));
+	return depth.greaterThan(0.99999).select(1e9, range.z.greaterThan(0.5).select(perspective, linear));
 }
 
 /** The light's maps are `count` ones from `firstMap` on. A negative `count` tells that they are cascades of a directional light. */
@@ -63,7 +63,7 @@ export function shadowFactor(
 	const map = openMap(index, detailsOf(builder).isFlipY());
 	const tile = map.read("tile");
 	const range = map.read("range");
-	const edge = map.read("edge").toVar();
+	const filter = map.read("filter").toVar();
 	const softness = map.read("softness").toVar();
 	const blur = softness.x;
 
@@ -81,7 +81,7 @@ export function shadowFactor(
 		.toVar();
 	// By how much the surface itself is nearer to the light one texel further on.
 	const grade = pixel.mul(min(slope.div(max(facing.abs(), 0.05)), 4)).toVar();
-	const lift = normal.mul(facing.sign()).mul(pixel.mul(slope.mul(1.5).add(0.3)).add(edge.w));
+	const lift = normal.mul(facing.sign()).mul(pixel.mul(slope.mul(1.5).add(0.3)).add(filter.w));
 	const position = vec4(tsl.positionWorld.add(lift), 1).toVar();
 
 	const share = dot(map.read("share"), position).toVar();
@@ -89,7 +89,7 @@ export function shadowFactor(
 		.div(share)
 		.mul(tile.z)
 		.toVar();
-	const distance = dot(depthRow, position).sub(pixel.mul(0.3).add(edge.z)).toVar();
+	const distance = dot(depthRow, position).sub(pixel.mul(0.3).add(filter.z)).toVar();
 	// Surfaces beyond the far plane are in shadow all the same: only across and down count.
 	const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(tile.z), at.y.lessThan(tile.z), share.greaterThan(0));
 
@@ -97,27 +97,27 @@ export function shadowFactor(
 	If(isInside, () => {
 		const isLit = (offset: Value, spread: Operand = 0) =>
 			map.distanceAt(at.add(offset)).add(grade.mul(spread)).greaterThanEqual(distance).select(1, 0);
-		const kind = edge.x;
+		const kind = filter.x;
 		lit.assign(isLit(vec2(0, 0)));
 		if (variant.has("poissonShadows")) {
 			If(kind.equal(filterKinds.poisson), () => {
 				lit.assign(average(8, (i) => isLit(discPoint(i, 8, noise.mul(6.28)).mul(blur), blur)));
 			});
 		}
-		if (variant.has("evenShadows")) {
-			If(kind.equal(filterKinds.even), () => {
+		if (variant.has("pcfShadows")) {
+			If(kind.equal(filterKinds.percentageCloser), () => {
 				// No more than the surface itself can differ there: light would fall through roofs.
 				lit.assign(
-					evenEdge(at, blur, (position) => {
+					filterPercentageCloser(at, blur, (position) => {
 						const offset = position.sub(at).toVar();
 						return isLit(offset, offset.length());
 					}),
 				);
 			});
 		}
-		if (variant.has("contactShadows")) {
-			If(kind.equal(filterKinds.contact), () => {
-				lit.assign(contactEdge(map, at, distance, { grade, noise, blur }));
+		if (variant.has("pcssShadows")) {
+			If(kind.equal(filterKinds.contactHardening), () => {
+				lit.assign(filterContactHardening(map, at, distance, { grade, noise, blur }));
 			});
 		}
 		if (variant.has("exponentialShadows")) {
@@ -135,7 +135,7 @@ export function shadowFactor(
 	});
 	// A lighter penumbra lets more of the light through where the shadow only begins.
 	const soft = lit.pow(max(softness.y, 0.001));
-	return mix(edge.y, 1, lit.greaterThan(0).select(soft, 0));
+	return mix(filter.y, 1, lit.greaterThan(0).select(soft, 0));
 }
 
 function average(count: number, read: (index: Value) => Value): Value {
@@ -147,7 +147,7 @@ function average(count: number, read: (index: Value) => Value): Value {
 }
 
 /** Percentage-closer filtering: each texel around counts by how much of it the filter covers, so there are no patterns or steps. */
-function evenEdge(at: Value, blur: Value, isLit: (position: Value) => Value): Value {
+function filterPercentageCloser(at: Value, blur: Value, isLit: (position: Value) => Value): Value {
 	const corner = at.sub(0.5).sub(blur).floor().toVar();
 	const rest = at.sub(0.5).sub(blur).sub(corner).toVar();
 	const width = blur.mul(2).add(1).toVar();
@@ -162,27 +162,32 @@ function evenEdge(at: Value, blur: Value, isLit: (position: Value) => Value): Va
 }
 
 /** Samples for the blocker search, and for the light. With fewer, a wide penumbra falls apart into dots. */
-const causePoints = 40;
-const causeRings = 5;
+const blockerSamples = 40;
+const blockerRings = 5;
 const filterSamples = 64;
 
 /** Contact hardening (PCSS): sharp where the blocker is near, soft where it is far. */
-function contactEdge(map: Map, at: Value, distance: Value, { grade, noise, blur }: Record<"grade" | "noise" | "blur", Value>): Value {
+function filterContactHardening(
+	map: Map,
+	at: Value,
+	distance: Value,
+	{ grade, noise, blur }: Record<"grade" | "noise" | "blur", Value>,
+): Value {
 	const size = blur.mul(map.read("tile").z).toVar();
-	const turn = noise.mul(6.28).toVar();
+	const rotation = noise.mul(6.28).toVar();
 	const range = map.read("range");
 	/** How wide a penumbra is whose blocker lies at this distance from the light. */
-	const widthFrom = (cause: Value) => {
-		const gap = distance.sub(cause);
-		const spread = range.z.greaterThan(0.5).select(gap.div(max(cause, 0.001)), gap.div(range.y.sub(range.x)).mul(2));
+	const penumbraOf = (blocker: Value) => {
+		const gap = distance.sub(blocker);
+		const spread = range.z.greaterThan(0.5).select(gap.div(max(blocker, 0.001)), gap.div(range.y.sub(range.x)).mul(2));
 		return min(max(size.mul(spread), 0.7), size);
 	};
-	const before = float(0).toVar();
+	const blockers = float(0).toVar();
 	const count = float(0).toVar();
-	Loop({ start: int(0), end: int(causePoints), type: "int" }, ({ i }) => {
+	Loop({ start: int(0), end: int(blockerSamples), type: "int" }, ({ i }) => {
 		// As many in each ring half as wide as the next: a blocker may be near and small, or far and large.
-		const angle = float(i).mul(2.39996323).add(turn);
-		const away = size.mul(float(i).add(1).div(causePoints).oneMinus().mul(causeRings).negate().exp2()).toVar();
+		const angle = float(i).mul(2.39996323).add(rotation);
+		const away = size.mul(float(i).add(1).div(blockerSamples).oneMinus().mul(blockerRings).negate().exp2()).toVar();
 		const offset = vec2(tsl.cos(angle), tsl.sin(angle)).mul(away).toVar();
 		const seen = map.distanceAt(at.add(offset)).toVar();
 		// The shadow of a near blocker ends before it comes here.
@@ -190,19 +195,19 @@ function contactEdge(map: Map, at: Value, distance: Value, { grade, noise, blur 
 			seen
 				.add(away.mul(grade))
 				.lessThan(distance)
-				.and(away.lessThanEqual(widthFrom(seen).add(1))),
+				.and(away.lessThanEqual(penumbraOf(seen).add(1))),
 			() => {
-				before.addAssign(seen);
+				blockers.addAssign(seen);
 				count.addAssign(1);
 			},
 		);
 	});
 	const lit = float(1).toVar();
 	If(count.greaterThan(0.5), () => {
-		const radius = widthFrom(before.div(count)).toVar();
+		const radius = penumbraOf(blockers.div(count)).toVar();
 		lit.assign(
 			average(filterSamples, (i) => {
-				const offset = discPoint(i, filterSamples, turn).mul(radius).toVar();
+				const offset = discPoint(i, filterSamples, rotation).mul(radius).toVar();
 				return map.distanceAt(at.add(offset)).add(offset.length().mul(grade)).greaterThanEqual(distance).select(1, 0);
 			}),
 		);
@@ -211,7 +216,7 @@ function contactEdge(map: Map, at: Value, distance: Value, { grade, noise, blur 
 }
 
 /** A point in the world, and how far it is from the camera along its axis. */
-interface Spot {
+interface WorldPoint {
 	position: Value;
 	distance: Value;
 }
@@ -225,8 +230,8 @@ export function openVolumetricMaps(light: { position: Value; firstMap: Value; co
 	const known = int(-1).toVar();
 	const names = ["tile", "range", "across", "down", "share", "depth"] as const;
 	const rows = Object.fromEntries(names.map((name) => [name, vec4(0, 0, 0, 0).toVar()])) as Record<(typeof names)[number], Value>;
-	return (spot: Spot & { noise: Value }): Value => {
-		const index = int(chooseMap(light, spot, spot.noise)).toVar();
+	return (point: WorldPoint & { noise: Value }): Value => {
+		const index = int(chooseMap(light, point, point.noise)).toVar();
 		If(index.notEqual(known), () => {
 			known.assign(index);
 			for (const name of names) {
@@ -234,7 +239,7 @@ export function openVolumetricMaps(light: { position: Value; firstMap: Value; co
 			}
 		});
 		const size = rows.tile.z;
-		const position = vec4(spot.position, 1).toVar();
+		const position = vec4(point.position, 1).toVar();
 		const share = dot(rows.share, position).toVar();
 		const at = vec2(dot(rows.across, position), dot(rows.down, position)).div(share).mul(size).toVar();
 		const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(size), at.y.lessThan(size), share.greaterThan(0));
@@ -244,18 +249,22 @@ export function openVolumetricMaps(light: { position: Value; firstMap: Value; co
 }
 
 /** The face of a point light's cube, the cascade of a directional light, else the only map. */
-function chooseMap({ position, firstMap, count }: { position: Value; firstMap: Value; count: Value }, spot: Spot, noise: Value): Value {
+function chooseMap(
+	{ position, firstMap, count }: { position: Value; firstMap: Value; count: Value },
+	point: WorldPoint,
+	noise: Value,
+): Value {
 	const chosen = float(firstMap).toVar();
 	If(count.equal(6), () => {
-		const way = spot.position.sub(position.xyz).toVar();
-		const size = way.abs().toVar();
+		const offset = point.position.sub(position.xyz).toVar();
+		const size = offset.abs().toVar();
 		const side = (value: Value) => value.lessThan(0).select(1, 0);
 		const face = size.x
 			.greaterThanEqual(max(size.y, size.z))
-			.select(side(way.x), size.y.greaterThanEqual(size.z).select(side(way.y).add(2), side(way.z).add(4)));
+			.select(side(offset.x), size.y.greaterThanEqual(size.z).select(side(offset.y).add(2), side(offset.z).add(4)));
 		chosen.addAssign(face);
 	}).ElseIf(count.lessThan(0), () => {
-		const depth = spot.distance.toVar();
+		const depth = point.distance.toVar();
 		Loop({ start: int(0), end: int(count.negate().sub(1)), type: "int" }, ({ i }) => {
 			const { x: end, y: blend } = readMap(int(firstMap).add(i), "cascade");
 			// Where two cascades meet, neighbouring pixels alternate, so that no line shows.

@@ -18,7 +18,7 @@ const mapRows = [
 	/** Distance from the camera at which the next cascade takes over, share in which both blend. */
 	"cascade",
 	/** Kind of filter, darkness, bias, bias along the normal. */
-	"edge",
+	"filter",
 	/** Blur, darkness of the penumbra. */
 	"softness",
 ] as const;

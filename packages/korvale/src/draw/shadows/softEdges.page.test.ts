@@ -3,7 +3,7 @@ import { openTestPage } from "../../../../../tests/support/test-page.ts";
 
 test("the soft shadow of something small has no dots", async () => {
 	const page = await openTestPage<typeof import("./softEdges.page.ts")>("packages/korvale/src/draw/shadows/softEdges.page.ts");
-	const { darkest, roughest } = await page.call("drawBallShadow");
+	const { darkest, roughest } = await page.call("drawSphereShadow");
 	expect(darkest).toBeLessThan(100);
 	expect(roughest).toBeLessThan(30);
 	await page.close();
@@ -11,12 +11,12 @@ test("the soft shadow of something small has no dots", async () => {
 
 test("no light falls through where two cascades meet", async () => {
 	const page = await openTestPage<typeof import("./softEdges.page.ts")>("packages/korvale/src/draw/shadows/softEdges.page.ts");
-	expect(await page.call("drawShadeInCascades")).toBeLessThan(10);
+	expect(await page.call("drawShadowInCascades")).toBeLessThan(10);
 	await page.close();
 });
 
-test.each(["spot", "point"] as const)("a floor doesn't shade itself right under a %s light", async (lamp) => {
+test.each(["spot", "point"] as const)("a floor doesn't shade itself right under a %s light", async (kind) => {
 	const page = await openTestPage<typeof import("./softEdges.page.ts")>("packages/korvale/src/draw/shadows/softEdges.page.ts");
-	expect(await page.call("drawFloorUnder", lamp)).toBeLessThan(3);
+	expect(await page.call("drawFloorUnder", kind)).toBeLessThan(3);
 	await page.close();
 });

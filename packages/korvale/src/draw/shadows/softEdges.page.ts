@@ -9,13 +9,13 @@ import {
 	SpotLight,
 	Vector3,
 } from "../../index.ts";
-import { openTestStage } from "../testEngine.page.ts";
+import { openTestEngine } from "../testEngine.page.ts";
 
 const size = 128;
 
 /** The shadow of a sphere that is small among all that casts shadows: its darkest spot, and how far single pixels stand out. */
-export async function drawBallShadow(): Promise<{ darkest: number; roughest: number }> {
-	const { engine, read } = (await openTestStage(false, size, size))!; // WebGL is offered everywhere
+export async function drawSphereShadow(): Promise<{ darkest: number; roughest: number }> {
+	const { engine, read } = (await openTestEngine(false, size, size))!; // WebGL is offered everywhere
 	const scene = new Scene(engine);
 	const camera = new FreeCamera("camera", new Vector3(3, 5, 0), scene);
 	camera.setTarget(new Vector3(3, 0, 0.001));
@@ -28,9 +28,9 @@ export async function drawBallShadow(): Promise<{ darkest: number; roughest: num
 		[0, 3],
 		[25, 40],
 	] as const) {
-		const ball = MeshBuilder.CreateSphere("ball", { diameter: 1.5 }, scene);
-		ball.position.set(x, y, 0);
-		generator.addShadowCaster(ball);
+		const sphere = MeshBuilder.CreateSphere("ball", { diameter: 1.5 }, scene);
+		sphere.position.set(x, y, 0);
+		generator.addShadowCaster(sphere);
 	}
 	const pixels = await read(scene);
 	engine.dispose();
@@ -48,8 +48,8 @@ export async function drawBallShadow(): Promise<{ darkest: number; roughest: num
 }
 
 /** A floor under a roof, from near to far: the brightest spot of it. */
-export async function drawShadeInCascades(): Promise<number> {
-	const { engine, read } = (await openTestStage(false, size, size))!; // WebGL is offered everywhere
+export async function drawShadowInCascades(): Promise<number> {
+	const { engine, read } = (await openTestEngine(false, size, size))!; // WebGL is offered everywhere
 	const scene = new Scene(engine);
 	new FreeCamera("camera", new Vector3(0, 3, -45), scene);
 	MeshBuilder.CreateGround("floor", { width: 100, height: 100, subdivisions: 1 }, scene).receiveShadows = true;
@@ -63,8 +63,8 @@ export async function drawShadeInCascades(): Promise<number> {
 }
 
 /** A floor right under a light whose map looks at it aslant: how much darker than without shadows it is where it is darkest. */
-export async function drawFloorUnder(lamp: "spot" | "point"): Promise<number> {
-	const { engine, read } = (await openTestStage(false, size, size))!; // WebGL is offered everywhere
+export async function drawFloorUnder(kind: "spot" | "point"): Promise<number> {
+	const { engine, read } = (await openTestEngine(false, size, size))!; // WebGL is offered everywhere
 	const scene = new Scene(engine);
 	const camera = new FreeCamera("camera", new Vector3(0, 300, -300), scene);
 	camera.setTarget(Vector3.Zero());
@@ -72,16 +72,16 @@ export async function drawFloorUnder(lamp: "spot" | "point"): Promise<number> {
 	floor.receiveShadows = true;
 	const position = new Vector3(0, 250, 0);
 	const light =
-		lamp === "spot" ? new SpotLight("lamp", position, new Vector3(-1, -2, -1), 1.6, 1, scene) : new PointLight("lamp", position, scene);
-	if (lamp === "point") {
+		kind === "spot" ? new SpotLight("lamp", position, new Vector3(-1, -2, -1), 1.6, 1, scene) : new PointLight("lamp", position, scene);
+	if (kind === "point") {
 		floor.rotation.x = 0.7;
 	}
 	const generator = new ShadowGenerator(256, light);
 	generator.usePercentageCloserFiltering = true;
 	generator.addShadowCaster(floor);
-	const shaded = await read(scene);
+	const shadowed = await read(scene);
 	generator.darkness = 1;
 	const plain = await read(scene);
 	engine.dispose();
-	return Math.max(...shaded.map((value, index) => plain[index]! - value));
+	return Math.max(...shadowed.map((value, index) => plain[index]! - value));
 }

@@ -88,7 +88,7 @@ export class SplatCopies implements Renderable {
 			}
 		}
 		this.disposeTables();
-		this.harmonics = layHarmonics(parts, this.ranges, count);
+		this.harmonics = makeHarmonicsTable(parts, this.ranges, count);
 		const groups = Math.ceil(count / splatsPerGroup);
 		this.order.reserve(count, groups * splatsPerGroup);
 		this.positions = new Float32Array(0);
@@ -104,7 +104,11 @@ export class SplatCopies implements Renderable {
 		noteChange();
 	}
 
-	private readLook = () => ({ hasFog: this.look.hasFog, hasEvenDepth: this.look.hasEvenDepth, hasHarmonics: this.harmonics !== null });
+	private readLook = () => ({
+		hasFog: this.look.hasFog,
+		hasLogarithmicDepth: this.look.hasLogarithmicDepth,
+		hasHarmonics: this.harmonics !== null,
+	});
 
 	isIdle({ scene }: RenderView, seen: SeenValues): boolean {
 		// Every mesh that comes or goes is listed there.
@@ -115,7 +119,11 @@ export class SplatCopies implements Renderable {
 	private updateMaterial(): void {
 		const look = this.readLook();
 		const present = this.material!.look; // there are splats
-		if (look.hasFog !== present.hasFog || look.hasEvenDepth !== present.hasEvenDepth || look.hasHarmonics !== present.hasHarmonics) {
+		if (
+			look.hasFog !== present.hasFog ||
+			look.hasLogarithmicDepth !== present.hasLogarithmicDepth ||
+			look.hasHarmonics !== present.hasHarmonics
+		) {
 			const next = new SplatMaterial(look);
 			next.splats.value = this.material!.splats.value;
 			next.parts.value = this.material!.parts.value;
@@ -198,13 +206,17 @@ function makeGeometry(groups: number): InstancedBufferGeometry {
 	const rectangles = Array.from({ length: splatsPerGroup }, (_, index) => index);
 	const geometry = new InstancedBufferGeometry();
 	geometry.setAttribute("position", new BufferAttribute(new Float32Array(rectangles.flatMap(() => corners)), 3));
-	geometry.setIndex(rectangles.flatMap((index) => triangles.map((corner) => index * 4 + corner)));
+	geometry.setIndex(rectangles.flatMap((index) => triangles.map((vertex) => index * 4 + vertex)));
 	geometry.instanceCount = groups;
 	return geometry;
 }
 
 /** Those of all splats in one texture, with zeros for parts that have fewer; null when none has any. */
-function layHarmonics(parts: readonly GaussianSplattingMeshBase[], ranges: readonly [number, number][], count: number): DataTexture | null {
+function makeHarmonicsTable(
+	parts: readonly GaussianSplattingMeshBase[],
+	ranges: readonly [number, number][],
+	count: number,
+): DataTexture | null {
 	if (parts.every(({ _shownHarmonics }) => !_shownHarmonics)) {
 		return null;
 	}

@@ -30,7 +30,7 @@ export const makeOrderTable = (order: Float32Array): DataTexture =>
 
 export interface SplatLook {
 	hasFog: boolean;
-	hasEvenDepth: boolean;
+	hasLogarithmicDepth: boolean;
 	/** Colours change with the view direction. */
 	hasHarmonics: boolean;
 }
@@ -52,17 +52,17 @@ export class SplatMaterial {
 		const number = max(ordered, 0).add(0.5).toVar();
 		const line = number.div(splatsInLine).floor().toVar();
 		const first = number.floor().sub(line.mul(splatsInLine)).mul(texelsPerSplat).toVar();
-		const [place, spread, rest, color] = [0, 1, 2, 3].map((row) =>
+		const [position, spread, rest, color] = [0, 1, 2, 3].map((row) =>
 			this.splats.load(ivec2(int(first.add(row + 0.25)), int(line))).toVar(),
 		) as [Value, Value, Value, Value];
-		const part = int(place.w.add(0.5));
+		const part = int(position.w.add(0.5));
 		const [rowX, rowY, rowZ, own] = [0, 1, 2, 3].map((row) => this.parts.load(ivec2(int(row), part)).toVar()) as [
 			Value,
 			Value,
 			Value,
 			Value,
 		];
-		const at = vec4(place.xyz, 1);
+		const at = vec4(position.xyz, 1);
 		const center = tsl.cameraViewMatrix.mul(vec4(dot(rowX, at), dot(rowY, at), dot(rowZ, at).negate(), 1)).toVar();
 
 		// The axes of view space in the splat's own space.
@@ -129,7 +129,7 @@ export class SplatMaterial {
 				return vec4(shown, alpha);
 			})(),
 		);
-		if (look.hasEvenDepth) {
+		if (look.hasLogarithmicDepth) {
 			this.material.depthNode = asNode(toLogarithmicDepth(depth));
 		}
 		setBlending(this.material, true, Constants.ALPHA_COMBINE);

@@ -9,8 +9,8 @@ export class SplatOrder {
 	private depths = new Float32Array(0);
 	private readonly counts = new Uint32Array(levels + 1);
 
-	reserve(count: number, places: number): void {
-		this.order = new Float32Array(places).fill(-1);
+	reserve(count: number, capacity: number): void {
+		this.order = new Float32Array(capacity).fill(-1);
 		this.depths = new Float32Array(count);
 	}
 

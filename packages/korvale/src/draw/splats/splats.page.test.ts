@@ -1,5 +1,5 @@
 import { expect } from "vitest";
-import { describePictures } from "../../../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../../../tests/support/image-page.ts";
 
 type Splats = typeof import("./splats.page.ts");
 
@@ -20,15 +20,15 @@ const expected: Record<string, string> = {
 	"taken out": "----",
 };
 
-describePictures<Splats>("packages/korvale/src/draw/splats/splats.page.ts", ({ call, picture }) => {
-	picture("captures stand where they are, and cover each other and meshes from all sides", async () => {
+describeImages<Splats>("packages/korvale/src/draw/splats/splats.page.ts", ({ call, imageTest }) => {
+	imageTest("captures stand where they are, and cover each other and meshes from all sides", async () => {
 		const seen: Record<string, string> = {};
 		for (const name of await call("caseNames")) {
-			seen[name] = await call("look", name);
+			seen[name] = await call("readColors", name);
 		}
 		expect(seen).toEqual(expected);
 		const textures = await call("countTextures");
-		await call("look", "green from the front");
+		await call("readColors", "green from the front");
 		expect(await call("countTextures"), "what an ended scene leaves on the graphics card").toBe(textures);
 	});
 });

@@ -12,29 +12,29 @@ import {
 	StandardMaterial,
 	Vector3,
 } from "../../index.ts";
-import { openTestStage, type TestStage } from "../testEngine.page.ts";
+import { openTestEngine, type TestEngine } from "../testEngine.page.ts";
 
 const size = 64;
-let stage: TestStage;
+let testEngine: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, size, size);
-	stage = opened ?? stage;
+	const opened = await openTestEngine(webgpu, size, size);
+	testEngine = opened ?? testEngine;
 	return opened !== null;
 }
 
 type Splat = {
-	place?: [number, number, number];
+	position?: [number, number, number];
 	sizes?: [number, number, number];
 	color: [number, number, number, number];
-	turn?: [number, number, number, number];
+	rotation?: [number, number, number, number];
 };
 
-export function makeCapture(scene: Scene, splats: Splat[], harmonics: Uint8Array[] | null = null): GaussianSplattingMesh {
+export function makeSplats(scene: Scene, splats: Splat[], harmonics: Uint8Array[] | null = null): GaussianSplattingMesh {
 	const bytes = new Uint8Array(splats.length * 32);
-	for (const [index, { place = [0, 0, 0], sizes = [4, 4, 4], color, turn = [1, 0, 0, 0] }] of splats.entries()) {
-		new Float32Array(bytes.buffer, index * 32, 6).set([...place, ...sizes]);
-		bytes.set([...color, ...turn.map((value) => Math.min(255, Math.round(value * 128 + 128)))], index * 32 + 24);
+	for (const [index, { position = [0, 0, 0], sizes = [4, 4, 4], color, rotation = [1, 0, 0, 0] }] of splats.entries()) {
+		new Float32Array(bytes.buffer, index * 32, 6).set([...position, ...sizes]);
+		bytes.set([...color, ...rotation.map((value) => Math.min(255, Math.round(value * 128 + 128)))], index * 32 + 24);
 	}
 	const mesh = new GaussianSplattingMesh("capture", scene);
 	mesh.updateData(bytes, harmonics);
@@ -60,11 +60,11 @@ const cases: Record<string, (scene: Scene, camera: FreeCamera, add: (...splats: 
 		camera.position.z = 60;
 		camera.setTarget(Vector3.Zero());
 	},
-	"within one capture": (_scene, _camera, add) => add({ color: green!, place: [0, 0, -8] }, { color: red! }),
+	"within one capture": (_scene, _camera, add) => add({ color: green!, position: [0, 0, -8] }, { color: red! }),
 	"the nearest of thousands": (_scene, _camera, add) =>
-		add({ color: green!, place: [0, 0, -8] }, ...Array.from({ length: 3000 }, (): Splat => ({ color: red!, sizes: [1, 1, 1] }))),
+		add({ color: green!, position: [0, 0, -8] }, ...Array.from({ length: 3000 }, (): Splat => ({ color: red!, sizes: [1, 1, 1] }))),
 	"long, leaning to the right": (_scene, _camera, add) =>
-		add({ color: red!, sizes: [12, 0.5, 0.5], turn: [Math.cos(Math.PI / 8), 0, 0, Math.sin(Math.PI / 8)] }),
+		add({ color: red!, sizes: [12, 0.5, 0.5], rotation: [Math.cos(Math.PI / 8), 0, 0, Math.sin(Math.PI / 8)] }),
 	"long, turned by its part": (_scene, _camera, add) => {
 		add({ color: red!, sizes: [12, 0.5, 0.5] }).rotation.z = Math.PI / 4;
 	},
@@ -115,25 +115,25 @@ function placeWall(scene: Scene, z: number) {
 export const caseNames = () => Object.keys(cases);
 
 /** On the GPU. */
-export const countTextures = () => (stage.engine.renderer as unknown as { renderer: WebGPURenderer }).renderer.info.memory.textures;
+export const countTextures = () => (testEngine.engine.renderer as unknown as { renderer: WebGPURenderer }).renderer.info.memory.textures;
 
 /** "r", "g", "b", or "-" for the dark background. */
-export async function look(name: string): Promise<string> {
-	const scene = new Scene(stage.engine);
+export async function readColors(name: string): Promise<string> {
+	const scene = new Scene(testEngine.engine);
 	scene.clearColor = new Color4(0, 0, 0, 1);
 	const camera = new FreeCamera("camera", new Vector3(0, 0, -60), scene);
 	const compound = new GaussianSplattingCompoundMesh("all", scene);
-	cases[name]!(scene, camera, (...splats) => compound.addPart(makeCapture(scene, splats))!);
-	await stage.read(scene);
-	const pixels = await stage.read(scene);
+	cases[name]!(scene, camera, (...splats) => compound.addPart(makeSplats(scene, splats))!);
+	await testEngine.read(scene);
+	const pixels = await testEngine.read(scene);
 	scene.dispose();
-	const places = [
+	const points = [
 		[32, 32],
 		[46, 32],
 		[32, 18],
 		[42, 22],
 	] as const;
-	return places
+	return points
 		.map(([x, y]) => {
 			const color = pixels.slice((y * size + x) * 4, (y * size + x) * 4 + 3);
 			const strongest = Math.max(...color);

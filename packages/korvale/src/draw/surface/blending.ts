@@ -34,7 +34,7 @@ const factors: Record<number, Factors> = {
 };
 
 /** Modes that leave all of what is behind, and the colour that adds nothing to it. */
-const neutralShades: Record<number, 0 | 1> = {
+const neutralGreys: Record<number, 0 | 1> = {
 	[Constants.ALPHA_ADD]: 0,
 	[Constants.ALPHA_ONEONE]: 0,
 	[Constants.ALPHA_SUBTRACT]: 0,
@@ -47,7 +47,7 @@ const neutralShades: Record<number, 0 | 1> = {
  * The grey that deep fog makes of a surface. What lies behind has its fog already: whatever is added to it must not bring the
  * fog's colour once more. Null: the fog's colour.
  */
-export const getFogColor = (alphaMode: number): 0 | 1 | null => neutralShades[alphaMode] ?? null;
+export const getFogColor = (alphaMode: number): 0 | 1 | null => neutralGreys[alphaMode] ?? null;
 
 /** Modes that expect colours already multiplied by their alpha. */
 export function isPremultiplied(alphaMode: number): boolean {

@@ -9,7 +9,7 @@ import type { ShaderVariant } from "./shaderVariant.ts";
 const { vec3, vec4, int, float, ivec2, attribute, Loop, If } = tsl;
 
 /** Width of the texture that holds how each morph target moves each vertex. */
-export const shapeTextureWidth = 2048;
+export const morphTextureWidth = 2048;
 
 function numbers(): DataTexture {
 	const texture = new DataTexture(new Float32Array(4), 1, 1, RGBAFormat, FloatType);
@@ -28,11 +28,11 @@ export interface DeformationData {
 	influences: Texture | null;
 }
 
-const placeholders = { shapes: numbers(), influences: numbers() };
-const shapes = textureInput(placeholders.shapes);
+const placeholders = { morphTargets: numbers(), influences: numbers() };
+const morphTargets = textureInput(placeholders.morphTargets);
 
 const makePose = (transforms: typeof transformRows) => ({
-	transforms: transforms,
+	transforms,
 	/** Four numbers of a row each, four rows a bone. */
 	bones: textureInput(numbers()),
 	influences: textureInput(placeholders.influences),
@@ -41,7 +41,7 @@ const makePose = (transforms: typeof transformRows) => ({
 type Pose = ReturnType<typeof makePose>;
 
 /** What moves vertices, now and in the previous frame. */
-export const poses = { present: makePose(transformRows), former: makePose(previousTransformRows) };
+export const poses = { present: makePose(transformRows), previous: makePose(previousTransformRows) };
 
 /** Binds the bone matrices of the next drawn meshes. */
 export function showBones(table: Texture): void {
@@ -49,7 +49,7 @@ export function showBones(table: Texture): void {
 }
 
 export function showDeformation(data: DeformationData | undefined): void {
-	shapes.value = data?.morphTargets ?? placeholders.shapes;
+	morphTargets.value = data?.morphTargets ?? placeholders.morphTargets;
 	poses.present.influences.value = data?.influences ?? placeholders.influences;
 }
 
@@ -73,7 +73,7 @@ export function deform(variant: ShaderVariant, builder: NodeBuilder): void {
 /** Where the vertex was in the previous frame, before the world matrix. */
 export function previousPosition(variant: ShaderVariant): Value {
 	const position = vec3(tsl.positionGeometry).toVar();
-	move({ position, normal: null }, variant, poses.former);
+	move({ position, normal: null }, variant, poses.previous);
 	return position;
 }
 
@@ -86,27 +86,27 @@ function move(vertex: Vertex, variant: ShaderVariant, pose: Pose): void {
 	}
 }
 
-function applyMorphTargets(corner: Vertex, pose: Pose): void {
-	const { x: vertexCount, y: shapeCount, z: firstVertex } = meshRows.row("morphTargets").toVar();
-	const vertex = int(tsl.vertexIndex).sub(int(firstVertex)).toVar();
-	const position = vec3(corner.position).toVar();
-	const normal = vec3(corner.normal ?? 0).toVar();
-	Loop({ start: int(0), end: int(shapeCount), type: "int" }, ({ i }) => {
+function applyMorphTargets(vertex: Vertex, pose: Pose): void {
+	const { x: vertexCount, y: targetCount, z: firstVertex } = meshRows.row("morphTargets").toVar();
+	const index = int(tsl.vertexIndex).sub(int(firstVertex)).toVar();
+	const position = vec3(vertex.position).toVar();
+	const normal = vec3(vertex.normal ?? 0).toVar();
+	Loop({ start: int(0), end: int(targetCount), type: "int" }, ({ i }) => {
 		const influence = pose.influences.load(ivec2(i, 0)).x.toVar();
 		If(influence.notEqual(0), () => {
 			const read = (part: number) => {
-				const place = i.mul(2).add(part).mul(int(vertexCount)).add(vertex).toVar();
-				const row = place.div(int(shapeTextureWidth)).toVar();
-				return shapes.load(ivec2(place.sub(row.mul(shapeTextureWidth)), row)).xyz;
+				const texel = i.mul(2).add(part).mul(int(vertexCount)).add(index).toVar();
+				const row = texel.div(int(morphTextureWidth)).toVar();
+				return morphTargets.load(ivec2(texel.sub(row.mul(morphTextureWidth)), row)).xyz;
 			};
 			position.addAssign(read(0).mul(influence));
-			if (corner.normal) {
+			if (vertex.normal) {
 				normal.addAssign(read(1).mul(influence));
 			}
 		});
 	});
-	corner.position.assign(position);
-	corner.normal?.assign(normal.normalize());
+	vertex.position.assign(position);
+	vertex.normal?.assign(normal.normalize());
 }
 
 function applyBones(sets: number, vertex: Vertex, pose: Pose): void {
@@ -118,12 +118,12 @@ function applyBones(sets: number, vertex: Vertex, pose: Pose): void {
 		for (const part of ["x", "y", "z", "w"] as const) {
 			const bone = first.add(int(index[part].add(0.5))).toVar();
 			const line = bone.div(int(bonesInLine)).toVar();
-			const place = bone
+			const texel = bone
 				.sub(line.mul(int(bonesInLine)))
 				.mul(int(4))
 				.toVar();
 			for (const [row, total] of rows.entries()) {
-				total.addAssign(pose.bones.load(ivec2(place.add(int(row)), line)).mul(weight[part]));
+				total.addAssign(pose.bones.load(ivec2(texel.add(int(row)), line)).mul(weight[part]));
 			}
 			sum.addAssign(weight[part]);
 		}

@@ -16,12 +16,12 @@ export function setEnvironment(texture: Texture | null): void {
 	cube.value = texture ?? placeholder;
 }
 
-function turned(textures: SurfaceTextures, direction: Value): Value {
-	const turn = textures.row("environmentRotation");
+function toEnvironment(textures: SurfaceTextures, direction: Value): Value {
+	const rotation = textures.row("environmentRotation");
 	return vec3(
-		direction.x.mul(turn.x).add(direction.z.mul(turn.y)),
+		direction.x.mul(rotation.x).add(direction.z.mul(rotation.y)),
 		direction.y,
-		direction.z.mul(turn.x).sub(direction.x.mul(turn.y)).mul(turn.z),
+		direction.z.mul(rotation.x).sub(direction.x.mul(rotation.y)).mul(rotation.z),
 	);
 }
 
@@ -29,11 +29,15 @@ function turned(textures: SurfaceTextures, direction: Value): Value {
 export function sampleEnvironment(textures: SurfaceTextures, direction: Value, blur: Value): Value {
 	const roughness = blur.clamp();
 	const level = textures.row("environmentRotation").w.mul(roughness).mul(roughness.negate().add(2));
-	return cube.sample(turned(textures, direction)).level(level).rgb.mul(textures.row("reflection").rgb).mul(textures.row("reflection").w);
+	return cube
+		.sample(toEnvironment(textures, direction))
+		.level(level)
+		.rgb.mul(textures.row("reflection").rgb)
+		.mul(textures.row("reflection").w);
 }
 
 function panoramaCoordinates(textures: SurfaceTextures, direction: Value): Value {
-	const { x, y, z } = turned(textures, direction);
+	const { x, y, z } = toEnvironment(textures, direction);
 	return vec2(
 		tsl
 			.atan(z, x)
@@ -55,8 +59,8 @@ export function sampleSkybox(textures: SurfaceTextures, blur: Value): Value {
 /** Texture coordinates of a flat reflection texture, by its `coordinatesMode`. */
 export function reflectionCoordinates(mode: number, textures: SurfaceTextures): Value {
 	const view = tsl.positionViewDirection.negate();
-	const mirrored = tsl.reflect(view, tsl.normalView).toVar();
-	const inWorld = mirrored.transformDirection(tsl.cameraWorldMatrix);
+	const reflected = tsl.reflect(view, tsl.normalView).toVar();
+	const inWorld = reflected.transformDirection(tsl.cameraWorldMatrix);
 	const uvTransform = (uv: Value) => {
 		const at = vec3(uv, 1);
 		return vec2(tsl.dot(textures.row("reflectionU").xyz, at), tsl.dot(textures.row("reflectionV").xyz, at));
@@ -64,8 +68,8 @@ export function reflectionCoordinates(mode: number, textures: SurfaceTextures): 
 	switch (mode) {
 		case 1: {
 			// As seen in a polished sphere (a matcap).
-			const size = tsl.vec3(mirrored.xy, mirrored.z.add(1)).length().mul(2);
-			return uvTransform(mirrored.xy.div(tsl.max(size, 1e-4)).add(0.5));
+			const size = tsl.vec3(reflected.xy, reflected.z.add(1)).length().mul(2);
+			return uvTransform(reflected.xy.div(tsl.max(size, 1e-4)).add(0.5));
 		}
 		case 2:
 			return uvTransform(inWorld.xy.mul(0.5).add(0.5));

@@ -44,7 +44,7 @@ export function finishColor(lit: Value, variant: ShaderVariant, hasFog: boolean)
 		color.assign(applyFog(color, variant));
 	}
 	if (variant.has("processed")) {
-		color.assign(processed(color));
+		color.assign(applyProcessing(color));
 	}
 	const shown = linearToSrgb(color);
 	const alpha = lit.a;
@@ -52,8 +52,8 @@ export function finishColor(lit: Value, variant: ShaderVariant, hasFog: boolean)
 }
 
 export function applyFog(light: Value, variant: ShaderVariant): Value {
-	const thickest = variant.has("fogIsBlack") ? vec3(0) : variant.has("fogIsWhite") ? vec3(1) : sceneRows.row("fog").rgb;
-	return mix(thickest, light, clearness());
+	const fogColor = variant.has("fogIsBlack") ? vec3(0) : variant.has("fogIsWhite") ? vec3(1) : sceneRows.row("fog").rgb;
+	return mix(fogColor, light, fogTransmittance());
 }
 
 /** Depth whose steps grow with the distance, so that far surfaces don't flicker. `z` is that of view space. */
@@ -62,31 +62,31 @@ export function toLogarithmicDepth(z: Value): Value {
 }
 
 /** Fog over a colour that is already sRGB, at a distance from the camera. */
-export function applyFogToSrgb(shade: Value, distance: Value, alphaMode: number): Value {
+export function applyFogToSrgb(srgb: Value, distance: Value, alphaMode: number): Value {
 	const grey = getFogColor(alphaMode);
-	return mix(grey === null ? linearToSrgb(sceneRows.row("fog").rgb) : vec3(grey), shade, clearness(distance));
+	return mix(grey === null ? linearToSrgb(sceneRows.row("fog").rgb) : vec3(grey), srgb, fogTransmittance(distance));
 }
 
 /** 1 before the fog, 0 deep in it. Modes as `Scene.FOGMODE_...`. */
-function clearness(distance = tsl.positionView.z.abs()): Value {
+function fogTransmittance(distance = tsl.positionView.z.abs()): Value {
 	const mode = sceneRows.row("fog").w;
 	const { x: start, y: end, z: density } = sceneRows.row("fogRange");
 	const amount = distance.mul(density).toVar();
 	const linear = end.sub(distance).div(max(end.sub(start), 0.0001));
-	const thick = mode.equal(1).select(exp(amount.negate()), exp(amount.mul(amount).negate()));
-	return mode.equal(3).select(linear, thick).clamp(0, 1);
+	const exponential = mode.equal(1).select(exp(amount.negate()), exp(amount.mul(amount).negate()));
+	return mode.equal(3).select(linear, exponential).clamp(0, 1);
 }
 
 /** Exposure, tone mapping, contrast and dithering, as the material's image processing says. */
-function processed(light: Value): Value {
+function applyProcessing(light: Value): Value {
 	const { x: exposure, y: contrast, z: curve, w: noise } = surfaceRows.row("processing");
 	const color = light.mul(exposure).toVar();
 	mapTones(color, curve);
-	const shade = color
+	const srgb = color
 		.clamp(0, 1)
 		.pow(vec3(1 / 2.2))
 		.toVar();
-	const result = withContrast(shade, contrast).add(vec3(ditherNoise().mul(noise)));
+	const result = withContrast(srgb, contrast).add(vec3(ditherNoise().mul(noise)));
 	const isPlain = contrast.equal(1).and(noise.equal(0));
 	return isPlain.select(color, max(result, 0).pow(vec3(2.2)));
 }

@@ -7,13 +7,13 @@ const { vec3, mix, max, If, exp } = tsl;
 /** Tone mapping. `curve`: a `TonemappingOperator`; any other number changes nothing. */
 export function mapTones(color: Value, curve: Value): void {
 	If(curve.equal(0), () => {
-		const film = (value: Value) =>
+		const filmic = (value: Value) =>
 			value
 				.mul(value.mul(0.15).add(0.05))
 				.add(0.004)
 				.div(value.mul(value.mul(0.15).add(0.5)).add(0.06))
 				.sub(0.0667);
-		color.assign(film(color.mul(2)).div(film(vec3(11.2))));
+		color.assign(filmic(color.mul(2)).div(filmic(vec3(11.2))));
 	})
 		.ElseIf(curve.equal(1), () => {
 			color.assign(color.div(color.add(1)));
@@ -30,9 +30,9 @@ export function mapTones(color: Value, curve: Value): void {
 }
 
 /** Contrast works on gamma-encoded values from 0 to 1, as the eye sees them. */
-export function withContrast(shade: Value, contrast: Value): Value {
-	const steep = shade.mul(shade).mul(vec3(3).sub(shade.mul(2)));
-	return contrast.lessThan(1).select(mix(vec3(0.5), shade, contrast), mix(shade, steep, contrast.sub(1).clamp(0, 1)));
+export function withContrast(srgb: Value, contrast: Value): Value {
+	const steep = srgb.mul(srgb).mul(vec3(3).sub(srgb.mul(2)));
+	return contrast.lessThan(1).select(mix(vec3(0.5), srgb, contrast), mix(srgb, steep, contrast.sub(1).clamp(0, 1)));
 }
 
 /** From -0.5 to 0.5, another number for each pixel: it hides the banding of gradients. */

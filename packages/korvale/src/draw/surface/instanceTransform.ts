@@ -16,8 +16,8 @@ export function readTransform(rows?: typeof transformRows) {
 }
 
 /** Transforms a position from the mesh's own space into that of the instance. */
-export function applyTransform(corner: Value, { x, y, z } = readTransform()): Value {
-	const position = vec4(corner, 1).toVar();
+export function applyTransform(vertex: Value, { x, y, z } = readTransform()): Value {
+	const position = vec4(vertex, 1).toVar();
 	return vec3(dot(x, position), dot(y, position), dot(z, position));
 }
 

@@ -12,9 +12,9 @@ import type { SurfaceTextures } from "./surfaceTextures.ts";
 const { vec3, mix, float } = tsl;
 
 /** The direction of reflections. Those of rough surfaces lean to the normal, away from a mirror's. */
-function lookingAway(): Value {
-	const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.normalView);
-	return mix(mirrored, tsl.normalView, tsl.roughness.pow2().pow2()).normalize();
+function reflectionDirection(): Value {
+	const reflected = tsl.reflect(tsl.positionViewDirection.negate(), tsl.normalView);
+	return mix(reflected, tsl.normalView, tsl.roughness.pow2().pow2()).normalize();
 }
 
 /** The physically based lighting model of three.js, and what our materials can do besides. */
@@ -37,11 +37,11 @@ export class PhysicalModel extends PhysicalLightingModel {
 		if (this.variant.has("environment")) {
 			const normal = tsl.normalView;
 			const blur = tsl.roughness;
-			const mirrored = lookingAway();
-			const radiance = sampleEnvironment(this.textures, mirrored.transformDirection(tsl.cameraWorldMatrix), blur).toVar();
+			const reflected = reflectionDirection();
+			const radiance = sampleEnvironment(this.textures, reflected.transformDirection(tsl.cameraWorldMatrix), blur).toVar();
 			if (this.variant.has("horizonOcclusion")) {
 				// Normal maps must not reflect what lies behind the surface that they are on.
-				const above = tsl.normalViewGeometry.dot(mirrored).add(1).clamp(0, 1);
+				const above = tsl.normalViewGeometry.dot(reflected).add(1).clamp(0, 1);
 				radiance.mulAssign(above.mul(above));
 			}
 			const around = sampleEnvironment(this.textures, normal.transformDirection(tsl.cameraWorldMatrix), float(1)).mul(Math.PI).toVar();
@@ -58,14 +58,15 @@ export class PhysicalModel extends PhysicalLightingModel {
 	}
 
 	/** Hemispheric light. Metals reflect it, as they do their environment. */
-	fromAllAround({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
+	hemispheric({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
 		const context = contextOf(builder);
 		const strength = this.textures.row("lighting").x;
-		const look = (direction: Value, below: Value, above: Value) => mix(below, above, direction.dot(up).mul(0.5).add(0.5)).mul(strength);
-		context.irradiance.addAssign(look(tsl.normalView, ground, diffuse).mul(Math.PI));
+		const lightFrom = (direction: Value, below: Value, above: Value) =>
+			mix(below, above, direction.dot(up).mul(0.5).add(0.5)).mul(strength);
+		context.irradiance.addAssign(lightFrom(tsl.normalView, ground, diffuse).mul(Math.PI));
 		// A light without highlights isn't reflected, its ground neither.
-		const shine = specular.div(tsl.max(diffuse, 1e-6)).min(1);
-		context.radiance.addAssign(look(lookingAway(), ground.mul(shine), specular));
+		const tint = specular.div(tsl.max(diffuse, 1e-6)).min(1);
+		context.radiance.addAssign(lightFrom(reflectionDirection(), ground.mul(tint), specular));
 	}
 
 	override direct(light: never, builder: NodeBuilder): void {
@@ -85,8 +86,8 @@ export class PhysicalModel extends PhysicalLightingModel {
 		// three.js keeps the clear coat's reflections apart.
 		const clearcoatRadiance = this.clearcoatRadiance as Value | null;
 		if (hasEnvironment && clearcoatRadiance) {
-			const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.clearcoatNormalView).transformDirection(tsl.cameraWorldMatrix);
-			clearcoatRadiance.addAssign(sampleEnvironment(this.textures, mirrored, tsl.clearcoatRoughness));
+			const reflected = tsl.reflect(tsl.positionViewDirection.negate(), tsl.clearcoatNormalView).transformDirection(tsl.cameraWorldMatrix);
+			clearcoatRadiance.addAssign(sampleEnvironment(this.textures, reflected, tsl.clearcoatRoughness));
 		}
 		super.indirect(builder);
 		const context = contextOf(builder);
@@ -101,15 +102,15 @@ export class PhysicalModel extends PhysicalLightingModel {
 			const ahead = tsl.positionViewDirection.negate();
 			// A sheet without thickness, as of a window, bends no light.
 			const bent = inside.w.greaterThan(0).select(tsl.refract(ahead, tsl.normalView, inside.y.reciprocal()), ahead);
-			const things = sampleTransmission(bent, tsl.roughness, builder);
+			const transmitted = sampleTransmission(bent, tsl.roughness, builder);
 			// Where nothing stands, the environment shows, if there is one.
 			const behind = hasEnvironment
 				? mix(
 						sampleEnvironment(this.textures, bent.transformDirection(tsl.cameraWorldMatrix), tsl.roughness),
-						things.rgb,
-						things.a.clamp(0, 1),
+						transmitted.rgb,
+						transmitted.a.clamp(0, 1),
 					)
-				: things.rgb;
+				: transmitted.rgb;
 			const texture = this.textures.read("refraction");
 			const strength = this.textures
 				.row("tint")
@@ -118,13 +119,13 @@ export class PhysicalModel extends PhysicalLightingModel {
 				.clamp(0, 1)
 				.toVar();
 			// What it reflects doesn't come through: this draws the rim of a clear sphere.
-			const mirrored = tsl.EnvironmentBRDF({
+			const reflected = tsl.EnvironmentBRDF({
 				dotNV: tsl.normalView.dot(tsl.positionViewDirection).clamp(),
 				specularColor: tsl.specularColor,
 				specularF90: tsl.specularF90,
 				roughness: tsl.roughness,
 			});
-			const seen = behind.mul(this.tintInside()).mul(tsl.diffuseColor.rgb).mul(mirrored.oneMinus());
+			const seen = behind.mul(this.tintInside()).mul(tsl.diffuseColor.rgb).mul(reflected.oneMinus());
 			indirectDiffuse.assign(mix(indirectDiffuse, seen, strength));
 			directDiffuse.mulAssign(strength.oneMinus());
 		}

@@ -6,10 +6,10 @@ import { tangentFrame } from "./tangentFrame.ts";
 const { float, vec2, vec3, mix, max, dot } = tsl;
 
 /** Below this roughness, highlights shrink to less than a pixel. */
-const smoothest = 0.045;
+const minRoughness = 0.045;
 
 function widened(roughness: Value, variant: ShaderVariant): Value {
-	const bounded = max(roughness, smoothest);
+	const bounded = max(roughness, minRoughness);
 	if (!variant.has("specularAntiAliasing")) {
 		return bounded.min(1).toVar();
 	}
@@ -72,12 +72,12 @@ export function assignPhysicalSurface(
 
 	const atGrazingAngles = own ? specular.w.mul(own.gloss) : specular.w;
 	if (variant.has("specularWorkflow")) {
-		const mirrored = reflectivity.mul(atGrazingAngles);
+		const reflected = reflectivity.mul(atGrazingAngles);
 		tsl.metalness.assign(float(0));
-		tsl.specularColorBlended.assign(mirrored);
+		tsl.specularColorBlended.assign(reflected);
 		// What a surface reflects, it doesn't scatter. New materials are perfect mirrors: black, if that held where there is
 		// nothing to reflect.
-		tsl.specularColor.assign(variant.has("environment") ? mirrored : mirrored.min(0.04));
+		tsl.specularColor.assign(variant.has("environment") ? reflected : reflected.min(0.04));
 		tsl.diffuseContribution.assign(base);
 	} else {
 		const strength = surface.z.toVar();
@@ -122,7 +122,7 @@ function assignLayers(variant: ShaderVariant, textures: SurfaceTextures): void {
 		const strength = textures.read("coat");
 		const roughness = textures.read("coatRoughness");
 		tsl.clearcoat.assign(strength ? coat.x.mul(strength.r) : coat.x);
-		tsl.clearcoatRoughness.assign(max(roughness ? coat.y.mul(roughness.g) : coat.y, smoothest));
+		tsl.clearcoatRoughness.assign(max(roughness ? coat.y.mul(roughness.g) : coat.y, minRoughness));
 	}
 	if (variant.has("anisotropy")) {
 		const { x: cosine, y: sine, z: intensity, w: up } = textures.row("anisotropy");

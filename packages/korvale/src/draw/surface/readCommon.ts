@@ -2,7 +2,7 @@ import type { DetailMapConfiguration, ImageProcessingConfiguration } from "../..
 import type { BaseTexture } from "../../textures/index.ts";
 import type { SurfaceReader } from "./surfaceReader.ts";
 
-interface Bumpy {
+interface NormalMapped {
 	bumpTexture: BaseTexture | null;
 	invertNormalMapX: boolean;
 	invertNormalMapY: boolean;
@@ -12,17 +12,17 @@ interface Bumpy {
 }
 
 /** Green means up in the image, which is up in texture coordinates only when its lowest row comes first. */
-export function bumpUp(texture: BaseTexture | null): number {
+export function greenSign(texture: BaseTexture | null): number {
 	return (texture?.internalTexture?.isFlipped ?? true) ? 1 : -1;
 }
 
-export function readBump(material: Bumpy, reader: SurfaceReader): void {
+export function readNormalMap(material: NormalMapped, reader: SurfaceReader): void {
 	const { bumpTexture } = material;
 	if (!reader.texture("bump", bumpTexture)) {
 		reader.write("bump", 1, 1, 1, 0);
 		return;
 	}
-	const up = bumpUp(bumpTexture);
+	const up = greenSign(bumpTexture);
 	reader.write(
 		"bump",
 		material.invertNormalMapX ? -1 : 1,

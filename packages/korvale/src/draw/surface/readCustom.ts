@@ -30,7 +30,7 @@ const white = new Color3(1, 1, 1);
 export function readCustom(material: CustomMaterial, reader: SurfaceReader): void {
 	const { customShader, isLit } = material;
 	const isPhysical = customShader.isPhysical === true;
-	const plan = layoutOf(customShader);
+	const layout = layoutOf(customShader);
 	const { variant, state } = reader;
 	state.customShader = customShader;
 	if (material.imageProcessingConfiguration) {
@@ -50,17 +50,17 @@ export function readCustom(material: CustomMaterial, reader: SurfaceReader): voi
 	if (customShader.usesEnvironment || isPhysical) {
 		reader.reflection(reader.look.environment, white, reader.look.environmentStrength, false);
 	}
-	for (const row of plan.rows) {
+	for (const row of layout.rows) {
 		numbers.length = 0;
 		numbers.push(0, 0, 0, 0);
-		for (const value of plan.values.values()) {
+		for (const value of layout.values.values()) {
 			if (value.row === row) {
 				spread(material.getUniform(value.property), value);
 			}
 		}
 		reader.write(row, numbers[0]!, numbers[1]!, numbers[2]!, numbers[3]!);
 	}
-	for (const [name, slot] of plan.slots) {
+	for (const [name, slot] of layout.slots) {
 		reader.customTexture(slot, (material.getUniform(name) ?? null) as BaseTexture | null, customShader.textures[name]!); // listed as a texture
 	}
 }

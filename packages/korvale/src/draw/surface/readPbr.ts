@@ -1,5 +1,5 @@
 import type { PBRMaterial } from "../../materials/index.ts";
-import { bumpUp, readBump, readDetail, readProcessing } from "./readCommon.ts";
+import { greenSign, readDetail, readNormalMap, readProcessing } from "./readCommon.ts";
 import type { SurfaceReader } from "./surfaceReader.ts";
 
 /** Plain switches of the material that the shader knows under another name. */
@@ -43,8 +43,8 @@ export function readPbr(material: PBRMaterial, reader: SurfaceReader): void {
 	reader.write("surface", metallic, roughness, material.metallicF0Factor, 1);
 	const specular = hasMetal ? material.metallicReflectanceColor : material.reflectivityColor;
 	reader.writeColor("specular", specular, 1, material.specularIntensity, false);
-	const lamps = material.disableLighting ? 0 : material.directIntensity;
-	reader.write("lighting", lamps, material.ambientTextureImpactOnAnalyticalLights, material.subSurface.tintColorAtDistance, 0);
+	const lightStrength = material.disableLighting ? 0 : material.directIntensity;
+	reader.write("lighting", lightStrength, material.ambientTextureImpactOnAnalyticalLights, material.subSurface.tintColorAtDistance, 0);
 
 	reader.texture("base", material.albedoTexture, true);
 	reader.texture("metallic", metallicTexture);
@@ -59,7 +59,7 @@ export function readPbr(material: PBRMaterial, reader: SurfaceReader): void {
 	if (material.disableBumpMap) {
 		reader.texture("bump", null);
 	} else {
-		readBump(material, reader);
+		readNormalMap(material, reader);
 		variant.set("objectSpaceBump", material.useObjectSpaceNormalMap);
 	}
 	readDetail(material.detailMap, reader);
@@ -104,12 +104,12 @@ function readLayers(material: PBRMaterial, reader: SurfaceReader): void {
 	reader.texture("coat", clearCoat.isEnabled ? clearCoat.texture : null);
 	reader.texture("coatRoughness", clearCoat.isEnabled ? clearCoat.textureRoughness : null);
 	reader.texture("coatBump", clearCoat.isEnabled ? clearCoat.bumpTexture : null);
-	reader.write("coat", clearCoat.intensity, clearCoat.roughness, clearCoat.bumpTexture?.level ?? 1, bumpUp(clearCoat.bumpTexture));
+	reader.write("coat", clearCoat.intensity, clearCoat.roughness, clearCoat.bumpTexture?.level ?? 1, greenSign(clearCoat.bumpTexture));
 
 	variant.set("anisotropy", anisotropy.isEnabled);
 	reader.texture("anisotropy", anisotropy.isEnabled ? anisotropy.texture : null);
 	const { angle, intensity, texture } = anisotropy;
-	reader.write("anisotropy", Math.cos(angle), Math.sin(angle), intensity, bumpUp(texture));
+	reader.write("anisotropy", Math.cos(angle), Math.sin(angle), intensity, greenSign(texture));
 }
 
 function readInside(material: PBRMaterial, reader: SurfaceReader): void {

@@ -1,6 +1,6 @@
 import type { StandardMaterial } from "../../materials/index.ts";
 import { Color3 } from "../../maths/color.ts";
-import { readBump, readDetail, readProcessing } from "./readCommon.ts";
+import { readDetail, readNormalMap, readProcessing } from "./readCommon.ts";
 import type { SurfaceReader } from "./surfaceReader.ts";
 
 const white = new Color3(1, 1, 1);
@@ -29,7 +29,7 @@ export function readStandard(material: StandardMaterial, reader: SurfaceReader):
 	reader.writeGlow(glowsByItself ? white : material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, true);
 	reader.texture("opacity", material.opacityTexture);
 	variant.set("opacityFromColor", material.opacityTexture?.getAlphaFromRGB === true);
-	readBump(material, reader);
+	readNormalMap(material, reader);
 	readDetail(material.detailMap, reader);
 	readProcessing(material.imageProcessingConfiguration, reader);
 	reader.reflection(material.reflectionTexture, white, material.environmentIntensity, true);

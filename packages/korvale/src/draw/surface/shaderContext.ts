@@ -15,7 +15,7 @@ import { SurfaceTextures } from "./surfaceTextures.ts";
 import { smoothNormal, tangentFrame } from "./tangentFrame.ts";
 
 /** TSL's positions and directions are mirrored along z, as in three.js's world. The shader context has those of our world. */
-type MirroredWord = Exclude<Extract<keyof typeof tsl, `${"position" | "normal" | "tangent" | "camera" | "model"}${string}`>, "normalize">;
+type MirroredName = Exclude<Extract<keyof typeof tsl, `${"position" | "normal" | "tangent" | "camera" | "model"}${string}`>, "normalize">;
 
 /** three.js's world is ours, mirrored along z. Converts a position or direction of the one to the other. */
 export const flipZ = (value: Value): Value => tsl.vec3(value).mul(tsl.vec3(1, 1, -1));
@@ -38,18 +38,18 @@ const noSlope = 128 / 255;
  */
 export class ShaderContext {
 	/** The shading language. */
-	readonly tsl = tsl as Omit<typeof tsl, MirroredWord>;
-	private readonly plan: ShaderLayout;
+	readonly tsl = tsl as Omit<typeof tsl, MirroredName>;
+	private readonly layout: ShaderLayout;
 	private readonly builder: NodeBuilder;
 	private readonly variant: ShaderVariant;
 	/** Within the vertex shader, before there are any pixels. */
 	private readonly isVertexStage: boolean;
 
-	constructor(customShader: CustomShader, builder: NodeBuilder, variant: ShaderVariant, isAtCorner = false) {
-		this.plan = layoutOf(customShader);
+	constructor(customShader: CustomShader, builder: NodeBuilder, variant: ShaderVariant, isVertexStage = false) {
+		this.layout = layoutOf(customShader);
 		this.builder = builder;
 		this.variant = variant;
-		this.isVertexStage = isAtCorner;
+		this.isVertexStage = isVertexStage;
 	}
 
 	/** Not every GPU takes plain numbers for short vectors. */
@@ -138,8 +138,8 @@ export class ShaderContext {
 
 	/** A uniform that the custom shader lists. */
 	readonly value = (name: string): Value => {
-		const slot = this.plan.values.get(name);
-		if (!slot && this.plan.values.has(nameOfColumn(name, 0))) {
+		const slot = this.layout.values.get(name);
+		if (!slot && this.layout.values.has(nameOfColumn(name, 0))) {
 			const [x, y, z, w] = [0, 1, 2, 3].map((column) => this.value(nameOfColumn(name, column)));
 			return tsl.mat4(x!, y!, z!, w!);
 		}
@@ -158,7 +158,7 @@ export class ShaderContext {
 		const along = surfaceRows.row(`${slot}U`);
 		const across = surfaceRows.row(`${slot}V`);
 		const color = slotTexture(slot).sample(tsl.vec2(tsl.dot(along.xyz, uv), tsl.dot(across.xyz, uv)));
-		if (this.plan.bumps.has(name)) {
+		if (this.layout.normalMaps.has(name)) {
 			// Only the slope is stronger or weaker, and `across` knows the sign of green.
 			const slope = color.xy.sub(noSlope).mul(tsl.vec2(along.w, along.w.mul(across.w)));
 			return tsl.vec4(slope.add(noSlope), color.zw);
@@ -182,18 +182,18 @@ export class ShaderContext {
 	readonly hasTexture = (name: string): Value => surfaceRows.row(`${this.slot(name)}V`).w.abs();
 
 	/** A texture as it is. */
-	readonly texture = (name: string, index = 0): Value => slotTexture(this.slot(this.plan.slots.has(name) ? name : `${name}[${index}]`));
+	readonly texture = (name: string, index = 0): Value => slotTexture(this.slot(this.layout.slots.has(name) ? name : `${name}[${index}]`));
 
 	/** How many textures an array of them has. */
-	readonly count = (list: string): number => [...this.plan.slots.keys()].filter((name) => name.startsWith(`${list}[`)).length;
+	readonly count = (list: string): number => [...this.layout.slots.keys()].filter((name) => name.startsWith(`${list}[`)).length;
 
 	/** A uniform of a shader material, with the type that the shader wants. */
 	readonly uniform = (name: string, type: string): Value => {
 		if (type === "mat4") {
-			return this.plan.values.has(nameOfColumn(name, 0)) ? this.value(name) : stretched(1);
+			return this.layout.values.has(nameOfColumn(name, 0)) ? this.value(name) : stretched(1);
 		}
 		const size = type === "float" ? 1 : Number(type.at(-1));
-		if (!this.plan.values.has(name)) {
+		if (!this.layout.values.has(name)) {
 			return [tsl.float(0), tsl.vec2(0, 0), tsl.vec3(0, 0, 0), tsl.vec4(0, 0, 0, 0)][size - 1]!;
 		}
 		const value = this.value(name);
@@ -221,8 +221,8 @@ export class ShaderContext {
 
 	/** The normal in the world, with a normal map. */
 	applyNormalMap(color: Value, strength: Value): Value {
-		const way = tsl.vec3(color).mul(2).sub(1).toVar();
-		return this.tiltNormal(way.xy.mul(strength).toVar(), tsl.max(way.z, 0.001));
+		const tangentNormal = tsl.vec3(color).mul(2).sub(1).toVar();
+		return this.tiltNormal(tangentNormal.xy.mul(strength).toVar(), tsl.max(tangentNormal.z, 0.001));
 	}
 
 	/** The normal in the world, tilted to the right and up as textures lie on the surface. */
@@ -257,7 +257,7 @@ export class ShaderContext {
 	}
 
 	private slot(name: string): Slot {
-		const slot = this.plan.slots.get(name);
+		const slot = this.layout.slots.get(name);
 		if (!slot) {
 			throw new Error(`The painting reads the picture "${name}", but doesn't list it.`);
 		}

@@ -26,7 +26,7 @@ export interface ShaderLayout {
 	readonly rows: SurfaceRow[];
 	readonly slots: Map<string, Slot>;
 	/** Names of the textures that are normal maps. */
-	readonly bumps: ReadonlySet<string>;
+	readonly normalMaps: ReadonlySet<string>;
 }
 
 /** A custom shader wants more than a surface can have. `property` is the first that found no room. */
@@ -39,7 +39,7 @@ export class NoRoomError extends Error {
 	}
 }
 
-const plans = new WeakMap<CustomShader, ShaderLayout>();
+const layouts = new WeakMap<CustomShader, ShaderLayout>();
 let nextId = 1;
 
 /** Those that lighting, fog and reflections read on every surface. */
@@ -67,15 +67,15 @@ const listValues = ({ values }: CustomShader): [name: string, Pick<UniformSlot, 
 	);
 
 export function layoutOf(customShader: CustomShader): ShaderLayout {
-	let plan = plans.get(customShader);
-	if (!plan) {
-		plan = makePlan(customShader);
-		plans.set(customShader, plan);
+	let layout = layouts.get(customShader);
+	if (!layout) {
+		layout = makeLayout(customShader);
+		layouts.set(customShader, layout);
 	}
-	return plan;
+	return layout;
 }
 
-function makePlan(customShader: CustomShader): ShaderLayout {
+function makeLayout(customShader: CustomShader): ShaderLayout {
 	const textures = Object.keys(customShader.textures);
 	if (textures.length > slots.length) {
 		throw new NoRoomError(
@@ -84,8 +84,8 @@ function makePlan(customShader: CustomShader): ShaderLayout {
 		);
 	}
 	const slotOf = new Map(textures.map((name, index) => [name, slots[index]!]));
-	const placed = new Set<SurfaceRow>([...slotOf.values()].flatMap((slot) => [`${slot}U`, `${slot}V`] as const));
-	const free = surfaceRowNames.filter((row) => !taken.has(row) && !placed.has(row));
+	const slotRows = new Set<SurfaceRow>([...slotOf.values()].flatMap((slot) => [`${slot}U`, `${slot}V`] as const));
+	const free = surfaceRowNames.filter((row) => !taken.has(row) && !slotRows.has(row));
 	const values: ShaderLayout["values"] = new Map();
 	const rows: { row: SurfaceRow; used: number }[] = [];
 	// The largest first, so that small ones fill the gaps.
@@ -103,8 +103,8 @@ function makePlan(customShader: CustomShader): ShaderLayout {
 		values.set(name, { ...value, row: slot.row, at: slot.used });
 		slot.used += size;
 	}
-	const bumps = new Set(textures.filter((name) => customShader.textures[name] === "normalMap"));
-	return { id: nextId++, values, rows: rows.map(({ row }) => row), slots: slotOf, bumps };
+	const normalMaps = new Set(textures.filter((name) => customShader.textures[name] === "normalMap"));
+	return { id: nextId++, values, rows: rows.map(({ row }) => row), slots: slotOf, normalMaps };
 }
 
 /** Equal for materials that can share a compiled shader. */

@@ -64,8 +64,8 @@ const surfaceFlags = [
 	"forwardNormal",
 	"shadows",
 	"poissonShadows",
-	"evenShadows",
-	"contactShadows",
+	"pcfShadows",
+	"pcssShadows",
 	"exponentialShadows",
 	"clustered",
 	"iblShadows",
@@ -97,11 +97,11 @@ export class ShaderVariant {
 	}
 
 	set(flag: SurfaceFlag, value: boolean): void {
-		const place = flagBits[flag];
-		const bit = 1 << (place & 31);
-		if (place < 32) {
+		const index = flagBits[flag];
+		const bit = 1 << (index & 31);
+		if (index < 32) {
 			this.first = value ? this.first | bit : this.first & ~bit;
-		} else if (place < 64) {
+		} else if (index < 64) {
 			this.second = value ? this.second | bit : this.second & ~bit;
 		} else {
 			this.third = value ? this.third | bit : this.third & ~bit;
@@ -115,9 +115,9 @@ export class ShaderVariant {
 	}
 
 	has(flag: SurfaceFlag): boolean {
-		const place = flagBits[flag];
-		const word = place < 32 ? this.first : place < 64 ? this.second : this.third;
-		return (word & (1 << (place & 31))) !== 0;
+		const index = flagBits[flag];
+		const bits = index < 32 ? this.first : index < 64 ? this.second : this.third;
+		return (bits & (1 << (index & 31))) !== 0;
 	}
 
 	setUse(slot: Slot, use: number): void {

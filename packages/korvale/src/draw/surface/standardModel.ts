@@ -33,12 +33,12 @@ export function keepHighlights(highlights: Value): void {
 export class StandardModel extends LightingModel {
 	private readonly variant: ShaderVariant;
 	private readonly textures: SurfaceTextures;
-	private readonly mirrors: boolean;
+	private readonly reflectsEnvironment: boolean;
 
-	/** `isPainted`: the material's custom shader says what is reflected. */
-	constructor(variant: ShaderVariant, textures: SurfaceTextures, isPainted: boolean) {
+	/** `hasCustomShader`: the material's custom shader says what is reflected. */
+	constructor(variant: ShaderVariant, textures: SurfaceTextures, hasCustomShader: boolean) {
 		super();
-		this.mirrors = !isPainted && variant.has("environment");
+		this.reflectsEnvironment = !hasCustomShader && variant.has("environment");
 		this.variant = variant;
 		this.textures = textures;
 	}
@@ -52,7 +52,7 @@ export class StandardModel extends LightingModel {
 	}
 
 	/** Hemispheric light. Its highlight is that of a light straight above. */
-	fromAllAround({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
+	hemispheric({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
 		const { irradiance, reflectedLight } = contextOf(builder);
 		irradiance.addAssign(tsl.mix(ground, diffuse, tsl.normalView.dot(up).mul(0.5).add(0.5)).mul(Math.PI));
 		reflectedLight.directSpecular.addAssign(specular.mul(this.textures.row("lighting").x).mul(this.highlight(up)));
@@ -68,8 +68,8 @@ export class StandardModel extends LightingModel {
 
 	override indirect(builder: NodeBuilder): void {
 		const { irradiance, reflectedLight } = contextOf(builder);
-		const lamps = irradiance.div(Math.PI).mul(this.textures.row("lighting").x);
-		const light = this.variant.has("ambientLight") ? lamps.add(ambientLight(this.textures)) : lamps;
+		const hemispheric = irradiance.div(Math.PI).mul(this.textures.row("lighting").x);
+		const light = this.variant.has("ambientLight") ? hemispheric.add(ambientLight(this.textures)) : hemispheric;
 		reflectedLight.indirectDiffuse.addAssign(light.mul(tsl.diffuseColor.rgb));
 		const specular = this.textures.read("reflectivity");
 		const color = this.textures.row("specular").rgb;
@@ -82,9 +82,9 @@ export class StandardModel extends LightingModel {
 		if (this.variant.has("specularOverAlpha")) {
 			keepHighlights(reflectedLight.directSpecular);
 		}
-		if (this.mirrors) {
-			const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.normalView).transformDirection(tsl.cameraWorldMatrix);
-			reflectedLight.indirectSpecular.addAssign(sampleEnvironment(this.textures, mirrored, tsl.float(0)));
+		if (this.reflectsEnvironment) {
+			const reflected = tsl.reflect(tsl.positionViewDirection.negate(), tsl.normalView).transformDirection(tsl.cameraWorldMatrix);
+			reflectedLight.indirectSpecular.addAssign(sampleEnvironment(this.textures, reflected, tsl.float(0)));
 		}
 	}
 }

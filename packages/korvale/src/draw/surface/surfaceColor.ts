@@ -21,8 +21,8 @@ export function surfaceColor(variant: ShaderVariant, textures: SurfaceTextures):
 	}
 	const detail = textures.read("detail");
 	if (detail) {
-		const shade = mix(0.5, detail.r, textures.row("detail").x).mul(2);
-		color.assign(vec4(color.rgb.mul(shade), color.a));
+		const detailColor = mix(0.5, detail.r, textures.row("detail").x).mul(2);
+		color.assign(vec4(color.rgb.mul(detailColor), color.a));
 	}
 	const opacity = textures.read("opacity");
 	if (opacity) {

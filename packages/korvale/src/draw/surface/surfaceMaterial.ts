@@ -120,8 +120,8 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		if (!this.variant.has("behindAll")) {
 			return clip;
 		}
-		const place = tsl.vec4(asValue(clip)).toVar();
-		return asNode(tsl.vec4(place.xy, place.w, place.w));
+		const position = tsl.vec4(asValue(clip)).toVar();
+		return asNode(tsl.vec4(position.xy, position.w, position.w));
 	}
 
 	override setupDepth(builder: NodeBuilder): void {
@@ -152,14 +152,14 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		}
 		const textures = new SurfaceTextures(variant, builder, true);
 		readers.set(builder, textures);
-		tsl.diffuseColor.assign(this._customShader ? this.shade(this._customShader, textures, builder) : surfaceColor(variant, textures));
+		tsl.diffuseColor.assign(this._customShader ? this.customColor(this._customShader, textures, builder) : surfaceColor(variant, textures));
 	}
 
 	private shaderContext(builder: NodeBuilder): ShaderContext {
 		return new ShaderContext(this._customShader!, builder, this.variant); // only asked for with a custom shader
 	}
 
-	private shade(customShader: CustomShader, textures: SurfaceTextures, builder: NodeBuilder): Value {
+	private customColor(customShader: CustomShader, textures: SurfaceTextures, builder: NodeBuilder): Value {
 		const color = tsl.vec4(customShader.color(this.shaderContext(builder))).toVar();
 		if (this.variant.has("alphaTest")) {
 			color.a.lessThan(textures.row("emissive").w).discard();
@@ -206,8 +206,8 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	}
 
 	/** Gives the lit colour of each layer. */
-	private shineOnLayers(layers: readonly LitLayer[], builder: NodeBuilder): Value[] {
-		const shine = ({ color, normal, ...substance }: LitLayer): Value => {
+	private lightLayers(layers: readonly LitLayer[], builder: NodeBuilder): Value[] {
+		const lightLayer = ({ color, normal, ...substance }: LitLayer): Value => {
 			tsl.diffuseColor.assign(tsl.vec4(color, tsl.diffuseColor.a));
 			tsl.normalView.assign(flipZ(normal).transformDirection(tsl.cameraViewMatrix));
 			if (this.variant.has("physical")) {
@@ -216,16 +216,16 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			return vec3(asValue(super.setupLighting(builder))).toVar();
 		};
 		if (layers.length === 1) {
-			return [shine(layers[0]!)];
+			return [lightLayer(layers[0]!)];
 		}
 		const lights = layers.map(() => vec3(0, 0, 0).toVar());
 		const start = tsl.int(0);
 		// The first is lit last: what else is asked about the surface, such as its roughness, is then that layer's.
 		tsl.Loop({ start, end: tsl.int(layers.length), type: "int" }, ({ i }) => {
-			const hasTurn = (index: number) => i.equal(tsl.int(layers.length - 1 - index));
+			const isCurrent = (index: number) => i.equal(tsl.int(layers.length - 1 - index));
 			const present = (part: keyof LitLayer) =>
-				layers.map((layer) => layer[part]).reduce((others, own, index) => hasTurn(index).select(own, others));
-			const light = shine({
+				layers.map((layer) => layer[part]).reduce((others, own, index) => isCurrent(index).select(own, others));
+			const light = lightLayer({
 				color: present("color"),
 				normal: present("normal"),
 				metallic: present("metallic"),
@@ -233,7 +233,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 				gloss: present("gloss"),
 			});
 			for (const [index, own] of lights.entries()) {
-				own.assign(hasTurn(index).select(light, own));
+				own.assign(isCurrent(index).select(light, own));
 			}
 		});
 		return lights;
@@ -245,7 +245,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		if (variant.has("skybox")) {
 			return asNode(sampleSkybox(textures, textures.row("surface").y).add(textures.row("emissive").rgb));
 		}
-		const layers = this._customShader?.layers && this.shineOnLayers(this._customShader.layers(this.shaderContext(builder)), builder);
+		const layers = this._customShader?.layers && this.lightLayers(this._customShader.layers(this.shaderContext(builder)), builder);
 		const light = vec3(layers?.[0] ?? (variant.has("lit") ? asValue(super.setupLighting(builder)) : tsl.diffuseColor.rgb)).toVar();
 		const lightmap = textures.read("lightmap");
 		if (lightmap) {
@@ -254,8 +254,8 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		}
 		const flatReflection = variant.useOf("reflection");
 		if (flatReflection >= 16) {
-			const mirrored = slotTexture("reflection").sample(reflectionCoordinates(flatReflection - 16, textures)).rgb;
-			light.addAssign(mirrored.mul(textures.row("reflection").rgb).mul(textures.row("reflection").w));
+			const reflected = slotTexture("reflection").sample(reflectionCoordinates(flatReflection - 16, textures)).rgb;
+			light.addAssign(reflected.mul(textures.row("reflection").rgb).mul(textures.row("reflection").w));
 		}
 		if (variant.has("glowing")) {
 			const texture = textures.read("emissive");
@@ -273,8 +273,8 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		}
 		if (variant.has("edges")) {
 			const edges = textures.row("edges");
-			const corner = tsl.attribute("corner", "vec3");
-			const distance = corner.div(tsl.max(tsl.fwidth(corner), 1e-6)).toVar();
+			const barycentric = tsl.attribute("barycentric", "vec3");
+			const distance = barycentric.div(tsl.max(tsl.fwidth(barycentric), 1e-6)).toVar();
 			const nearest = tsl.min(tsl.min(distance.x, distance.y), distance.z);
 			light.assign(tsl.mix(edges.rgb, light, tsl.smoothstep(edges.w.mul(0.5), edges.w.mul(0.5).add(1), nearest)));
 		}

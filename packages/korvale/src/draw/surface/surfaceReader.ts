@@ -6,7 +6,7 @@ import type { EnvironmentMaps } from "../textures/environmentMaps.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
 import { ValueTable } from "../valueTable.ts";
 import type { ShaderTextureType } from "./customShader.ts";
-import { bumpUp } from "./readCommon.ts";
+import { greenSign } from "./readCommon.ts";
 import { ShaderVariant } from "./shaderVariant.ts";
 import { type Slot, slots } from "./slots.ts";
 import { makePixel } from "./slotTextures.ts";
@@ -24,7 +24,7 @@ export interface SceneLook {
 	isClipped: boolean;
 	isWireframe: boolean;
 	/** Depth is as exact far away as it is near. One material that asks for it is enough: all are compared with each other. */
-	hasEvenDepth: boolean;
+	hasLogarithmicDepth: boolean;
 	/** Some lights don't count for every mesh. */
 	hasLightMasks: boolean;
 	/** What the lights of the scene and their shadows ask of its surfaces. */
@@ -34,7 +34,7 @@ export interface SceneLook {
 
 const uv: number[] = [];
 const flatNormals = makePixel(128, 128, 255);
-const unplaced = [1, 0, 0, 0, 1, 0, 0, 0, 1];
+const identity = [1, 0, 0, 0, 1, 0, 0, 0, 1];
 
 /** From sRGB to linear. */
 export function colorToLinear(value: number): number {
@@ -65,14 +65,14 @@ export class SurfaceReader {
 	}
 
 	/** To be called before materials are read for a frame. */
-	seeLook(): void {
+	updateLook(): void {
 		const { look, flags } = this;
 		flags.clear();
 		flags.addFlags(look.lightFlags);
 		flags.addFlags(look.shadowFlags);
 		flags.set("fog", look.hasFog);
 		flags.set("clipped", look.isClipped);
-		flags.set("logarithmicDepth", look.hasEvenDepth);
+		flags.set("logarithmicDepth", look.hasLogarithmicDepth);
 		flags.set("lightMask", look.hasLightMasks);
 		const { seen } = this;
 		const { environment, isWireframe } = look;
@@ -125,7 +125,7 @@ export class SurfaceReader {
 		const texture = source && this.look.texturesEnabled && !source.loadingError ? this.textures.get(source, kind === "color") : null;
 		this.state.textures[slots.indexOf(slot)] = texture ?? (kind === "normalMap" ? flatNormals : null);
 		if (source && texture) {
-			this.writeUvTransform(slot, source, kind === "normalMap" ? bumpUp(source) : 1);
+			this.writeUvTransform(slot, source, kind === "normalMap" ? greenSign(source) : 1);
 		} else {
 			this.write(`${slot}U`, 1, 0, 0, 1);
 			this.write(`${slot}V`, 0, 1, 0, 0);
@@ -137,17 +137,17 @@ export class SurfaceReader {
 		if ("uScale" in source) {
 			readUvMatrix(source as FlatTexture, uv); // only flat textures have a scale
 		} else {
-			uv.splice(0, 9, ...unplaced);
+			uv.splice(0, 9, ...identity);
 		}
 		this.write(`${slot}U`, uv[0]!, uv[1]!, uv[2]!, source.level);
 		this.write(`${slot}V`, uv[3]!, uv[4]!, uv[5]!, presence);
-		return source.level !== 1 || uv.some((value, index) => Math.abs(value - unplaced[index]!) > 1e-6);
+		return source.level !== 1 || uv.some((value, index) => Math.abs(value - identity[index]!) > 1e-6);
 	}
 
 	/** What the surface reflects: an environment map, or a flat texture. */
 	reflection(source: BaseTexture | null, color: Color3, strength: number, isSrgb: boolean): void {
 		const { look, variant, state } = this;
-		const place = slots.indexOf("reflection");
+		const index = slots.indexOf("reflection");
 		const texture = source && look.texturesEnabled && !source.loadingError ? this.textures.get(source, true) : null;
 		if (!source || !texture) {
 			this.writeColor("reflection", color, strength, 0, isSrgb);
@@ -155,7 +155,7 @@ export class SurfaceReader {
 		}
 		this.writeColor("reflection", color, strength, source.level, isSrgb);
 		if (!source.isCube) {
-			state.textures[place] = texture;
+			state.textures[index] = texture;
 			variant.setUse("reflection", 16 + source.coordinatesMode);
 			this.writeUvTransform("reflection", source);
 			return;
@@ -166,7 +166,7 @@ export class SurfaceReader {
 		const { rotationY = 0, invertZ = false } = source as { rotationY?: number; invertZ?: boolean };
 		const isSky = source.coordinatesMode === 5; // BaseTexture.SKYBOX_MODE
 		variant.set(isSky ? "skybox" : "environment", true);
-		state.textures[place] = isSky ? texture : null;
+		state.textures[index] = isSky ? texture : null;
 		const blurred = this.environmentMaps.get(texture as Texture);
 		state.environment = blurred.texture;
 		this.write("environmentRotation", Math.cos(rotationY), Math.sin(rotationY), invertZ ? -1 : 1, blurred.lastLevel);

@@ -93,8 +93,8 @@ export class SurfaceTextures {
 		if (use < transformedUse) {
 			return uv;
 		}
-		const place = vec3(uv, 1);
-		return vec2(dot(this.row(`${slot}U`).xyz, place), dot(this.row(`${slot}V`).xyz, place));
+		const position = vec3(uv, 1);
+		return vec2(dot(this.row(`${slot}U`).xyz, position), dot(this.row(`${slot}V`).xyz, position));
 	}
 
 	/** Parallax mapping. The normal map's alpha is a height: look along the view for the point where the surface really is hit. */

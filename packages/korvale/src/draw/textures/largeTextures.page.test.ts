@@ -1,11 +1,11 @@
 import { expect } from "vitest";
-import { describePictures } from "../../../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../../../tests/support/image-page.ts";
 
-type Pictures = typeof import("./largeTextures.page.ts");
+type Page = typeof import("./largeTextures.page.ts");
 
-describePictures<Pictures>("packages/korvale/src/draw/textures/largeTextures.page.ts", ({ call, picture }) => {
-	picture("a picture larger than the graphics card takes is shown smaller, not black", async () => {
-		expect(await call("wear", 0.5)).toEqual([0, 255, 0]);
-		expect(await call("wear", 1.5)).toEqual([0, 255, 0]);
+describeImages<Page>("packages/korvale/src/draw/textures/largeTextures.page.ts", ({ call, imageTest }) => {
+	imageTest("a picture larger than the graphics card takes is shown smaller, not black", async () => {
+		expect(await call("readSurface", 0.5)).toEqual([0, 255, 0]);
+		expect(await call("readSurface", 1.5)).toEqual([0, 255, 0]);
 	});
 });

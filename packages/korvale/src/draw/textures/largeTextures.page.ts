@@ -1,25 +1,25 @@
 import { FreeCamera, MeshBuilder, PBRMaterial, Scene, Texture, Vector3 } from "../../index.ts";
-import { openTestStage, type TestStage } from "../testEngine.page.ts";
+import { openTestEngine, type TestEngine } from "../testEngine.page.ts";
 
-let stage: TestStage;
+let testEngine: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, 16, 16);
+	const opened = await openTestEngine(webgpu, 16, 16);
 	if (opened) {
-		stage = opened;
+		testEngine = opened;
 	}
 	return opened !== null;
 }
 
 /** The middle of a surface with a green texture, so many times as wide as the GPU takes them. */
-export async function wear(times: number): Promise<number[]> {
-	const canvas = new OffscreenCanvas(stage.engine.getCaps().maxTextureSize * times, 8);
+export async function readSurface(times: number): Promise<number[]> {
+	const canvas = new OffscreenCanvas(testEngine.engine.getCaps().maxTextureSize * times, 8);
 	const context = canvas.getContext("2d")!;
 	context.fillStyle = "rgb(0 255 0)";
 	context.fillRect(0, 0, canvas.width, canvas.height);
 	const buffer = await (await canvas.convertToBlob()).arrayBuffer();
 
-	const scene = new Scene(stage.engine);
+	const scene = new Scene(testEngine.engine);
 	new FreeCamera("camera", new Vector3(0, 0, -1), scene);
 	const material = new PBRMaterial("green", scene);
 	material.unlit = true;
@@ -32,7 +32,7 @@ export async function wear(times: number): Promise<number[]> {
 		});
 	});
 	MeshBuilder.CreatePlane("surface", { size: 4 }, scene).material = material;
-	const pixels = await stage.read(scene);
+	const pixels = await testEngine.read(scene);
 	scene.dispose();
 	const middle = (8 * 16 + 8) * 4;
 	return [...pixels.subarray(middle, middle + 3)];

@@ -39,8 +39,8 @@ function toHalfFloats(numbers: Float32Array): Uint16Array {
 }
 
 /** What is larger than the GPU takes would be black. */
-function fit(bitmap: ImageBitmap, largest: number): ImageBitmap | OffscreenCanvas {
-	const scale = largest / Math.max(bitmap.width, bitmap.height);
+function fit(bitmap: ImageBitmap, maxSize: number): ImageBitmap | OffscreenCanvas {
+	const scale = maxSize / Math.max(bitmap.width, bitmap.height);
 	if (scale >= 1) {
 		return bitmap;
 	}
@@ -51,10 +51,10 @@ function fit(bitmap: ImageBitmap, largest: number): ImageBitmap | OffscreenCanva
 }
 
 /** The texture of three.js; null for kinds that surfaces don't show. */
-function fromData(data: TextureData, largest: number): Texture | null {
+function fromData(data: TextureData, maxSize: number): Texture | null {
 	switch (data.kind) {
 		case "image":
-			return new Texture(fit(data.bitmap, largest));
+			return new Texture(fit(data.bitmap, maxSize));
 		case "pixels": {
 			const { width, height, pixels, format } = data;
 			if (format === "byte") {
@@ -69,9 +69,9 @@ function fromData(data: TextureData, largest: number): Texture | null {
 			return texture;
 		}
 		case "compressed": {
-			const [largest] = data.mipmaps;
+			const [firstLevel] = data.mipmaps;
 			// The numbers of the WebGL constants are three.js's own as well.
-			return new CompressedTexture(data.mipmaps as never, largest!.width, largest!.height, data.glFormat as CompressedPixelFormat);
+			return new CompressedTexture(data.mipmaps as never, firstLevel!.width, firstLevel!.height, data.glFormat as CompressedPixelFormat);
 		}
 		default:
 			return null;
@@ -83,7 +83,7 @@ export interface TextureLimits {
 	/** How sharp textures stay that are seen at a slant. */
 	anisotropy: number;
 	/** Pixels along one edge. */
-	largest: number;
+	maxSize: number;
 }
 
 /** `isColor`: the values are sRGB, to be read as linear ones. */
@@ -91,9 +91,9 @@ export function makeTexture(
 	data: TextureData,
 	source: BaseTexture,
 	isColor: boolean,
-	{ anisotropy, largest }: TextureLimits,
+	{ anisotropy, maxSize }: TextureLimits,
 ): Texture | null {
-	const texture = fromData(data, largest);
+	const texture = fromData(data, maxSize);
 	if (!texture) {
 		return null;
 	}

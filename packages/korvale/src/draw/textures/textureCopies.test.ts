@@ -5,7 +5,7 @@ import { TextureCopies } from "./textureCopies.ts";
 test("pictures leave the graphics card when others are drawn for long, not while one picture takes long", () => {
 	const scene = new Scene(new NullEngine());
 	const [floor, wall] = [1, 2].map(() => new RawTexture(new Uint8Array(4), 1, 1, scene));
-	const copies = new TextureCopies({}, { anisotropy: 1, largest: 64 });
+	const copies = new TextureCopies({}, { anisotropy: 1, maxSize: 64 });
 	const letGoBy = (frames: number, look = () => {}) => {
 		for (let frame = 0; frame < frames; frame++) {
 			copies.sweep(true);
@@ -23,7 +23,7 @@ test("large pictures come one in a frame, and several when many frames went by w
 	const scene = new Scene(new NullEngine());
 	const bytes = new Uint8Array(4);
 	const textures = Array.from({ length: 6 }, () => new RawTexture(bytes, 1024, 1024, scene));
-	const copies = new TextureCopies({}, { anisotropy: 1, largest: 4096 });
+	const copies = new TextureCopies({}, { anisotropy: 1, maxSize: 4096 });
 	const countThere = () => textures.filter((texture) => copies.get(texture, true) !== null).length;
 	copies.sweep(true);
 	expect(countThere()).toBe(1);

@@ -13,7 +13,7 @@ interface TextureCopy {
 }
 
 /** Textures that nobody has drawn for so many frames are freed. */
-const longestRest = 600;
+const maxIdleFrames = 600;
 
 /** Pixels that are uploaded in one frame, or a single texture with more. */
 const maxNewPixels = 2 ** 20;
@@ -31,7 +31,7 @@ export class TextureCopies {
 	/** Somebody has updated the scenes since the last frame. While a frame takes long to draw, many go by without. */
 	private isAsked = false;
 	private newPixels = 0;
-	private limit = Number.POSITIVE_INFINITY;
+	private pixelBudget = Number.POSITIVE_INFINITY;
 	/** Some textures come with the next frames. */
 	isWaiting = false;
 
@@ -102,7 +102,7 @@ export class TextureCopies {
 
 	private hasRoomFor(data: TextureData): boolean {
 		const pixels = countPixels(data);
-		const hasRoom = this.newPixels === 0 || this.newPixels + pixels <= this.limit;
+		const hasRoom = this.newPixels === 0 || this.newPixels + pixels <= this.pixelBudget;
 		this.newPixels += hasRoom ? pixels : 0;
 		return hasRoom;
 	}
@@ -115,18 +115,18 @@ export class TextureCopies {
 	/** Once a frame: frees what is no longer shown. Without frames, everything comes at once. `isBusy`: a frame is still pending. */
 	sweep(isRunning: boolean, isBusy = false): void {
 		if (!isRunning) {
-			this.limit = Number.POSITIVE_INFINITY;
-		} else if (this.isAsked || this.limit === Number.POSITIVE_INFINITY) {
-			this.limit = maxNewPixels;
+			this.pixelBudget = Number.POSITIVE_INFINITY;
+		} else if (this.isAsked || this.pixelBudget === Number.POSITIVE_INFINITY) {
+			this.pixelBudget = maxNewPixels;
 		} else if (isBusy) {
-			this.limit = Math.min(this.limit + maxNewPixels, maxSavedBudgets * maxNewPixels);
+			this.pixelBudget = Math.min(this.pixelBudget + maxNewPixels, maxSavedBudgets * maxNewPixels);
 		}
 		this.frame += this.isAsked ? 1 : 0;
 		this.isAsked = false;
 		this.newPixels = 0;
 		this.isWaiting = false;
 		for (const [internalTexture, copy] of this.copies) {
-			if (internalTexture.references <= 0 || internalTexture.data === null || this.frame - copy.used > longestRest) {
+			if (internalTexture.references <= 0 || internalTexture.data === null || this.frame - copy.used > maxIdleFrames) {
 				free(copy);
 				this.copies.delete(internalTexture);
 			}

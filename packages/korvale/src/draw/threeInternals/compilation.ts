@@ -45,7 +45,7 @@ interface Work {
 /** Patches the renderer so that it can compile shaders between frames without disturbing them. */
 export function patchCompilation(renderer: WebGPURenderer): void {
 	const compiler = internalsOf(renderer);
-	const { _beginPreCompile: begin, _finishPreCompile: finish, _pipelines: pipelines, backend: side } = compiler;
+	const { _beginPreCompile: begin, _finishPreCompile: finish, _pipelines: pipelines, backend } = compiler;
 	// After each pause three.js goes on in the state in which it began. But it would leave that behind for the next frame, too.
 	compiler._beginPreCompile = (work: Work) => {
 		work.state ??= new RendererState(renderer);
@@ -59,12 +59,12 @@ export function patchCompilation(renderer: WebGPURenderer): void {
 		finish.call(renderer);
 		rest!.bringBack(); // since the beginning
 	};
-	if (side.gl) {
+	if (backend.gl) {
 		// What was visible before must not vanish because something else that needs the same shader is being compiled.
 		const { isReady } = pipelines;
 		pipelines.isReady = (prepared) => {
 			if (!isReady.call(pipelines, prepared)) {
-				side._completeCompile(prepared, prepared.pipeline);
+				backend._completeCompile(prepared, prepared.pipeline);
 			}
 			return true;
 		};

@@ -6,14 +6,14 @@ import { internalsOf } from "./internals.ts";
  * browser takes the canvas for new, and shows it empty.
  */
 export function patchCompute(renderer: WebGPURenderer, context: WebGL2RenderingContext): void {
-	const { backend: side } = internalsOf(renderer);
-	const begin = side.beginCompute;
-	let aside: WebGLFramebuffer | null = null;
-	side.beginCompute = (group) => {
-		begin.call(side, group);
-		const isNew = aside === null;
-		aside ??= context.createFramebuffer();
-		side.state.bindFramebuffer(context.FRAMEBUFFER, aside);
+	const { backend } = internalsOf(renderer);
+	const begin = backend.beginCompute;
+	let framebuffer: WebGLFramebuffer | null = null;
+	backend.beginCompute = (group) => {
+		begin.call(backend, group);
+		const isNew = framebuffer === null;
+		framebuffer ??= context.createFramebuffer();
+		backend.state.bindFramebuffer(context.FRAMEBUFFER, framebuffer);
 		if (isNew) {
 			const surface = context.createRenderbuffer();
 			context.bindRenderbuffer(context.RENDERBUFFER, surface);

@@ -1,22 +1,22 @@
 import type { WebGPURenderer } from "three/webgpu";
-import { internalsOf, type WebGLSide } from "./internals.ts";
+import { internalsOf, type WebGLBackend } from "./internals.ts";
 
 /** How often the GPU has freed something. Until the next time, cached handles of the rest stay valid. */
 export interface Disposals {
 	count: number;
 }
 
-const known = new WeakMap<WebGLSide, Disposals>();
+const known = new WeakMap<WebGLBackend, Disposals>();
 
 export function countDisposals(renderer: WebGPURenderer): void {
-	const { backend: side } = internalsOf(renderer);
-	const { delete: giveUp } = side;
-	const losses = { count: 0 };
-	known.set(side, losses);
-	side.delete = (object) => {
-		losses.count++;
-		giveUp.call(side, object);
+	const { backend } = internalsOf(renderer);
+	const { delete: giveUp } = backend;
+	const disposals = { count: 0 };
+	known.set(backend, disposals);
+	backend.delete = (object) => {
+		disposals.count++;
+		giveUp.call(backend, object);
 	};
 }
 
-export const disposalsOf = (side: WebGLSide): Disposals => known.get(side)!; // counted from the start
+export const disposalsOf = (backend: WebGLBackend): Disposals => known.get(backend)!; // counted from the start

@@ -1,10 +1,10 @@
 import type { RenderTarget } from "three/webgpu";
-import type { WebGLSide } from "./internals.ts";
+import type { WebGLBackend } from "./internals.ts";
 
 const framebuffers = new WeakMap<RenderTarget, WebGLFramebuffer>();
 
 /** To be called while three.js draws into a target. */
-export function rememberFramebuffer({ gl, state }: WebGLSide, target: RenderTarget): void {
+export function rememberFramebuffer({ gl, state }: WebGLBackend, target: RenderTarget): void {
 	if (framebuffers.has(target)) {
 		return;
 	}

@@ -14,22 +14,22 @@ import {
 import { expect, test, vi } from "vitest";
 import { asNode, tsl } from "../tsl.ts";
 import {
-	type Batch,
+	type BatchedMeshInternals,
 	type Binding,
-	type Buffers,
+	type BufferRenderer,
 	type BuilderDetails,
-	type ChangingNode,
-	type ComputedList,
-	drawNumber,
+	drawIdUniform,
+	type GpuTexture,
 	internalsOf,
-	type KnownTexture,
-	type Prepared,
 	type RenderContext,
 	type RendererInternals,
+	type RenderObject,
+	type StorageBufferInternals,
 	type TextureNodeInternals,
-	type WebGLSettings,
-	type WebGLSide,
-	type WebGPUSide,
+	type UpdateNode,
+	type WebGLBackend,
+	type WebGLState,
+	type WebGPUBackend,
 } from "./internals.ts";
 
 /** Takes every call for granted and draws nothing. */
@@ -68,19 +68,19 @@ async function drawBatch() {
 	const context = pretendWebGL(shaders);
 	const renderer = new WebGPURenderer({ canvas: context.canvas as HTMLCanvasElement, context, forceWebGL: true });
 	await renderer.init();
-	const inside = internalsOf(renderer);
-	inside._animation.setContext({ requestAnimationFrame: () => 1, cancelAnimationFrame: () => {} });
-	const { backend: side } = inside;
-	const { beginRender, draw } = side;
+	const internals = internalsOf(renderer);
+	internals._animation.setContext({ requestAnimationFrame: () => 1, cancelAnimationFrame: () => {} });
+	const { backend } = internals;
+	const { beginRender, draw } = backend;
 	const passes: RenderContext[] = [];
-	const drawn: Prepared[] = [];
-	side.beginRender = (pass) => {
+	const drawn: RenderObject[] = [];
+	backend.beginRender = (pass) => {
 		passes.push(pass);
-		beginRender.call(side, pass);
+		beginRender.call(backend, pass);
 	};
-	side.draw = (prepared, info) => {
-		drawn.push(prepared);
-		draw.call(side, prepared, info);
+	backend.draw = (renderObject, info) => {
+		drawn.push(renderObject);
+		draw.call(backend, renderObject, info);
 	};
 
 	const list = new StorageBufferAttribute(new Float32Array(16), 4);
@@ -101,26 +101,26 @@ async function drawBatch() {
 	const scene = new Scene();
 	scene.add(batch as Object3D);
 	renderer.render(scene, new PerspectiveCamera());
-	return { inside, passes, drawn, list, builders, batch, picture: texture, shaders };
+	return { internals, passes, drawn, list, builders, batch, texture, shaders };
 }
 
 type Parts<T> = { [Name in keyof T]-?: NonNullable<T[Name]> extends (...args: never) => unknown ? "function" : "value" };
 
 test("the installed drawing library has every private part that we read or replace", async () => {
-	const { inside, passes, drawn, list, builders, batch, picture: texture, shaders } = await drawBatch();
-	const { backend: side, _nodes: nodes, _textures: textures, _pipelines: pipelines, _animation: animation, info } = inside;
+	const { internals, passes, drawn, list, builders, batch, texture, shaders } = await drawBatch();
+	const { backend, _nodes: nodes, _textures: textures, _pipelines: pipelines, _animation: animation, info } = internals;
 	const missing: string[] = [];
 	/** The parts may be spread over several things of a kind. The type check fails where one isn't named here. */
-	const look = <T extends object>(kind: string, things: readonly object[], parts: Parts<T>) => {
+	const look = <T extends object>(kind: string, owners: readonly object[], parts: Parts<T>) => {
 		for (const [name, type] of Object.entries(parts)) {
-			const isThere = things.some((thing) => name in thing && (type === "value" || typeof Reflect.get(thing, name) === "function"));
+			const isThere = owners.some((owner) => name in owner && (type === "value" || typeof Reflect.get(owner, name) === "function"));
 			if (!isThere) {
 				missing.push(`${kind}: ${name}`);
 			}
 		}
 	};
 
-	look<RendererInternals>("renderer", [inside], {
+	look<RendererInternals>("renderer", [internals], {
 		backend: "value",
 		_animation: "value",
 		_nodes: "value",
@@ -143,11 +143,11 @@ test("the installed drawing library has every private part that we read or repla
 		frameCalls: "value",
 		drawCalls: "value",
 	});
-	look<WebGPUSide>("WebGPU", [new WebGPURenderer({ canvas: side.gl!.canvas as HTMLCanvasElement }).backend], {
+	look<WebGPUBackend>("WebGPU", [new WebGPURenderer({ canvas: backend.gl!.canvas as HTMLCanvasElement }).backend], {
 		device: "value",
 		trackTimestamp: "value",
 	});
-	look<WebGLSide>("WebGL", [side], {
+	look<WebGLBackend>("WebGL", [backend], {
 		gl: "value",
 		state: "value",
 		extensions: "value",
@@ -167,9 +167,9 @@ test("the installed drawing library has every private part that we read or repla
 		_completeCompile: "function",
 		destroyPipeline: "function",
 	});
-	look<WebGLSide["extensions"]>("extensions", [side.extensions], { get: "function" });
-	look<WebGLSide["textureUtils"]>("sending of textures", [side.textureUtils], { updateTexture: "function" });
-	look<WebGLSettings>("settings", [side.state], {
+	look<WebGLBackend["extensions"]>("extensions", [backend.extensions], { get: "function" });
+	look<WebGLBackend["textureUtils"]>("sending of textures", [backend.textureUtils], { updateTexture: "function" });
+	look<WebGLState>("settings", [backend.state], {
 		currentBoundBufferBases: "value",
 		currentBoundFramebuffers: "value",
 		currentBoundTextures: "value",
@@ -188,8 +188,8 @@ test("the installed drawing library has every private part that we read or repla
 		setVertexState: "function",
 		useProgram: "function",
 	});
-	look<Buffers>("calls for triangles", [side.bufferRenderer], { mode: "value", index: "value", type: "value", info: "value" });
-	look<KnownTexture>("texture on the card", [side.get(texture)], {
+	look<BufferRenderer>("calls for triangles", [backend.bufferRenderer], { mode: "value", index: "value", type: "value", info: "value" });
+	look<GpuTexture>("texture on the card", [backend.get(texture)], {
 		textureGPU: "value",
 		glTextureType: "value",
 		glFormat: "value",
@@ -207,9 +207,9 @@ test("the installed drawing library has every private part that we read or repla
 		clearDepth: "value",
 	});
 
-	const bindings = drawn.flatMap((prepared) => prepared.getBindings().flatMap((group) => group.bindings));
-	const states = drawn.map((prepared) => prepared.getNodeBuilderState());
-	look<Prepared>("drawn object", drawn, {
+	const bindings = drawn.flatMap((renderObject) => renderObject.getBindings().flatMap((group) => group.bindings));
+	const states = drawn.map((renderObject) => renderObject.getNodeBuilderState());
+	look<RenderObject>("drawn object", drawn, {
 		object: "value",
 		material: "value",
 		hardwareClippingPlanes: "value",
@@ -219,7 +219,7 @@ test("the installed drawing library has every private part that we read or repla
 	});
 	look<{ programGPU: WebGLProgram }>(
 		"program on the card",
-		drawn.map(({ pipeline }) => side.get(pipeline)),
+		drawn.map(({ pipeline }) => backend.get(pipeline)),
 		{ programGPU: "value" },
 	);
 	look<Binding>("binding", bindings, {
@@ -232,15 +232,15 @@ test("the installed drawing library has every private part that we read or repla
 	});
 	look<{ bufferGPU: WebGLBuffer }>(
 		"binding on the card",
-		bindings.map((binding) => side.get(binding)),
+		bindings.map((binding) => backend.get(binding)),
 		{ bufferGPU: "value" },
 	);
-	look<ReturnType<Prepared["getNodeBuilderState"]>>("nodes of an object", states, {
+	look<ReturnType<RenderObject["getNodeBuilderState"]>>("nodes of an object", states, {
 		updateNodes: "value",
 		updateBeforeNodes: "value",
 		updateAfterNodes: "value",
 	});
-	look<ChangingNode>(
+	look<UpdateNode>(
 		"changing node",
 		states.flatMap((state) => state.updateNodes),
 		{
@@ -250,7 +250,7 @@ test("the installed drawing library has every private part that we read or repla
 			update: "function",
 		},
 	);
-	look<Batch>("batch", [batch], {
+	look<BatchedMeshInternals>("batch", [batch], {
 		isBatchedMesh: "value",
 		_matricesTexture: "value",
 		_indirectTexture: "value",
@@ -263,9 +263,9 @@ test("the installed drawing library has every private part that we read or repla
 	});
 	look<BuilderDetails>("builder", builders, { renderer: "value", isFlipY: "function", isAvailable: "function", getDrawIndex: "function" });
 	look<TextureNodeInternals>("reader of a texture", [new TextureNode(texture)], { setupUV: "function" });
-	look<ComputedList>("computed list", [list], { pbo: "value" });
-	if (!shaders.some((text) => text.includes(drawNumber))) {
-		missing.push(`shader: ${drawNumber}`);
+	look<StorageBufferInternals>("computed list", [list], { pbo: "value" });
+	if (!shaders.some((text) => text.includes(drawIdUniform))) {
+		missing.push(`shader: ${drawIdUniform}`);
 	}
 	expect(missing, "parts that the installed version lacks").toEqual([]);
 });

@@ -6,12 +6,12 @@ import type { Material, Node, NodeBuilder, Object3D, Texture, Vector4, WebGPURen
 
 /** The renderer, with both backends that it may have. */
 export interface RendererInternals {
-	backend: WebGLSide & WebGPUSide;
+	backend: WebGLBackend & WebGPUBackend;
 	_animation: { setContext(context: Pick<Window, "requestAnimationFrame" | "cancelAnimationFrame">): void };
 	_nodes: {
 		nodeFrame: { frameId: number; renderId: number };
-		getNodeFrameForRender(prepared: Prepared): object;
-		updateBefore(prepared: Prepared): void;
+		getNodeFrameForRender(renderObject: RenderObject): object;
+		updateBefore(renderObject: RenderObject): void;
 	};
 	_textures: {
 		get(texture: Texture): { version: number };
@@ -25,7 +25,7 @@ export interface RendererInternals {
 	info: { reset(): void; calls: number; frame: number; render: { calls: number; frameCalls: number; drawCalls: number } };
 }
 
-export interface WebGPUSide {
+export interface WebGPUBackend {
 	/** Only there with WebGPU. */
 	device?: {
 		limits: { maxTextureDimension2D: number };
@@ -37,14 +37,14 @@ export interface WebGPUSide {
 }
 
 /** Of all that follows, only `gl` may be read where WebGPU draws. */
-export interface WebGLSide {
+export interface WebGLBackend {
 	gl?: WebGL2RenderingContext;
-	state: WebGLSettings;
+	state: WebGLState;
 	extensions: { get(name: string): object | null };
 	textureUtils: { updateTexture(texture: Texture, options: unknown): void };
-	bufferRenderer: Buffers;
+	bufferRenderer: BufferRenderer;
 	/** The GPU objects of something. */
-	get(object: object): KnownTexture & { bufferGPU: WebGLBuffer; programGPU: WebGLProgram };
+	get(object: object): GpuTexture & { bufferGPU: WebGLBuffer; programGPU: WebGLProgram };
 	/** Frees them, and forgets what is known of it. */
 	delete(object: object): void;
 	trackTimestamp: boolean;
@@ -54,8 +54,8 @@ export interface WebGLSide {
 	beginRender(pass: RenderContext): void;
 	finishRender(pass: RenderContext): void;
 	beginCompute(group: unknown): void;
-	draw(prepared: Prepared, info: unknown): void;
-	_draw(object: Object3D, buffers: Buffers, first: number, count: number, copies: number, program: WebGLProgram): void;
+	draw(renderObject: RenderObject, info: unknown): void;
+	_draw(object: Object3D, buffers: BufferRenderer, first: number, count: number, instanceCount: number, program: WebGLProgram): void;
 	updateBinding(binding: Binding): void;
 	_completeCompile(prepared: object, pipeline: object): void;
 	/** Deletes the program too. */
@@ -63,7 +63,7 @@ export interface WebGLSide {
 }
 
 /** The WebGL state. All setters leave out what is set already. */
-export interface WebGLSettings {
+export interface WebGLState {
 	currentBoundBufferBases: Record<string, WebGLBuffer>;
 	currentBoundFramebuffers: Record<number, WebGLFramebuffer>;
 	currentBoundTextures: Record<number, { texture?: WebGLTexture } | undefined>;
@@ -85,15 +85,15 @@ export interface WebGLSettings {
 }
 
 /** The arguments of draw calls. */
-export interface Buffers {
+export interface BufferRenderer {
 	mode: number;
 	index: number;
 	type: number;
-	info: { update(object: object, count: number, copies: number): void };
+	info: { update(object: object, count: number, instanceCount: number): void };
 }
 
 /** A texture on the GPU. */
-export interface KnownTexture {
+export interface GpuTexture {
 	textureGPU?: WebGLTexture;
 	glTextureType: number;
 	glFormat: number;
@@ -125,13 +125,13 @@ export interface RenderContext {
 }
 
 /** A drawn object, as three.js has prepared it. */
-export interface Prepared {
+export interface RenderObject {
 	readonly object: Object3D;
 	readonly material: Material;
 	readonly hardwareClippingPlanes: number;
 	readonly pipeline: object;
 	getBindings(): { bindings: Binding[] }[];
-	getNodeBuilderState(): { updateNodes: ChangingNode[]; updateBeforeNodes: unknown[]; updateAfterNodes: unknown[] };
+	getNodeBuilderState(): { updateNodes: UpdateNode[]; updateBeforeNodes: unknown[]; updateAfterNodes: unknown[] };
 }
 
 /** A uniform buffer or texture of a program. */
@@ -147,7 +147,7 @@ export interface Binding {
 }
 
 /** A node that updates a uniform, or binds other tables. */
-export interface ChangingNode {
+export interface UpdateNode {
 	isUniformGroup?: true;
 	/** It has no uniform of its own, but calls somebody. */
 	eventType?: string;
@@ -156,7 +156,7 @@ export interface ChangingNode {
 }
 
 /** What a batched mesh says of itself: many draws with one call. */
-export interface Batch {
+export interface BatchedMeshInternals {
 	isBatchedMesh: true;
 	_matricesTexture: object;
 	_indirectTexture: object;
@@ -174,7 +174,7 @@ export interface TextureNodeInternals {
 }
 
 /** A storage buffer that a compute shader writes. */
-export interface ComputedList {
+export interface StorageBufferInternals {
 	/** With WebGL: the texture that other shaders read. */
 	pbo?: Texture;
 }
@@ -190,7 +190,7 @@ export interface BuilderDetails {
 }
 
 /** The uniform with the index of a draw within its batch, where there is no extension for it. */
-export const drawNumber = "nodeUniformDrawId";
+export const drawIdUniform = "nodeUniformDrawId";
 
 export const internalsOf = (renderer: WebGPURenderer): RendererInternals => renderer as unknown as RendererInternals;
 

@@ -5,11 +5,11 @@ import { code, glslFn } from "three/tsl";
 import type { DataTexture, Texture, WebGPURenderer } from "three/webgpu";
 import { tsl, type Value } from "../tsl.ts";
 import { transformRows } from "../valueTable.ts";
-import { detailsOf, internalsOf, usesWebGL, type WebGLSide } from "./internals.ts";
+import { detailsOf, internalsOf, usesWebGL, type WebGLBackend } from "./internals.ts";
 
 /** Rows of the transform; the fourth column of the uniform says whose it is. */
 const rows = ["x", "y", "z"] as const;
-const numbersInPlace = rows.length * 4;
+const numbersInTransform = rows.length * 4;
 const numbersInEntry = transformRows.names.length * 4;
 
 const chooseTransform = glslFn(
@@ -25,70 +25,70 @@ export function readTransformRow(name: (typeof rows)[number]): Value {
 	})();
 }
 
-const nobody = new Float32Array(16);
+const noTransform = new Float32Array(16);
 
 /** The one transform that a program gets as a uniform, not from the table. */
 export class MovedTransform {
-	private readonly side: WebGLSide;
+	private readonly backend: WebGLBackend;
 	private readonly numbers = new Float32Array(16);
 	private program: WebGLProgram | null = null;
 	private location: WebGLUniformLocation | null = null;
-	private isTold = false;
+	private isWritten = false;
 	/** Of the table, when the uniform was set. */
 	private version = -1;
 
 	constructor(renderer: WebGPURenderer) {
-		this.side = internalsOf(renderer).backend;
-		const { side } = this;
-		if (side.gl) {
-			const { draw, destroyPipeline } = side;
+		this.backend = internalsOf(renderer).backend;
+		const { backend } = this;
+		if (backend.gl) {
+			const { draw, destroyPipeline } = backend;
 			// What three.js draws may have the same program, but other tables.
-			side.draw = (prepared, info) => {
+			backend.draw = (renderObject, info) => {
 				this.forget();
-				draw.call(side, prepared, info);
+				draw.call(backend, renderObject, info);
 			};
 			// Later the uniform of its program could not be reset any more.
-			side.destroyPipeline = (pipeline) => {
+			backend.destroyPipeline = (pipeline) => {
 				this.forget();
-				destroyPipeline.call(side, pipeline);
+				destroyPipeline.call(backend, pipeline);
 			};
 		}
 	}
 
 	/** Gives the program the transform that waits for its upload. False when more than one waits. */
-	tell(program: WebGLProgram, texture: Texture): boolean {
-		if (this.isTold && this.program === program && this.version === texture.version) {
+	write(program: WebGLProgram, texture: Texture): boolean {
+		if (this.isWritten && this.program === program && this.version === texture.version) {
 			return true;
 		}
 		const { start, count } = texture.updateRanges[0]!; // asked for tables with a waiting part only
 		const first = start - (start % numbersInEntry);
-		if (start + count > first + numbersInPlace) {
+		if (start + count > first + numbersInTransform) {
 			return false;
 		}
-		const gl = this.side.gl!; // nothing is repeated without it
+		const gl = this.backend.gl!; // nothing is repeated without it
 		if (this.program !== program) {
 			this.program = program;
 			this.location = gl.getUniformLocation(program, "movedTransform");
 		}
-		this.side.state.useProgram(program);
+		this.backend.state.useProgram(program);
 		const { numbers } = this;
 		const { data } = (texture as DataTexture).image as { data: Float32Array }; // as all tables have
-		for (let index = 0; index < numbersInPlace; index++) {
+		for (let index = 0; index < numbersInTransform; index++) {
 			numbers[index] = data[first + index]!;
 		}
-		numbers[numbersInPlace] = first / numbersInEntry + 1;
+		numbers[numbersInTransform] = first / numbersInEntry + 1;
 		gl.uniformMatrix4fv(this.location, false, numbers);
 		this.version = texture.version;
-		this.isTold = true;
+		this.isWritten = true;
 		return true;
 	}
 
 	/** From now on the table counts. */
 	forget(): void {
-		if (this.isTold) {
-			this.isTold = false;
-			this.side.state.useProgram(this.program!);
-			this.side.gl!.uniformMatrix4fv(this.location, false, nobody);
+		if (this.isWritten) {
+			this.isWritten = false;
+			this.backend.state.useProgram(this.program!);
+			this.backend.gl!.uniformMatrix4fv(this.location, false, noTransform);
 		}
 	}
 }

@@ -4,7 +4,7 @@
 import type { BufferGeometry, Material, Mesh, Object3D, WebGPURenderer } from "three/webgpu";
 import { DrawList } from "../scene/drawList.ts";
 import type { GroupData } from "../surface/surfaceMaterial.ts";
-import { type Batch, drawNumber, internalsOf } from "./internals.ts";
+import { type BatchedMeshInternals, drawIdUniform, internalsOf } from "./internals.ts";
 
 /** In place of the batch's own tables: ours come with each object, and all batches may share their shaders. */
 const noTable = { uuid: "", version: 0 };
@@ -27,7 +27,7 @@ export function makeMultiDrawMesh(
 	drawn.userData = { ...data, list };
 	drawn.matrixAutoUpdate = drawn.matrixWorldAutoUpdate = false;
 	drawn.frustumCulled = false;
-	const batch: Batch = {
+	const batch: BatchedMeshInternals = {
 		isBatchedMesh: true,
 		_matricesTexture: noTable,
 		_indirectTexture: noTable,
@@ -67,7 +67,7 @@ interface MultiDraw {
 		starts: Int32Array,
 		startsAt: number,
 		instances: Int32Array,
-		copiesAt: number,
+		instancesAt: number,
 		drawCount: number,
 	): void;
 	multiDrawArraysInstancedWEBGL(
@@ -77,7 +77,7 @@ interface MultiDraw {
 		counts: Int32Array,
 		countsAt: number,
 		instances: Int32Array,
-		copiesAt: number,
+		instancesAt: number,
 		drawCount: number,
 	): void;
 }
@@ -97,17 +97,17 @@ export function patchMultiDraw(renderer: WebGPURenderer): void {
 	renderer.setTransparentSort(
 		(a, b) => a.groupOrder! - b.groupOrder! || a.renderOrder! - b.renderOrder! || depthOf(b) - depthOf(a) || a.id! - b.id!,
 	);
-	const { backend: side } = internalsOf(renderer);
-	const { gl } = side;
+	const { backend } = internalsOf(renderer);
+	const { gl } = backend;
 	if (!gl) {
 		return;
 	}
-	const multiDraw = side.extensions.get("WEBGL_multi_draw") as MultiDraw | null;
-	const drawOther = side._draw;
-	side._draw = (object, buffers, first, count, copyCount, program) => {
+	const multiDraw = backend.extensions.get("WEBGL_multi_draw") as MultiDraw | null;
+	const drawOther = backend._draw;
+	backend._draw = (object, buffers, first, count, instanceCount, program) => {
 		const list = (object as Partial<MultiDrawMesh>).userData?.list;
 		if (!list) {
-			drawOther.call(side, object, buffers, first, count, copyCount, program);
+			drawOther.call(backend, object, buffers, first, count, instanceCount, program);
 			return;
 		}
 		const { starts, counts, instances, rangeCount, length } = list;
@@ -126,7 +126,7 @@ export function patchMultiDraw(renderer: WebGPURenderer): void {
 		} else if (multiDraw) {
 			multiDraw.multiDrawArraysInstancedWEBGL(mode, starts, 0, counts, 0, instances, 0, rangeCount);
 		} else {
-			const location = gl.getUniformLocation(program, drawNumber);
+			const location = gl.getUniformLocation(program, drawIdUniform);
 			for (let range = 0; range < rangeCount; range++) {
 				gl.uniform1ui(location, range);
 				if (index !== 0) {

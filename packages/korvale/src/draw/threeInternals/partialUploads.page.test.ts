@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
-import { describePictures } from "../../../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../../../tests/support/image-page.ts";
 
-type Pictures = typeof import("./partialUploads.page.ts");
+type Page = typeof import("./partialUploads.page.ts");
 
-describePictures<Pictures>("packages/korvale/src/draw/threeInternals/partialUploads.page.ts", ({ call, webgpu, picture }) => {
-	picture("of a large crowd, those that move are drawn at their new places, and all others stay", async () => {
+describeImages<Page>("packages/korvale/src/draw/threeInternals/partialUploads.page.ts", ({ call, webgpu, imageTest }) => {
+	imageTest("of a large crowd, those that move are drawn at their new places, and all others stay", async () => {
 		for (const moved of [[0], [599], [300, 310], [255, 256], [3, 590]]) {
 			const { change, fault } = await call("moveSome", moved);
 			expect(change, `${moved} moved`).toBeGreaterThan(0.05);
@@ -12,12 +12,12 @@ describePictures<Pictures>("packages/korvale/src/draw/threeInternals/partialUplo
 		}
 	});
 
-	picture("one that moves alone is seen where it is, also when others move after it, and leaves other scenes alone", async () => {
-		for (const turns of [
+	imageTest("one that moves alone is seen where it is, also when others move after it, and leaves other scenes alone", async () => {
+		for (const steps of [
 			[[7], [7], [7]],
 			[[7], [590], [7, 590], [590]],
 		]) {
-			expect(await call("moveInTurns", turns), `${turns} moved`).toEqual([...turns, "other scene"].map(() => 0));
+			expect(await call("moveInSteps", steps), `${steps} moved`).toEqual([...steps, "other scene"].map(() => 0));
 		}
 	});
 

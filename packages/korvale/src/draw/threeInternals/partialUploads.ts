@@ -1,19 +1,19 @@
 // Data textures change a little with each frame. three.js would upload all of a texture, and set its parameters, every time.
 
 import type { DataTexture, Texture, WebGPURenderer } from "three/webgpu";
-import { internalsOf, type KnownTexture, type WebGLSide } from "./internals.ts";
+import { type GpuTexture, internalsOf, type WebGLBackend } from "./internals.ts";
 
 /** A range of numbers in a data texture. */
-interface Part {
+interface TextureRange {
 	from: number;
 	to: number;
 }
 
 /** The last upload of each texture, and the version that it has since. */
-const newest = new WeakMap<Texture, Part & { version: number }>();
+const newest = new WeakMap<Texture, TextureRange & { version: number }>();
 
 /** What has changed since this version, when it is known to be a part. */
-export function findNewPart(texture: Texture, version: number): Part | null {
+export function findNewPart(texture: Texture, version: number): TextureRange | null {
 	const part = newest.get(texture);
 	return part && part.version === texture.version && part.version === version + 1 ? part : null;
 }
@@ -37,12 +37,12 @@ export function sendPart(texture: DataTexture, from: number, to: number): void {
 const whole = new WeakMap<Texture, WebGLTexture>();
 
 /** Tells whether a part of the texture is all that waits for its upload. */
-export function needsPart(texture: Texture, { textureGPU }: KnownTexture): boolean {
+export function needsPart(texture: Texture, { textureGPU }: GpuTexture): boolean {
 	return texture.updateRanges.length > 0 && textureGPU !== undefined && whole.get(texture) === textureGPU;
 }
 
 /** The texture must be bound to the active unit. */
-export function sendWaitingPart({ gl, state }: WebGLSide, texture: Texture, { glTextureType, glFormat, glType }: KnownTexture): void {
+export function sendWaitingPart({ gl, state }: WebGLBackend, texture: Texture, { glTextureType, glFormat, glType }: GpuTexture): void {
 	const part = texture.updateRanges[0]!; // see `needsPart`
 	const { data, width } = texture.image as { data: Float32Array; width: number }; // only tables are sent in parts
 	const line = width * 4;
@@ -58,15 +58,15 @@ export function sendWaitingPart({ gl, state }: WebGLSide, texture: Texture, { gl
 
 /** Patches the renderer so that it can upload parts of textures. With WebGPU it goes on uploading all. */
 export function patchPartialUploads(renderer: WebGPURenderer): void {
-	const side = internalsOf(renderer).backend;
-	const { gl, textureUtils, state } = side;
+	const backend = internalsOf(renderer).backend;
+	const { gl, textureUtils, state } = backend;
 	if (!gl) {
 		return;
 	}
 	const last = gl.TEXTURE0 + gl.getParameter(gl.MAX_COMBINED_TEXTURE_IMAGE_UNITS);
 	const sendAll = textureUtils.updateTexture;
 	textureUtils.updateTexture = (texture, options) => {
-		const known = side.get(texture);
+		const known = backend.get(texture);
 		const textureGPU = known.textureGPU!; // three.js makes it first
 		if (!needsPart(texture, known)) {
 			sendAll.call(textureUtils, texture, options);
@@ -84,6 +84,6 @@ export function patchPartialUploads(renderer: WebGPURenderer): void {
 		} else {
 			state.activeTexture(unit);
 		}
-		sendWaitingPart(side, texture, known);
+		sendWaitingPart(backend, texture, known);
 	};
 }

@@ -3,29 +3,29 @@
 // bindings of their own, as far as the GPU has enough: what is bound there, stays.
 
 import type { WebGPURenderer } from "three/webgpu";
-import { internalsOf, type Prepared, type WebGLSide } from "./internals.ts";
+import { internalsOf, type RenderObject, type WebGLBackend } from "./internals.ts";
 
 /** So many binding points and texture units three.js uses by itself. */
 const sharedBindings = 16;
 
 /** The bindings of one program. Each list is in the order in which three.js counts. */
 export class ProgramBindings {
-	readonly numbers: number[] = [];
+	readonly buffers: number[] = [];
 	readonly textureUnits: number[] = [];
 	private readonly blocks: number[] = [];
 	private readonly locations: (WebGLUniformLocation | null)[] = [];
 	private isInUse = false;
 
 	constructor(
-		private readonly side: WebGLSide,
+		private readonly backend: WebGLBackend,
 		private readonly program: WebGLProgram,
-		prepared: Prepared,
-		free: Record<"numbers" | "textureUnits", number[]>,
+		renderObject: RenderObject,
+		free: Record<"buffers" | "textureUnits", number[]>,
 	) {
-		const gl = side.gl!; // there are none without it
-		for (const { isUniformBuffer, isSampledTexture, name } of prepared.getBindings().flatMap(({ bindings }) => bindings)) {
+		const gl = backend.gl!; // there are none without it
+		for (const { isUniformBuffer, isSampledTexture, name } of renderObject.getBindings().flatMap(({ bindings }) => bindings)) {
 			if (isUniformBuffer) {
-				this.numbers.push(free.numbers.pop() ?? this.numbers.length);
+				this.buffers.push(free.buffers.pop() ?? this.buffers.length);
 				this.blocks.push(gl.getUniformBlockIndex(program, name));
 			} else if (isSampledTexture) {
 				this.textureUnits.push(free.textureUnits.pop() ?? this.textureUnits.length);
@@ -40,53 +40,54 @@ export class ProgramBindings {
 			return;
 		}
 		this.isInUse = isInUse;
-		const { side, program, blocks, locations } = this;
-		side.state.useProgram(program);
+		const { backend, program, blocks, locations } = this;
+		backend.state.useProgram(program);
 		for (const [index, block] of blocks.entries()) {
-			side.gl!.uniformBlockBinding(program, block, isInUse ? this.numbers[index]! : index);
+			backend.gl!.uniformBlockBinding(program, block, isInUse ? this.buffers[index]! : index);
 		}
 		for (const [index, location] of locations.entries()) {
-			side.gl!.uniform1i(location, isInUse ? this.textureUnits[index]! : index);
+			backend.gl!.uniform1i(location, isInUse ? this.textureUnits[index]! : index);
 		}
 	}
 }
 
-const known = new WeakMap<WebGLSide, (prepared: Prepared) => ProgramBindings>();
+const known = new WeakMap<WebGLBackend, (renderObject: RenderObject) => ProgramBindings>();
 
 /** Patches the renderer so that programs can keep bindings of their own. With WebGPU there are none. */
 export function patchBindings(renderer: WebGPURenderer): void {
-	const { backend: side } = internalsOf(renderer);
-	const { gl, draw, destroyPipeline } = side;
+	const { backend } = internalsOf(renderer);
+	const { gl, draw, destroyPipeline } = backend;
 	if (!gl) {
 		return;
 	}
 	const owners = new Map<WebGLProgram, ProgramBindings>();
 	const listFree = (count: number) => Array.from({ length: Math.max(0, count - sharedBindings) }, (_, index) => sharedBindings + index);
 	const free = {
-		numbers: listFree(gl.getParameter(gl.MAX_UNIFORM_BUFFER_BINDINGS)),
+		buffers: listFree(gl.getParameter(gl.MAX_UNIFORM_BUFFER_BINDINGS)),
 		textureUnits: listFree(gl.getParameter(gl.MAX_COMBINED_TEXTURE_IMAGE_UNITS)),
 	};
-	side.draw = (prepared, info) => {
+	backend.draw = (renderObject, info) => {
 		// three.js binds all that is read to the shared ones.
-		owners.get(side.get(prepared.pipeline).programGPU)?.use(false);
-		draw.call(side, prepared, info);
+		owners.get(backend.get(renderObject.pipeline).programGPU)?.use(false);
+		draw.call(backend, renderObject, info);
 	};
-	side.destroyPipeline = (pipeline) => {
-		const program = side.get(pipeline).programGPU;
+	backend.destroyPipeline = (pipeline) => {
+		const program = backend.get(pipeline).programGPU;
 		const bindings = owners.get(program);
 		owners.delete(program);
-		for (const kind of ["numbers", "textureUnits"] as const) {
+		for (const kind of ["buffers", "textureUnits"] as const) {
 			free[kind].push(...(bindings?.[kind].filter((binding) => binding >= sharedBindings) ?? []));
 		}
-		destroyPipeline.call(side, pipeline);
+		destroyPipeline.call(backend, pipeline);
 	};
-	known.set(side, (prepared) => {
-		const program = side.get(prepared.pipeline).programGPU;
-		const bindings = owners.get(program) ?? new ProgramBindings(side, program, prepared, free);
+	known.set(backend, (renderObject) => {
+		const program = backend.get(renderObject.pipeline).programGPU;
+		const bindings = owners.get(program) ?? new ProgramBindings(backend, program, renderObject, free);
 		owners.set(program, bindings);
 		return bindings;
 	});
 }
 
 /** Those of the program that was drawn last. */
-export const findOwnBindings = (side: WebGLSide, prepared: Prepared): ProgramBindings | null => known.get(side)?.(prepared) ?? null;
+export const findOwnBindings = (backend: WebGLBackend, renderObject: RenderObject): ProgramBindings | null =>
+	known.get(backend)?.(renderObject) ?? null;

@@ -2,7 +2,7 @@
 
 import { type Material, type QuadMesh, type RenderTarget, Vector2, Vector4, type WebGPURenderer } from "three/webgpu";
 import { framebufferOf, rememberFramebuffer } from "./framebuffers.ts";
-import { internalsOf, type RendererInternals, type WebGLSide } from "./internals.ts";
+import { internalsOf, type RendererInternals, type WebGLBackend } from "./internals.ts";
 import { findOwnBindings, type ProgramBindings } from "./programBindings.ts";
 import { RepeatedDraw } from "./repeatedDraw.ts";
 
@@ -18,7 +18,7 @@ export function isWholeCanvas(renderer: WebGPURenderer): boolean {
 }
 
 /** The number of the last draw that covered all that was there. */
-const lastCovers = new WeakMap<WebGLSide, number>();
+const lastCovers = new WeakMap<WebGLBackend, number>();
 
 export class RepeatedQuad {
 	private drawn: RepeatedDraw | null = null;
@@ -37,43 +37,43 @@ export class RepeatedQuad {
 
 	/** Without a target: on the canvas, all of it. Its shaders are others, so each quad is repeated for one of both. */
 	render(renderer: WebGPURenderer, target: RenderTarget | null): void {
-		const inside = internalsOf(renderer);
-		const former = renderer.getRenderTarget();
+		const internals = internalsOf(renderer);
+		const previous = renderer.getRenderTarget();
 		renderer.setRenderTarget(target);
 		try {
-			if (!this.repeat(inside, target)) {
-				this.renderAnew(renderer, inside.backend, target);
+			if (!this.repeat(internals, target)) {
+				this.renderAnew(renderer, internals.backend, target);
 			}
 		} finally {
-			renderer.setRenderTarget(former);
+			renderer.setRenderTarget(previous);
 		}
 	}
 
-	private renderAnew(renderer: WebGPURenderer, side: WebGLSide, target: RenderTarget | null): void {
-		const { gl, draw } = side;
+	private renderAnew(renderer: WebGPURenderer, backend: WebGLBackend, target: RenderTarget | null): void {
+		const { gl, draw } = backend;
 		if (gl) {
-			side.draw = (prepared, info) => {
-				draw.call(side, prepared, info);
-				const { updateBeforeNodes, updateAfterNodes } = prepared.getNodeBuilderState();
+			backend.draw = (renderObject, info) => {
+				draw.call(backend, renderObject, info);
+				const { updateBeforeNodes, updateAfterNodes } = renderObject.getNodeBuilderState();
 				const canRepeat = updateAfterNodes.length === 0;
 				this.hasPreparation = updateBeforeNodes.length > 0;
-				this.bindings = canRepeat ? findOwnBindings(side, prepared) : null;
-				this.drawn = canRepeat ? new RepeatedDraw(prepared, side, this.bindings) : null;
+				this.bindings = canRepeat ? findOwnBindings(backend, renderObject) : null;
+				this.drawn = canRepeat ? new RepeatedDraw(renderObject, backend, this.bindings) : null;
 				if (target) {
-					rememberFramebuffer(side, target);
+					rememberFramebuffer(backend, target);
 				}
 			};
 		}
 		try {
 			this.quad.render(renderer);
 		} finally {
-			side.draw = draw;
+			backend.draw = draw;
 		}
 		this.isOpaque = !(this.quad.material as Material).transparent; // a quad has one
 	}
 
 	/** False when three.js must draw: something is new. */
-	private repeat(inside: RendererInternals, target: RenderTarget | null): boolean {
+	private repeat(internals: RendererInternals, target: RenderTarget | null): boolean {
 		const { drawn } = this;
 		if (!drawn) {
 			return false;
@@ -88,24 +88,24 @@ export class RepeatedQuad {
 			this.lost = -1; // three.js will draw there
 			return false;
 		}
-		const { backend: side, info, _nodes: nodes } = inside;
-		const { state } = side;
-		const gl = side.gl!; // it was drawn with WebGL
-		const isLikeLast = isOpaque && lastCovers.get(side) === info.calls;
+		const { backend, info, _nodes: nodes } = internals;
+		const { state } = backend;
+		const gl = backend.gl!; // it was drawn with WebGL
+		const isLikeLast = isOpaque && lastCovers.get(backend) === info.calls;
 		// Some uniforms are updated for each draw, such as the size of the target.
 		nodes.nodeFrame.renderId = ++info.calls;
 		if (this.hasPreparation) {
-			nodes.updateBefore(drawn.prepared);
+			nodes.updateBefore(drawn.renderObject);
 		}
 		this.bindings?.use(true);
-		drawn.bind(inside, false, isLikeLast);
+		drawn.bind(internals, false, isLikeLast);
 		state.bindFramebuffer(gl.FRAMEBUFFER, framebuffer);
 		state.viewport(0, 0, target?.width ?? gl.drawingBufferWidth, target?.height ?? gl.drawingBufferHeight);
 		if (!isLikeLast) {
 			state.setScissorTest(false);
 		}
 		if (isOpaque) {
-			lastCovers.set(side, info.calls);
+			lastCovers.set(backend, info.calls);
 		}
 		gl.drawArrays(gl.TRIANGLES, 0, 3);
 		info.render.drawCalls++;

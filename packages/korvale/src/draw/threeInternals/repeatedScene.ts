@@ -2,7 +2,7 @@ import type { Camera as DrawnCamera, Object3D, RenderTarget } from "three/webgpu
 import type { RenderView } from "../frame/renderView.ts";
 import { SeenValues } from "../seenValues.ts";
 import { framebufferOf, rememberFramebuffer } from "./framebuffers.ts";
-import { internalsOf, type RenderContext, type RendererInternals, type WebGLSide } from "./internals.ts";
+import { internalsOf, type RenderContext, type RendererInternals, type WebGLBackend } from "./internals.ts";
 import type { MovedTransform } from "./movedTransform.ts";
 import type { MultiDrawMesh } from "./multiDrawMesh.ts";
 import { RepeatedDraw } from "./repeatedDraw.ts";
@@ -40,7 +40,7 @@ export class RepeatedScene {
 		}
 		const { renderer } = context.shared;
 		const target = renderer.getRenderTarget();
-		const inside = internalsOf(renderer);
+		const internals = internalsOf(renderer);
 		// A target that was drawn on in another size has new textures since.
 		if (this.target !== target || (target && !framebufferOf(target))) {
 			return false;
@@ -48,7 +48,7 @@ export class RepeatedScene {
 		const { arrangement } = context.meshes;
 		const isSameState = this.state === context.state && this.calls >= 0;
 		const isArranged = isSameState && this.arrangement === arrangement;
-		const isSteady = isSameState && this.calls === inside.info.calls;
+		const isSteady = isSameState && this.calls === internals.info.calls;
 		if (!isArranged && !this.canRepeat()) {
 			return false;
 		}
@@ -59,9 +59,9 @@ export class RepeatedScene {
 		if (!canTell) {
 			movedTransform.forget();
 		}
-		this.run(pass, inside, isSteady, canTell ? movedTransform : null);
+		this.run(pass, internals, isSteady, canTell ? movedTransform : null);
 		// Shaders that are compiled between the frames come with uniforms of their own.
-		this.calls = context.shared.budget.isPreparing ? -1 : inside.info.calls;
+		this.calls = context.shared.budget.isPreparing ? -1 : internals.info.calls;
 		return true;
 	}
 
@@ -87,34 +87,34 @@ export class RepeatedScene {
 	}
 
 	/** Lets three.js draw. Gives the render pass if it can be repeated. */
-	private record({ backend: side }: RendererInternals, render: () => void): RenderContext | null {
+	private record({ backend }: RendererInternals, render: () => void): RenderContext | null {
 		this.draws = [];
-		if (!side.gl) {
+		if (!backend.gl) {
 			render();
 			return null;
 		}
-		const { beginRender, draw } = side;
+		const { beginRender, draw } = backend;
 		const passes: RenderContext[] = [];
 		let isSimple = true;
-		side.beginRender = (pass) => {
+		backend.beginRender = (pass) => {
 			passes.push(copyPass(pass));
-			beginRender.call(side, pass);
+			beginRender.call(backend, pass);
 			if (this.target) {
-				rememberFramebuffer(side, this.target);
+				rememberFramebuffer(backend, this.target);
 			}
 		};
-		side.draw = (prepared, info) => {
-			draw.call(side, prepared, info);
-			isSimple &&= RepeatedDraw.canRepeat(prepared) && "list" in prepared.object.userData;
+		backend.draw = (renderObject, info) => {
+			draw.call(backend, renderObject, info);
+			isSimple &&= RepeatedDraw.canRepeat(renderObject) && "list" in renderObject.object.userData;
 			if (isSimple) {
-				this.draws.push(new RepeatedDraw(prepared, side));
+				this.draws.push(new RepeatedDraw(renderObject, backend));
 			}
 		};
 		try {
 			render();
 		} finally {
-			side.beginRender = beginRender;
-			side.draw = draw;
+			backend.beginRender = beginRender;
+			backend.draw = draw;
 		}
 		const [pass] = passes;
 		return isSimple && passes.length === 1 ? pass! : null;
@@ -129,7 +129,7 @@ export class RepeatedScene {
 		seen.seeWhole(scene.clearColor);
 		seen.see(camera, "viewport");
 		seen.seeWhole(camera.viewport);
-		return this.seeObject(drawn, new Set(this.draws.map(({ prepared }) => prepared.object)));
+		return this.seeObject(drawn, new Set(this.draws.map(({ renderObject }) => renderObject.object)));
 	}
 
 	private seeObject(object: Object3D, known: ReadonlySet<Object3D>): boolean {
@@ -157,9 +157,9 @@ export class RepeatedScene {
 	/** Transparent objects come last, the farthest first. */
 	private isInOrder(): boolean {
 		const { draws } = this;
-		for (let index = draws.length - 1; index > 0 && draws[index - 1]!.prepared.material.transparent; index--) {
-			const far = draws[index - 1]!.prepared.object as MultiDrawMesh; // nothing else is repeated
-			const near = draws[index]!.prepared.object as MultiDrawMesh;
+		for (let index = draws.length - 1; index > 0 && draws[index - 1]!.renderObject.material.transparent; index--) {
+			const far = draws[index - 1]!.renderObject.object as MultiDrawMesh; // nothing else is repeated
+			const near = draws[index]!.renderObject.object as MultiDrawMesh;
 			const difference = far.userData.depth! - near.userData.depth!; // transparent ones have one
 			if (difference < 0 || (difference === 0 && far.id > near.id)) {
 				return false;
@@ -168,45 +168,45 @@ export class RepeatedScene {
 		return true;
 	}
 
-	private run(pass: RenderContext, inside: RendererInternals, isSteady: boolean, movedTransform: MovedTransform | null): void {
-		const { backend: side, info, _nodes: nodes } = inside;
+	private run(pass: RenderContext, internals: RendererInternals, isSteady: boolean, movedTransform: MovedTransform | null): void {
+		const { backend, info, _nodes: nodes } = internals;
 		const { nodeFrame } = nodes;
-		const former = nodeFrame.renderId;
+		const previous = nodeFrame.renderId;
 		nodeFrame.renderId = ++info.calls;
 		info.render.calls++;
 		info.render.frameCalls++;
-		if (side.trackTimestamp) {
-			side.updateTimeStampUID(pass);
+		if (backend.trackTimestamp) {
+			backend.updateTimeStampUID(pass);
 		}
 		const { draws } = this;
 		const { target } = this;
-		const isFinished = side._currentContext === null && !side.trackTimestamp && (!target || isFinishedAsItIs(target));
+		const isFinished = backend._currentContext === null && !backend.trackTimestamp && (!target || isFinishedAsItIs(target));
 		if (isFinished && target && !pass.viewport && !pass.scissor) {
-			clearTarget(side, pass, target, this.clearColors);
+			clearTarget(backend, pass, target, this.clearColors);
 		} else if (isFinished && !target && movedTransform) {
-			clearAgain(side, pass);
+			clearAgain(backend, pass);
 		} else {
-			side.beginRender(pass);
+			backend.beginRender(pass);
 		}
 		if (movedTransform) {
-			draws[0]!.runAgain(inside, movedTransform);
+			draws[0]!.runAgain(internals, movedTransform);
 		} else {
 			for (let index = 0; index < draws.length; index++) {
-				draws[index]!.run(inside, isSteady);
+				draws[index]!.run(internals, isSteady);
 			}
 		}
 		if (isFinished) {
 			// The next frame on a canvas mostly begins where this one ends, with the same vertices.
-			side._currentContext = null;
+			backend._currentContext = null;
 		} else {
-			side.finishRender(pass);
+			backend.finishRender(pass);
 		}
-		nodeFrame.renderId = former;
+		nodeFrame.renderId = previous;
 	}
 }
 
 /** Begins a frame on the canvas when nothing else was drawn since the last one: most state is still set as it must be. */
-function clearAgain({ gl, state }: WebGLSide, { clearColor, clearDepth }: RenderContext): void {
+function clearAgain({ gl, state }: WebGLBackend, { clearColor, clearDepth }: RenderContext): void {
 	const { FRAMEBUFFER, COLOR_BUFFER_BIT, DEPTH_BUFFER_BIT } = gl!; // nothing is repeated without it
 	state.bindFramebuffer(FRAMEBUFFER, null);
 	state.setColorMask(true);
@@ -229,13 +229,13 @@ function findClearColors({ textures, mrt, clearColorValue }: RenderContext): Flo
 }
 
 /** Begins a frame that fills a target. three.js would work out anew which framebuffer that is, and how it is cleared. */
-function clearTarget(side: WebGLSide, pass: RenderContext, target: RenderTarget, colors: Float32Array[]): void {
-	const { gl, state } = side;
+function clearTarget(backend: WebGLBackend, pass: RenderContext, target: RenderTarget, colors: Float32Array[]): void {
+	const { gl, state } = backend;
 	const { FRAMEBUFFER, COLOR, DEPTH } = gl!; // nothing is repeated without it
 	state.bindFramebuffer(FRAMEBUFFER, framebufferOf(target)!); // see `repeat`
 	state.viewport(0, 0, target.width, target.height);
 	state.setScissorTest(false);
-	side._currentContext = pass;
+	backend._currentContext = pass;
 	if (pass.clearColor) {
 		state.setColorMask(true);
 		for (let index = 0; index < colors.length; index++) {

@@ -6,21 +6,21 @@ import { tsl, type Value } from "../tsl.ts";
 
 const { vec2, vec3, vec4 } = tsl;
 
-const nothing = makePixel(0, 0, 0);
-const behind = textureInput(nothing);
+const emptyTexture = makePixel(0, 0, 0);
+const behind = textureInput(emptyTexture);
 
-const backdropNow = new Vector3();
+const currentClearColor = new Vector3();
 /** The scene's clear colour. */
-const backdrop = tsl
-	.uniform(backdropNow, "vec3")
+const clearColorNode = tsl
+	.uniform(currentClearColor, "vec3")
 	.setGroup(tsl.renderGroup)
-	.onRenderUpdate(() => backdropNow);
+	.onRenderUpdate(() => currentClearColor);
 
 /** The texture is empty, alpha included, where nothing stands. */
 export function setTransmissionTexture(texture: Texture | null, clearColor?: { r: number; g: number; b: number }): void {
-	behind.value = texture ?? nothing;
+	behind.value = texture ?? emptyTexture;
 	if (clearColor) {
-		backdropNow.set(clearColor.r, clearColor.g, clearColor.b);
+		currentClearColor.set(clearColor.r, clearColor.g, clearColor.b);
 	}
 }
 
@@ -39,5 +39,5 @@ export function sampleTransmission(direction: Value, roughness: Value, builder: 
 	// Coarse mip levels show their texels, unless they are filtered bicubically.
 	const seen = blur.greaterThan(0.5).select(tsl.textureBicubicLevel(texture, blur), texture.level(blur)).toVar();
 	const empty = seen.a.clamp(0, 1).oneMinus();
-	return vec4(seen.rgb.add(backdrop.mul(empty)).max(0).pow(vec3(2.2)), seen.a);
+	return vec4(seen.rgb.add(clearColorNode.mul(empty)).max(0).pow(vec3(2.2)), seen.a);
 }

@@ -47,14 +47,14 @@ export class TransmissionStep implements RenderStep {
 		const { renderer } = this;
 		this.target ??= makeMipmappedTarget();
 		this.target.setSize(width, height);
-		const glass: Object3D[] = [];
+		const transmissive: Object3D[] = [];
 		drawn.traverseVisible((object) => {
 			const { material } = object as Partial<Mesh>;
 			if (material instanceof SurfaceMaterial && material.isTransmissive) {
-				glass.push(object);
+				transmissive.push(object);
 			}
 		});
-		for (const object of glass) {
+		for (const object of transmissive) {
 			object.visible = false;
 		}
 		try {
@@ -65,7 +65,7 @@ export class TransmissionStep implements RenderStep {
 				renderer.render(drawn, drawnCamera);
 			});
 		} finally {
-			for (const object of glass) {
+			for (const object of transmissive) {
 				object.visible = true;
 			}
 		}

@@ -1,52 +1,52 @@
 import { expect } from "vitest";
-import { describePictures } from "../../../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../../../tests/support/image-page.ts";
 
-describePictures<typeof import("./blocks.page.ts")>("packages/korvale/src/materials/nodes/blocks.page.ts", ({ call, picture }) => {
-	picture("places, directions, matrices and functions give their values, in the world as scripts know it", async () => {
+describeImages<typeof import("./blocks.page.ts")>("packages/korvale/src/materials/nodes/blocks.page.ts", ({ call, imageTest }) => {
+	imageTest("places, directions, matrices and functions give their values, in the world as scripts know it", async () => {
 		expect(await call("findWrong")).toEqual([]);
 	});
 
-	picture("a block for fog takes the place of the surface's own, unless nothing is connected to it", async () => {
+	imageTest("a block for fog takes the place of the surface's own, unless nothing is connected to it", async () => {
 		const [atEnd, unconnected, before] = await call("compareFogs");
 		expect([atEnd, unconnected]).toEqual([0, 0]);
 		expect(before).toBeGreaterThan(2);
 	});
 
-	picture("several blocks of lights each have their own colour", async () => {
+	imageTest("several blocks of lights each have their own colour", async () => {
 		expect(await call("compareLit")).toBeLessThan(0.5);
 	});
 
-	picture("metal, plastic and matt parts of one surface are each lit as if they were alone", async () => {
+	imageTest("metal, plastic and matt parts of one surface are each lit as if they were alone", async () => {
 		for (const difference of await call("compareThirds")) {
 			expect(difference).toBeLessThan(0.5);
 		}
 	});
 
-	picture("surroundings are reflected as in polished metal, and things behind the surface show through it", async () => {
+	imageTest("surroundings are reflected as in polished metal, and things behind the surface show through it", async () => {
 		expect(await call("compareReflections")).toBeLessThan(1);
 		const [through, solid] = await call("lookThrough");
 		expect(through).toBeGreaterThan(solid! + 1);
 	});
 
-	picture("each picture is read as its texture says, whatever the shader has shown before", async () => {
+	imageTest("each picture is read as its texture says, whatever the shader has shown before", async () => {
 		const [hard, even] = await call("countShades");
 		expect(hard).toBe(2);
 		expect(even).toBeGreaterThan(10);
 	});
 
 	for (const invertY of [true, false]) {
-		picture(`bumps look as on a PBR material, whichever row of the picture comes first (${invertY})`, async () => {
+		imageTest(`bumps look as on a PBR material, whichever row of the picture comes first (${invertY})`, async () => {
 			expect(await call("compareNormalMaps", invertY)).toBeLessThan(0.3);
 		});
 	}
 
-	picture("as many pictures as a graph may have are drawn under a lamp, and a material that can't be drawn says so", async () => {
+	imageTest("as many pictures as a graph may have are drawn under a lamp, and a material that can't be drawn says so", async () => {
 		expect(await call("showTextures", 13, false)).toEqual({ isSeen: true, failure: null });
 		const { isSeen, failure } = await call("showTextures", 13, true);
 		expect(failure === null).toBe(isSeen);
 	});
 
-	picture("corners move in the world", async () => {
+	imageTest("corners move in the world", async () => {
 		expect(await call("compareMoved")).toBeLessThan(0.5);
 	});
 });

@@ -1,6 +1,6 @@
 // Small scenes for `blocks.page.test.ts`: each draws a graph of blocks and tells the colour of some pixels.
 
-import { comparePictures, openTestStage, type TestStage } from "../../draw/testEngine.page.ts";
+import { compareImages, openTestEngine, type TestEngine } from "../../draw/testEngine.page.ts";
 import {
 	type BlockValue,
 	Color3,
@@ -25,10 +25,10 @@ import {
 } from "../../index.ts";
 
 const [width, height] = [64, 48];
-let stage: TestStage;
+let stage: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, width, height);
+	const opened = await openTestEngine(webgpu, width, height);
 	stage = opened ?? stage;
 	return opened !== null;
 }
@@ -178,7 +178,7 @@ async function compare(
 		images.push(await stage.read(scene));
 	}
 	scene.dispose();
-	return comparePictures(images[0]!, images[1]!);
+	return compareImages(images[0]!, images[1]!);
 }
 
 const red = new Color3(0.8, 0.1, 0.1);
@@ -247,7 +247,7 @@ export async function compareThirds(): Promise<number[]> {
 	// One column inside each third.
 	return [22, 32, 42].map((column, third) => {
 		const read = (pixels: Uint8ClampedArray) => pixels.filter((_, index) => Math.floor(index / 4) % width === column);
-		return comparePictures(read(together), read(alone[third]!));
+		return compareImages(read(together), read(alone[third]!));
 	});
 }
 
@@ -324,7 +324,7 @@ export async function lookThrough(): Promise<number[]> {
 		box.material = Object.assign(new StandardMaterial("red", scene), { emissiveColor: red });
 		const before = await stage.read(scene);
 		box.setEnabled(false);
-		changes.push(comparePictures(before, await stage.read(scene)));
+		changes.push(compareImages(before, await stage.read(scene)));
 		scene.dispose();
 	}
 	return changes;

@@ -12,7 +12,7 @@ export class ChromaticAberration {
 	private readonly lens = new Vector4();
 
 	/** The colour that the lens shows at the present pixel. */
-	bend(colorAt: (at: Value) => Value): Value {
+	sample(colorAt: (at: Value) => Value): Value {
 		const amount = tsl.uniform(this.amount, "vec4");
 		const lens = tsl.uniform(this.lens, "vec4");
 		const color = tsl.vec4(colorAt(passUv)).toVar();

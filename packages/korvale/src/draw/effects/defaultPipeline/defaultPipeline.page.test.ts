@@ -1,14 +1,14 @@
 import { expect } from "vitest";
-import { describePictures } from "../../../../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../../../../tests/support/image-page.ts";
 
-type Pictures = typeof import("./defaultPipeline.page.ts");
+type Page = typeof import("./defaultPipeline.page.ts");
 
-describePictures<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/defaultPipeline.page.ts", ({ call, webgpu, picture }) => {
-	picture("switched on, the pipeline changes nothing by itself", async () => {
+describeImages<Page>("packages/korvale/src/draw/effects/defaultPipeline/defaultPipeline.page.ts", ({ call, webgpu, imageTest }) => {
+	imageTest("switched on, the pipeline changes nothing by itself", async () => {
 		expect(await call("addNothing")).toBeLessThanOrEqual(1);
 	});
 
-	picture("exposure, contrast and four tone mappings develop a bright picture", async () => {
+	imageTest("exposure, contrast and four tone mappings develop a bright picture", async () => {
 		const { plain, darker, brighter, flatter, steeper, ...tones } = await call("developRamp");
 		expect(darker![0]).toBeLessThan(plain![0]);
 		expect(brighter![0]).toBeGreaterThan(darker![0]);
@@ -17,13 +17,13 @@ describePictures<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/de
 		expect(new Set(Object.values(tones).map(String)).size).toBe(4);
 	});
 
-	picture("dithering breaks the bands of a dark ramp", async () => {
+	imageTest("dithering breaks the bands of a dark ramp", async () => {
 		const mixed = await call("dither");
 		expect(mixed.without).toBe(0);
 		expect(mixed.with).toBeGreaterThan(60);
 	});
 
-	picture("tables of colours from .3dl files and images tint the picture", async () => {
+	imageTest("tables of colours from .3dl files and images tint the picture", async () => {
 		const { plain, table, half, strip, otherDepth } = await call("grade");
 		const [red, green, blue] = plain!;
 		const isNear = (a: number[], b: number[]) => a.every((value, index) => Math.abs(value - b[index]!) <= 4);
@@ -33,7 +33,7 @@ describePictures<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/de
 		expect(isNear(otherDepth!, strip!)).toBe(false);
 	});
 
-	picture("curves take the colour from one part of the shades alone", async () => {
+	imageTest("curves take the colour from one part of the shades alone", async () => {
 		const { global, shadows, midtones, highlights } = await call("takeColorFromBands");
 		const isGrey = (colors: number[]) => colors.map((color) => Math.abs(color) < 6);
 		expect(isGrey(global!)).toEqual([true, true, true]);
@@ -42,11 +42,11 @@ describePictures<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/de
 		expect(isGrey(highlights!)).toEqual([false, false, true]);
 	});
 
-	picture("what is bright blooms, what shines by itself has a halo", async () => {
+	imageTest("what is bright blooms, what shines by itself has a halo", async () => {
 		const { none, bloom, wide, highThreshold, glowLayer } = await call("glow");
 		expect(none).toEqual([0, 0, 0]);
-		const [lamp, lit, dark] = bloom!;
-		expect(lamp).toBeGreaterThan(10);
+		const [emissive, lit, dark] = bloom!;
+		expect(emissive).toBeGreaterThan(10);
 		expect(lit).toBeGreaterThan(10);
 		expect(dark).toBeLessThan(lit! / 2);
 		expect(wide).not.toEqual(bloom);
@@ -55,7 +55,7 @@ describePictures<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/de
 		expect(glowLayer![1]).toBeLessThan(glowLayer![0]! / 3);
 	});
 
-	picture("an edge gains contrast; grains only move when they are animated", async () => {
+	imageTest("an edge gains contrast; grains only move when they are animated", async () => {
 		const { plain, sharpened, still, noise, moving } = await call("sharpenAndGrain");
 		expect(sharpened).toBeGreaterThan(plain + 10);
 		expect(noise).toBeGreaterThan(8);
@@ -63,7 +63,7 @@ describePictures<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/de
 		expect(moving).toBeGreaterThan(8);
 	});
 
-	picture("the post at the focus distance is sharp, those before and behind it aren't", async () => {
+	imageTest("the post at the focus distance is sharp, those before and behind it aren't", async () => {
 		const { middle, near, smallHole } = await call("focus");
 		expect(middle![1]).toBeGreaterThan(200);
 		expect(middle![0]).toBeLessThan(150);
@@ -73,7 +73,7 @@ describePictures<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/de
 		expect(Math.min(...smallHole!)).toBeGreaterThan(Math.min(...middle!));
 	});
 
-	picture("corners take the vignette's colour; fringes grow from the centre and go along their direction", async () => {
+	imageTest("corners take the vignette's colour; fringes grow from the centre and go along their direction", async () => {
 		const { middle, corner, none, outwards, even, upwards } = await call("bendAndDarken");
 		expect(middle).toEqual([255, 255, 255]);
 		expect(corner[0]).toBe(255);
@@ -85,7 +85,7 @@ describePictures<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/de
 		expect(upwards).toEqual([0, 0]);
 	});
 
-	picture("a slanted edge is smooth at once", async () => {
+	imageTest("a slanted edge is smooth at once", async () => {
 		const { rough, smooth, sampled } = await call("smoothEdges");
 		expect(smooth).toBeGreaterThan(rough + 50);
 		if (!webgpu) {
@@ -93,7 +93,7 @@ describePictures<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/de
 		}
 	});
 
-	picture("after any value that a field lets through, the picture comes back", async () => {
+	imageTest("after any value that a field lets through, the picture comes back", async () => {
 		expect(await call("tryWildValues")).toEqual([]);
 	});
 });

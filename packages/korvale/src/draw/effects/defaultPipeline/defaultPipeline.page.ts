@@ -18,16 +18,16 @@ import {
 	Texture,
 	Vector3,
 } from "../../../index.ts";
-import { openTestStage, type TestStage } from "../../testEngine.page.ts";
+import { openTestEngine, type TestEngine } from "../../testEngine.page.ts";
 
 const [width, height] = [128, 96];
 
-let stage: TestStage;
+let testEngine: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, width, height);
+	const opened = await openTestEngine(webgpu, width, height);
 	if (opened) {
-		stage = opened;
+		testEngine = opened;
 	}
 	return opened !== null;
 }
@@ -43,10 +43,10 @@ const pixelAt = (pixels: Pixels, x: number, y: number): Color => {
 /** The same, away from all edges: those are rougher without the antialiasing of the canvas. */
 function differenceOfAreas(a: Pixels, b: Pixels): number {
 	const isFlat = (at: number) => [4, -4, width * 4, -width * 4].every((step) => Math.abs((a[at + step] ?? a[at]!) - a[at]!) < 4);
-	return a.reduce((most, value, at) => (isFlat(at) ? Math.max(most, Math.abs(value - b[at]!)) : most), 0);
+	return a.reduce((max, value, at) => (isFlat(at) ? Math.max(max, Math.abs(value - b[at]!)) : max), 0);
 }
 
-const difference = (a: Pixels, b: Pixels): number => a.reduce((most, value, index) => Math.max(most, Math.abs(value - b[index]!)), 0);
+const difference = (a: Pixels, b: Pixels): number => a.reduce((max, value, index) => Math.max(max, Math.abs(value - b[index]!)), 0);
 
 interface Set {
 	scene: Scene;
@@ -57,7 +57,7 @@ interface Set {
 
 /** The camera stands 5 units before the origin and sees 4 units from top to bottom there. */
 function openSet(): Set {
-	const scene = new Scene(stage.engine);
+	const scene = new Scene(testEngine.engine);
 	scene.clearColor = new Color4(0, 0, 0, 1);
 	const camera = new FreeCamera("camera", new Vector3(0, 0, -5), scene);
 	camera.fov = 2 * Math.atan(2 / 5);
@@ -71,14 +71,14 @@ function openSet(): Set {
 			for (const [path, value] of Object.entries(values ?? {})) {
 				SetPropertyByPath(pipeline!, path, value);
 			}
-			const pixels = await stage.read(scene);
+			const pixels = await testEngine.read(scene);
 			pipeline?.dispose();
 			return pixels;
 		},
 	};
 }
 
-function paint(mesh: Mesh, color: Color3 | Texture | RawTexture, brightness = 1): Mesh {
+function makeUnlit(mesh: Mesh, color: Color3 | Texture | RawTexture, brightness = 1): Mesh {
 	const material = new PBRMaterial(mesh.name, mesh.getScene());
 	material.unlit = true;
 	if (color instanceof Color3) {
@@ -100,7 +100,7 @@ function ramp(scene: Scene, from: Color, to: Color, brightness = 1): Mesh {
 	texture.gammaSpace = true;
 	texture.wrapU = texture.wrapV = Texture.CLAMP_ADDRESSMODE;
 	const wall = MeshBuilder.CreatePlane("ramp", { width: (4.1 * width) / height, height: 4.1 }, scene);
-	return paint(wall, texture, brightness);
+	return makeUnlit(wall, texture, brightness);
 }
 
 const end = (scene: Scene) => scene.dispose();
@@ -112,20 +112,20 @@ export async function addNothing(): Promise<number> {
 	scene.fogMode = Scene.FOGMODE_LINEAR;
 	[scene.fogStart, scene.fogEnd] = [3, 20];
 	new DirectionalLight("sun", new Vector3(-0.6, -1, 1), scene);
-	const ball = MeshBuilder.CreateSphere("ball", { diameter: 2 }, scene);
+	const sphere = MeshBuilder.CreateSphere("ball", { diameter: 2 }, scene);
 	const matte = new StandardMaterial("grey", scene);
 	// A highlight brighter than white shows through the transparent box, and rightly so.
 	matte.specularColor = Color3.Black();
-	ball.material = matte;
-	const glass = MeshBuilder.CreateBox("glass", { size: 1.5 }, scene);
-	glass.position.set(0.6, 0, -1.5);
+	sphere.material = matte;
+	const transparentBox = MeshBuilder.CreateBox("glass", { size: 1.5 }, scene);
+	transparentBox.position.set(0.6, 0, -1.5);
 	const material = new PBRMaterial("glass", scene);
 	material.alpha = 0.4;
 	material.transparencyMode = PBRMaterial.MATERIAL_ALPHABLEND;
-	glass.material = material;
-	const most = differenceOfAreas(await shoot(), await shoot({}));
+	transparentBox.material = material;
+	const maxValue = differenceOfAreas(await shoot(), await shoot({}));
 	end(scene);
-	return most;
+	return maxValue;
 }
 
 /** The middle of a ramp that reaches far beyond white, by what was set. */
@@ -179,14 +179,14 @@ async function negativeStrip(): Promise<string> {
 	const size = 16;
 	const canvas = new OffscreenCanvas(size * size, size);
 	const context = canvas.getContext("2d")!;
-	const picture = context.createImageData(size * size, size);
+	const image = context.createImageData(size * size, size);
 	for (let y = 0; y < size; y++) {
 		for (let x = 0; x < size * size; x++) {
 			const [red, green, blue] = [x % size, Math.floor(x / size), y].map((value) => 255 - (value / (size - 1)) * 255);
-			picture.data.set([red!, green!, blue!, 255], (y * size * size + x) * 4);
+			image.data.set([red!, green!, blue!, 255], (y * size * size + x) * 4);
 		}
 	}
-	context.putImageData(picture, 0, 0);
+	context.putImageData(image, 0, 0);
 	return URL.createObjectURL(await canvas.convertToBlob({ type: "image/png" }));
 }
 
@@ -275,7 +275,7 @@ export async function glow(): Promise<Record<string, number[]>> {
 export async function sharpenAndGrain() {
 	const { scene, shoot } = openSet();
 	ramp(scene, [100, 100, 100], [100, 100, 100]);
-	const half = paint(MeshBuilder.CreatePlane("half", { size: 4 }, scene), new Color3(0.5, 0.5, 0.5));
+	const half = makeUnlit(MeshBuilder.CreatePlane("half", { size: 4 }, scene), new Color3(0.5, 0.5, 0.5));
 	half.position.set(2, 0, -0.01);
 	const contrast = (pixels: Pixels) => Math.abs(pixelAt(pixels, 0.5 + 0.5 / width, 0.5)[0] - pixelAt(pixels, 0.5 - 0.5 / width, 0.5)[0]);
 	const plain = contrast(await shoot({}));
@@ -295,14 +295,14 @@ export async function focus(): Promise<Record<string, number[]>> {
 	const posts = [-3, 0, 12].map((z, index) => {
 		const share = (index - 1) * 0.3;
 		const distance = 5 + z;
-		const post = paint(MeshBuilder.CreatePlane("post", { width: distance * 0.1, height: distance * 0.9 }, scene), Color3.White());
+		const post = makeUnlit(MeshBuilder.CreatePlane("post", { width: distance * 0.1, height: distance * 0.9 }, scene), Color3.White());
 		post.position.set(((share * 4 * width) / height / 5) * distance, 0, z);
 		return 0.5 + share;
 	});
 	const steepness = (pixels: Pixels) =>
 		posts.map((middle) => {
 			const row = Array.from({ length: 24 }, (_, x) => pixelAt(pixels, middle + (x - 12) / width, 0.5)[0]);
-			return Math.max(...row.slice(1).map((shade, index) => Math.abs(shade - row[index]!)));
+			return Math.max(...row.slice(1).map((srgb, index) => Math.abs(srgb - row[index]!)));
 		});
 	const lens = { depthOfFieldEnabled: true, depthOfFieldBlurLevel: 2, "depthOfField.lensSize": 60, "depthOfField.focalLength": 50 };
 	const results = {
@@ -326,7 +326,7 @@ export async function bendAndDarken() {
 	const corners = { middle: pixelAt(vignette, 0.5, 0.5), corner: pixelAt(vignette, 0.01, 0.01) };
 	wall.dispose();
 	for (const x of [0.2, 1.8]) {
-		const line = paint(MeshBuilder.CreatePlane("line", { width: 0.25, height: 4 }, scene), Color3.White());
+		const line = makeUnlit(MeshBuilder.CreatePlane("line", { width: 0.25, height: 4 }, scene), Color3.White());
 		line.position.x = x;
 	}
 	/** Pixels of the middle row where red and blue differ, left and right. */
@@ -353,7 +353,7 @@ export async function bendAndDarken() {
 /** Values between black and white along a slanted edge. */
 export async function smoothEdges(): Promise<{ rough: number; smooth: number; sampled: number }> {
 	const { scene, shoot } = openSet();
-	const wall = paint(MeshBuilder.CreatePlane("wall", { size: 3 }, scene), Color3.White());
+	const wall = makeUnlit(MeshBuilder.CreatePlane("wall", { size: 3 }, scene), Color3.White());
 	wall.rotation.z = 0.2;
 	const countBetween = (pixels: Pixels) => pixels.filter((value, index) => index % 4 === 0 && value > 20 && value < 235).length;
 	const rough = countBetween(await shoot({}));
@@ -375,7 +375,7 @@ export async function tryWildValues(): Promise<string[]> {
 	}
 	const processing = pipeline.imageProcessing as ImageProcessing;
 	processing.vignetteEnabled = processing.toneMappingEnabled = processing.colorCurvesEnabled = true;
-	const before = await stage.read(scene);
+	const before = await testEngine.read(scene);
 	const wrong: string[] = [];
 	const holders = { pipeline, ...pipeline, processing, curves: processing.colorCurves!, glow: pipeline.glowLayer! };
 	for (const [holderName, holder] of Object.entries(holders)) {
@@ -389,10 +389,10 @@ export async function tryWildValues(): Promise<string[]> {
 			}
 			for (const wild of [0, -1, 1_000_000]) {
 				values[name] = wild;
-				await stage.read(scene);
+				await testEngine.read(scene);
 			}
 			values[name] = value;
-			if (difference(before, await stage.read(scene)) > 0) {
+			if (difference(before, await testEngine.read(scene)) > 0) {
 				wrong.push(`${holderName}.${name}`);
 			}
 		}

@@ -26,7 +26,7 @@ function isProcessed(pipeline: DefaultRenderingPipeline): boolean {
 export class DefaultPipelinePass implements EffectPass<DefaultRenderingPipeline> {
 	private readonly depthOfField = new DepthOfFieldStage();
 	private readonly imageProcessing = new ImageProcessingStage();
-	private readonly smoothEdges = new FxaaPass();
+	private readonly fxaa = new FxaaPass();
 	private readonly finish = new Finish();
 
 	describe({ imageProcessing }: DefaultRenderingPipeline, snapshot: ViewSnapshot): void {
@@ -36,7 +36,7 @@ export class DefaultPipelinePass implements EffectPass<DefaultRenderingPipeline>
 		snapshot.add(table?.level ?? 0);
 	}
 
-	countPoints({ samples }: DefaultRenderingPipeline): number {
+	countSamples({ samples }: DefaultRenderingPipeline): number {
 		return samples;
 	}
 
@@ -56,12 +56,12 @@ export class DefaultPipelinePass implements EffectPass<DefaultRenderingPipeline>
 		}
 		const isFinished = pipeline.sharpenEnabled || pipeline.grainEnabled;
 		const needsSrgb = pipeline.fxaaEnabled || isFinished;
-		const end = composer.mayShow ? "screen" : "light";
+		const end = composer.mayShow ? "screen" : "linear";
 		if (isProcessed(pipeline)) {
-			this.imageProcessing.draw(pipeline, composer, needsSrgb ? "shades" : end);
+			this.imageProcessing.draw(pipeline, composer, needsSrgb ? "srgb" : end);
 		}
 		if (pipeline.fxaaEnabled) {
-			this.smoothEdges.draw(composer, isFinished ? "shades" : end);
+			this.fxaa.draw(composer, isFinished ? "srgb" : end);
 		}
 		if (isFinished) {
 			this.finish.draw(pipeline, composer, end);
@@ -69,7 +69,7 @@ export class DefaultPipelinePass implements EffectPass<DefaultRenderingPipeline>
 	}
 
 	dispose(): void {
-		for (const stage of [this.depthOfField, this.imageProcessing, this.smoothEdges, this.finish]) {
+		for (const stage of [this.depthOfField, this.imageProcessing, this.fxaa, this.finish]) {
 			stage.dispose();
 		}
 	}

@@ -40,7 +40,7 @@ export class DepthOfFieldStage {
 	});
 
 	private readonly spread = new FullScreenPass("spreadBlur", () => {
-		const { x, y, z: widest, w: samples } = this.discValues;
+		const { x, y, z: maxBlur, w: samples } = this.discValues;
 		const size = vec2(tsl.textureSize(this.input, tsl.int(0))).toVar();
 		const center = this.input.sample(passUv).toVar();
 		const sum = center.rgb.toVar();
@@ -57,7 +57,7 @@ export class DepthOfFieldStage {
 			const isBehind = other.a.greaterThan(center.a);
 			// Blurred objects in the distance must not run over the sharp edge of what stands before them.
 			const reach = isBehind.select(tsl.min(other.a.abs(), center.a.abs()), other.a.abs());
-			const weight = reach.sub(part).mul(widest).add(0.5).clamp(0, 1).toVar();
+			const weight = reach.sub(part).mul(maxBlur).add(0.5).clamp(0, 1).toVar();
 			sum.addAssign(mix(sum.div(count), other.rgb, weight));
 			count.addAssign(1);
 			covered.addAssign(isBehind.select(0, weight.mul(other.a.lessThan(0).select(1, 0))));
@@ -105,8 +105,8 @@ export class DepthOfFieldStage {
 	draw({ depthOfField, depthOfFieldBlurLevel }: DefaultRenderingPipeline, composer: EffectComposer): void {
 		const { lensSize, fStop, focusDistance, focalLength } = depthOfField;
 		const { reach, samples } = levels[depthOfFieldBlurLevel] ?? levels[0]!;
-		const widest = reach * composer.height;
-		this.disc.set(widest / composer.width, reach, widest, samples);
+		const maxBlur = reach * composer.height;
+		this.disc.set(maxBlur / composer.width, reach, maxBlur, samples);
 		const aperture = lensSize / Math.max(fStop, 1e-4);
 		const strength = (aperture * focalLength) / Math.max(Math.abs(focusDistance - focalLength), 1e-4);
 		this.lens.set(focusDistance, Math.min(strength, 1e6), 0, 0);
@@ -118,7 +118,7 @@ export class DepthOfFieldStage {
 		this.input.value = composer.color;
 		this.soft.value = soft.texture;
 		this.measuredTexture.value = measured.texture;
-		composer.paint(this.join);
+		composer.apply(this.join);
 		composer.giveBack(measured);
 		composer.giveBack(soft);
 	}

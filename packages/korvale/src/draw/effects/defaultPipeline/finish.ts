@@ -3,29 +3,29 @@ import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
 import { tsl } from "../../tsl.ts";
 import type { EffectComposer } from "../effectComposer.ts";
 import { FullScreenPass, inputTexture, passUv } from "../fullScreenPass.ts";
-import { paintResult, type Result } from "./result.ts";
+import { applyResult, type Result } from "./result.ts";
 
 /** Sharpening and film grain. Takes sRGB values. */
 export class Finish {
 	private readonly input = inputTexture();
 	/** Strength of edges, colour and grain, and the seed of the grain. */
 	private readonly numbers = new Vector4();
-	private readonly endsInLight = tsl.uniform(0, "float");
+	private readonly isLinear = tsl.uniform(0, "float");
 	private readonly pass = new FullScreenPass("finish", () => {
 		const values = tsl.uniform(this.numbers, "vec4");
 		const pixel = tsl
 			.vec2(1)
 			.div(tsl.vec2(tsl.textureSize(this.input, tsl.int(0))))
 			.toVar();
-		const shadeAt = (x: number, y: number) => this.input.sample(passUv.add(pixel.mul(tsl.vec2(x, y)))).rgb;
+		const srgbAt = (x: number, y: number) => this.input.sample(passUv.add(pixel.mul(tsl.vec2(x, y)))).rgb;
 		const color = this.input.sample(passUv).toVar();
-		const shade = color.rgb;
-		const around = shadeAt(-1, 0).add(shadeAt(1, 0), shadeAt(0, -1), shadeAt(0, 1));
-		const edge = shade.mul(4).sub(around);
+		const srgb = color.rgb;
+		const around = srgbAt(-1, 0).add(srgbAt(1, 0), srgbAt(0, -1), srgbAt(0, 1));
+		const edge = srgb.mul(4).sub(around);
 		const seed = tsl.vec2(12.9898, 78.233);
 		const noise = tsl.dot(tsl.screenCoordinate.xy.floor().add(values.w), seed).sin().mul(43758.5453).fract().sub(0.5);
-		const result = shade.mul(values.y).add(edge.mul(values.x)).add(noise.mul(values.z)).max(0).toVar();
-		return tsl.vec4(this.endsInLight.greaterThan(0.5).select(tsl.sRGBTransferEOTF(result), result), color.a);
+		const result = srgb.mul(values.y).add(edge.mul(values.x)).add(noise.mul(values.z)).max(0).toVar();
+		return tsl.vec4(this.isLinear.greaterThan(0.5).select(tsl.sRGBTransferEOTF(result), result), color.a);
 	});
 
 	draw({ sharpenEnabled, sharpen, grainEnabled, grain }: DefaultRenderingPipeline, composer: EffectComposer, result: Result): void {
@@ -33,8 +33,8 @@ export class Finish {
 		const which = grain.animated ? Math.floor(Math.random() * 1000) : 0;
 		this.numbers.set(sharpenEnabled ? sharpen.edgeAmount : 0, sharpenEnabled ? sharpen.colorAmount : 1, grains, which);
 		this.input.value = composer.color;
-		this.endsInLight.value = result === "light" ? 1 : 0;
-		paintResult(composer, this.pass, result);
+		this.isLinear.value = result === "linear" ? 1 : 0;
+		applyResult(composer, this.pass, result);
 	}
 
 	dispose(): void {

@@ -39,7 +39,7 @@ export class Glow {
 	});
 
 	/** A pixel's light with all glows. */
-	addTo(light: Value, at: Value): Value {
+	addGlows(light: Value, at: Value): Value {
 		const color = tsl.vec4(light).toVar();
 		for (const { strength, blurred } of Object.values(this.glows)) {
 			tsl.If(strength.notEqual(0), () => {

@@ -14,7 +14,7 @@ import { linearIfDrawn } from "../srgbToLinear.ts";
 import { ChromaticAberration } from "./chromaticAberration.ts";
 import { Glow } from "./glow.ts";
 import { makeGradingTable, noTable } from "./gradingTable.ts";
-import { paintResult, type Result } from "./result.ts";
+import { applyResult, type Result } from "./result.ts";
 
 const { vec3, vec4, mix, max, dot } = tsl;
 
@@ -50,7 +50,7 @@ export class ImageProcessingStage {
 	private develop(): Value {
 		const tones = tsl.uniform(this.tones, "vec4");
 		const switches = tsl.uniform(this.switches, "vec4");
-		const source = this.lens.bend((at) => this.glow.addTo(linearIfDrawn(this.input.sample(at), this.isDrawn), at));
+		const source = this.lens.sample((at) => this.glow.addGlows(linearIfDrawn(this.input.sample(at), this.isDrawn), at));
 		const color = source.rgb.mul(tones.x).toVar();
 
 		const weights = tsl.uniform(this.weights, "vec4");
@@ -61,35 +61,35 @@ export class ImageProcessingStage {
 		color.assign(mix(color, edge.rgb, shown.oneMinus().mul(edge.a).clamp(0, 1)));
 
 		mapTones(color, tones.z);
-		const shade = linearToSrgb(color).toVar();
+		const srgb = linearToSrgb(color).toVar();
 		tsl.If(tones.y.notEqual(1), () => {
-			shade.assign(withContrast(shade.clamp(0, 1), tones.y));
+			srgb.assign(withContrast(srgb.clamp(0, 1), tones.y));
 		});
 		tsl.If(switches.x.greaterThan(0.5), () => {
-			shade.assign(this.applyCurves(shade));
+			srgb.assign(this.applyCurves(srgb));
 		});
 		tsl.If(switches.y.greaterThan(0.5), () => {
 			const size = switches.w;
-			const bounded = shade.clamp(0, 1).toVar();
+			const bounded = srgb.clamp(0, 1).toVar();
 			const order = switches.z.greaterThan(0.5).select(vec3(bounded.r, bounded.b, bounded.g), bounded);
 			// From the middle of the first texel to that of the last one.
 			const graded = this.table.sample(order.mul(size.sub(1)).add(0.5).div(size)).rgb;
-			shade.assign(mix(shade, graded, weights.y));
+			srgb.assign(mix(srgb, graded, weights.y));
 		});
-		shade.addAssign(ditherNoise().mul(tones.w));
-		const bounded = shade.max(0).toVar();
+		srgb.addAssign(ditherNoise().mul(tones.w));
+		const bounded = srgb.max(0).toVar();
 		return vec4(weights.z.greaterThan(0.5).select(bounded, tsl.sRGBTransferEOTF(bounded)), source.a);
 	}
 
-	private applyCurves(shade: Value): Value {
+	private applyCurves(srgb: Value): Value {
 		const tints = tsl.uniform(this.tints, "mat4");
 		const exposures = tsl.uniform(this.exposures, "vec4");
-		const light = dot(shade, brightness).toVar();
+		const light = dot(srgb, brightness).toVar();
 		const dark = tsl.smoothstep(0.3, 0.45, light).oneMinus().toVar();
 		const bright = tsl.smoothstep(0.55, 0.7, light).toVar();
 		const weights = vec4(1, dark, dark.add(bright).oneMinus(), bright).toVar();
 		const { x: red, y: green, z: blue, w: saturation } = tints.mul(weights).toVar();
-		const exposed = shade.mul(dot(weights, exposures).exp2()).toVar();
+		const exposed = srgb.mul(dot(weights, exposures).exp2()).toVar();
 		const grey = dot(exposed, brightness);
 		const colored = max(mix(vec3(grey), exposed, max(saturation.add(1), 0)), 0);
 		return colored.mul(max(vec3(red, green, blue).add(1), 0));
@@ -103,7 +103,7 @@ export class ImageProcessingStage {
 		this.tones.set(exposure, contrast, toneMappingEnabled ? toneMappingType : -1, ditheringEnabled ? ditheringIntensity : 0);
 		const { colorGradingTexture } = processing;
 		const vignette = processing.vignetteEnabled ? processing.vignetteWeight : 0;
-		this.weights.set(vignette, colorGradingTexture?.level ?? 0, result === "light" ? 0 : 1, 0);
+		this.weights.set(vignette, colorGradingTexture?.level ?? 0, result === "linear" ? 0 : 1, 0);
 		const { r, g, b, a } = processing.vignetteColor;
 		this.vignetteColor.set(colorToLinear(r), colorToLinear(g), colorToLinear(b), a);
 		const table = processing.colorGradingEnabled ? this.readTable(colorGradingTexture) : null;
@@ -118,7 +118,7 @@ export class ImageProcessingStage {
 		this.switches.set(curves ? 1 : 0, table ? 1 : 0, processing.colorGradingWithGreenDepth ? 1 : 0, table?.image.width ?? 2);
 		this.input.value = composer.color;
 		this.isDrawn.value = composer.isDrawn ? 1 : 0;
-		paintResult(composer, this.pass, result);
+		applyResult(composer, this.pass, result);
 		this.glow.giveBack(composer);
 	}
 

@@ -2,8 +2,8 @@ import type { EffectComposer } from "../effectComposer.ts";
 import type { FullScreenPass } from "../fullScreenPass.ts";
 
 /** What a stage gives: linear light for other effects, or sRGB values for the next stage or for the screen. */
-export type Result = "light" | "shades" | "screen";
+export type Result = "linear" | "srgb" | "screen";
 
-export function paintResult(composer: EffectComposer, pass: FullScreenPass, result: Result): void {
-	result === "screen" ? composer.show(pass) : composer.paint(pass);
+export function applyResult(composer: EffectComposer, pass: FullScreenPass, result: Result): void {
+	result === "screen" ? composer.show(pass) : composer.apply(pass);
 }

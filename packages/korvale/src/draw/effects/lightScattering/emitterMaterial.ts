@@ -4,11 +4,11 @@ import { tsl } from "../../tsl.ts";
 import { distanceAt } from "../depth.ts";
 import { inputTexture } from "../fullScreenPass.ts";
 
-const picture = inputTexture();
+const frame = inputTexture();
 
 /** Lets emitters read the frame in which they are seen. */
 export function showEmittersIn(texture: Texture): void {
-	picture.value = texture;
+	frame.value = texture;
 }
 
 /** Draws the visible part of a mesh, as it looks in the frame; nothing where something stands before it. */
@@ -22,6 +22,6 @@ export class EmitterMaterial extends OverrideMaterial {
 		const own = tsl.positionView.z.negate();
 		// Depth has steps.
 		own.mul(0.99).greaterThan(distanceAt(tsl.screenUV)).discard();
-		tsl.diffuseColor.assign(tsl.vec4(picture.sample(tsl.screenUV).rgb, 1));
+		tsl.diffuseColor.assign(tsl.vec4(frame.sample(tsl.screenUV).rgb, 1));
 	}
 }

@@ -32,7 +32,7 @@ export class LightScatteringPass implements EffectPass<VolumetricLightScattering
 		decay: tsl.uniform(1, "float"),
 		strength: tsl.uniform(1, "float"),
 	};
-	private readonly rays = new FullScreenPass("rays", () => this.gathered());
+	private readonly rays = new FullScreenPass("rays", () => this.accumulate());
 	private readonly added = new FullScreenPass("addRays", () => {
 		const behind = this.input.sample(passUv).toVar();
 		return vec4(behind.rgb.add(this.source.sample(passUv).rgb), behind.a);
@@ -50,13 +50,13 @@ export class LightScatteringPass implements EffectPass<VolumetricLightScattering
 		settings.density.value = effect.density * (effect.invert ? -1 : 1);
 		settings.decay.value = Math.max(0, effect.decay);
 		settings.strength.value = Math.max(0, effect.weight * effect.exposure);
-		const seen = this.drawEmitter(mesh, composer);
-		this.source.value = seen.texture;
+		const emitter = this.drawEmitter(mesh, composer);
+		this.source.value = emitter.texture;
 		const rays = composer.render(this.rays, composer.lend(scale));
 		this.input.value = composer.color;
 		this.source.value = rays.texture;
-		composer.paint(this.added);
-		composer.giveBack(seen);
+		composer.apply(this.added);
+		composer.giveBack(emitter);
 		composer.giveBack(rays);
 	}
 
@@ -79,14 +79,14 @@ export class LightScatteringPass implements EffectPass<VolumetricLightScattering
 		const { renderer } = this.context.shared;
 		const { drawnCamera } = composer.view;
 		this.emitter.set([mesh]);
-		this.overrides.gather(this.context.meshes.groups, this.emitter, () => true);
+		this.overrides.collect(this.context.meshes.groups, this.emitter, () => true);
 		showEmittersIn(composer.color);
 		const target = composer.lend();
 		drawToTarget(renderer, target, () => renderer.render(this.overrides.drawn, drawnCamera));
 		return target;
 	}
 
-	private gathered(): Value {
+	private accumulate(): Value {
 		const { middle, samples, density, decay, strength } = this.settings;
 		const step = passUv.sub(middle).mul(density).div(float(samples)).toVar();
 		const noise = tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract();

@@ -1,10 +1,10 @@
 import { expect } from "vitest";
-import { describePictures } from "../../../../../../tests/support/picture-page.ts";
+import { describeImages } from "../../../../../../tests/support/image-page.ts";
 
 type Scattering = typeof import("./scattering.page.ts");
 
-describePictures<Scattering>("packages/korvale/src/draw/effects/lightScattering/scattering.page.ts", ({ call, picture }) => {
-	picture("rays leave a bright mesh, are cut by what stands before it, and follow every value", async () => {
+describeImages<Scattering>("packages/korvale/src/draw/effects/lightScattering/scattering.page.ts", ({ call, imageTest }) => {
+	imageTest("rays leave a bright mesh, are cut by what stands before it, and follow every value", async () => {
 		const { off, on, cut, behind, changes } = await call("sendRays");
 		expect(off).toEqual({ side: 0, top: 0 });
 		expect(on.side).toBeGreaterThan(20);

@@ -1,7 +1,7 @@
 // A bright sphere before a dark sky, and a post that can stand before it.
 
 import { Color3, FreeCamera, MeshBuilder, Scene, StandardMaterial, Vector3, VolumetricLightScatteringPostProcess } from "../../../index.ts";
-import { comparePictures, openTestStage, type TestStage } from "../../testEngine.page.ts";
+import { compareImages, openTestEngine, type TestEngine } from "../../testEngine.page.ts";
 
 const [width, height] = [128, 128];
 
@@ -12,22 +12,22 @@ function glowing(scene: Scene, color: Color3): StandardMaterial {
 	return material;
 }
 
-let stage: TestStage;
+let testEngine: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	const opened = await openTestStage(webgpu, width, height);
-	stage = opened ?? stage;
+	const opened = await openTestEngine(webgpu, width, height);
+	testEngine = opened ?? testEngine;
 	return opened !== null;
 }
 
 export async function sendRays() {
-	const { engine, read } = stage;
+	const { engine, read } = testEngine;
 	const scene = new Scene(engine);
 	scene.clearColor.set(0, 0, 0, 1);
 	const camera = new FreeCamera("camera", new Vector3(0, 0, -10), scene);
 	camera.minZ = 0.1;
-	const ball = MeshBuilder.CreateSphere("ball", { diameter: 2, segments: 16 }, scene);
-	ball.material = glowing(scene, new Color3(1, 1, 1));
+	const sphere = MeshBuilder.CreateSphere("ball", { diameter: 2, segments: 16 }, scene);
+	sphere.material = glowing(scene, new Color3(1, 1, 1));
 	const post = MeshBuilder.CreateBox("post", { width: 0.6, height: 1, depth: 0.2 }, scene);
 	post.material = glowing(scene, new Color3(0, 0, 0));
 	post.position.set(0, 30, -2);
@@ -39,7 +39,7 @@ export async function sendRays() {
 		return { side: at(0.75, 0.5), top: at(0.5, 0.25) };
 	};
 	const off = await measure();
-	const rays = new VolumetricLightScatteringPostProcess("rays", camera, ball);
+	const rays = new VolumetricLightScatteringPostProcess("rays", camera, sphere);
 	const on = await measure();
 	post.position.y = 0.8;
 	const cut = await measure();
@@ -51,12 +51,12 @@ export async function sendRays() {
 	const values = { exposure: 1, decay: 0.9, weight: 1.5, density: 0.4, invert: true, useCustomMeshPosition: true, mesh: null };
 	rays.customMeshPosition.set(2, 0, 0);
 	for (const [name, value] of Object.entries(values)) {
-		const former = rays[name as keyof typeof values];
+		const previous = rays[name as keyof typeof values];
 		Object.assign(rays, { [name]: value });
-		changes[name] = comparePictures(first, await read(scene));
-		Object.assign(rays, { [name]: former });
+		changes[name] = compareImages(first, await read(scene));
+		Object.assign(rays, { [name]: previous });
 	}
-	changes["nothing"] = comparePictures(first, await read(scene));
+	changes["nothing"] = compareImages(first, await read(scene));
 	camera.position.z = 10;
 	const behind = await measure();
 	engine.dispose();

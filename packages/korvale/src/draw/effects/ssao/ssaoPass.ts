@@ -21,7 +21,7 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 	/** Radius, strength, least rise, least step. */
 	private readonly reach = new Vector4();
 	/** Samples, farthest distance. */
-	private readonly look = new Vector4();
+	private readonly sampling = new Vector4();
 	/** Neighbours, softness, tolerance; the width of a step. */
 	private readonly blurring = new Vector4();
 	/** One step of the blur, which goes across the frame first and then down. */
@@ -35,10 +35,10 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 	private readonly darken: FullScreenPass;
 
 	constructor() {
-		const [reach, look, blurring, direction] = [this.reach, this.look, this.blurring, this.direction].map((values) =>
+		const [reach, ray, blurring, direction] = [this.reach, this.sampling, this.blurring, this.direction].map((values) =>
 			tsl.uniform(values, "vec4"),
 		) as [Value, Value, Value, Value];
-		this.find = new FullScreenPass("occlusion", () => vec4(this.findOcclusion(reach, look), 0, 0, 1));
+		this.find = new FullScreenPass("occlusion", () => vec4(this.findOcclusion(reach, ray), 0, 0, 1));
 		this.blur = new FullScreenPass("blurOcclusion", () => vec4(this.blurOcclusion(blurring, direction), 0, 0, 1));
 		this.darken = new FullScreenPass("darken", () => {
 			const color = linearIfDrawn(this.color, this.isDrawn).toVar();
@@ -54,23 +54,23 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 		const { radius, totalStrength, minZAspect, epsilon, samples, maxZ } = effect;
 		const { width, height } = composer;
 		this.reach.set(Math.max(radius, 0), totalStrength, Math.min(Math.max(minZAspect, 0), 1), epsilon);
-		this.look.set(Math.min(Math.max(Math.round(samples), 1), maxSamples), maxZ, 0, 0);
+		this.sampling.set(Math.min(Math.max(Math.round(samples), 1), maxSamples), maxZ, 0, 0);
 		this.velocityNormal.value = composer.gbuffer.velocityNormal;
-		this.takeBlur(effect);
-		const shade = composer.render(this.find, composer.lend(effect.ratio));
-		this.occlusion.value = shade.texture;
+		this.setBlur(effect);
+		const occlusion = composer.render(this.find, composer.lend(effect.ratio));
+		this.occlusion.value = occlusion.texture;
 		this.direction.set(1 / width, 0, 0, 0);
 		const blurred = composer.render(this.blur, composer.lend(effect.ratio));
 		this.occlusion.value = blurred.texture;
 		this.direction.set(0, 1 / height, 0, 0);
 		this.color.value = composer.color;
 		this.isDrawn.value = composer.isDrawn ? 1 : 0;
-		composer.paint(this.darken);
-		composer.giveBack(shade);
+		composer.apply(this.darken);
+		composer.giveBack(occlusion);
 		composer.giveBack(blurred);
 	}
 
-	private takeBlur({ bypassBlur, expensiveBlur, bilateralSamples, bilateralSoften, bilateralTolerance }: SSAO2RenderingPipeline): void {
+	private setBlur({ bypassBlur, expensiveBlur, bilateralSamples, bilateralSoften, bilateralTolerance }: SSAO2RenderingPipeline): void {
 		const neighbours = expensiveBlur ? Math.min(Math.max(Math.round(bilateralSamples), 0), maxNeighbours) : 4;
 		const softness = expensiveBlur ? Math.min(Math.max(bilateralSoften, 0), 1) : 0.3;
 		this.blurring.set(bypassBlur ? 0 : neighbours, softness, Math.max(bilateralTolerance, 0), 0);
@@ -79,7 +79,7 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 	/** How much of its ambient light a pixel keeps. */
 	private findOcclusion({ x: radius, y: strength, z: minRise, w: minStep }: Value, { x: samples, y: farthest }: Value): Value {
 		const distance = distanceAt(passUv).toVar();
-		const shade = float(1).toVar();
+		const light = float(1).toVar();
 		tsl.If(distance.lessThan(farthest).and(radius.greaterThan(0), isSky(this.velocityNormal.zw).not()), () => {
 			const at = viewPositionAt(passUv, distance).toVar();
 			const normal = readNormal(this.velocityNormal.zw).toVar();
@@ -96,7 +96,7 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 				)
 				.toVar();
 			const other = tsl.cross(normal, side).toVar();
-			const turn = grain()
+			const rotation = grain()
 				.mul(Math.PI * 2)
 				.toVar();
 			const hidden = float(0).toVar();
@@ -105,32 +105,32 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 			const size = vec2(tsl.textureSize(this.velocityNormal, int(0))).toVar();
 			tsl.Loop({ start: int(0), end: int(samples), type: "int" }, ({ i }) => {
 				const share = float(i).add(0.5).div(samples).toVar();
-				const angle = float(i).mul(2.399963).add(turn).toVar();
+				const angle = float(i).mul(2.399963).add(rotation).toVar();
 				const rise = tsl.mix(minRise, 1, share).toVar();
 				const flat = rise.mul(rise).oneMinus().max(0).sqrt().toVar();
 				// Near occluders take more light than far ones.
-				const length = float(i).mul(0.618034).add(turn).fract().toVar();
-				const look = side
+				const length = float(i).mul(0.618034).add(rotation).fract().toVar();
+				const ray = side
 					.mul(angle.cos().mul(flat))
 					.add(other.mul(angle.sin().mul(flat)), normal.mul(rise))
 					.mul(radius.mul(tsl.mix(0.05, 1, length.mul(length))));
-				const end = at.add(look).toVar();
-				const spot = clipToUv(toClipSpace(end)).clamp(0, 0.9999).mul(size).floor().add(0.5).div(size).toVar();
-				const seen = distanceAt(spot).toVar();
+				const end = at.add(ray).toVar();
+				const uv = clipToUv(toClipSpace(end)).clamp(0, 0.9999).mul(size).floor().add(0.5).div(size).toVar();
+				const seen = distanceAt(uv).toVar();
 				const inFront = end.z.negate().sub(seen).toVar();
 				// What stands far in front of the surface hides it from the camera only.
 				const isNear = tsl.smoothstep(0, 1, radius.div(distance.sub(seen).abs().max(1e-4)));
 				// Of a floor that runs to the horizon, the next pixel is much nearer, and still the same floor.
-				const way = viewPositionAt(spot, seen).sub(at).toVar();
-				const rises = way.dot(normal).greaterThan(way.length().mul(0.02).add(distance.mul(0.0001)));
+				const offset = viewPositionAt(uv, seen).sub(at).toVar();
+				const rises = offset.dot(normal).greaterThan(offset.length().mul(0.02).add(distance.mul(0.0001)));
 				hidden.addAssign(inFront.greaterThan(step).and(rises).select(isNear, 0));
 			});
 			// What hides a point also keeps off the light that others would throw back to it.
 			const taken = hidden.div(samples).mul(1.5);
 			const fade = tsl.smoothstep(farthest.mul(0.9), farthest, distance).oneMinus();
-			shade.assign(taken.mul(strength).mul(fade).oneMinus().clamp(0, 1));
+			light.assign(taken.mul(strength).mul(fade).oneMinus().clamp(0, 1));
 		});
-		return shade;
+		return light;
 	}
 
 	/** A bilateral blur: only pixels of the same surface share their occlusion. */

@@ -27,7 +27,7 @@ export class BackFaceDepth {
 		const { renderer } = context.shared;
 		this.target.setSize(width, height);
 		this.meshes.set(scene.meshes);
-		this.overrides.gather(context.meshes.groups, this.meshes, (group) => group.isShown && !group.isTransparent);
+		this.overrides.collect(context.meshes.groups, this.meshes, (group) => group.isShown && !group.isTransparent);
 		drawToTarget(renderer, this.target, () => renderer.render(this.overrides.drawn, drawnCamera));
 		return this.target.texture;
 	}

@@ -14,11 +14,11 @@ const { vec4, float, int, max } = tsl;
 /** A longer search could hang the GPU. */
 const maxSteps = 2000;
 /** On each side of a pixel. */
-const neighbours = 6;
+const blurSamples = 6;
 /** As a share of the frame's height. */
-const widestBlur = 0.15;
+const maxBlur = 0.15;
 /** Brighter spots would fall apart into the samples that the blur is made of. */
-const brightest = 4;
+const maxBrightness = 4;
 
 function numbers() {
 	const values = new Vector4();
@@ -48,25 +48,25 @@ export class SsrPass implements EffectPass<SSRRenderingPipeline> {
 	private readonly far = inputTexture();
 	private readonly rays = inputTexture();
 	private readonly color = inputTexture();
-	private readonly mirrored = inputTexture();
+	private readonly reflected = inputTexture();
 	private readonly find: FullScreenPass;
 	private readonly fetch = new FullScreenPass("fetchReflections", () => this.fetchColor());
 	private readonly blur = new FullScreenPass("blurReflections", () => this.blurColor());
-	private readonly lay = new FullScreenPass("layReflections", () => this.layOver());
+	private readonly blend = new FullScreenPass("blendReflections", () => this.blendOver());
 
 	constructor() {
 		const { size, pace, reach, search, fades, velocityNormal, specularRoughness, far } = this;
 		this.find = new FullScreenPass("findReflections", () =>
 			traceReflection(
 				{ texture: size.node, pace: pace.node, reach: reach.node, search: search.node, fades: fades.node },
-				{ velocityNormal: velocityNormal, specularRoughness: specularRoughness, backFaces: far },
+				{ velocityNormal, specularRoughness, backFaces: far },
 			),
 		);
 	}
 
 	draw(effect: SSRRenderingPipeline, composer: EffectComposer): void {
 		const { width, height } = composer;
-		this.takeValues(effect, composer);
+		this.setValues(effect, composer);
 		this.velocityNormal.value = composer.gbuffer.velocityNormal;
 		this.specularRoughness.value = composer.gbuffer.specularRoughness;
 		if (effect.enableAutomaticThicknessComputation) {
@@ -77,19 +77,19 @@ export class SsrPass implements EffectPass<SSRRenderingPipeline> {
 		this.rays.value = rays.texture;
 		this.color.value = composer.color;
 		const scale = scaleOf(effect.blurDownsample);
-		const mirrored = composer.render(this.fetch, composer.lend(scale));
-		this.mirrored.value = mirrored.texture;
+		const reflected = composer.render(this.fetch, composer.lend(scale));
+		this.reflected.value = reflected.texture;
 		this.blurring.values.setZ(height / width).setW(0);
 		const blurred = composer.render(this.blur, composer.lend(scale));
-		this.mirrored.value = blurred.texture;
+		this.reflected.value = blurred.texture;
 		this.blurring.values.setZ(0).setW(1);
-		composer.paint(this.lay);
-		for (const target of [rays, mirrored, blurred]) {
+		composer.apply(this.blend);
+		for (const target of [rays, reflected, blurred]) {
 			composer.giveBack(target);
 		}
 	}
 
-	private takeValues(effect: SSRRenderingPipeline, { width, height, view }: EffectComposer): void {
+	private setValues(effect: SSRRenderingPipeline, { width, height, view }: EffectComposer): void {
 		this.size.values.set(width, height, bit(view.context.look.environment === null), 0);
 		this.pace.values.set(Math.max(effect.step, 0.25), Math.min(effect.maxSteps, maxSteps), effect.selfCollisionNumSkip, 0);
 		this.reach.values.set(Math.max(effect.maxDistance, 1e-3), effect.thickness, effect.reflectivityThreshold, 0);
@@ -112,39 +112,39 @@ export class SsrPass implements EffectPass<SSRRenderingPipeline> {
 	/** The colour that the ray has hit, as far as it counts. */
 	private fetchColor(): Value {
 		const ray = this.rays.sample(passUv).toVar();
-		return vec4(this.color.sample(passUv.add(ray.xy)).rgb.clamp(0, brightest), 1).mul(ray.z);
+		return vec4(this.color.sample(passUv.add(ray.xy)).rgb.clamp(0, maxBrightness), 1).mul(ray.z);
 	}
 
 	/** Along the present direction. */
 	private blurColor(): Value {
 		const { x: withDistance, y: everywhere, z: stepX, w: stepY } = this.blurring.node;
-		const width = this.specularRoughness.a.mul(withDistance.mul(this.rays.w).add(everywhere)).min(widestBlur).toVar();
-		const sum = vec4(this.mirrored.sample(passUv)).toVar();
+		const width = this.specularRoughness.a.mul(withDistance.mul(this.rays.w).add(everywhere)).min(maxBlur).toVar();
+		const sum = vec4(this.reflected.sample(passUv)).toVar();
 		const weights = float(1).toVar();
 		tsl.If(width.mul(this.size.node.y).greaterThan(0.5), () => {
-			tsl.Loop({ start: int(-neighbours), end: int(neighbours + 1), type: "int" }, ({ i }) => {
-				const share = float(i).div(neighbours).toVar();
+			tsl.Loop({ start: int(-blurSamples), end: int(blurSamples + 1), type: "int" }, ({ i }) => {
+				const share = float(i).div(blurSamples).toVar();
 				const at = passUv.add(tsl.vec2(stepX, stepY).mul(width.mul(share))).toVar();
 				// What doesn't reflect has nothing to add.
-				const isMirror = this.shineOf(this.specularRoughness.sample(at))
+				const isMirror = this.reflectanceOf(this.specularRoughness.sample(at))
 					.greaterThan(this.reach.node.z)
 					.and(i.notEqual(int(0)));
 				const weight = isMirror.select(share.mul(share).mul(-2).exp(), 0).toVar();
-				sum.addAssign(this.mirrored.sample(at).mul(weight));
+				sum.addAssign(this.reflected.sample(at).mul(weight));
 				weights.addAssign(weight);
 			});
 		});
 		return sum.div(weights);
 	}
 
-	private shineOf(specularRoughness: Value): Value {
+	private reflectanceOf(specularRoughness: Value): Value {
 		return max(max(specularRoughness.r, specularRoughness.g), specularRoughness.b);
 	}
 
-	private layOver(): Value {
+	private blendOver(): Value {
 		const { x: strength, y: fallOff } = this.mirror.node;
 		const { specularRoughness, color } = this;
-		const mirrored = this.blurColor().toVar();
+		const reflected = this.blurColor().toVar();
 		const facing = tsl
 			.dot(readNormal(this.velocityNormal.zw), viewDirectionTo(viewPositionAt(passUv, distanceAt(passUv))).negate())
 			.clamp(0, 1)
@@ -152,13 +152,13 @@ export class SsrPass implements EffectPass<SSRRenderingPipeline> {
 		// At grazing angles everything reflects more, the smoother the better.
 		const edge = facing.oneMinus().pow(5).mul(specularRoughness.a.oneMinus());
 		const share = tsl.mix(specularRoughness.rgb, tsl.vec3(1), edge).max(1e-5).pow(tsl.vec3(fallOff)).toVar();
-		const covered = share.mul(mirrored.a).mul(strength.clamp(0, 1));
-		return vec4(color.rgb.mul(covered.oneMinus()).add(mirrored.rgb.mul(share).mul(strength)), color.a);
+		const covered = share.mul(reflected.a).mul(strength.clamp(0, 1));
+		return vec4(color.rgb.mul(covered.oneMinus()).add(reflected.rgb.mul(share).mul(strength)), color.a);
 	}
 
 	dispose(): void {
 		this.backFaces.dispose();
-		for (const pass of [this.find, this.fetch, this.blur, this.lay]) {
+		for (const pass of [this.find, this.fetch, this.blur, this.blend]) {
 			pass.dispose();
 		}
 	}

@@ -37,15 +37,15 @@ export function traceReflection(
 	{ texture, pace, reach, search, fades }: RayValues,
 	{ velocityNormal, specularRoughness, backFaces }: RayTextures,
 ): Value {
-	const { xy: size, z: mirrorsSky } = texture;
+	const { xy: size, z: reflectsSky } = texture;
 	const result = vec4(0, 0, 0, nowhere).toVar();
 	const distance = distanceAt(passUv).toVar();
-	const shine = max(max(specularRoughness.r, specularRoughness.g), specularRoughness.b);
-	tsl.If(shine.greaterThan(reach.z).and(distance.lessThan(farPlane.mul(0.999))), () => {
+	const reflectance = max(max(specularRoughness.r, specularRoughness.g), specularRoughness.b);
+	tsl.If(reflectance.greaterThan(reach.z).and(distance.lessThan(farPlane.mul(0.999))), () => {
 		const normal = readNormal(velocityNormal.zw).toVar();
 		const from = viewPositionAt(passUv, distance).toVar();
-		const look = viewDirectionTo(from).toVar();
-		const ray = tsl.reflect(look, normal).toVar();
+		const viewDirection = viewDirectionTo(from).toVar();
+		const ray = tsl.reflect(viewDirection, normal).toVar();
 		// Depth comes in steps: a surface must not hit itself.
 		from.addAssign(normal.mul(distance.mul(0.001)));
 		const untilCamera = nearPlane.negate().sub(from.z).div(max(ray.z, 1e-6)).mul(0.99);
@@ -66,12 +66,12 @@ export function traceReflection(
 		];
 		const distanceOn = (share: Value) => mix(startDistance, endDistance, share).div(mix(startShare, endShare, share));
 
-		const looks = min(total.div(pace.x), pace.y).toVar();
-		looks.assign(comesBack.and(search.x.lessThan(0.5)).select(0, looks));
+		const steps = min(total.div(pace.x), pace.y).toVar();
+		steps.assign(comesBack.and(search.x.lessThan(0.5)).select(0, steps));
 		const previousDistance = from.z.negate().toVar();
 		const previousShare = float(0).toVar();
 		const hit = float(-1).toVar();
-		tsl.Loop({ start: int(1), end: int(looks.add(1)), type: "int" }, ({ i }) => {
+		tsl.Loop({ start: int(1), end: int(steps.add(1)), type: "int" }, ({ i }) => {
 			const share = min(float(i).mul(pace.x).div(total), 1).toVar();
 			const at = startAt.add(span.mul(share)).toVar();
 			tsl.If(at.x.lessThan(0).or(at.x.greaterThan(1), at.y.lessThan(0), at.y.greaterThan(1)), () => {
@@ -104,14 +104,14 @@ export function traceReflection(
 			const travelled = viewPositionAt(at, distanceOn(hit)).sub(from).length().toVar();
 			const weight = float(1).toVar();
 			const fade = (isOn: Value, amount: Value) => weight.mulAssign(isOn.greaterThan(0.5).select(amount.clamp(0, 1), 1));
-			fade(fades.x, tsl.smoothstep(0, 0.5, tsl.dot(ray, look.negate())).oneMinus());
+			fade(fades.x, tsl.smoothstep(0, 0.5, tsl.dot(ray, viewDirection.negate())).oneMinus());
 			const border = min(min(at.x, at.x.oneMinus()), min(at.y, at.y.oneMinus()));
 			fade(fades.y, tsl.smoothstep(0, 0.08, border));
 			fade(fades.z, travelled.div(reach.x).oneMinus());
 			fade(fades.w, tsl.smoothstep(-0.1, 0.1, tsl.dot(readNormal(velocityNormal.sample(at).zw), ray)).oneMinus());
 			result.assign(vec4(vec2(at.sub(passUv)), weight, travelled.div(travelled.add(distance))));
 		});
-		tsl.If(hit.lessThan(0).and(ray.z.lessThan(0), mirrorsSky.greaterThan(0.5)), () => {
+		tsl.If(hit.lessThan(0).and(ray.z.lessThan(0), reflectsSky.greaterThan(0.5)), () => {
 			// All parallel rays end at one point of the sky.
 			const at = clipToUv(toClipSpace(ray, 0)).toVar();
 			const isSeen = at.x.greaterThan(0).and(at.x.lessThan(1), at.y.greaterThan(0), at.y.lessThan(1));

@@ -7,6 +7,6 @@ export function cameraVelocity(at: Value): Value {
 	const distance = distanceAt(at).toVar();
 	// What lies at the far plane, such as the sky, is infinitely far away: only rotation moves it.
 	const isFarthest = distance.greaterThan(farPlane.mul(0.999));
-	const former = previousViewProjection.mul(tsl.vec4(worldPositionAt(at, isFarthest.select(distance.mul(1000), distance)), 1)).toVar();
-	return former.w.greaterThan(1e-5).select(at.sub(clipToUv(former)), tsl.vec2(0, 0));
+	const previous = previousViewProjection.mul(tsl.vec4(worldPositionAt(at, isFarthest.select(distance.mul(1000), distance)), 1)).toVar();
+	return previous.w.greaterThan(1e-5).select(at.sub(clipToUv(previous)), tsl.vec2(0, 0));
 }

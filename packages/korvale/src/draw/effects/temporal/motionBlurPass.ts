@@ -36,13 +36,13 @@ export class MotionBlurPass implements EffectPass<MotionBlurPostProcess> {
 	constructor() {
 		const values = tsl.uniform(this.values, "vec4");
 		const size = values.xy;
-		this.find = new FullScreenPass("movement", () => this.findVelocity(values));
-		this.blur = new FullScreenPass("movementOfTiles", () =>
-			longest(this.moved, tile / 2, passUv.sub(vec2(tile / 2, tile / 2).div(size)), vec2(2, 2).div(size)),
+		this.find = new FullScreenPass("velocity", () => this.findVelocity(values));
+		this.blur = new FullScreenPass("velocityOfTiles", () =>
+			longestVelocity(this.moved, tile / 2, passUv.sub(vec2(tile / 2, tile / 2).div(size)), vec2(2, 2).div(size)),
 		);
-		this.spread = new FullScreenPass("movementAround", () => {
+		this.spread = new FullScreenPass("velocityAround", () => {
 			const step = vec2(tile, tile).div(size);
-			return longest(this.tiles, 3, passUv.sub(step), step);
+			return longestVelocity(this.tiles, 3, passUv.sub(step), step);
 		});
 		this.smear = new FullScreenPass("smear", () => this.smearColor(size));
 	}
@@ -62,7 +62,7 @@ export class MotionBlurPass implements EffectPass<MotionBlurPostProcess> {
 		this.tiles.value = tiles.texture;
 		const around = composer.render(this.spread, composer.lend(1 / tile));
 		this.tiles.value = around.texture;
-		composer.paint(this.smear);
+		composer.apply(this.smear);
 		for (const target of [moved, tiles, around]) {
 			composer.giveBack(target);
 		}
@@ -70,16 +70,16 @@ export class MotionBlurPass implements EffectPass<MotionBlurPostProcess> {
 
 	/** Velocity in pixels, and depth. */
 	private findVelocity({ xy: size, z: strength, w: isObjectBased }: Value): Value {
-		const way = cameraVelocity(passUv).add(this.velocityNormal.xy.mul(isObjectBased)).mul(size).mul(strength).toVar();
-		const length = way.length().toVar();
-		const bounded = way.mul(tsl.min(length, tile).div(tsl.max(length, 1e-4)));
+		const velocity = cameraVelocity(passUv).add(this.velocityNormal.xy.mul(isObjectBased)).mul(size).mul(strength).toVar();
+		const length = velocity.length().toVar();
+		const bounded = velocity.mul(tsl.min(length, tile).div(tsl.max(length, 1e-4)));
 		return vec4(bounded, distanceAt(passUv), 0);
 	}
 
 	private smearColor(size: Value): Value {
 		const color = vec4(this.color).toVar();
-		const way = this.tiles.sample(passUv).xy.toVar();
-		tsl.If(way.length().greaterThan(0.5), () => {
+		const velocity = this.tiles.sample(passUv).xy.toVar();
+		tsl.If(velocity.length().greaterThan(0.5), () => {
 			const here = this.moved.sample(passUv).xyz.toVar();
 			const ownLength = here.xy.length().toVar();
 			const weights = tsl.max(ownLength, 1).reciprocal().toVar();
@@ -87,9 +87,9 @@ export class MotionBlurPass implements EffectPass<MotionBlurPostProcess> {
 			const shift = grain().sub(0.5).toVar();
 			tsl.Loop({ start: int(0), end: this.samples, type: "int" }, ({ i }) => {
 				const share = float(i).add(0.5, shift).div(float(this.samples)).sub(0.5).toVar();
-				const at = passUv.add(way.mul(share).div(size)).toVar();
+				const at = passUv.add(velocity.mul(share).div(size)).toVar();
 				const there = this.moved.sample(at).xyz.toVar();
-				const apart = way.length().mul(share.abs()).toVar();
+				const apart = velocity.length().mul(share.abs()).toVar();
 				const length = there.xy.length().toVar();
 				const isFront = nearer(there.z, here.z);
 				const isBehind = nearer(here.z, there.z);
@@ -121,7 +121,7 @@ const nearer = (first: Value, second: Value): Value => second.sub(first).div(tsl
 const reaches = (length: Value, apart: Value): Value => length.mul(0.5).add(0.5).sub(apart).clamp(0, 1);
 
 /** The longest velocity in a tile. */
-function longest(moved: Value, count: number, from: Value, step: Value): Value {
+function longestVelocity(moved: Value, count: number, from: Value, step: Value): Value {
 	const result = vec4(0, 0, 0, 0).toVar();
 	const range = { start: int(0), end: int(count), type: "int" } as const;
 	tsl.Loop(range, range, ({ i, j }) => {

@@ -12,7 +12,7 @@ const { vec2, vec4 } = tsl;
 const maxSamples = 64;
 
 /** A low-discrepancy sequence from 0 to 1: any number of them in a row are spread evenly. */
-function spread(index: number, base: number): number {
+function haltonAt(index: number, base: number): number {
 	let [result, share] = [0, 1];
 	for (let rest = index; rest > 0; rest = Math.floor(rest / base)) {
 		share /= base;
@@ -24,8 +24,8 @@ function spread(index: number, base: number): number {
 const countOf = ({ samples }: TAARenderingPipeline) => Math.min(Math.max(Math.round(samples), 1), maxSamples);
 
 /** What lasts from frame to frame of a view. */
-interface Gathered {
-	pictures: number;
+interface History {
+	frameCount: number;
 	/** The camera's world matrix in the last one. */
 	camera: Matrix4;
 	hasCameraMoved: boolean;
@@ -36,7 +36,7 @@ const around = [-1, 0, 1].flatMap((x) => [-1, 0, 1].map((y) => [x, y] as const))
 /** Temporal antialiasing (TAA): jitters the camera by parts of a pixel, and blends each frame with those before. */
 export class TaaPass implements EffectPass<TAARenderingPipeline> {
 	readonly readsGBuffer = true;
-	private readonly views = new WeakMap<EffectComposer, Gathered>();
+	private readonly views = new WeakMap<EffectComposer, History>();
 	/** Share of the new frame; 1 each when history is reprojected, and when it is clamped. */
 	private readonly values = new Vector4();
 	private readonly pixel = new Vector4();
@@ -47,24 +47,24 @@ export class TaaPass implements EffectPass<TAARenderingPipeline> {
 
 	constructor() {
 		const [values, pixel] = [tsl.uniform(this.values, "vec4"), tsl.uniform(this.pixel, "vec4")];
-		this.mix = new FullScreenPass("gatherPictures", () => this.blendHistory(values, pixel.xy));
+		this.mix = new FullScreenPass("blendHistory", () => this.blendHistory(values, pixel.xy));
 	}
 
 	prepare(effect: TAARenderingPipeline, composer: EffectComposer): void {
 		const { drawnCamera } = composer.view;
-		let gathered = this.views.get(composer);
-		if (!gathered) {
-			gathered = { pictures: 0, camera: drawnCamera.matrixWorld.clone(), hasCameraMoved: false };
-			this.views.set(composer, gathered);
+		let history = this.views.get(composer);
+		if (!history) {
+			history = { frameCount: 0, camera: drawnCamera.matrixWorld.clone(), hasCameraMoved: false };
+			this.views.set(composer, history);
 		}
-		gathered.hasCameraMoved = !gathered.camera.equals(drawnCamera.matrixWorld);
-		gathered.camera.copy(drawnCamera.matrixWorld);
+		history.hasCameraMoved = !history.camera.equals(drawnCamera.matrixWorld);
+		history.camera.copy(drawnCamera.matrixWorld);
 		const count = countOf(effect);
-		if (count === 1 || this.isPlain(effect, gathered)) {
+		if (count === 1 || this.isPlain(effect, history)) {
 			return;
 		}
-		const index = (gathered.pictures % count) + 1;
-		const [x, y] = [((spread(index, 2) - 0.5) * 2) / composer.width, ((spread(index, 3) - 0.5) * 2) / composer.height];
+		const index = (history.frameCount % count) + 1;
+		const [x, y] = [((haltonAt(index, 2) - 0.5) * 2) / composer.width, ((haltonAt(index, 3) - 0.5) * 2) / composer.height];
 		const { elements } = drawnCamera.projectionMatrix;
 		for (let column = 0; column < 16; column += 4) {
 			elements[column]! += x * elements[column + 3]!;
@@ -72,7 +72,7 @@ export class TaaPass implements EffectPass<TAARenderingPipeline> {
 		}
 	}
 
-	private isPlain(effect: TAARenderingPipeline, { hasCameraMoved }: Gathered): boolean {
+	private isPlain(effect: TAARenderingPipeline, { hasCameraMoved }: History): boolean {
 		return effect.disableOnCameraMove && hasCameraMoved;
 	}
 
@@ -81,11 +81,11 @@ export class TaaPass implements EffectPass<TAARenderingPipeline> {
 	}
 
 	draw(effect: TAARenderingPipeline, composer: EffectComposer): void {
-		const gathered = this.views.get(composer)!; // made in `prepare`
-		const names = ["gathered 0", "gathered 1"] as const;
-		const former = composer.keep(names[gathered.pictures % 2]!);
-		const next = composer.keep(names[++gathered.pictures % 2]!);
-		const isFirst = former.isNew || this.isPlain(effect, gathered);
+		const history = this.views.get(composer)!; // made in `prepare`
+		const names = ["history 0", "history 1"] as const;
+		const previous = composer.keep(names[history.frameCount % 2]!);
+		const next = composer.keep(names[++history.frameCount % 2]!);
+		const isFirst = previous.isNew || this.isPlain(effect, history);
 		// While nothing changes, all frames count alike, and each object is where it was.
 		const isStill = composer.still > 0;
 		// Outside of these, what was accumulated would never change again, or be lost for good.
@@ -95,14 +95,14 @@ export class TaaPass implements EffectPass<TAARenderingPipeline> {
 		this.pixel.set(1 / composer.width, 1 / composer.height, 0, 0);
 		this.velocityNormal.value = composer.gbuffer.velocityNormal;
 		this.color.value = composer.color;
-		this.history.value = former.target.texture;
+		this.history.value = previous.target.texture;
 		composer.showColor(composer.render(this.mix, next.target));
 	}
 
-	private blendHistory({ x: part, y: isSearched, z: isClamped }: Value, pixel: Value): Value {
+	private blendHistory({ x: part, y: isReprojected, z: isClamped }: Value, pixel: Value): Value {
 		const color = vec4(this.color).toVar();
 		const from = vec2(passUv).toVar();
-		tsl.If(isSearched.greaterThan(0.5), () => {
+		tsl.If(isReprojected.greaterThan(0.5), () => {
 			// The outline of an object moves with the object, not with what is behind it.
 			const nearest = vec2(passUv).toVar();
 			const distance = distanceAt(passUv).toVar();
@@ -114,25 +114,25 @@ export class TaaPass implements EffectPass<TAARenderingPipeline> {
 			}
 			from.subAssign(cameraVelocity(nearest).add(this.velocityNormal.sample(nearest).xy));
 		});
-		const former = vec4(this.history.sample(from)).toVar();
+		const previous = vec4(this.history.sample(from)).toVar();
 		// NaN stays so in every blend, and would stay in all frames to come.
-		former.assign(
+		previous.assign(
 			tsl
-				.dot(former, vec4(1, 1, 1, 1))
+				.dot(previous, vec4(1, 1, 1, 1))
 				.greaterThanEqual(0)
-				.select(former, color),
+				.select(previous, color),
 		);
 		tsl.If(isClamped.greaterThan(0.5), () => {
-			const [least, most] = [vec4(color).toVar(), vec4(color).toVar()];
+			const [lowest, highest] = [vec4(color).toVar(), vec4(color).toVar()];
 			for (const [x, y] of around) {
 				const neighbour = this.color.sample(passUv.add(pixel.mul(vec2(x, y)))).toVar();
-				least.assign(tsl.min(least, neighbour));
-				most.assign(tsl.max(most, neighbour));
+				lowest.assign(tsl.min(lowest, neighbour));
+				highest.assign(tsl.max(highest, neighbour));
 			}
-			former.assign(tsl.max(tsl.min(former, most), least));
+			previous.assign(tsl.max(tsl.min(previous, highest), lowest));
 		});
 		const isOutside = from.x.lessThan(0).or(from.x.greaterThan(1), from.y.lessThan(0), from.y.greaterThan(1));
-		return tsl.mix(former, color, isOutside.select(1, part));
+		return tsl.mix(previous, color, isOutside.select(1, part));
 	}
 
 	dispose(): void {

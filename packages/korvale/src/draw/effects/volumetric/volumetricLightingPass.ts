@@ -10,7 +10,7 @@ import type { EffectComposer } from "../effectComposer.ts";
 import type { EffectPass } from "../effectPass.ts";
 import { FullScreenPass, inputTexture, passUv } from "../fullScreenPass.ts";
 import { VolumetricLights } from "./volumetricLights.ts";
-import { brightest, inScattering, lineOfSight, transmittance, volumeSettings } from "./volumetricShader.ts";
+import { inScattering, maxLight, transmittance, viewRay, volumeSettings } from "./volumetricShader.ts";
 
 const { vec2, vec3, vec4, float, int, mix, max, If, Loop } = tsl;
 
@@ -22,8 +22,8 @@ const maxSingle = 32;
 
 /** What one view keeps from frame to frame. */
 interface Memory {
-	toScreen: Matrix4;
-	pictures: number;
+	viewProjection: Matrix4;
+	frameCount: number;
 	/** Something had changed for its last frame. */
 	isMoving: boolean;
 	/** The settings of its last frame. */
@@ -41,14 +41,14 @@ export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 	private readonly history = inputTexture();
 	/** From the world to the previous frame's clip space. */
 	private readonly previousProjection = new Matrix4();
-	private readonly previousToScreen = tsl.uniform(this.previousProjection, "mat4");
+	private readonly previousViewProjection = tsl.uniform(this.previousProjection, "mat4");
 	/** How much of the present frame counts. */
-	private readonly news = tsl.uniform(1, "float");
+	private readonly newShare = tsl.uniform(1, "float");
 	private readonly intensity = tsl.uniform(1, "float");
 	private readonly shown = tsl.uniform(0, "float");
-	private readonly look = new FullScreenPass("air", () => tsl.Fn((_inputs, builder) => inScattering(builder))());
-	private readonly smooth = new FullScreenPass("smoothAir", () => this.smoothed());
-	private readonly mix = new FullScreenPass("mixAir", () => this.mixed());
+	private readonly scatter = new FullScreenPass("volumetricLight", () => tsl.Fn((_inputs, builder) => inScattering(builder))());
+	private readonly smooth = new FullScreenPass("smoothVolumetricLight", () => this.smoothed());
+	private readonly mix = new FullScreenPass("mixVolumetricLight", () => this.mixed());
 
 	constructor(private readonly context: SceneContext) {}
 
@@ -64,9 +64,9 @@ export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 	}
 
 	private readLights(effect: VolumetricLighting): void {
-		const { shining, clustered } = this.context.lights;
+		const { active, clustered } = this.context.lights;
 		const all = new Map<Light, boolean>();
-		for (const light of shining) {
+		for (const light of active) {
 			all.set(light, false);
 		}
 		for (const light of clustered) {
@@ -84,31 +84,33 @@ export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 		this.lights.show();
 		showSettings(configuration);
 
-		const memory = this.memories.get(composer) ?? { toScreen: new Matrix4(), pictures: 0, isMoving: false, settings: "" };
+		const memory = this.memories.get(composer) ?? { viewProjection: new Matrix4(), frameCount: 0, isMoving: false, settings: "" };
 		this.memories.set(composer, memory);
 		const scale = Math.min(1, Math.max(0.1, configuration.resolutionScale));
-		const [present, former] = [memory.pictures % 2, (memory.pictures + 1) % 2].map((turn) => composer.keep(`air${turn}`, scale));
-		const gathers = configuration.temporalAccumulation && configuration.debugMode !== 3;
-		volumeSettings.turn.value = gathers ? ((composer.still || memory.pictures) * 0.618034) % 1 : 0;
-		this.scattered.value = composer.render(this.look, composer.lend(scale)).texture;
-		this.history.value = former!.target.texture;
-		this.previousProjection.copy(memory.toScreen);
+		const [present, previous] = [memory.frameCount % 2, (memory.frameCount + 1) % 2].map((frame) =>
+			composer.keep(`volumetricLight${frame}`, scale),
+		);
+		const accumulates = configuration.temporalAccumulation && configuration.debugMode !== 3;
+		volumeSettings.jitter.value = accumulates ? ((composer.still || memory.frameCount) * 0.618034) % 1 : 0;
+		this.scattered.value = composer.render(this.scatter, composer.lend(scale)).texture;
+		this.history.value = previous!.target.texture;
+		this.previousProjection.copy(memory.viewProjection);
 		// While nothing moves, each frame counts the same. While something does, the newest ones count most, and what was drawn
 		// with other settings doesn't count.
 		const isMoving = composer.still === 0;
 		const settings = [...Object.values(configuration), effect.lightsVersion, this.lightChanges].join();
-		const isFresh = !gathers || former!.isNew || settings !== memory.settings || (isMoving && !memory.isMoving);
+		const isFresh = !accumulates || previous!.isNew || settings !== memory.settings || (isMoving && !memory.isMoving);
 		const share = isMoving ? Math.min(1, Math.max(0.005, configuration.temporalAccumulationFactor)) : 1 / composer.still;
-		this.news.value = isFresh ? 1 : share;
+		this.newShare.value = isFresh ? 1 : share;
 		Object.assign(memory, { isMoving, settings });
 		this.scattered.value = composer.render(this.smooth, present!.target).texture;
-		memory.toScreen.multiplyMatrices(drawnCamera.projectionMatrix, drawnCamera.matrixWorldInverse);
-		memory.pictures++;
+		memory.viewProjection.multiplyMatrices(drawnCamera.projectionMatrix, drawnCamera.matrixWorldInverse);
+		memory.frameCount++;
 
 		this.intensity.value = Math.max(0, configuration.intensity);
 		this.shown.value = configuration.debugMode;
 		this.input.value = composer.color;
-		composer.paint(this.mix);
+		composer.apply(this.mix);
 	}
 
 	/** Sixteen neighbours have sampled different points: together they cover the whole ray. The history is blended in. */
@@ -121,22 +123,22 @@ export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 		const weights = float(0).toVar();
 		Loop({ start: int(-2), end: int(3), type: "int" }, { start: int(-2), end: int(3), type: "int" }, ({ i, j }) => {
 			const step = vec2(float(i), float(j)).toVar();
-			const seen = this.scattered.sample(passUv.add(step.mul(pixel))).toVar();
+			const neighbour = this.scattered.sample(passUv.add(step.mul(pixel))).toVar();
 			const rim = (value: Value) => value.abs().greaterThan(1.5).select(0.5, 1);
-			const weight = rim(step.x).mul(rim(step.y)).mul(likeness(seen.a, own.a)).toVar();
-			total.addAssign(seen.rgb.mul(weight));
+			const weight = rim(step.x).mul(rim(step.y)).mul(likeness(neighbour.a, own.a)).toVar();
+			total.addAssign(neighbour.rgb.mul(weight));
 			weights.addAssign(weight);
 		});
 		const present = vec4(total.div(weights), own.a).toVar();
-		If(this.news.lessThan(1), () => {
+		If(this.newShare.lessThan(1), () => {
 			// Fog has no depth of its own: the middle of the ray stands for it.
-			const { start, direction, length } = lineOfSight(passUv);
-			const clip = this.previousToScreen.mul(vec4(start.add(direction.mul(length).mul(0.5)), 1)).toVar();
+			const { start, direction, length } = viewRay(passUv);
+			const clip = this.previousViewProjection.mul(vec4(start.add(direction.mul(length).mul(0.5)), 1)).toVar();
 			const at = clipToUv(clip).toVar();
 			const isSeen = clip.w.greaterThan(0).and(at.x.greaterThan(0), at.x.lessThan(1), at.y.greaterThan(0), at.y.lessThan(1));
 			const before = this.history.sample(at).toVar();
 			If(isSeen.and(likeness(before.a, own.a).greaterThan(0.1)), () => {
-				present.assign(vec4(mix(before.rgb, present.rgb, this.news), own.a));
+				present.assign(vec4(mix(before.rgb, present.rgb, this.newShare), own.a));
 			});
 		});
 		return present;
@@ -144,7 +146,7 @@ export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 
 	private mixed(): Value {
 		const behind = this.input.sample(passUv).toVar();
-		const { length } = lineOfSight(passUv);
+		const { length } = viewRay(passUv);
 		const depth = length.div(volumeSettings.maxDistance).toVar();
 		const size = vec2(tsl.textureSize(this.scattered, int(0))).toVar();
 		const corner = passUv.mul(size).sub(0.5).floor().toVar();
@@ -157,10 +159,10 @@ export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 			[0, 1],
 			[1, 1],
 		] as const) {
-			const seen = this.scattered.sample(corner.add(vec2(x + 0.5, y + 0.5)).div(size)).toVar();
+			const neighbour = this.scattered.sample(corner.add(vec2(x + 0.5, y + 0.5)).div(size)).toVar();
 			const nearness = (x ? rest.x : rest.x.oneMinus()).mul(y ? rest.y : rest.y.oneMinus());
-			const weight = nearness.add(0.001).mul(likeness(seen.a, depth)).toVar();
-			total.addAssign(seen.rgb.mul(weight));
+			const weight = nearness.add(0.001).mul(likeness(neighbour.a, depth)).toVar();
+			total.addAssign(neighbour.rgb.mul(weight));
 			weights.addAssign(weight);
 		}
 		const light = total.div(weights).toVar();
@@ -175,15 +177,15 @@ export class VolumetricLightingPass implements EffectPass<VolumetricLighting> {
 			.ElseIf(this.shown.equal(3), () => {
 				// Blue for one light, over green to red for eight and more.
 				const amount = light.r.sub(1).div(7).clamp(0, 1).toVar();
-				const shade = vec3(amount.mul(2).sub(1), amount.mul(2).sub(1).abs().oneMinus(), amount.mul(-2).add(1)).max(0);
-				result.assign(light.r.greaterThan(0.5).select(shade, vec3(0)));
+				const debugColor = vec3(amount.mul(2).sub(1), amount.mul(2).sub(1).abs().oneMinus(), amount.mul(-2).add(1)).max(0);
+				result.assign(light.r.greaterThan(0.5).select(debugColor, vec3(0)));
 			});
-		return vec4(result.clamp(0, brightest), behind.a);
+		return vec4(result.clamp(0, maxLight), behind.a);
 	}
 
 	dispose(): void {
 		this.lights.dispose();
-		for (const pass of [this.look, this.smooth, this.mix]) {
+		for (const pass of [this.scatter, this.smooth, this.mix]) {
 			pass.dispose();
 		}
 	}
@@ -204,6 +206,6 @@ function showSettings(configuration: VolumetricSettings): void {
 	volumeSettings.maxDistance.value = Math.max(1e-3, configuration.maxDistance);
 	const [r = 0, g = 0, b = 0] = ambientColor;
 	(volumeSettings.ambient.value as Color).setRGB(r, g, b).multiplyScalar(Math.max(0, ambientIntensity));
-	volumeSettings.shadeDistance.value = Math.max(0, configuration.screenSpaceShadowMaxDistance);
+	volumeSettings.shadowDistance.value = Math.max(0, configuration.screenSpaceShadowMaxDistance);
 	volumeSettings.countsLights.value = debugMode === 3 ? 1 : 0;
 }

@@ -23,32 +23,32 @@ export class VolumetricLights {
 	private size = 0;
 
 	/** `reach`: the range of lights that have none. */
-	write(lights: Iterable<Light>, inAir: readonly (VolumetricLightSettings | null)[], reach: number): void {
+	write(lights: Iterable<Light>, settings: readonly (VolumetricLightSettings | null)[], reach: number): void {
 		let entry = 0;
 		for (const light of lights) {
 			if (entry === this.size) {
 				this.table.take();
 				this.size++;
 			}
-			this.writeLight(entry, light, inAir[entry] ?? null, reach);
+			this.writeLight(entry, light, settings[entry] ?? null, reach);
 			entry++;
 		}
 	}
 
-	private writeLight(entry: number, light: Light, inAir: VolumetricLightSettings | null, reach: number): void {
-		const range = Math.min(light.worldRange, reach) * (inAir?.range ?? 0);
+	private writeLight(entry: number, light: Light, settings: VolumetricLightSettings | null, reach: number): void {
+		const range = Math.min(light.worldRange, reach) * (settings?.range ?? 0);
 		const isSun = light.getClassName() === "DirectionalLight";
-		if (!inAir || light.getClassName() === "HemisphericLight" || !(isSun || range > 0)) {
+		if (!settings || light.getClassName() === "HemisphericLight" || !(isSun || range > 0)) {
 			this.table.write(entry, "color", 0, 0, 0, 0);
 			return;
 		}
-		const strength = strengthOf(light) * inAir.strength;
+		const strength = strengthOf(light) * settings.strength;
 		const { r, g, b } = light.diffuse;
-		const [red = 0, green = 0, blue = 0] = inAir.color ?? [r, g, b];
+		const [red = 0, green = 0, blue = 0] = settings.color ?? [r, g, b];
 		this.table.write(entry, "color", red * strength, green * strength, blue * strength, 1 / range);
-		const anisotropy = Math.max(-0.95, Math.min(0.95, inAir.anisotropy));
+		const anisotropy = Math.max(-0.95, Math.min(0.95, settings.anisotropy));
 		const isMeasured = light.unitsPerMeter === null ? 0 : 1;
-		this.table.write(entry, "scattering", anisotropy, occlusions[inAir.occlusion], inAir.shadowDarkness, isMeasured);
+		this.table.write(entry, "scattering", anisotropy, occlusions[settings.occlusion], settings.shadowDarkness, isMeasured);
 	}
 
 	show(): void {

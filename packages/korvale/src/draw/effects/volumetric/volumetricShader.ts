@@ -24,25 +24,25 @@ export const volumeSettings = {
 	maxDistance: number(),
 	ambient: tsl.uniform(new Color(0, 0, 0), "color"),
 	/** How far away something on the screen can shadow a point. */
-	shadeDistance: number(),
+	shadowDistance: number(),
 	/** Clustered lights are sampled like others while they are few; else only where they reach. */
 	fewClustered: tsl.uniform(0, "int"),
 	manyClustered: tsl.uniform(0, "int"),
 	countsLights: number(),
 	/** Shifts the samples along the ray, from frame to frame. */
-	turn: number(),
+	jitter: number(),
 };
 
 /** The share of light that is left at this distance. */
 export function transmittance(distance: Value): Value {
 	const amount = distance.mul(volumeSettings.density).toVar();
 	const linear = volumeSettings.end.sub(distance).div(max(volumeSettings.end.sub(volumeSettings.start), 0.0001));
-	const thick = volumeSettings.fogMode.equal(0).select(amount, amount.mul(amount));
-	return volumeSettings.fogMode.equal(2).select(linear.clamp(0, 1), exp(thick.negate()));
+	const exponent = volumeSettings.fogMode.equal(0).select(amount, amount.mul(amount));
+	return volumeSettings.fogMode.equal(2).select(linear.clamp(0, 1), exp(exponent.negate()));
 }
 
 /** A view ray, up to what it meets or the end of the fog. */
-export function lineOfSight(at: Value): { start: Value; direction: Value; length: Value } {
+export function viewRay(at: Value): { start: Value; direction: Value; length: Value } {
 	const start = worldPositionAt(at, nearPlane).toVar();
 	const whole = worldPositionAt(at, distanceAt(at)).sub(start).toVar();
 	const length = whole.length().toVar();
@@ -50,34 +50,34 @@ export function lineOfSight(at: Value): { start: Value; direction: Value; length
 }
 
 /** All sixteen offsets within a step among sixteen neighbouring pixels, which are blended later. */
-function stepShare(): Value {
+function stepOffset(): Value {
 	const { x, y } = tsl.screenCoordinate.xy.floor().mod(4).toVar();
 	const bit = (value: Value) => value.mod(2);
 	const half = (value: Value) => value.div(2).floor();
 	const different = (a: Value, b: Value) => a.sub(b).abs();
 	const fine = different(bit(x), bit(y)).mul(8).add(bit(y).mul(4));
 	const coarse = different(half(x), half(y)).mul(2).add(half(y));
-	return fine.add(coarse).add(0.5).div(16).add(volumeSettings.turn).fract();
+	return fine.add(coarse).add(0.5).div(16).add(volumeSettings.jitter).fract();
 }
 
 /** As much as half floats hold. Anything above would stay in the history. */
-export const brightest = 60_000;
+export const maxLight = 60_000;
 
 /** Light that is scattered towards the camera; in alpha the length of the view ray, as a share of the longest. */
 export function inScattering(builder: NodeBuilder): Value {
-	const line = { ...lineOfSight(passUv), noise: stepShare().toVar() };
-	const total = vec3(volumeSettings.ambient).mul(transmittance(line.length).oneMinus()).toVar();
+	const ray = { ...viewRay(passUv), noise: stepOffset().toVar() };
+	const total = vec3(volumeSettings.ambient).mul(transmittance(ray.length).oneMinus()).toVar();
 	const count = float(0).toVar();
 	// Light by light, so that each is read only once, and sampled only as far as it reaches.
 	Loop({ start: int(0), end: lightCount.add(volumeSettings.fewClustered), type: "int" }, ({ i }) => {
 		const color = volumetricLightRows.row("color", i).toVar();
 		If(max(max(color.r, color.g), color.b).greaterThan(0), () => {
 			const light = openLight(i, color, builder);
-			const [from, to] = reachOn(line, light);
+			const [from, to] = findRange(ray, light);
 			If(to.greaterThan(from), () => {
 				const sum = float(0).toVar();
-				forEachStep(line, from, to, (spot, share) => {
-					sum.addAssign(strengthAt(light, spot).mul(share));
+				forEachStep(ray, from, to, (point, share) => {
+					sum.addAssign(strengthAt(light, point).mul(share));
 				});
 				total.addAssign(color.rgb.mul(sum));
 				count.addAssign(sum.greaterThan(0).select(1, 0));
@@ -85,12 +85,12 @@ export function inScattering(builder: NodeBuilder): Value {
 		});
 	});
 	If(volumeSettings.manyClustered.greaterThan(0), () => {
-		forEachStep(line, float(0).toVar(), line.length, (spot, share) => {
+		forEachStep(ray, float(0).toVar(), ray.length, (point, share) => {
 			const near = float(0).toVar();
-			forEachLightNear(toClipSpace(spot.inView).toVar(), spot.distance, (index) => {
+			forEachLightNear(toClipSpace(point.inView).toVar(), point.distance, (index) => {
 				const color = volumetricLightRows.row("color", index).toVar();
 				If(max(max(color.r, color.g), color.b).greaterThan(0), () => {
-					total.addAssign(color.rgb.mul(strengthAt(openLight(index, color, builder), spot)).mul(share));
+					total.addAssign(color.rgb.mul(strengthAt(openLight(index, color, builder), point)).mul(share));
 					near.addAssign(1);
 				});
 			});
@@ -98,10 +98,10 @@ export function inScattering(builder: NodeBuilder): Value {
 		});
 	});
 	const result = volumeSettings.countsLights.greaterThan(0).select(vec3(count), total);
-	return vec4(result.clamp(0, brightest), line.length.div(volumeSettings.maxDistance));
+	return vec4(result.clamp(0, maxLight), ray.length.div(volumeSettings.maxDistance));
 }
 
-interface Line {
+interface ViewRay {
 	start: Value;
 	direction: Value;
 	length: Value;
@@ -118,18 +118,18 @@ interface VolumeSample {
 }
 
 /** `share`: how much of the light at this point reaches the camera. */
-function forEachStep(line: Line, from: Value, to: Value, run: (spot: VolumeSample, share: Value) => void): void {
-	const { start, direction, noise } = line;
+function forEachStep(ray: ViewRay, from: Value, to: Value, run: (point: VolumeSample, share: Value) => void): void {
+	const { start, direction, noise } = ray;
 	const before = float(from).toVar();
-	const clear = transmittance(before).toVar();
+	const transmitted = transmittance(before).toVar();
 	Loop({ start: int(0), end: volumeSettings.steps, type: "int" }, ({ i }) => {
 		// Steps are shorter near the camera, where shafts look large.
 		const after = mix(from, to, float(i).add(1).div(float(volumeSettings.steps)).pow(1.5)).toVar();
 		const position = start.add(direction.mul(mix(before, after, noise))).toVar();
 		const inView = toViewSpace(position).toVar();
 		const next = transmittance(after).toVar();
-		run({ position, direction, inView, distance: inView.z.negate().toVar(), noise }, clear.sub(next).toVar());
-		clear.assign(next);
+		run({ position, direction, inView, distance: inView.z.negate().toVar(), noise }, transmitted.sub(next).toVar());
+		transmitted.assign(next);
 		before.assign(after);
 	});
 }
@@ -141,7 +141,7 @@ interface VolumetricLight {
 	own: Value;
 	direction: Value;
 	cone: Value;
-	isReached: (spot: VolumeSample) => Value;
+	isReached: (point: VolumeSample) => Value;
 }
 
 function openLight(index: Value, color: Value, builder: NodeBuilder): VolumetricLight {
@@ -158,7 +158,7 @@ function openLight(index: Value, color: Value, builder: NodeBuilder): Volumetric
 }
 
 /** Where a view ray enters and leaves the range of a light. */
-function reachOn({ start, direction, length }: Line, { source, inverseRange }: VolumetricLight): [Value, Value] {
+function findRange({ start, direction, length }: ViewRay, { source, inverseRange }: VolumetricLight): [Value, Value] {
 	const from = float(0).toVar();
 	const to = float(length).toVar();
 	If(source.w.notEqual(lightKinds.directional), () => {
@@ -175,15 +175,15 @@ function reachOn({ start, direction, length }: Line, { source, inverseRange }: V
 }
 
 /** How much of a light reaches a point, and is scattered from there to the camera. */
-function strengthAt({ source, inverseRange, own, direction, cone, isReached }: VolumetricLight, spot: VolumeSample): Value {
+function strengthAt({ source, inverseRange, own, direction, cone, isReached }: VolumetricLight, point: VolumeSample): Value {
 	const toLight = source.xyz.toVar();
-	const away = float(1e9).toVar();
+	const distance = float(1e9).toVar();
 	const strength = float(1).toVar();
 	If(source.w.notEqual(lightKinds.directional), () => {
-		const whole = source.xyz.sub(spot.position).toVar();
-		away.assign(whole.length());
-		toLight.assign(whole.div(max(away, 1e-6)));
-		strength.assign(falloff(away, inverseRange, own.w));
+		const whole = source.xyz.sub(point.position).toVar();
+		distance.assign(whole.length());
+		toLight.assign(whole.div(max(distance, 1e-6)));
+		strength.assign(falloff(distance, inverseRange, own.w));
 		If(source.w.equal(lightKinds.spot), () => {
 			const angle = dot(toLight.negate(), direction.xyz).toVar();
 			strength.mulAssign(spotAttenuation(angle, direction, cone));
@@ -191,11 +191,11 @@ function strengthAt({ source, inverseRange, own, direction, cone, isReached }: V
 	});
 	If(strength.greaterThan(1e-5), () => {
 		If(own.y.equal(occlusions.shadowMap).and(cone.w.notEqual(0)), () => {
-			strength.mulAssign(mix(own.z.oneMinus(), 1, isReached(spot)));
+			strength.mulAssign(mix(own.z.oneMinus(), 1, isReached(point)));
 		}).ElseIf(own.y.equal(occlusions.screen), () => {
-			strength.mulAssign(reachesOnScreen(spot, toLight, min(away, volumeSettings.shadeDistance)));
+			strength.mulAssign(reachesOnScreen(point, toLight, min(distance, volumeSettings.shadowDistance)));
 		});
-		strength.mulAssign(scatteredTo(dot(toLight, spot.direction), own.x));
+		strength.mulAssign(phase(dot(toLight, point.direction), own.x));
 	});
 	return strength;
 }
@@ -203,22 +203,22 @@ function strengthAt({ source, inverseRange, own, direction, cone, isReached }: V
 /** As on surfaces: with the square of the distance, from a light of some size, and nothing beyond its range. */
 function falloff(distance: Value, inverseRange: Value, isMeasured: Value): Value {
 	const rest = min(distance.mul(inverseRange), 1).pow2().pow2().oneMinus();
-	const away = distance.div(physicalLightReach);
-	return rest.mul(rest).div(away.mul(away).add(isMeasured.greaterThan(0.5).select(0.001, 1)));
+	const relativeDistance = distance.div(physicalLightReach);
+	return rest.mul(rest).div(relativeDistance.mul(relativeDistance).add(isMeasured.greaterThan(0.5).select(0.001, 1)));
 }
 
 /**
  * The phase function (Henyey-Greenstein): how much light goes on in a direction. Spread evenly it is a quarter of what a white
  * surface shows. `facing`: 1 when the camera looks at the light.
  */
-function scatteredTo(facing: Value, anisotropy: Value): Value {
-	const square = anisotropy.mul(anisotropy).toVar();
-	const spread = square.add(1).sub(anisotropy.mul(facing).mul(2));
-	return square.oneMinus().div(max(spread, 1e-4).pow(1.5)).mul(0.25);
+function phase(facing: Value, anisotropy: Value): Value {
+	const squared = anisotropy.mul(anisotropy).toVar();
+	const spread = squared.add(1).sub(anisotropy.mul(facing).mul(2));
+	return squared.oneMinus().div(max(spread, 1e-4).pow(1.5)).mul(0.25);
 }
 
 /** Steps of a screen-space shadow. */
-const shadeSteps = 10;
+const shadowSteps = 10;
 
 /** Screen-space shadows: whether nothing that the camera sees stands between a point and a light. */
 function reachesOnScreen({ inView, distance, noise }: VolumeSample, toLight: Value, length: Value): Value {
@@ -228,11 +228,11 @@ function reachesOnScreen({ inView, distance, noise }: VolumeSample, toLight: Val
 	const nearer = whole.z.negate().toVar();
 	const step = nearer
 		.abs()
-		.mul(2 / shadeSteps)
+		.mul(2 / shadowSteps)
 		.toVar();
 	const isFree = float(1).toVar();
-	Loop({ start: int(0), end: int(shadeSteps), type: "int" }, ({ i }) => {
-		const share = float(i).add(noise).div(shadeSteps).toVar();
+	Loop({ start: int(0), end: int(shadowSteps), type: "int" }, ({ i }) => {
+		const share = float(i).add(noise).div(shadowSteps).toVar();
 		const clip = from.add(along.mul(share)).toVar();
 		const at = clipToUv(clip).toVar();
 		const isSeen = clip.w.greaterThan(0).and(at.x.greaterThan(0), at.x.lessThan(1), at.y.greaterThan(0), at.y.lessThan(1));

@@ -1,17 +1,17 @@
 import { afterAll, beforeAll, describe, test } from "vitest";
 import { openTestPage, type TestPage } from "./test-page.ts";
 
-export interface PicturePage<M> {
+export interface ImagePage<M> {
 	call: TestPage<M>["call"];
 	webgpu: boolean;
 	/** A test that is left out where the machine doesn't offer this way of drawing. */
-	picture(name: string, run: () => Promise<void>): void;
+	imageTest(name: string, run: () => Promise<void>): void;
 }
 
 /** Tests that look at pictures, made in both ways of drawing. The module's `open` answers whether the machine offers one. */
-export function describePictures<M extends { open(webgpu: boolean): Promise<boolean> }>(
+export function describeImages<M extends { open(webgpu: boolean): Promise<boolean> }>(
 	modulePath: string,
-	define: (page: PicturePage<M>) => void,
+	define: (page: ImagePage<M>) => void,
 ): void {
 	describe.each([
 		{ name: "WebGL", webgpu: false },
@@ -24,11 +24,11 @@ export function describePictures<M extends { open(webgpu: boolean): Promise<bool
 			isOffered = await (page as TestPage<{ open(webgpu: boolean): Promise<boolean> }>).call("open", webgpu); // as every M has it
 		});
 		afterAll(() => page.close());
-		const picture: PicturePage<M>["picture"] = (name, run) =>
+		const imageTest: ImagePage<M>["imageTest"] = (name, run) =>
 			test(name, { timeout: 240_000 }, async ({ skip }) => {
 				skip(!isOffered, "this machine doesn't offer it");
 				await run();
 			});
-		define({ call: (...args) => page.call(...args), webgpu, picture });
+		define({ call: (...args) => page.call(...args), webgpu, imageTest });
 	});
 }
