@@ -243,7 +243,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 		this.engine.wake();
 		// While frames run, new objects are compiled between them. Building all at once would hold the frames up.
 		for (let sceneRenderer = this.scenes.get(scene); sceneRenderer && performance.now() - sceneRenderer.lastFrame < pauseTimeout; ) {
-			if (sceneRenderer.lastFrame > start && sceneRenderer.meshes.coming.length === 0 && !this.textures.isWaiting) {
+			if (sceneRenderer.lastFrame > start && sceneRenderer.meshes.groups.coming.length === 0 && !this.textures.isWaiting) {
 				return;
 			}
 			await new Promise((resolve) => setTimeout(resolve, 20));
@@ -270,7 +270,7 @@ export class ThreeRenderer implements Renderer, LayerRenderer {
 		sceneRenderer.drawAhead(view);
 		// What is outside the frustum is compiled too. three.js collects the objects before it first yields.
 		const errors = await listenToErrors(() =>
-			sceneRenderer.meshes.withUnseen(() => this.renderer.compileAsync(view.drawn, view.drawnCamera)),
+			sceneRenderer.meshes.groups.withUnseen(() => this.renderer.compileAsync(view.drawn, view.drawnCamera)),
 		);
 		if (errors.length > 0) {
 			throw new Error(`Not everything in the scene can be drawn: ${errors[0]}`);

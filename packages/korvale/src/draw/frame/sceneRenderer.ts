@@ -194,7 +194,7 @@ export class SceneRenderer implements SceneContext {
 	/** How many pixels around an object that moves the frame changes. Null: no part of it can be redrawn alone. */
 	get reach(): number | null {
 		const { view, meshes } = this;
-		if (!this.isKnown || view === null || meshes.coming.length > 0) {
+		if (!this.isKnown || view === null || meshes.groups.coming.length > 0) {
 			return null;
 		}
 		const needed = this.lastSteps.filter((step) => step.isNeeded(view));
@@ -248,7 +248,7 @@ export class SceneRenderer implements SceneContext {
 			const frustum = dirtyRect.narrow(view.drawnCamera, view.camera.viewport);
 			if (frustum) {
 				frame(view.camera);
-				this.meshes.withPart(frustum, () => this.sceneStep.drawPart(view));
+				this.meshes.groups.withPart(frustum, () => this.sceneStep.drawPart(view));
 				for (const step of this.lastSteps) {
 					if (step.isNeeded(view)) {
 						step.draw(view);

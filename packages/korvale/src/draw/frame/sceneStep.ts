@@ -51,7 +51,7 @@ export class SceneStep implements RenderStep {
 		const { scene, context, camera } = view;
 		const repeated = this.repeatedScenes.get(camera) ?? new RepeatedScene();
 		const isRepeated = repeated.repeat(view);
-		if (isRepeated && context.meshes.coming.length === 0) {
+		if (isRepeated && context.meshes.groups.coming.length === 0) {
 			return;
 		}
 		this.repeatedScenes.set(camera, repeated);

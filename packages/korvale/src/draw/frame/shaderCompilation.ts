@@ -25,7 +25,7 @@ export class ShaderCompilation {
 
 	/** To be called with the renderer as it is for drawing the scene: shaders depend on the target they draw to. */
 	begin(view: RenderView): void {
-		const { coming } = view.context.meshes;
+		const { coming } = view.context.meshes.groups;
 		const now = performance.now();
 		// Games that end take the page's timers with them.
 		const isBusy = this.groups.length > 0 && now - this.start < waitTimeout * 2;
@@ -64,7 +64,7 @@ function compile(groups: MeshGroup[], { context, drawn, drawnCamera }: RenderVie
 	const { renderer } = context.shared;
 	const container = new Group();
 	container.matrixWorldAutoUpdate = false;
-	return context.meshes.withComing(groups, (objects) => {
+	return context.meshes.groups.withComing(groups, (objects) => {
 		container.children = objects; // without taking them from where they belong
 		prepareAs(renderer, state);
 		return renderer.compileAsync(container, drawnCamera, drawn);

@@ -45,10 +45,10 @@ export class ParticleCopies implements Renderable {
 	private readonly scene: Scene;
 	private readonly shared: SceneContext["shared"];
 	private readonly look: SceneContext["look"];
-	private readonly between: SceneContext["meshes"]["between"];
+	private readonly between: SceneContext["meshes"]["groups"]["between"];
 
 	constructor({ scene, shared, look, meshes }: SceneContext) {
-		this.between = meshes.between;
+		this.between = meshes.groups.between;
 		this.scene = scene;
 		this.shared = shared;
 		this.look = look;

@@ -13,10 +13,10 @@ export class SpriteCopies implements Renderable {
 	private readonly scene: Scene;
 	private readonly textures: SceneContext["shared"]["textures"];
 	private readonly look: SceneContext["look"];
-	private readonly between: SceneContext["meshes"]["between"];
+	private readonly between: SceneContext["meshes"]["groups"]["between"];
 
 	constructor({ scene, shared, look, meshes }: SceneContext) {
-		this.between = meshes.between;
+		this.between = meshes.groups.between;
 		this.scene = scene;
 		this.textures = shared.textures;
 		this.look = look;

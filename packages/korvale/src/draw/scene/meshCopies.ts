@@ -2,8 +2,7 @@
 // nothing in the scene has to tell that it has changed. What decides with which others a mesh is drawn stands in `MeshLook`;
 // what is drawn with one call is a `MeshGroup`.
 
-import { type Camera as DrawnCamera, Group } from "three/webgpu";
-import type { Camera } from "../../cameras/index.ts";
+import type { Group } from "three/webgpu";
 import type { Material, MultiMaterial } from "../../materials/index.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
@@ -13,28 +12,16 @@ import { countChanges } from "../changes.ts";
 import type { Renderable, RenderView, SceneContext } from "../frame/renderView.ts";
 import type { LightMasks } from "../lights/lightMasks.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
-import type { ShaderBudget } from "../shaderBudget.ts";
-import { SurfaceReader } from "../surface/surfaceReader.ts";
-import { Surfaces } from "../surface/surfaces.ts";
-import type { MultiDrawMesh } from "../threeInternals/multiDrawMesh.ts";
 import { transformRows, ValueTable } from "../valueTable.ts";
 import { BoneTable } from "./boneTable.ts";
-import { CameraMeshes } from "./cameraMeshes.ts";
 import { ChangedBounds } from "./changedBounds.ts";
 import { GeometryCopies } from "./geometryCopies.ts";
-import { MaterialCopy } from "./materialCopy.ts";
+import { MaterialCopies } from "./materialCopies.ts";
 import { MeshCopy, MeshPart, type WantedPart } from "./meshCopy.ts";
-import { groupKeyOf, MeshGroup } from "./meshGroup.ts";
+import { MeshGroups } from "./meshGroups.ts";
 import { MeshLook } from "./meshLook.ts";
 import { traitsOf } from "./meshTraits.ts";
 import { MeshValues } from "./meshValues.ts";
-import type { CullingCamera } from "./viewFrustum.ts";
-
-/**
- * For so many frames, what nobody uses is kept: two cameras that see a mesh at different levels of detail take it
- * in and out of its groups with every frame, and new groups need their shaders linked again.
- */
-const maxIdleFrames = 120;
 
 /** New meshes that are taken in without a pause while a scene gets ready. */
 const maxNewMeshes = 400;
@@ -42,42 +29,27 @@ const maxNewMeshes = 400;
 const eye = new Vector3();
 
 export class MeshCopies implements Renderable {
-	readonly drawn = new Group();
+	readonly groups: MeshGroups;
+	readonly drawn: Group;
 	readonly known = new Map<AbstractMesh, MeshCopy>();
-	readonly groups = new Map<string, MeshGroup>();
-	/** Those that are shown as soon as they are ready to be drawn. */
-	readonly coming: MeshGroup[] = [];
 	/** For the shadow maps, which are drawn again when something has changed. */
 	revision = 0;
 	/** Stays the same while nothing changes but the transforms and colours of meshes. */
 	arrangement = 0;
 	/** Of the last update. */
 	readonly changedBounds = new ChangedBounds();
-	/** Centres of transparent objects of other kinds, in the scene's world: meshes behind and before them are drawn apart. */
-	readonly between = new Set<Vector3>();
 	/** Frames may be redrawn in parts only, so it counts where something looks different. */
 	private readonly tracksChangedBounds: boolean;
-	/** Materials of which only values have changed. */
-	private readonly recolored = new Set<MaterialCopy>();
-	/** Meshes of some materials need other groups. */
-	private haveMaterialsChanged = false;
-	/** All is arranged, and nothing waits for its shader or its end. */
-	private isSettled = false;
 	private readonly scene: Scene;
 	private readonly lights: SceneLights;
 	private readonly masks: LightMasks;
-	private readonly budget: ShaderBudget;
-	private readonly reader: SurfaceReader;
-	private readonly surfaces: Surfaces;
+	private readonly materials: MaterialCopies;
 	private readonly meshValues: MeshValues;
 	private readonly transforms = new ValueTable(transformRows);
 	private readonly bones = new BoneTable();
-	private readonly cameras = new Map<Camera, CameraMeshes>();
-	private present: CameraMeshes | null = null;
 	/** Read for the mesh that is being updated. */
 	private look = new MeshLook();
 	private readonly geometries = new GeometryCopies();
-	private readonly materials = new Map<Material, MaterialCopy>();
 	private meshes: MeshCopy[] = [];
 	private frame = 0;
 
@@ -85,66 +57,38 @@ export class MeshCopies implements Renderable {
 		this.scene = scene;
 		this.lights = lights;
 		this.masks = lights.masks;
-		this.budget = shared.budget;
+		this.groups = new MeshGroups(scene, shared.budget);
+		this.drawn = this.groups.drawn;
 		this.tracksChangedBounds = shared.capabilities.isSoftware;
-		this.surfaces = new Surfaces(shared.budget);
-		this.reader = new SurfaceReader(look, shared.textures, shared.environmentMaps);
+		this.materials = new MaterialCopies({ look, shared });
 		this.meshValues = new MeshValues(lights.masks);
-		this.drawn.matrixWorldAutoUpdate = false;
-	}
-
-	/** Something may emit light. */
-	get mayGlow(): boolean {
-		for (const { parts } of this.groups.values()) {
-			if (parts.surface.variant.has("glowing")) {
-				return true;
-			}
-		}
-		return false;
 	}
 
 	/**
 	 * `isSceneLookKnown`: what the scene adds to its surfaces is the same as for the last frame. `isViewKnown`: so is what the
 	 * camera sees.
 	 */
-	update({ camera, drawnCamera }: RenderView, isSceneLookKnown = false, isViewKnown = false): void {
+	update(view: RenderView, isSceneLookKnown = false, isViewKnown = false): void {
 		this.frame++;
 		this.changedBounds.begin();
-		this.isSettled &&= isViewKnown;
-		eye.copyFrom(camera.worldMatrix.getTranslation());
+		this.groups.begin(isViewKnown);
+		eye.copyFrom(view.camera.worldMatrix.getTranslation());
 		if (!isSceneLookKnown) {
-			this.reader.updateLook();
+			this.materials.reader.updateLook();
 		}
-		const isWaiting = this.updateMaterials();
+		const isWaiting = this.materials.update(this.frame);
 		this.noteRecolored();
 		this.lights.holdNew(isWaiting);
 		this.updateMeshes();
-		if (this.isSettled) {
+		if (this.groups.isSettled) {
 			return;
 		}
 		this.arrangement++;
 		const isKeeping = this.geometries.sweep();
 		this.meshValues.updateCommon();
 		this.revision += this.bones.update() ? 1 : 0;
-		this.coming.length = 0;
-		this.isSettled = !isWaiting && !isKeeping && this.bones.isEmpty;
-		for (const group of this.groups.values()) {
-			const { members, parts } = group;
-			const isWanted = members.length > 0 && (parts.layerMask & camera.layerMask) !== 0;
-			group.isShown = isWanted && this.budget.admit(group);
-			if (isWanted && !group.isShown) {
-				this.coming.push(group);
-			}
-			this.isSettled &&= members.length > 0 && group.isShown === isWanted && parts.deformation === null;
-			if (members.length > 0) {
-				this.revision += group.deform() ? 1 : 0;
-			} else if (this.frame - group.lastUsed > maxIdleFrames) {
-				// Until now it waited for the next member.
-				this.groups.delete(parts.key);
-				group.dispose();
-			}
-		}
-		this.showCamera(camera, drawnCamera);
+		const isStill = !isWaiting && !isKeeping && this.bones.isEmpty;
+		this.revision += this.groups.arrange(view, isStill) ? 1 : 0;
 	}
 
 	/** True when all meshes of the scene are known. */
@@ -164,87 +108,20 @@ export class MeshCopies implements Renderable {
 		return true;
 	}
 
-	private showCamera(camera: Camera, drawnCamera: DrawnCamera): void {
-		let present = this.cameras.get(camera);
-		if (!present) {
-			present = new CameraMeshes(this.groups.values(), this.between);
-			this.cameras.set(camera, present);
-			this.drawn.add(present.drawn);
-		}
-		this.present = present;
-		present.lastUsed = this.frame;
-		present.update(this.groups.values(), drawnCamera);
-		this.isSettled &&= this.cameras.size === 1;
-		for (const [other, meshes] of this.cameras) {
-			meshes.drawn.visible = meshes === present;
-			// The scene's own cameras find their shaders when they are used again.
-			if (this.frame - meshes.lastUsed > maxIdleFrames && !this.scene.cameras.includes(other)) {
-				meshes.dispose();
-				this.cameras.delete(other);
-			}
-		}
-	}
-
 	show(): void {
-		this.reader.table.show();
+		this.materials.show();
 		this.meshValues.table.show();
 		this.bones.show();
 	}
 
-	/** Lets three.js see all that could be drawn, also outside the frustum, while `run` lasts. */
-	withUnseen<T>(run: () => T): T {
-		return this.present ? this.present.withUnseen(run) : run();
-	}
-
-	/** Lets three.js see only what is in this frustum, while `run` lasts. */
-	withPart(frustum: CullingCamera, run: () => void): void {
-		this.present!.withPart(frustum, run); // a frame was drawn before
-	}
-
-	/** Lets three.js see what isn't shown yet, as it will be drawn, while `run` lasts. */
-	withComing<T>(groups: readonly MeshGroup[], run: (objects: MultiDrawMesh[]) => T): T {
-		const objects = groups.filter(({ isDisposed }) => !isDisposed).map((group) => this.present!.next(group)); // a frame was drawn before
-		const result = run(objects);
-		for (const drawn of objects) {
-			drawn.visible = false;
-		}
-		return result;
-	}
-
-	/** Frees what no mesh has any more. Tells whether some wait for their shaders. */
-	private updateMaterials(): boolean {
-		let isWaiting = false;
-		for (const copy of this.materials.values()) {
-			if (copy.users > 0) {
-				copy.lastUsed = this.frame;
-				this.updateMaterial(copy);
-				isWaiting ||= copy.isWaiting;
-			} else if (this.frame - copy.lastUsed > maxIdleFrames || copy.material.isDisposed) {
-				copy.dispose();
-				this.materials.delete(copy.material);
-			}
-		}
-		return isWaiting;
-	}
-
-	private updateMaterial(copy: MaterialCopy): void {
-		const { version } = copy;
-		const before = countChanges();
-		copy.update();
-		const changes = countChanges() - before;
-		this.haveMaterialsChanged ||= copy.version !== version;
-		if (changes > 0 && copy.version === version && this.tracksChangedBounds) {
-			this.recolored.add(copy);
-			this.changedBounds.changes += changes;
-		}
-	}
-
 	/** The frame changes only where their meshes are. */
 	private noteRecolored(): void {
-		const { recolored, changedBounds } = this;
-		if (recolored.size === 0) {
+		const { changedBounds } = this;
+		const { recolored, recoloredChanges } = this.materials;
+		if (recolored.size === 0 || !this.tracksChangedBounds) {
 			return;
 		}
+		changedBounds.changes += recoloredChanges;
 		for (const copy of this.known.values()) {
 			if (changedBounds.areMany) {
 				break;
@@ -253,7 +130,6 @@ export class MeshCopies implements Renderable {
 				changedBounds.add(copy);
 			}
 		}
-		recolored.clear();
 	}
 
 	private updateMeshes(): void {
@@ -269,7 +145,6 @@ export class MeshCopies implements Renderable {
 			copy.seen = this.frame;
 			this.updateMesh(mesh, copy);
 		}
-		this.haveMaterialsChanged = false;
 		copies.length = meshes.length;
 		if (this.known.size !== meshes.length) {
 			this.forgetUnseen();
@@ -334,7 +209,7 @@ export class MeshCopies implements Renderable {
 	}
 
 	private havePartsChanged({ parts, look }: MeshCopy): boolean {
-		for (let index = 0; this.haveMaterialsChanged && index < parts.length; index++) {
+		for (let index = 0; this.materials.haveChanged && index < parts.length; index++) {
 			const { materialCopy, materialVersion } = parts[index]!;
 			if (materialCopy.version !== materialVersion) {
 				return true;
@@ -377,7 +252,7 @@ export class MeshCopies implements Renderable {
 		copy.writeTransforms();
 		this.changedBounds.add(copy);
 		this.changedBounds.changes += countChanges() - before;
-		this.isSettled &&= this.present!.keepsOrder(copy); // a frame was drawn before
+		this.groups.move(copy);
 		if (copy.look.hasInstances) {
 			for (const { group } of copy.parts) {
 				group!.version++;
@@ -398,13 +273,10 @@ export class MeshCopies implements Renderable {
 
 	private leaveGroups(parts: MeshPart[]): void {
 		this.revision++;
-		this.isSettled = false;
+		this.groups.leave(parts);
 		for (const part of parts) {
 			part.materialCopy.users--;
 			part.geometry.users--;
-			const group = part.group!;
-			group.remove(part);
-			group.lastUsed = this.frame;
 		}
 	}
 
@@ -425,7 +297,7 @@ export class MeshCopies implements Renderable {
 		const parts = this.partsOf(copy.look).map((wanted) => this.makePart(copy, wanted));
 		for (const part of parts) {
 			// What was visible before must not vanish for a while.
-			this.join(part, copy.parts.length > 0);
+			this.groups.join(part, copy.parts.length > 0);
 		}
 		// Only now, so that groups that go on existing aren't made again.
 		this.leaveGroups(copy.parts);
@@ -434,59 +306,23 @@ export class MeshCopies implements Renderable {
 
 	private makePart(copy: MeshCopy, wanted: WantedPart): MeshPart {
 		const { look } = copy;
-		const material = this.copyMaterial(wanted.material);
+		const material = this.materials.get(wanted.material);
 		const geometry = material.hasEdges ? this.geometries.getSeparate(look.geometry!) : this.geometries.get(look.geometry!);
 		material.users++;
 		geometry.users++;
 		return new MeshPart(copy, wanted, material, geometry, traitsOf(look, material, geometry));
 	}
 
-	private join(part: MeshPart, isUrgent: boolean): void {
-		const key = groupKeyOf(part);
-		let group = this.groups.get(key);
-		if (!group) {
-			group = new MeshGroup(key, part);
-			group.isUrgent = isUrgent;
-			this.groups.set(key, group);
-		}
-		group.add(part);
-		this.isSettled = false;
-		if (group.isTransparent) {
-			for (const camera of this.cameras.values()) {
-				camera.addTransparent(part);
-			}
-		}
-	}
-
-	private copyMaterial(material: Material): MaterialCopy {
-		let copy = this.materials.get(material);
-		if (!copy) {
-			copy = new MaterialCopy(material, this.reader, this.surfaces, this.budget);
-			this.materials.set(material, copy);
-		} else if (copy.users === 0) {
-			copy.update();
-		}
-		return copy;
-	}
-
 	dispose(): void {
-		for (const group of this.groups.values()) {
-			group.dispose();
-		}
-		for (const camera of this.cameras.values()) {
-			camera.dispose();
-		}
+		this.groups.dispose();
 		for (const copy of this.known.values()) {
 			copy.releaseTransforms(this.transforms);
 		}
 		this.geometries.dispose();
-		this.surfaces.dispose();
-		this.reader.table.dispose();
+		this.materials.dispose();
 		this.meshValues.table.dispose();
 		this.transforms.dispose();
 		this.bones.dispose();
-		this.groups.clear();
-		this.materials.clear();
 		this.known.clear();
 		this.meshes = [];
 	}

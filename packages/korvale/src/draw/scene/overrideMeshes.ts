@@ -2,6 +2,7 @@ import { Scene as DrawnScene, type Material } from "three/webgpu";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import { disposeMultiDrawMesh, type MultiDrawMesh } from "../threeInternals/multiDrawMesh.ts";
 import type { MeshGroup } from "./meshGroup.ts";
+import type { MeshGroups } from "./meshGroups.ts";
 import type { MeshList } from "./meshList.ts";
 
 interface OverrideMesh {
@@ -28,7 +29,7 @@ export class OverrideMeshes {
 	}
 
 	/** Shows the meshes of a list, in groups that are wanted. */
-	collect(groups: ReadonlyMap<string, MeshGroup>, list: MeshList, isWanted: (group: MeshGroup) => boolean): void {
+	collect({ byKey: groups }: MeshGroups, list: MeshList, isWanted: (group: MeshGroup) => boolean): void {
 		for (const [group, { drawn }] of this.overrides) {
 			if (groups.get(group.parts.key) !== group) {
 				forget(drawn, group);

@@ -56,7 +56,7 @@ export class Glow {
 	): void {
 		const { bloom, layer } = this.glows;
 		bloom.strength.value = bloomEnabled ? bloomWeight : 0;
-		layer.strength.value = glowLayer && composer.view.context.meshes.mayGlow ? glowLayer.intensity : 0;
+		layer.strength.value = glowLayer && composer.view.context.meshes.groups.mayGlow ? glowLayer.intensity : 0;
 		if (bloom.strength.value !== 0) {
 			const scale = Math.min(1, Math.max(bloomScale, 1 / 32));
 			this.threshold.value = bloomThreshold;

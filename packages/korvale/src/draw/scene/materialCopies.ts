@@ -1,0 +1,80 @@
+import type { Material } from "../../materials/index.ts";
+import { countChanges } from "../changes.ts";
+import type { SceneContext } from "../frame/renderView.ts";
+import type { ShaderBudget } from "../shaderBudget.ts";
+import { SurfaceReader } from "../surface/surfaceReader.ts";
+import { Surfaces } from "../surface/surfaces.ts";
+import { MaterialCopy } from "./materialCopy.ts";
+import { maxIdleFrames } from "./meshGroups.ts";
+
+/** Render proxies of all materials that the meshes of a scene have. */
+export class MaterialCopies {
+	readonly reader: SurfaceReader;
+	/** Meshes of some materials need other groups since the last update. */
+	haveChanged = false;
+	/** Materials of which that update has changed only values, and how many changes it has noted for them. */
+	readonly recolored = new Set<MaterialCopy>();
+	recoloredChanges = 0;
+	private readonly copies = new Map<Material, MaterialCopy>();
+	private readonly surfaces: Surfaces;
+	private readonly budget: ShaderBudget;
+
+	constructor({ look, shared }: Pick<SceneContext, "look" | "shared">) {
+		this.budget = shared.budget;
+		this.surfaces = new Surfaces(shared.budget);
+		this.reader = new SurfaceReader(look, shared.textures, shared.environmentMaps);
+	}
+
+	/** Takes over all present values, and frees what no mesh has any more. Tells whether some wait for their shaders. */
+	update(frame: number): boolean {
+		this.haveChanged = false;
+		this.recolored.clear();
+		this.recoloredChanges = 0;
+		let isWaiting = false;
+		for (const copy of this.copies.values()) {
+			if (copy.users > 0) {
+				copy.lastUsed = frame;
+				this.updateCopy(copy);
+				isWaiting ||= copy.isWaiting;
+			} else if (frame - copy.lastUsed > maxIdleFrames || copy.material.isDisposed) {
+				copy.dispose();
+				this.copies.delete(copy.material);
+			}
+		}
+		return isWaiting;
+	}
+
+	private updateCopy(copy: MaterialCopy): void {
+		const { version } = copy;
+		const before = countChanges();
+		copy.update();
+		const changes = countChanges() - before;
+		if (copy.version !== version) {
+			this.haveChanged = true;
+		} else if (changes > 0) {
+			this.recolored.add(copy);
+			this.recoloredChanges += changes;
+		}
+	}
+
+	get(material: Material): MaterialCopy {
+		let copy = this.copies.get(material);
+		if (!copy) {
+			copy = new MaterialCopy(material, this.reader, this.surfaces, this.budget);
+			this.copies.set(material, copy);
+		} else if (copy.users === 0) {
+			copy.update();
+		}
+		return copy;
+	}
+
+	show(): void {
+		this.reader.table.show();
+	}
+
+	dispose(): void {
+		this.surfaces.dispose();
+		this.reader.table.dispose();
+		this.copies.clear();
+	}
+}
