@@ -6,7 +6,7 @@ type Pictures = typeof import("../../packages/korvale/src/draw/imageTests/pictur
 /** Draws all cases about one subject, anew and while frames run. Each subject has a test file, so that they run side by side. */
 export function testImageCases(subject: Parameters<Pictures["caseNames"]>[0]): void {
 	describeImages<Pictures>("packages/korvale/src/draw/imageTests/pictures.page.ts", ({ call, webgpu, imageTest }) => {
-		imageTest("every value shows in the next picture, and nothing else changes it", async () => {
+		imageTest("every value shows in the next frame, and nothing else changes it", async () => {
 			const wrong: string[] = [];
 			for (const name of await call("caseNames", subject)) {
 				const { changed, still, min, max } = await call("tryCase", name);
@@ -18,7 +18,7 @@ export function testImageCases(subject: Parameters<Pictures["caseNames"]>[0]): v
 		});
 
 		test.skipIf(webgpu)(
-			"while frames run, every change brings a picture at once, and then no more",
+			"while frames run, every change is drawn at once, and then nothing more",
 			async () => {
 				const missed: string[] = [];
 				for (const name of await call("caseNames", subject)) {

@@ -16,7 +16,7 @@ test("effects show on a WebGPU canvas, also below the editor's helpers", async (
 	}
 });
 
-test("a canvas keeps its picture while only particles are computed", async () => {
+test("a canvas keeps its image while only particles are computed", async () => {
 	const page = await openTestPage<typeof import("./canvas.page.ts")>("packages/korvale/src/draw/canvas.page.ts");
 	try {
 		await page.call("compute");

@@ -9,7 +9,7 @@ beforeAll(async () => {
 });
 afterAll(() => page.close());
 
-test("whatever the camera is like, effects find the picture as it would be without them", async () => {
+test("whatever the camera is like, effects get the image as it would be without them", async () => {
 	const differences = await page.call("compareCameras");
 	for (const [camera, difference] of Object.entries(differences)) {
 		expect(difference, camera).toBeLessThan(4); // edges are rougher
@@ -28,7 +28,7 @@ test("a light that is far too bright leaves white, not holes", async () => {
 	expect(await page.call("overexpose")).toBe(255);
 });
 
-test("the line round what is selected lies over all effects", async () => {
+test("the selection outline lies over all effects", async () => {
 	const { plain, dark } = await page.call("drawOutlineOver");
 	expect(dark.map((value) => Math.round(value / 16))).toEqual(plain.map((value) => Math.round(value / 16)));
 });
@@ -39,7 +39,7 @@ test("a scene that lies over another keeps its effects to itself", async () => {
 	expect(own[0]).toBeGreaterThan(150);
 });
 
-test("a still picture rests, moving grains go on", async () => {
+test("a still image rests, moving grain goes on", async () => {
 	const { still, moving } = await page.call("rest");
 	expect(still).toBe(0);
 	expect(moving).toBeGreaterThan(2);
@@ -50,7 +50,7 @@ test("switching cameras and effects for long leaves nothing behind", async () =>
 	expect(late).toEqual(early);
 });
 
-test("effects are back after the graphics card was reset", async () => {
+test("effects are back after the GPU was reset", async () => {
 	const { before, after } = await page.call("readAfterReset");
 	expect(before[0]).toBeLessThan(100);
 	expect(after).toEqual(before);

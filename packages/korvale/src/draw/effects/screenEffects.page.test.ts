@@ -23,7 +23,7 @@ describeImages<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts
 	}
 
 	for (const { view, look } of views) {
-		imageTest(`a polished floor mirrors a box upside down, from its foot on (${view})`, async () => {
+		imageTest(`a polished floor reflects a box upside down, from its foot on (${view})`, async () => {
 			const { before, after } = await call("mirrorBox", look, "polished");
 			expect(Math.max(...before.foot, ...before.far)).toBeLessThan(20);
 			expect(after.foot[0]).toBeGreaterThan(180);
@@ -34,7 +34,7 @@ describeImages<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts
 		});
 	}
 
-	imageTest("a rough floor blurs what it mirrors, plaster mirrors nothing", async () => {
+	imageTest("a rough floor blurs what it reflects, plaster reflects nothing", async () => {
 		const rough = await call("mirrorBox", {}, "rough");
 		expect(rough.after.foot[0]).toBeGreaterThan(150);
 		expect(rough.after.beside[0]).toBeGreaterThan(rough.before.beside[0] + 60);
@@ -42,7 +42,7 @@ describeImages<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts
 		expect(plaster.after).toEqual(plaster.before);
 	});
 
-	imageTest("a polished floor mirrors the sky, however large its box is", async () => {
+	imageTest("a polished floor reflects the sky, however large its box is", async () => {
 		for (const size of [0.01, 1, 1000]) {
 			const [before, after] = await call("mirrorSky", size);
 			expect(Math.max(...before), `below a sky ${size} times as large`).toBeLessThan(20);
@@ -58,13 +58,13 @@ describeImages<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts
 		});
 	}
 
-	imageTest("a moment that is gathered from several pictures keeps the movement that has led to it", async () => {
+	imageTest("a moment that is accumulated over several frames keeps the velocity that has led to it", async () => {
 		const [first, second, resting] = await call("smearMoments");
 		expect(Math.min(first!, second!)).toBeGreaterThan(4);
 		expect(resting).toBeLessThan(3);
 	});
 
-	imageTest("without things that move by themselves, only the camera's movement smears", async () => {
+	imageTest("without the velocity of objects, only the camera's smears", async () => {
 		expect(await call("smear", "equal", false, { hasLogarithmicDepth: true })).toEqual({ flying: 0, standing: 0, resting: 0 });
 		const smeared = await call("smear", "plain", false, { isOrthographic: true }, true);
 		expect(Math.min(smeared.flying, smeared.standing)).toBeGreaterThan(2);
@@ -80,7 +80,7 @@ describeImages<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts
 		});
 	}
 
-	imageTest("sprites and pictures behind the scene stay as they are", async () => {
+	imageTest("sprites and background layers stay as they are", async () => {
 		const { difference, sprite, behind } = await call("keepFlatThings");
 		expect(difference).toBeLessThan(0.5);
 		expect([sprite, behind]).toEqual([
@@ -89,11 +89,11 @@ describeImages<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts
 		]);
 	});
 
-	imageTest("cameras that take turns don't disturb each other's pictures", async () => {
+	imageTest("cameras that alternate don't disturb each other's history", async () => {
 		expect(await call("alternateCameras")).toBeLessThan(0.1);
 	});
 
-	test.skipIf(webgpu)("switching them often leaves nothing on the graphics card, and they are back after its reset", async () => {
+	test.skipIf(webgpu)("switching them often leaves nothing on the GPU, and they are back after its reset", async () => {
 		const { early, late } = await call("switchOften");
 		expect(late).toEqual(early);
 		expect(await call("compareAfterReset")).toBeLessThan(0.5);

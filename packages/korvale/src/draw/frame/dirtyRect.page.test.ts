@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { openTestPage } from "../../../../../tests/support/test-page.ts";
 
-test("where the processor draws, a move or a new color costs only its part of the picture, and the picture is as a new one", async () => {
+test("with software rendering, a move or a new color redraws only its part of the frame, which is as one drawn anew", async () => {
 	const page = await openTestPage<typeof import("./dirtyRect.page.ts")>("packages/korvale/src/draw/frame/dirtyRect.page.ts");
 	const results = await page.call("change");
 	for (const [name, { difference }] of Object.entries(results)) {

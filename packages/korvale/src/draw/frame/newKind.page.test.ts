@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { openTestPage } from "../../../../../tests/support/test-page.ts";
 
-test("a new kind of thing and a new step of the picture need one line each", async () => {
+test("a new kind of object and a new render step need one line each", async () => {
 	const page = await openTestPage<typeof import("./newKind.page.ts")>("packages/korvale/src/draw/frame/newKind.page.ts");
 	expect(await page.call("drawSign")).toEqual({
 		there: [0, 255, 0],

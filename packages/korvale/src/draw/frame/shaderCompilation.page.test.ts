@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { openTestPage } from "../../../../../tests/support/test-page.ts";
 
-test("new things appear as they are, and whatever gets the same kind of surface meanwhile stays to be seen", async () => {
+test("new meshes appear as they are, and whatever gets the same shader meanwhile stays visible", async () => {
 	const page = await openTestPage<typeof import("./shaderCompilation.page.ts")>(
 		"packages/korvale/src/draw/frame/shaderCompilation.page.ts",
 	);

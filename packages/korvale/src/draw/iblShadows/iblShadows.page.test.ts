@@ -4,7 +4,7 @@ import { describeImages } from "../../../../../tests/support/image-page.ts";
 type Shadows = typeof import("./iblShadows.page.ts");
 
 describeImages<Shadows>("packages/korvale/src/draw/iblShadows/iblShadows.page.ts", ({ call, imageTest }) => {
-	imageTest("a box throws its shadow away from the bright side of the surroundings", async () => {
+	imageTest("a box throws its shadow away from the bright side of the environment", async () => {
 		const { plain, shaded, turned, moved, hidden, faint, elsewhere, off } = await call("castShadows");
 		expect(shaded.left).toBeLessThan(plain.left * 0.6);
 		expect(shaded.right).toBeGreaterThan(plain.right * 0.95);

@@ -14,7 +14,7 @@ describeImages<Page>("packages/korvale/src/draw/imageTests/pictures.page.ts", ({
 		expect(worst).toBe(first);
 	});
 
-	test.skipIf(webgpu)("the picture comes back after the graphics card was reset", async () => {
+	test.skipIf(webgpu)("the image comes back after the GPU was reset", async () => {
 		expect(await call("readAfterReset")).toEqual([
 			[255, 0, 0],
 			[255, 0, 0],

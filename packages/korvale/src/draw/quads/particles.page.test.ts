@@ -5,7 +5,7 @@ type Particles = typeof import("./particles.page.ts");
 
 describeImages<Particles>("packages/korvale/src/draw/quads/particles.page.ts", ({ call, imageTest }) => {
 	for (const type of ["ParticleSystem", "GPUParticleSystem"] as const) {
-		imageTest(`every value of a ${type} shows in the next picture`, async () => {
+		imageTest(`every value of a ${type} shows in the next frame`, async () => {
 			const wrong: string[] = [];
 			for (const name of await call("changeNames", type)) {
 				const { changed, still } = await call("tryChange", type, name);
@@ -35,18 +35,18 @@ describeImages<Particles>("packages/korvale/src/draw/quads/particles.page.ts", (
 		expect(await call("tryLife")).toBe("red green blue");
 	});
 
-	imageTest("particles are drawn out along their way in the world, or along the way that their moving emitter sees", async () => {
+	imageTest("particles are stretched along their velocity in the world, or along the one that their moving emitter sees", async () => {
 		const [inWorld, fromEmitter] = await call("tryPassing");
 		expect(inWorld).toBeLessThan(1.2);
 		expect(fromEmitter).toBeGreaterThan(1.5);
 	});
 
-	imageTest("one graph shows systems of both kinds, with the picture that it holds", async () => {
+	imageTest("one graph shows systems of both kinds, with its embedded texture", async () => {
 		const green = [0, 255, 0];
 		expect(await call("tryGraph")).toEqual([green, green]);
 	});
 
-	imageTest("the graphics card gives particles the same places and ways as the processor", async () => {
+	imageTest("the GPU emits particles at the same positions and in the same directions as the CPU", async () => {
 		const wrong: string[] = [];
 		for (const name of await call("emitterNames")) {
 			const { kinds, others } = await call("tryEmitter", name);
@@ -57,7 +57,7 @@ describeImages<Particles>("packages/korvale/src/draw/quads/particles.page.ts", (
 		expect(wrong).toEqual([]);
 	});
 
-	imageTest("all that differs between particles on the graphics card comes from their random textures", async () => {
+	imageTest("all that differs between GPU particles comes from their random textures", async () => {
 		const { usual, alike } = await call("tryOneNumber");
 		expect(alike).toBeGreaterThan(0);
 		expect(usual).toBeGreaterThan(alike * 5);
@@ -71,7 +71,7 @@ describeImages<Particles>("packages/korvale/src/draw/quads/particles.page.ts", (
 		expect(lit).toBeGreaterThan(100);
 	});
 
-	imageTest("particles leave nothing on the graphics card when their scene ends", async () => {
+	imageTest("particles leave nothing on the GPU when their scene ends", async () => {
 		const [, second, third] = await call("countTextures");
 		expect(third).toBe(second);
 	});

@@ -15,7 +15,7 @@ describeImages<Sprites>("packages/korvale/src/draw/quads/sprites.page.ts", ({ ca
 		expect(await call("showCells")).toEqual({ seen: [green, blue, black, blue], corners: ["topLeft", "topRight", "bottomLeft"] });
 	});
 
-	imageTest("every value shows in the next picture", async () => {
+	imageTest("every value shows in the next frame", async () => {
 		const wrong: string[] = [];
 		for (const name of await call("changeNames")) {
 			const { changed, still } = await call("tryChange", name);
@@ -26,7 +26,7 @@ describeImages<Sprites>("packages/korvale/src/draw/quads/sprites.page.ts", ({ ca
 		expect(wrong).toEqual([]);
 	});
 
-	imageTest("eleven ways of blending give ten pictures, since two are the same", async () => {
+	imageTest("eleven blend modes give ten images, since two are the same", async () => {
 		const seen = await call("showBlendModes");
 		expect(Object.keys(seen)).toHaveLength(11);
 		expect(new Set(Object.values(seen)).size, JSON.stringify(seen)).toBe(10);

@@ -13,7 +13,7 @@ function readRange({ drawn }: VertexPool, { firstIndex, indexCount }: PooledRang
 	return [...new Set([...indices].map((index) => drawn.getAttribute("position").getX(index)))];
 }
 
-test("geometries keep their vertices while others come and go, and the place of those that went is used again", () => {
+test("geometries keep their vertices while others come and go, and the space of those that went is used again", () => {
 	const pool = new VertexPool(makeData(0, 1).attributes);
 	const present = new Map<number, PooledRange>();
 	for (let number = 1; number <= 400; number++) {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { packTiles } from "./shadowAtlas.ts";
 
-test("a lamp beside the sun takes room from the farthest of its shadows, and all lie side by side", () => {
+test("a point light beside the sun takes room from its farthest cascade, and all tiles lie side by side", () => {
 	const cascades = [1, 2, 3, 4].map((unit) => ({ size: 4096, unit }));
 	const faces = Array.from({ length: 6 }, () => ({ size: 1024, unit: "lamp" }));
 	const { side, tiles } = packTiles([...cascades, ...faces], 8192);
@@ -16,7 +16,7 @@ test("a lamp beside the sun takes room from the farthest of its shadows, and all
 	expect(taken.size).toBe(3 * 16 + 4 + 6);
 });
 
-test("the faces of one lamp stay equally fine", () => {
+test("the faces of one point light stay equally fine", () => {
 	const { tiles } = packTiles(
 		Array.from({ length: 6 }, () => ({ size: 1024, unit: "lamp" })),
 		2048,

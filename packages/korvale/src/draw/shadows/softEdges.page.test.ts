@@ -15,7 +15,7 @@ test("no light falls through where two cascades meet", async () => {
 	await page.close();
 });
 
-test.each(["spot", "point"] as const)("a floor doesn't shade itself right under a %s light", async (kind) => {
+test.each(["spot", "point"] as const)("a floor doesn't shadow itself right under a %s light", async (kind) => {
 	const page = await openTestPage<typeof import("./softEdges.page.ts")>("packages/korvale/src/draw/shadows/softEdges.page.ts");
 	expect(await page.call("drawFloorUnder", kind)).toBeLessThan(3);
 	await page.close();

@@ -21,7 +21,7 @@ const expected: Record<string, string> = {
 };
 
 describeImages<Splats>("packages/korvale/src/draw/splats/splats.page.ts", ({ call, imageTest }) => {
-	imageTest("captures stand where they are, and cover each other and meshes from all sides", async () => {
+	imageTest("splats stand where they are, and cover each other and meshes from all sides", async () => {
 		const seen: Record<string, string> = {};
 		for (const name of await call("caseNames")) {
 			seen[name] = await call("readColors", name);
@@ -29,6 +29,6 @@ describeImages<Splats>("packages/korvale/src/draw/splats/splats.page.ts", ({ cal
 		expect(seen).toEqual(expected);
 		const textures = await call("countTextures");
 		await call("readColors", "green from the front");
-		expect(await call("countTextures"), "what an ended scene leaves on the graphics card").toBe(textures);
+		expect(await call("countTextures"), "what an ended scene leaves on the GPU").toBe(textures);
 	});
 });

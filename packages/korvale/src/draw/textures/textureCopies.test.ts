@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { NullEngine, RawTexture, Scene } from "../../index.ts";
 import { TextureCopies } from "./textureCopies.ts";
 
-test("pictures leave the graphics card when others are drawn for long, not while one picture takes long", () => {
+test("textures are freed when others are drawn for long, not while one frame takes long", () => {
 	const scene = new Scene(new NullEngine());
 	const [floor, wall] = [1, 2].map(() => new RawTexture(new Uint8Array(4), 1, 1, scene));
 	const copies = new TextureCopies({}, { anisotropy: 1, maxSize: 64 });
@@ -19,7 +19,7 @@ test("pictures leave the graphics card when others are drawn for long, not while
 	expect(copies.get(floor!, true)).not.toBe(first);
 });
 
-test("large pictures come one in a frame, and several when many frames went by with one picture of the scene", () => {
+test("large textures are uploaded one a frame, and several after a frame that took as long as many", () => {
 	const scene = new Scene(new NullEngine());
 	const bytes = new Uint8Array(4);
 	const textures = Array.from({ length: 6 }, () => new RawTexture(bytes, 1024, 1024, scene));

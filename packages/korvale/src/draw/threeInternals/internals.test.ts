@@ -106,7 +106,7 @@ async function drawBatch() {
 
 type Parts<T> = { [Name in keyof T]-?: NonNullable<T[Name]> extends (...args: never) => unknown ? "function" : "value" };
 
-test("the installed drawing library has every private part that we read or replace", async () => {
+test("the installed version of three.js has every private part that we read or replace", async () => {
 	const { internals, passes, drawn, list, builders, batch, texture, shaders } = await drawBatch();
 	const { backend, _nodes: nodes, _textures: textures, _pipelines: pipelines, _animation: animation, info } = internals;
 	const missing: string[] = [];
@@ -131,7 +131,7 @@ test("the installed drawing library has every private part that we read or repla
 		_finishPreCompile: "function",
 		info: "value",
 	});
-	look<RendererInternals["_animation"]>("clock", [animation], { setContext: "function" });
+	look<RendererInternals["_animation"]>("animation", [animation], { setContext: "function" });
 	look<RendererInternals["_nodes"]>("nodes", [nodes], { nodeFrame: "value", getNodeFrameForRender: "function", updateBefore: "function" });
 	look<RendererInternals["_nodes"]["nodeFrame"]>("frame of nodes", [nodes.nodeFrame], { frameId: "value", renderId: "value" });
 	look<RendererInternals["_textures"]>("textures", [textures], { get: "function", updateTexture: "function" });
@@ -168,7 +168,7 @@ test("the installed drawing library has every private part that we read or repla
 		destroyPipeline: "function",
 	});
 	look<WebGLBackend["extensions"]>("extensions", [backend.extensions], { get: "function" });
-	look<WebGLBackend["textureUtils"]>("sending of textures", [backend.textureUtils], { updateTexture: "function" });
+	look<WebGLBackend["textureUtils"]>("uploads of textures", [backend.textureUtils], { updateTexture: "function" });
 	look<WebGLState>("settings", [backend.state], {
 		currentBoundBufferBases: "value",
 		currentBoundFramebuffers: "value",
@@ -188,14 +188,14 @@ test("the installed drawing library has every private part that we read or repla
 		setVertexState: "function",
 		useProgram: "function",
 	});
-	look<BufferRenderer>("calls for triangles", [backend.bufferRenderer], { mode: "value", index: "value", type: "value", info: "value" });
-	look<GpuTexture>("texture on the card", [backend.get(texture)], {
+	look<BufferRenderer>("draw calls", [backend.bufferRenderer], { mode: "value", index: "value", type: "value", info: "value" });
+	look<GpuTexture>("texture on the GPU", [backend.get(texture)], {
 		textureGPU: "value",
 		glTextureType: "value",
 		glFormat: "value",
 		glType: "value",
 	});
-	look<RenderContext>("picture", passes, {
+	look<RenderContext>("render pass", passes, {
 		mrt: "value",
 		textures: "value",
 		viewport: "value",
@@ -218,7 +218,7 @@ test("the installed drawing library has every private part that we read or repla
 		getNodeBuilderState: "function",
 	});
 	look<{ programGPU: WebGLProgram }>(
-		"program on the card",
+		"program on the GPU",
 		drawn.map(({ pipeline }) => backend.get(pipeline)),
 		{ programGPU: "value" },
 	);
@@ -231,11 +231,11 @@ test("the installed drawing library has every private part that we read or repla
 		clearUpdateRanges: "function",
 	});
 	look<{ bufferGPU: WebGLBuffer }>(
-		"binding on the card",
+		"binding on the GPU",
 		bindings.map((binding) => backend.get(binding)),
 		{ bufferGPU: "value" },
 	);
-	look<ReturnType<RenderObject["getNodeBuilderState"]>>("nodes of an object", states, {
+	look<ReturnType<RenderObject["getNodeBuilderState"]>>("nodes of a render object", states, {
 		updateNodes: "value",
 		updateBeforeNodes: "value",
 		updateAfterNodes: "value",
@@ -262,8 +262,8 @@ test("the installed drawing library has every private part that we read or repla
 		_multiDrawBytesPerElement: "value",
 	});
 	look<BuilderDetails>("builder", builders, { renderer: "value", isFlipY: "function", isAvailable: "function", getDrawIndex: "function" });
-	look<TextureNodeInternals>("reader of a texture", [new TextureNode(texture)], { setupUV: "function" });
-	look<StorageBufferInternals>("computed list", [list], { pbo: "value" });
+	look<TextureNodeInternals>("texture node", [new TextureNode(texture)], { setupUV: "function" });
+	look<StorageBufferInternals>("storage buffer", [list], { pbo: "value" });
 	if (!shaders.some((text) => text.includes(drawIdUniform))) {
 		missing.push(`shader: ${drawIdUniform}`);
 	}

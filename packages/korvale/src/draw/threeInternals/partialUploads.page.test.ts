@@ -4,7 +4,7 @@ import { describeImages } from "../../../../../tests/support/image-page.ts";
 type Page = typeof import("./partialUploads.page.ts");
 
 describeImages<Page>("packages/korvale/src/draw/threeInternals/partialUploads.page.ts", ({ call, webgpu, imageTest }) => {
-	imageTest("of a large crowd, those that move are drawn at their new places, and all others stay", async () => {
+	imageTest("of a large crowd, those that move are drawn at their new positions, and all others stay", async () => {
 		for (const moved of [[0], [599], [300, 310], [255, 256], [3, 590]]) {
 			const { change, fault } = await call("moveSome", moved);
 			expect(change, `${moved} moved`).toBeGreaterThan(0.05);
@@ -21,7 +21,7 @@ describeImages<Page>("packages/korvale/src/draw/threeInternals/partialUploads.pa
 		}
 	});
 
-	test.skipIf(webgpu)("a scene in which one thing moves ends without complaints of the graphics card", async () => {
+	test.skipIf(webgpu)("a scene in which one mesh moves ends without errors of the GPU", async () => {
 		expect(await call("endWhileMoving")).toBe(0);
 	});
 });

@@ -8,7 +8,7 @@ describeImages<Page>("packages/korvale/src/draw/effects/defaultPipeline/defaultP
 		expect(await call("addNothing")).toBeLessThanOrEqual(1);
 	});
 
-	imageTest("exposure, contrast and four tone mappings develop a bright picture", async () => {
+	imageTest("exposure, contrast and four tone mappings change a bright image", async () => {
 		const { plain, darker, brighter, flatter, steeper, ...tones } = await call("developRamp");
 		expect(darker![0]).toBeLessThan(plain![0]);
 		expect(brighter![0]).toBeGreaterThan(darker![0]);
@@ -23,7 +23,7 @@ describeImages<Page>("packages/korvale/src/draw/effects/defaultPipeline/defaultP
 		expect(mixed.with).toBeGreaterThan(60);
 	});
 
-	imageTest("tables of colours from .3dl files and images tint the picture", async () => {
+	imageTest("lookup tables from .3dl files and images tint the image", async () => {
 		const { plain, table, half, strip, otherDepth } = await call("grade");
 		const [red, green, blue] = plain!;
 		const isNear = (a: number[], b: number[]) => a.every((value, index) => Math.abs(value - b[index]!) <= 4);
@@ -33,7 +33,7 @@ describeImages<Page>("packages/korvale/src/draw/effects/defaultPipeline/defaultP
 		expect(isNear(otherDepth!, strip!)).toBe(false);
 	});
 
-	imageTest("curves take the colour from one part of the shades alone", async () => {
+	imageTest("curves take the colour from one band of brightness alone", async () => {
 		const { global, shadows, midtones, highlights } = await call("takeColorFromBands");
 		const isGrey = (colors: number[]) => colors.map((color) => Math.abs(color) < 6);
 		expect(isGrey(global!)).toEqual([true, true, true]);
@@ -42,7 +42,7 @@ describeImages<Page>("packages/korvale/src/draw/effects/defaultPipeline/defaultP
 		expect(isGrey(highlights!)).toEqual([false, false, true]);
 	});
 
-	imageTest("what is bright blooms, what shines by itself has a halo", async () => {
+	imageTest("what is bright blooms, what is emissive has a halo", async () => {
 		const { none, bloom, wide, highThreshold, glowLayer } = await call("glow");
 		expect(none).toEqual([0, 0, 0]);
 		const [emissive, lit, dark] = bloom!;
@@ -73,7 +73,7 @@ describeImages<Page>("packages/korvale/src/draw/effects/defaultPipeline/defaultP
 		expect(Math.min(...smallHole!)).toBeGreaterThan(Math.min(...middle!));
 	});
 
-	imageTest("corners take the vignette's colour; fringes grow from the centre and go along their direction", async () => {
+	imageTest("the corners take the vignette's colour; fringes grow from the centre and go along their direction", async () => {
 		const { middle, corner, none, outwards, even, upwards } = await call("bendAndDarken");
 		expect(middle).toEqual([255, 255, 255]);
 		expect(corner[0]).toBe(255);
@@ -93,7 +93,7 @@ describeImages<Page>("packages/korvale/src/draw/effects/defaultPipeline/defaultP
 		}
 	});
 
-	imageTest("after any value that a field lets through, the picture comes back", async () => {
+	imageTest("after any value that a field lets through, the image comes back", async () => {
 		expect(await call("tryWildValues")).toEqual([]);
 	});
 });
