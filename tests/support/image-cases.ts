@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { describeImages } from "./image-page.ts";
 
-type Pictures = typeof import("../../packages/korvale/src/draw/imageTests/pictures.page.ts");
+type Cases = typeof import("../../packages/korvale/src/draw/imageTests/images.page.ts");
 
 /** Draws all cases about one subject, anew and while frames run. Each subject has a test file, so that they run side by side. */
-export function testImageCases(subject: Parameters<Pictures["caseNames"]>[0]): void {
-	describeImages<Pictures>("packages/korvale/src/draw/imageTests/pictures.page.ts", ({ call, webgpu, imageTest }) => {
+export function testImageCases(subject: Parameters<Cases["caseNames"]>[0]): void {
+	describeImages<Cases>("packages/korvale/src/draw/imageTests/images.page.ts", ({ call, webgpu, imageTest }) => {
 		imageTest("every value shows in the next frame, and nothing else changes it", async () => {
 			const wrong: string[] = [];
 			for (const name of await call("caseNames", subject)) {

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { describeImages } from "../../../../../tests/support/image-page.ts";
 
-type Page = typeof import("./pictures.page.ts");
+type Page = typeof import("./images.page.ts");
 
-describeImages<Page>("packages/korvale/src/draw/imageTests/pictures.page.ts", ({ call, webgpu, imageTest }) => {
+describeImages<Page>("packages/korvale/src/draw/imageTests/images.page.ts", ({ call, webgpu, imageTest }) => {
 	imageTest("a new light comes on everywhere at once, although surfaces get their shaders one after the other", async () => {
 		expect(await call("addLightWhileRunning")).toEqual({ steps: 1, isComplete: true });
 	});
