@@ -34,7 +34,10 @@ const holeFlags: readonly SurfaceFlag[] = [
 ];
 const holeSlots: readonly Slot[] = ["base", "opacity", "detail", "bump"];
 
-/** Draws the silhouettes of a group's members, in white, whatever they look like. Cut-out parts stay out. */
+/**
+ * Draws the silhouettes of a group's members, in white, whatever they look like. Cut-out parts stay out. Its fields begin
+ * with "_" for the same reason as those of `SurfaceMaterial`.
+ */
 export class OverrideMaterial extends NodeMaterial {
 	private readonly _surface: SurfaceMaterial;
 	private readonly _key: string;
