@@ -8,7 +8,7 @@ import type { SurfaceTextures } from "./surfaceTextures.ts";
 const { vec2, vec3 } = tsl;
 
 const placeholder = new CubeTexture();
-// three.js flips cube maps that it hasn't rendered itself, and all of these are rendered.
+// three.js reads rendered cube maps the other way round than loaded ones, and all of these are rendered.
 placeholder.isRenderTargetTexture = true;
 const cube = tsl.uniformCubeTexture(placeholder);
 
