@@ -127,11 +127,11 @@ abstract class Line extends Container {
 
 	protected override measure(context: CanvasContext, room: Size): Size {
 		const size = super.measure(context, room);
-		size[this.along] = this.getLength(context, this.getInside({ left: 0, top: 0, ...room })) + 2 * this.padding;
+		size[this.along] = this._getLength(context, this.getInside({ left: 0, top: 0, ...room })) + 2 * this.padding;
 		return size;
 	}
 
-	private getLength(context: CanvasContext, inside: Size): number {
+	private _getLength(context: CanvasContext, inside: Size): number {
 		const lengths = this.shownChildren.map((child) => child.getSize(context, inside)[this.along]);
 		return lengths.reduce((sum, length) => sum + length, this.gap * Math.max(0, lengths.length - 1));
 	}
@@ -139,7 +139,7 @@ abstract class Line extends Container {
 	protected override paintChildren(context: CanvasContext, inside: Box): void {
 		const start = this.along === "width" ? "left" : "top";
 		// The row as a whole lies in the middle of a container that is longer.
-		let at = inside[start] + Math.max(0, inside[this.along] - this.getLength(context, inside)) / 2;
+		let at = inside[start] + Math.max(0, inside[this.along] - this._getLength(context, inside)) / 2;
 		for (const child of this.shownChildren) {
 			// A share is one of the whole line, not of the space that the child gets in it.
 			const size = child.getSize(context, inside);

@@ -45,7 +45,7 @@ export class Image extends Control {
 		const own = this[loaded];
 		if (own.source !== this.source) {
 			own.source = this.source;
-			own.end = this.load(this.source);
+			own.end = this._load(this.source);
 		}
 		return own.version;
 	}
@@ -61,7 +61,7 @@ export class Image extends Control {
 		return this[loaded].end;
 	}
 
-	private async load(source: string): Promise<void> {
+	private async _load(source: string): Promise<void> {
 		const own = this[loaded];
 		let image: ImageBitmap | null = null;
 		let failure: string | null = null;

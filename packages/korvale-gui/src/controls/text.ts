@@ -28,11 +28,11 @@ export class Text extends Control {
 		return "Text";
 	}
 
-	private get lineHeight(): number {
+	private get _lineHeight(): number {
 		return this.fontSize * 1.25;
 	}
 
-	private breakLines(context: CanvasContext, width: number): string[] {
+	private _breakLines(context: CanvasContext, width: number): string[] {
 		context.font = `${this.fontWeight} ${this.fontSize}px ${this.fontFamily}`;
 		return this.text.split("\n").flatMap((line) => {
 			const lines: string[] = [];
@@ -51,19 +51,19 @@ export class Text extends Control {
 	}
 
 	protected override measure(context: CanvasContext, room: Size): Size {
-		const lines = this.breakLines(context, room.width);
-		return { width: Math.max(...lines.map((line) => context.measureText(line).width)), height: lines.length * this.lineHeight };
+		const lines = this._breakLines(context, room.width);
+		return { width: Math.max(...lines.map((line) => context.measureText(line).width)), height: lines.length * this._lineHeight };
 	}
 
 	protected override paint(context: CanvasContext, { left, top, width, height }: Box): void {
-		const lines = this.breakLines(context, width);
+		const lines = this._breakLines(context, width);
 		const x = { left, center: left + width / 2, right: left + width }[this.textAlignment] ?? left;
-		const first = top + (height - (lines.length - 1) * this.lineHeight) / 2;
+		const first = top + (height - (lines.length - 1) * this._lineHeight) / 2;
 		context.fillStyle = this.color;
 		context.textAlign = this.textAlignment;
 		context.textBaseline = "middle";
 		for (const [index, line] of lines.entries()) {
-			context.fillText(line, x, first + index * this.lineHeight);
+			context.fillText(line, x, first + index * this._lineHeight);
 		}
 	}
 }

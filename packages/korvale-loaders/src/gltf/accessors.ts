@@ -25,13 +25,13 @@ const fewZeros = 2 ** 20;
 /** Numbers out of the file's bytes. Floats that lie in one piece are not copied. */
 export class AccessorReader {
 	constructor(
-		private readonly json: GltfJson,
-		private readonly views: Uint8Array[],
-		private readonly unpacked: ReadonlyMap<number, Float32Array | Uint32Array>,
+		private readonly _json: GltfJson,
+		private readonly _views: Uint8Array[],
+		private readonly _unpacked: ReadonlyMap<number, Float32Array | Uint32Array>,
 	) {}
 
 	private _open(index: number) {
-		const accessor = entry(this.json.accessors, index, "accessor");
+		const accessor = entry(this._json.accessors, index, "accessor");
 		const components = own(componentTypes, accessor.componentType);
 		const size = own(itemSizes, accessor.type);
 		if (!components || !size || !Number.isInteger(accessor.count) || accessor.count < 0) {
@@ -50,7 +50,7 @@ export class AccessorReader {
 
 	/** As stored, one item after the other. */
 	readRaw(index: number): Components {
-		const unpacked = this.unpacked.get(index);
+		const unpacked = this._unpacked.get(index);
 		if (unpacked) {
 			return unpacked;
 		}
@@ -65,7 +65,7 @@ export class AccessorReader {
 
 	/** Shapes of a mesh leave out what they don't change. The file then holds as many numbers for the mesh itself. */
 	private _makeZeros(index: number, { type }: ComponentType, length: number): Components {
-		const held = [...this.views, ...this.unpacked.values()].reduce((sum, { byteLength }) => sum + byteLength, 0);
+		const held = [...this._views, ...this._unpacked.values()].reduce((sum, { byteLength }) => sum + byteLength, 0);
 		const size = length * type.BYTES_PER_ELEMENT;
 		if (size > Math.max(held, fewZeros)) {
 			throw new Error(`it is damaged: accessor ${index} claims more numbers than the file can hold`);
@@ -74,13 +74,13 @@ export class AccessorReader {
 	}
 
 	private _readView(index: number, bufferView: number, byteOffset: number, componentType: number, count: number, size: number): Components {
-		const bytes = entry(this.views, bufferView, "buffer view");
+		const bytes = entry(this._views, bufferView, "buffer view");
 		const components = own(componentTypes, componentType);
 		if (!components) {
 			throw new Error(`it is damaged: accessor ${index} describes numbers of an unknown kind`);
 		}
 		const itemBytes = bytesOf(componentType) * size;
-		const stride = this.json.bufferViews![bufferView]!.byteStride ?? itemBytes; // the view's bytes were found
+		const stride = this._json.bufferViews![bufferView]!.byteStride ?? itemBytes; // the view's bytes were found
 		// Items that lie over each other would make any number of them out of a few bytes.
 		if (count > 0 && byteOffset + Math.max(stride, itemBytes) * (count - 1) + itemBytes > bytes.length) {
 			throw new Error(`it is damaged: accessor ${index} reaches past the end of its data`);
@@ -118,7 +118,7 @@ export class AccessorReader {
 			return raw;
 		}
 		const floats = Float32Array.from(raw);
-		if (accessor.normalized && !this.unpacked.has(index)) {
+		if (accessor.normalized && !this._unpacked.has(index)) {
 			for (let at = 0; at < floats.length; at++) {
 				floats[at] = Math.max(-1, floats[at]! / components.highest);
 			}

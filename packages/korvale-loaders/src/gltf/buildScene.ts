@@ -43,24 +43,24 @@ class SceneBuilder {
 	private readonly _root: Mesh;
 
 	constructor(
-		private readonly source: GltfSource,
+		private readonly _source: GltfSource,
 		resources: GltfResources,
-		private readonly scene: Scene,
+		private readonly _scene: Scene,
 	) {
-		const { json } = source;
-		this._root = new Mesh("__root__", scene);
+		const { json } = _source;
+		this._root = new Mesh("__root__", _scene);
 		this._root.id = "__root__";
 		this._root.rotationQuaternion = Quaternion.Identity();
 		this._root.scaling = new Vector3(1, 1, -1);
 		this._accessors = new AccessorReader(json, resources.views, resources.unpacked);
-		this._geometries = new GeometryReader(this._accessors, scene);
-		this._materials = new MaterialReader(json, new TextureReader(source, resources, scene), scene);
+		this._geometries = new GeometryReader(this._accessors, _scene);
+		this._materials = new MaterialReader(json, new TextureReader(_source, resources, _scene), _scene);
 		this._tree = new NodeTree(json);
 		this._joints = new Set((json.skins ?? []).flatMap(({ joints }) => joints));
 	}
 
 	build(names: Set<string> | null): void {
-		const { json } = this.source;
+		const { json } = this._source;
 		const selected = names && this._tree.select(names);
 		// Joints are needed wherever they are.
 		const wanted = [...this._tree.parents.keys()].filter((index) => !selected || selected.has(index) || this._joints.has(index));
@@ -71,7 +71,7 @@ class SceneBuilder {
 			this._buildSkinnedMesh(index);
 		}
 		for (const [index, animation] of (json.animations ?? []).entries()) {
-			buildAnimation(animation, index, this._nodes, this._morphs, this._accessors, this.scene);
+			buildAnimation(animation, index, this._nodes, this._morphs, this._accessors, this._scene);
 		}
 	}
 
@@ -81,19 +81,19 @@ class SceneBuilder {
 
 	/** Parents come before their children. */
 	private _buildNode(index: number): void {
-		const record = entry(this.source.json.nodes, index, "node");
+		const record = entry(this._source.json.nodes, index, "node");
 		const isSkinned = record.mesh !== undefined && record.skin !== undefined;
 		if (isSkinned && !record.children?.length && !this._joints.has(index)) {
 			// Its transform has no meaning: the skin says where the mesh is.
 			return;
 		}
-		const mesh = record.mesh === undefined || isSkinned ? null : entry(this.source.json.meshes, record.mesh, "mesh");
+		const mesh = record.mesh === undefined || isSkinned ? null : entry(this._source.json.meshes, record.mesh, "mesh");
 		const [name, id] = [this._tree.nameOf(index), this._tree.idOf(index)];
 		let node: TransformNode;
 		if (mesh?.primitives.length === 1) {
 			[node] = this._buildMeshes(index, record, this._parentOf(index), name, id) as [Mesh];
 		} else {
-			node = new TransformNode(name, this.scene);
+			node = new TransformNode(name, this._scene);
 			node.id = id;
 			node.parent = this._parentOf(index);
 			if (mesh) {
@@ -104,17 +104,17 @@ class SceneBuilder {
 		this._nodes.set(index, node);
 
 		if (record.camera !== undefined) {
-			buildCamera(entry(this.source.json.cameras, record.camera, "camera"), name, node, this.scene);
+			buildCamera(entry(this._source.json.cameras, record.camera, "camera"), name, node, this._scene);
 		}
 		const light = record.extensions?.KHR_lights_punctual?.light;
 		if (light !== undefined) {
-			buildLight(entry(this.source.json.extensions?.KHR_lights_punctual?.lights, light, "light"), name, node, this.scene);
+			buildLight(entry(this._source.json.extensions?.KHR_lights_punctual?.lights, light, "light"), name, node, this._scene);
 		}
 	}
 
 	/** One mesh for each part with a material of its own. */
 	private _buildMeshes(index: number, record: GltfNode, parent: Node, name: string, id: string): Mesh[] {
-		const mesh = entry(this.source.json.meshes, record.mesh!, "mesh"); // asked for only with one
+		const mesh = entry(this._source.json.meshes, record.mesh!, "mesh"); // asked for only with one
 		const isSingle = mesh.primitives.length === 1;
 		const weights = record.weights ?? mesh.weights ?? [];
 		return mesh.primitives.map((primitive, part) => {
@@ -138,7 +138,7 @@ class SceneBuilder {
 	private _buildPart(primitive: GltfPrimitive, name: string, geometryId: string): Mesh {
 		const mode = primitive.mode ?? drawnAs.triangles;
 		const isLines = mode >= drawnAs.lines && mode <= drawnAs.lineStrip;
-		const mesh = isLines ? new LinesMesh(name, this.scene) : new Mesh(name, this.scene);
+		const mesh = isLines ? new LinesMesh(name, this._scene) : new Mesh(name, this._scene);
 		this._geometries.read(primitive, geometryId).applyToMesh(mesh);
 		const material = this._materials.read(primitive.material);
 		if (mesh instanceof LinesMesh) {
@@ -164,12 +164,12 @@ class SceneBuilder {
 
 	/** Where its skeleton's topmost joints hang, since the bones' matrices start there. */
 	private _buildSkinnedMesh(index: number): void {
-		const { json } = this.source;
+		const { json } = this._source;
 		const record = entry(json.nodes, index, "node");
 		if (record.mesh === undefined || record.skin === undefined) {
 			return;
 		}
-		const skin = this._skins.get(record.skin) ?? buildSkin(record.skin, json, this._tree, this._nodes, this._accessors, this.scene);
+		const skin = this._skins.get(record.skin) ?? buildSkin(record.skin, json, this._tree, this._nodes, this._accessors, this._scene);
 		this._skins.set(record.skin, skin);
 		const hasNode = this._nodes.has(index);
 		const [name, id] = [this._tree.nameOf(index), this._tree.idOf(index)];

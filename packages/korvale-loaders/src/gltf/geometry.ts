@@ -54,8 +54,8 @@ export class GeometryReader {
 	private readonly _geometries = new Map<GltfPrimitive, Geometry>();
 
 	constructor(
-		private readonly accessors: AccessorReader,
-		private readonly scene: Scene,
+		private readonly _accessors: AccessorReader,
+		private readonly _scene: Scene,
 	) {}
 
 	read(primitive: GltfPrimitive, id: string): Geometry {
@@ -64,7 +64,7 @@ export class GeometryReader {
 			return known;
 		}
 		const data = this._readData(primitive);
-		const geometry = new Geometry(id, this.scene, data);
+		const geometry = new Geometry(id, this._scene, data);
 		this._geometries.set(primitive, geometry);
 		return geometry;
 	}
@@ -74,7 +74,7 @@ export class GeometryReader {
 		for (const [name, field] of Object.entries(attributes)) {
 			const accessor = primitive.attributes?.[name];
 			if (accessor !== undefined) {
-				data[field] = this.accessors.readFloats(accessor);
+				data[field] = this._accessors.readFloats(accessor);
 			}
 		}
 		for (let at = 0; at < (data.positions?.length ?? 0); at++) {
@@ -84,15 +84,15 @@ export class GeometryReader {
 		}
 		const vertexCount = (data.positions?.length ?? 0) / 3;
 		for (const [name, accessor] of Object.entries(primitive.attributes ?? {})) {
-			if (this.accessors.getCount(accessor) !== vertexCount) {
-				throw new Error(`a mesh has ${vertexCount} vertices, but ${this.accessors.getCount(accessor)} entries of ${name}`);
+			if (this._accessors.getCount(accessor) !== vertexCount) {
+				throw new Error(`a mesh has ${vertexCount} vertices, but ${this._accessors.getCount(accessor)} entries of ${name}`);
 			}
 		}
 		const mode = primitive.mode ?? drawnAs.triangles;
 		const indices =
 			primitive.indices === undefined
 				? Uint32Array.from({ length: vertexCount }, (_, index) => index)
-				: this.accessors.readIndices(primitive.indices);
+				: this._accessors.readIndices(primitive.indices);
 		let highest = -1;
 		for (let at = 0; at < indices.length; at++) {
 			highest = Math.max(highest, indices[at]!);
@@ -117,9 +117,9 @@ export class GeometryReader {
 			return null;
 		}
 		const names = (mesh.extras as { targetNames?: string[] } | undefined)?.targetNames;
-		const manager = new MorphTargetManager(this.scene);
+		const manager = new MorphTargetManager(this._scene);
 		for (const [index, target] of targets.entries()) {
-			const morph = new MorphTarget(names?.[index] ?? `target${index}`, weights[index] ?? 0, this.scene);
+			const morph = new MorphTarget(names?.[index] ?? `target${index}`, weights[index] ?? 0, this._scene);
 			morph.id = `${id}/target${index}`;
 			morph.positions = this._addTo(geometry, "position", target.POSITION);
 			morph.normals = this._addTo(geometry, "normal", target.NORMAL);
@@ -136,8 +136,8 @@ export class GeometryReader {
 		if (accessor === undefined || !base) {
 			return null;
 		}
-		const differences = this.accessors.readFloats(accessor);
-		const [size, baseSize] = [this.accessors.getItemSize(accessor), geometry.getElementSize(kind)];
+		const differences = this._accessors.readFloats(accessor);
+		const [size, baseSize] = [this._accessors.getItemSize(accessor), geometry.getElementSize(kind)];
 		if (differences.length / size !== base.length / baseSize) {
 			throw new Error("a morph target has another number of vertices than its mesh");
 		}
@@ -154,7 +154,7 @@ export class GeometryReader {
 	readInstances(instancing: { attributes?: Record<string, number> }): Matrix[] {
 		const read = (name: string) => {
 			const accessor = instancing.attributes?.[name];
-			return accessor === undefined ? null : this.accessors.readFloats(accessor);
+			return accessor === undefined ? null : this._accessors.readFloats(accessor);
 		};
 		const [positions, rotations, scalings] = [read("TRANSLATION"), read("ROTATION"), read("SCALE")];
 		const count = (positions?.length ?? scalings?.length ?? 0) / 3 || (rotations?.length ?? 0) / 4;

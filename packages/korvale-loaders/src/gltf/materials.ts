@@ -100,9 +100,9 @@ export class MaterialReader {
 	private readonly _materials = new Map<number, Material>();
 
 	constructor(
-		private readonly json: GltfJson,
-		private readonly textures: TextureReader,
-		private readonly scene: Scene,
+		private readonly _json: GltfJson,
+		private readonly _textures: TextureReader,
+		private readonly _scene: Scene,
 	) {}
 
 	/** Without an index: the format's default, which is a rough white. */
@@ -112,15 +112,15 @@ export class MaterialReader {
 		if (known) {
 			return known;
 		}
-		const record = index === undefined ? { name: "default" } : entry(this.json.materials, index, "material");
+		const record = index === undefined ? { name: "default" } : entry(this._json.materials, index, "material");
 		const material = this._make(record, index);
 		this._materials.set(key, material);
 		return material;
 	}
 
 	private _make(record: GltfMaterial, index = 0): PBRMaterial {
-		const read: ReadTexture = (info, level) => (info ? this.textures.read(info, number(level, 1, "a texture's strength")) : null);
-		const material = new PBRMaterial(record.name || `material${index}`, this.scene);
+		const read: ReadTexture = (info, level) => (info ? this._textures.read(info, number(level, 1, "a texture's strength")) : null);
+		const material = new PBRMaterial(record.name || `material${index}`, this._scene);
 		const values = record.pbrMetallicRoughness ?? {};
 		const base = numbers(values.baseColorFactor, [1, 1, 1, 1], "a material's colour");
 		material.albedoColor = color(base);

@@ -8,16 +8,16 @@ export class NodeTree {
 	readonly parents = new Map<number, number>();
 	private readonly _ids = new Map<number, string>();
 
-	constructor(private readonly json: GltfJson) {
-		const scene = json.scenes?.[json.scene ?? 0];
-		const children = new Set((json.nodes ?? []).flatMap((node) => node.children ?? []));
-		this.roots = scene ? (scene.nodes ?? []) : (json.nodes ?? []).map((_, index) => index).filter((index) => !children.has(index));
+	constructor(private readonly _json: GltfJson) {
+		const scene = _json.scenes?.[_json.scene ?? 0];
+		const children = new Set((_json.nodes ?? []).flatMap((node) => node.children ?? []));
+		this.roots = scene ? (scene.nodes ?? []) : (_json.nodes ?? []).map((_, index) => index).filter((index) => !children.has(index));
 		const taken = new Set<string>(["__root__"]);
 		// A stack of its own: a chain of ten thousand nodes is valid.
 		const open = this.roots.map((index) => [index, -1] as [number, number]).reverse();
 		for (let next = open.pop(); next; next = open.pop()) {
 			const [index, parent] = next;
-			const node = entry(json.nodes, index, "node");
+			const node = entry(_json.nodes, index, "node");
 			if (this.parents.has(index)) {
 				throw new Error(`node ${index} hangs in two places`);
 			}
@@ -28,7 +28,7 @@ export class NodeTree {
 	}
 
 	nameOf(index: number): string {
-		return this.json.nodes?.[index]?.name || `node${index}`;
+		return this._json.nodes?.[index]?.name || `node${index}`;
 	}
 
 	/** The same at every load of the file. */

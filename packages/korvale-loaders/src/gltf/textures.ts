@@ -27,9 +27,9 @@ export class TextureReader {
 	private readonly _byImage = new Map<number, Texture>();
 
 	constructor(
-		private readonly source: GltfSource,
-		private readonly resources: GltfResources,
-		private readonly scene: Scene,
+		private readonly _source: GltfSource,
+		private readonly _resources: GltfResources,
+		private readonly _scene: Scene,
 	) {}
 
 	read(info: GltfTextureInfo, level = 1): Texture {
@@ -45,7 +45,7 @@ export class TextureReader {
 	}
 
 	private _make(info: GltfTextureInfo): Texture {
-		const { json } = this.source;
+		const { json } = this._source;
 		const record = entry(json.textures, info.index, "texture");
 		const { extensions } = record;
 		const image =
@@ -75,13 +75,13 @@ export class TextureReader {
 		if (shown) {
 			return shown.clone();
 		}
-		const image = entry(this.resources.images, index, "image");
-		const { rootUrl, fileName, json } = this.source;
+		const image = entry(this._resources.images, index, "image");
+		const { rootUrl, fileName, json } = this._source;
 		let texture: Texture;
 		if ("url" in image) {
-			texture = new Texture(image.url, this.scene, { invertY: false });
+			texture = new Texture(image.url, this._scene, { invertY: false });
 		} else {
-			texture = new Texture(`data:${rootUrl}${fileName}#image${index}`, this.scene, {
+			texture = new Texture(`data:${rootUrl}${fileName}#image${index}`, this._scene, {
 				buffer: image.bytes,
 				mimeType: image.mimeType,
 				invertY: false,

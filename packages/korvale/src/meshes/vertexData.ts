@@ -81,7 +81,7 @@ export class VertexData implements Record<VertexField, FloatArray | null> {
 		const all = [this, ...others] as VertexData[];
 		if (all.some((data) => data.normals)) {
 			for (const data of all) {
-				data.addMissingNormals();
+				data._addMissingNormals();
 			}
 		}
 		const counts = all.map((data) => (data.positions?.length ?? 0) / 3);
@@ -107,7 +107,7 @@ export class VertexData implements Record<VertexField, FloatArray | null> {
 		return this;
 	}
 
-	private addMissingNormals(): void {
+	private _addMissingNormals(): void {
 		if (!this.normals && this.positions && this.indices) {
 			this.normals = new Float32Array(this.positions.length);
 			computeNormals(this.positions, this.indices, this.normals);

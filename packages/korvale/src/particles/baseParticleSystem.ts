@@ -241,41 +241,41 @@ export abstract class BaseParticleSystem {
 
 	// ── The vectors of the box in which systems begin ──
 
-	private get box(): BoxParticleEmitter | null {
+	private get _box(): BoxParticleEmitter | null {
 		const { type } = this[links];
 		return type instanceof BoxParticleEmitter ? type : null;
 	}
 
 	get direction1(): Vector3 {
-		return this.box?.direction1 ?? Vector3.Zero();
+		return this._box?.direction1 ?? Vector3.Zero();
 	}
 
 	set direction1(vector: Vector3) {
-		this.box?.direction1.copyFrom(vector);
+		this._box?.direction1.copyFrom(vector);
 	}
 
 	get direction2(): Vector3 {
-		return this.box?.direction2 ?? Vector3.Zero();
+		return this._box?.direction2 ?? Vector3.Zero();
 	}
 
 	set direction2(vector: Vector3) {
-		this.box?.direction2.copyFrom(vector);
+		this._box?.direction2.copyFrom(vector);
 	}
 
 	get minEmitBox(): Vector3 {
-		return this.box?.minEmitBox ?? Vector3.Zero();
+		return this._box?.minEmitBox ?? Vector3.Zero();
 	}
 
 	set minEmitBox(vector: Vector3) {
-		this.box?.minEmitBox.copyFrom(vector);
+		this._box?.minEmitBox.copyFrom(vector);
 	}
 
 	get maxEmitBox(): Vector3 {
-		return this.box?.maxEmitBox ?? Vector3.Zero();
+		return this._box?.maxEmitBox ?? Vector3.Zero();
 	}
 
 	set maxEmitBox(vector: Vector3) {
-		this.box?.maxEmitBox.copyFrom(vector);
+		this._box?.maxEmitBox.copyFrom(vector);
 	}
 
 	// ── Copies, files and the end ──

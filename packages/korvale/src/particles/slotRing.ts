@@ -19,9 +19,9 @@ export type SpawnedSlots = [first: number, end: number, secondFirst: number, sec
 export class SlotRing {
 	/** Slots from here on were never used. */
 	used = 0;
-	private batches: Batch[] = [];
-	private next = 0;
-	private time = 0;
+	private _batches: Batch[] = [];
+	private _next = 0;
+	private _time = 0;
 	readonly capacity: number;
 
 	constructor(capacity: number) {
@@ -29,18 +29,18 @@ export class SlotRing {
 	}
 
 	advance(seconds: number): void {
-		this.time += seconds;
-		const isAlive = ({ born, maxLife }: Batch) => this.time - born < maxLife;
-		if (!this.batches.every(isAlive)) {
-			this.batches = this.batches.filter(isAlive);
+		this._time += seconds;
+		const isAlive = ({ born, maxLife }: Batch) => this._time - born < maxLife;
+		if (!this._batches.every(isAlive)) {
+			this._batches = this._batches.filter(isAlive);
 		}
-		if (this.batches.length === 0) {
+		if (this._batches.length === 0) {
 			this.clear();
 		}
 	}
 
 	clear(): void {
-		this.batches.length = this.used = this.next = this.time = 0;
+		this._batches.length = this.used = this._next = this._time = 0;
 	}
 
 	/** Gives fewer slots when the ring is full. */
@@ -48,56 +48,56 @@ export class SlotRing {
 		const spawned: SpawnedSlots = [0, 0, 0, 0];
 		const lives = [minLife, maxLife] as const;
 		let [lowest, following, top] = [this.capacity, this.capacity, 0];
-		for (const { first, end } of this.batches) {
+		for (const { first, end } of this._batches) {
 			lowest = Math.min(lowest, first);
 			top = Math.max(top, end);
-			if (first >= this.next) {
+			if (first >= this._next) {
 				following = Math.min(following, first);
 			}
 		}
 		// Back to the beginning in good time: half of the ring is free, for whoever wants more of them soon.
-		if (following === this.capacity && lowest >= Math.max(wanted, this.next / 2)) {
-			[this.next, following] = [0, lowest];
+		if (following === this.capacity && lowest >= Math.max(wanted, this._next / 2)) {
+			[this._next, following] = [0, lowest];
 		}
-		const first = this.next;
-		this.fill(spawned, 0, following, wanted, lives);
+		const first = this._next;
+		this._fill(spawned, 0, following, wanted, lives);
 		const left = wanted - (spawned[1] - spawned[0]);
 		if (left > 0 && first > 0 && lowest >= Math.min(left, this.capacity - top)) {
-			this.next = 0;
-			this.fill(spawned, 2, lowest, left, lives);
-		} else if (left > 0 && this.next < top) {
-			this.next = top;
-			this.fill(spawned, 2, this.capacity, left, lives);
+			this._next = 0;
+			this._fill(spawned, 2, lowest, left, lives);
+		} else if (left > 0 && this._next < top) {
+			this._next = top;
+			this._fill(spawned, 2, this.capacity, left, lives);
 		}
 		return spawned;
 	}
 
-	private fill(spawned: SpawnedSlots, at: 0 | 2, limit: number, wanted: number, [minLife, maxLife]: readonly [number, number]): void {
-		const first = this.next;
+	private _fill(spawned: SpawnedSlots, at: 0 | 2, limit: number, wanted: number, [minLife, maxLife]: readonly [number, number]): void {
+		const first = this._next;
 		const end = Math.min(first + wanted, limit);
 		if (end <= first) {
 			return;
 		}
 		spawned[at] = first;
 		spawned[at + 1] = end;
-		this.next = end;
+		this._next = end;
 		this.used = Math.max(this.used, end);
-		const last = this.batches.at(-1);
+		const last = this._batches.at(-1);
 		const isLike = last?.end === first && last.minLife === minLife && last.maxLife === maxLife;
 		// However long they live, some hundred batches are enough.
-		if (isLike && this.time - last.opened < maxLife / 256) {
+		if (isLike && this._time - last.opened < maxLife / 256) {
 			last.end = end;
-			last.born = this.time;
+			last.born = this._time;
 		} else {
-			this.batches.push({ first, end, opened: this.time, born: this.time, minLife, maxLife });
+			this._batches.push({ first, end, opened: this._time, born: this._time, minLife, maxLife });
 		}
 	}
 
 	/** How many are alive: of those whose lives differ, as many as can be expected. */
 	count(): number {
 		let count = 0;
-		for (const { first, end, born, minLife, maxLife } of this.batches) {
-			const age = this.time - born;
+		for (const { first, end, born, minLife, maxLife } of this._batches) {
+			const age = this._time - born;
 			count += (end - first) * (age <= minLife ? 1 : (maxLife - age) / (maxLife - minLife));
 		}
 		return Math.round(count);

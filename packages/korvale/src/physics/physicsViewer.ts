@@ -19,35 +19,35 @@ interface Shown {
 
 /** Draws the shapes with which bodies collide, as lines over the scene: most of them lie within what they stand for. */
 export class PhysicsViewer {
-	private readonly shown: Shown[] = [];
-	private readonly layer: UtilityLayer;
-	private readonly material: StandardMaterial;
-	private readonly following;
+	private readonly _shown: Shown[] = [];
+	private readonly _layer: UtilityLayer;
+	private readonly _material: StandardMaterial;
+	private readonly _following;
 
-	constructor(private readonly scene: Scene) {
-		this.layer = new UtilityLayer(scene);
-		this.layer.pickingEnabled = false;
-		this.material = new StandardMaterial("physics viewer", this.layer.utilityLayerScene);
-		this.material.diffuseColor = new Color3(0, 0, 0);
-		this.material.emissiveColor = new Color3(1, 0.55, 0.1);
-		this.material.disableLighting = true;
-		this.material.wireframe = true;
-		this.following = scene.onBeforeRenderObservable.add(() => this.follow());
+	constructor(private readonly _scene: Scene) {
+		this._layer = new UtilityLayer(_scene);
+		this._layer.pickingEnabled = false;
+		this._material = new StandardMaterial("physics viewer", this._layer.utilityLayerScene);
+		this._material.diffuseColor = new Color3(0, 0, 0);
+		this._material.emissiveColor = new Color3(1, 0.55, 0.1);
+		this._material.disableLighting = true;
+		this._material.wireframe = true;
+		this._following = _scene.onBeforeRenderObservable.add(() => this._follow());
 	}
 
 	showBody(node: TransformNode): void {
 		const shape = node.physicsBody?.shape;
 		if (shape) {
-			const outline = createOutline(shape, node, this.layer.utilityLayerScene);
-			outline.material = this.material;
+			const outline = createOutline(shape, node, this._layer.utilityLayerScene);
+			outline.material = this._material;
 			outline.rotationQuaternion = new Quaternion();
-			this.shown.push({ node, outline });
-			this.follow();
+			this._shown.push({ node, outline });
+			this._follow();
 		}
 	}
 
-	private follow(): void {
-		for (const { node, outline } of this.shown) {
+	private _follow(): void {
+		for (const { node, outline } of this._shown) {
 			if (node.physicsBody) {
 				getBodyMatrix(node.physicsBody).decompose(undefined, outline.rotationQuaternion!, outline.position); // set when it was made
 			}
@@ -55,15 +55,15 @@ export class PhysicsViewer {
 	}
 
 	hideBodies(): void {
-		for (const { outline } of this.shown.splice(0)) {
+		for (const { outline } of this._shown.splice(0)) {
 			outline.dispose();
 		}
 	}
 
 	dispose(): void {
-		this.scene.onBeforeRenderObservable.remove(this.following);
-		this.shown.splice(0);
-		this.layer.dispose();
+		this._scene.onBeforeRenderObservable.remove(this._following);
+		this._shown.splice(0);
+		this._layer.dispose();
 	}
 }
 

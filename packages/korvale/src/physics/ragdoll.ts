@@ -75,15 +75,15 @@ export class Ragdoll {
 	readonly parts: readonly RagdollPart[];
 	/** What entries lack, and what is done without it. Whoever makes the ragdoll tells his user. */
 	readonly faults: string[] = [];
-	private readonly driven: readonly Driven[];
-	private isDown = false;
+	private readonly _driven: readonly Driven[];
+	private _isDown = false;
 
 	/** `rootNode` is the node in whose space the bones are. */
 	constructor(
 		readonly skeleton: Skeleton,
 		readonly rootNode: TransformNode,
 		configurations: readonly RagdollBodyConfiguration[],
-		private readonly frame: RagdollFrame = { rotation: Quaternion.Identity(), scale: 1 },
+		private readonly _frame: RagdollFrame = { rotation: Quaternion.Identity(), scale: 1 },
 	) {
 		rootNode.computeWorldMatrix(true);
 		skeleton.computeAbsoluteMatrices(true);
@@ -92,7 +92,7 @@ export class Ragdoll {
 			for (const name of configuration.bones ?? []) {
 				const bone = skeleton.bones.find((bone) => bone.name === name);
 				if (bone && !made.has(bone)) {
-					made.set(bone, this.createBody(bone, configuration));
+					made.set(bone, this._createBody(bone, configuration));
 				} else {
 					this.addFault(configuration, bone ? `the bone "${name}" has a body already` : `there is no bone "${name}"`);
 				}
@@ -100,11 +100,11 @@ export class Ragdoll {
 		}
 		this.parts = [...made.values()];
 		// A bone's transform needs that of the bone above it.
-		this.driven = [...made.values()].sort((a, b) => countAncestors(a.bone) - countAncestors(b.bone));
+		this._driven = [...made.values()].sort((a, b) => countAncestors(a.bone) - countAncestors(b.bone));
 		for (const part of made.values()) {
-			part.joint = this.createJoint(part, made);
+			part.joint = this._createJoint(part, made);
 		}
-		const [first] = this.driven;
+		const [first] = this._driven;
 		for (let above = first?.bone.getParent(); above; above = above.getParent()) {
 			if (above.children.length > 1) {
 				this.addFault(first!.configuration, `the bone "${above.name}" above it has no body, and is dragged along`);
@@ -125,15 +125,15 @@ export class Ragdoll {
 	}
 
 	get isFalling(): boolean {
-		return this.isDown;
+		return this._isDown;
 	}
 
 	/** From now on the bodies move the bones. The fall begins in the pose of this moment, and goes on as the character moved. */
 	fall(): void {
-		if (this.isDown) {
+		if (this._isDown) {
 			return;
 		}
-		this.setMotion(true);
+		this._setMotion(true);
 		const scene = this.skeleton.getScene();
 		const own = [...getRagdolls(scene)].flatMap(({ parts }) => parts);
 		if (getPhysicsBodies(scene).all.size <= own.length) {
@@ -148,11 +148,11 @@ export class Ragdoll {
 
 	/** Gives the bones back to whatever animates them. */
 	rise(): void {
-		this.setMotion(false);
+		this._setMotion(false);
 	}
 
-	private setMotion(isDown: boolean): void {
-		this.isDown = isDown;
+	private _setMotion(isDown: boolean): void {
+		this._isDown = isDown;
 		for (const { aggregate } of this.parts) {
 			aggregate.body.setMotionType(isDown ? PhysicsMotionType.DYNAMIC : PhysicsMotionType.ANIMATED);
 		}
@@ -164,38 +164,38 @@ export class Ragdoll {
 		this.faults.push(`The ragdoll's entry "${name ?? bones.join(", ")}": ${what}.`);
 	}
 
-	private getBoneMatrix(bone: Bone): Matrix {
+	private _getBoneMatrix(bone: Bone): Matrix {
 		return bone.getAbsoluteMatrix().multiply(this.rootNode.getWorldMatrix());
 	}
 
-	private createBody(bone: Bone, configuration: RagdollBodyConfiguration): Driven {
+	private _createBody(bone: Bone, configuration: RagdollBodyConfiguration): Driven {
 		const { boxOffset = 0, boneOffsetAxis, restitution } = configuration;
-		const getBonePosition = this.getBoneMatrix(bone);
+		const getBonePosition = this._getBoneMatrix(bone);
 		const offset = boneOffsetAxis
 			? Vector3.TransformDirection(boneOffsetAxis, getBonePosition)
 					.normalize()
-					.scale(boxOffset * this.frame.scale)
+					.scale(boxOffset * this._frame.scale)
 			: null;
 		const node = new TransformNode(`${bone.name} body`, this.skeleton.getScene());
 		node.doNotSerialize = true;
 		node.reservedDataStore = { hidden: true };
 		node.position = getBonePosition.getTranslation().add(offset ?? Vector3.Zero());
-		node.rotationQuaternion = this.frame.rotation.clone();
+		node.rotationQuaternion = this._frame.rotation.clone();
 		const { mass = 1 } = configuration;
 		if (!(mass > 0)) {
 			this.addFault(configuration, "a body without weight can't fall; it weighs 1 kg");
 		}
 		const aggregate = new PhysicsAggregate(node, PhysicsShapeType.BOX, {
 			mass: mass > 0 ? mass : 1,
-			size: this.getSize(bone, configuration),
+			size: this._getSize(bone, configuration),
 			...(restitution !== undefined && { restitution }),
 		});
 		aggregate.body.setMotionType(PhysicsMotionType.ANIMATED);
 		return { bone, configuration, aggregate, joint: null, toBody: getBonePosition.multiply(node.computeWorldMatrix(true).inverse()) };
 	}
 
-	private getSize(bone: Bone, configuration: RagdollBodyConfiguration): Vector3 {
-		const getBonePosition = (bone: Bone) => this.getBoneMatrix(bone).getTranslation();
+	private _getSize(bone: Bone, configuration: RagdollBodyConfiguration): Vector3 {
+		const getBonePosition = (bone: Bone) => this._getBoneMatrix(bone).getTranslation();
 		const ends = bone.children.map(getBonePosition);
 		const parent = bone.getParent();
 		const lengths = (ends.length > 0 || !parent ? ends : [getBonePosition(parent)]).map((end) =>
@@ -207,11 +207,11 @@ export class Ragdoll {
 		if ([width, height, depth].some(isWrong)) {
 			this.addFault(configuration, "a box needs sizes above 0; those that it lacks are those of its bone");
 		}
-		const [x, y, z] = [width, height, depth].map((size) => (size !== undefined && size > 0 ? size * this.frame.scale : usual));
+		const [x, y, z] = [width, height, depth].map((size) => (size !== undefined && size > 0 ? size * this._frame.scale : usual));
 		return new Vector3(x, y, z);
 	}
 
-	private createJoint({ bone, configuration, aggregate }: Driven, made: ReadonlyMap<Bone, Driven>): PhysicsJoint | null {
+	private _createJoint({ bone, configuration, aggregate }: Driven, made: ReadonlyMap<Bone, Driven>): PhysicsJoint | null {
 		let above = bone.getParent();
 		while (above && !made.has(above)) {
 			above = above.getParent();
@@ -223,8 +223,8 @@ export class Ragdoll {
 		const { rotationAxis, joint: type = rotationAxis ? PhysicsConstraintType.HINGE : PhysicsConstraintType.BALL } = configuration;
 		const joint = new PhysicsJoint(parent.aggregate.body, aggregate.body, {
 			type,
-			pivot: this.getBoneMatrix(bone).getTranslation(),
-			axis: rotationAxis ? Vector3.TransformDirection(rotationAxis, Matrix.FromQuaternion(this.frame.rotation)) : undefined,
+			pivot: this._getBoneMatrix(bone).getTranslation(),
+			axis: rotationAxis ? Vector3.TransformDirection(rotationAxis, Matrix.FromQuaternion(this._frame.rotation)) : undefined,
 		});
 		joint.friction = (aggregate.body.getMassProperties().mass ?? 1) * stiffness;
 		return joint;
@@ -234,27 +234,27 @@ export class Ragdoll {
 
 	/** Before the bodies move: those of a character that stands are where his bones are. */
 	_carryBodies(): void {
-		if (this.isDown) {
+		if (this._isDown) {
 			return;
 		}
-		for (const { bone, aggregate, toBody } of this.driven) {
+		for (const { bone, aggregate, toBody } of this._driven) {
 			const node = aggregate.transformNode;
-			toBody.inverse().multiply(this.getBoneMatrix(bone)).decompose(undefined, node.rotationQuaternion!, node.position); // set when it was made
+			toBody.inverse().multiply(this._getBoneMatrix(bone)).decompose(undefined, node.rotationQuaternion!, node.position); // set when it was made
 		}
 	}
 
 	/** After the bodies have moved: the bones of a fallen character are where his bodies are. */
 	_carryBones(): void {
-		if (!this.isDown) {
+		if (!this._isDown) {
 			return;
 		}
 		const toSkeleton = this.rootNode.getWorldMatrix().inverse();
-		for (const { bone, aggregate, toBody } of this.driven) {
+		for (const { bone, aggregate, toBody } of this._driven) {
 			const parent = bone.getParent();
 			// The topmost bone sits right on its body.
 			const inBody = parent ? toBody : toBody.clone().setTranslation(Vector3.Zero());
 			const inSkeleton = inBody.multiply(aggregate.transformNode.computeWorldMatrix(true)).multiply(toSkeleton);
-			if (parent && bone === this.driven[0]!.bone) {
+			if (parent && bone === this._driven[0]!.bone) {
 				dragRoot(bone, inSkeleton);
 			} else {
 				bone.applyLocalMatrix(parent ? inSkeleton.multiply(parent.getAbsoluteMatrix().inverse()) : inSkeleton);

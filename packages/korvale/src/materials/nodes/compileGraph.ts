@@ -200,35 +200,35 @@ function resize(value: Value, size: PlugType, { tsl: { float, vec2, vec3, vec4 }
 
 /** Works out the values of a graph, each block once. */
 class GraphReader {
-	private readonly known = new Map<number, Record<string, Value>>();
+	private readonly _known = new Map<number, Record<string, Value>>();
 
 	constructor(
-		private readonly parts: readonly Part[],
-		private readonly context: ShaderContext,
+		private readonly _parts: readonly Part[],
+		private readonly _context: ShaderContext,
 		/** Reflected light of the layer of a light block. White, before any light is evaluated. */
-		private readonly lightOf: (part: Part) => Value = () => context.tsl.vec3(1, 1, 1),
+		private readonly _lightOf: (part: Part) => Value = () => _context.tsl.vec3(1, 1, 1),
 	) {}
 
 	/** With the size that the block wants. */
 	input({ kind, inputs }: Part, name: string): Value | undefined {
 		const from = inputs[name];
-		const value = from && this.outputs(from[0])[from[1]];
+		const value = from && this._outputs(from[0])[from[1]];
 		const size = (blockKinds[kind] ?? ownKinds[kind]!).types[name]![0]!; // every input has a type
-		return value && resize(value, size, this.context);
+		return value && resize(value, size, this._context);
 	}
 
-	private outputs(index: number): Record<string, Value> {
-		let outputs = this.known.get(index);
+	private _outputs(index: number): Record<string, Value> {
+		let outputs = this._known.get(index);
 		if (!outputs) {
-			outputs = this.make(index);
-			this.known.set(index, outputs);
+			outputs = this._make(index);
+			this._known.set(index, outputs);
 		}
 		return outputs;
 	}
 
-	private make(index: number): Record<string, Value> {
-		const part = this.parts[index]!;
-		const { context } = this;
+	private _make(index: number): Record<string, Value> {
+		const part = this._parts[index]!;
+		const { _context: context } = this;
 		const { kind, source, option } = part;
 		if (kind === "InputBlock") {
 			return { output: source === null ? context.value(String(index)) : (sources[source] ?? sources["uv"]!).read(context) };
@@ -239,7 +239,7 @@ class GraphReader {
 			return { rgba: color, rgb: color.rgb, r: color.r, g: color.g, b: color.b, a: color.a };
 		}
 		if (lights.includes(kind)) {
-			const light = this.lightOf(part);
+			const light = this._lightOf(part);
 			const color = kind === "LightBlock" && this.input(part, "color");
 			return { output: color ? light.mul(color) : light };
 		}

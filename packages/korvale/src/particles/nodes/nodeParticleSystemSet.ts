@@ -129,47 +129,47 @@ export class NodeParticleSystemSet {
 /** Works out a graph, each block once, or twice when a range or gradient is wanted of numbers and of colours. */
 class SetBuilder {
 	readonly systems: BaseParticleSystem[] = [];
-	private readonly known = {
+	private readonly _known = {
 		number: new Map<NodeParticleBlock, PlugValue>(),
 		color: new Map<NodeParticleBlock, PlugValue>(),
 	};
 
 	constructor(
-		private readonly scene: Scene,
-		private readonly rootUrl: string,
+		private readonly _scene: Scene,
+		private readonly _rootUrl: string,
 	) {}
 
 	/** The last input of the chain says what ranges and gradients are made of. */
-	private inputs(block: NodeParticleBlock, content: RangeContent = "number"): Record<string, PlugValue | undefined> {
+	private _inputs(block: NodeParticleBlock, content: RangeContent = "number"): Record<string, PlugValue | undefined> {
 		const { types } = block.kind;
 		return Object.fromEntries(
-			[...block.connections].map(([name, { block: from }]) => [name, this.output(from, getRangeContent(types[name]!) ?? content)]),
+			[...block.connections].map(([name, { block: from }]) => [name, this._output(from, getRangeContent(types[name]!) ?? content)]),
 		);
 	}
 
-	private output(block: NodeParticleBlock, content: RangeContent): PlugValue {
-		const known = this.known[content];
+	private _output(block: NodeParticleBlock, content: RangeContent): PlugValue {
+		const known = this._known[content];
 		let value = known.get(block);
 		if (value === undefined) {
 			value = block.isInput
 				? block.value
 				: block.isTexture
-					? this.makeTexture(block)
-					: particleBlockKinds[block.getClassName()]!.make(this.inputs(block, content), content); // systems give nothing to others
+					? this._makeTexture(block)
+					: particleBlockKinds[block.getClassName()]!.make(this._inputs(block, content), content); // systems give nothing to others
 			known.set(block, value);
 		}
 		return value;
 	}
 
-	private makeTexture({ url, textureDataUrl, metadata }: NodeParticleBlock): BaseTexture {
+	private _makeTexture({ url, textureDataUrl, metadata }: NodeParticleBlock): BaseTexture {
 		const name = textureDataUrl || url || "";
-		return Texture.Parse({ name, url: name, metadata }, this.scene, this.rootUrl)!; // records of this kind give one
+		return Texture.Parse({ name, url: name, metadata }, this._scene, this._rootUrl)!; // records of this kind give one
 	}
 
 	addSystem(block: NodeParticleBlock): void {
-		const inputs = this.inputs(block);
+		const inputs = this._inputs(block);
 		const type = block.getClassName() === "GPUParticleSystemBlock" ? GPUParticleSystem : ParticleSystem;
-		const system = new type(block.name, (inputs["capacity"] as number | undefined) ?? 1000, this.scene);
+		const system = new type(block.name, (inputs["capacity"] as number | undefined) ?? 1000, this._scene);
 		this.systems.push(system);
 		system.isNodeGenerated = true;
 		if (system instanceof ParticleSystem) {
@@ -183,7 +183,7 @@ class SetBuilder {
 	}
 
 	dispose(): void {
-		const textures = [...this.known.number.values()].filter((value) => value instanceof BaseTexture);
+		const textures = [...this._known.number.values()].filter((value) => value instanceof BaseTexture);
 		for (const part of [...this.systems, ...textures]) {
 			part.dispose();
 		}
