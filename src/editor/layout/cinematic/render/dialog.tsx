@@ -1,4 +1,5 @@
 import { getLastCinematicFrame } from "korvale-editor-tools";
+import { TriangleAlert } from "lucide-react";
 import { AlertDialogAction, AlertDialogCancel } from "../../../../ui/alert-dialog.tsx";
 import { showAlert } from "../../../../ui/dialog.tsx";
 import { openLayer } from "../../../../ui/show-dialog.tsx";
@@ -34,13 +35,16 @@ export function openRenderDialog(session: CinematicSession, type: RenderType): v
 			<div className="flex w-80 flex-col gap-1">
 				<Rows rows={getRows(last)} object={range} editor={null} />
 				{lacking.length > 0 && (
-					<div role="alert" className="mt-2 text-warning">
-						The camera of the viewport doesn't have what these tracks animate. The video comes without them:
-						<ul className="mt-1 max-h-40 list-disc overflow-y-auto pl-5">
-							{lacking.map((track) => (
-								<li key={track}>{track}</li>
-							))}
-						</ul>
+					<div role="alert" className="mt-2 flex gap-2">
+						<TriangleAlert className="mt-0.5 size-4 shrink-0 text-warning" />
+						<div>
+							The viewport's camera lacks what these tracks animate. The video comes without them:
+							<ul className="mt-1 max-h-40 list-disc overflow-y-auto pl-4 text-muted-foreground">
+								{lacking.map((track) => (
+									<li key={track}>{track}</li>
+								))}
+							</ul>
+						</div>
 					</div>
 				)}
 			</div>
