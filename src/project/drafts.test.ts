@@ -28,7 +28,8 @@ test("whenever the application ends while a file is replaced, the next opening f
 	expect(readFileSync(inAssets("wood.material"), "utf8")).toBe("new");
 });
 
-test("what somebody is still writing stays", async () => {
+test("what somebody is still writing stays, and what other programs hide", async () => {
+	writeFileSync(inAssets(".recovery.tmp"), "a painting");
 	const [left, growing] = [getDraftPath(inAssets("left")), getDraftPath(inAssets("growing"))];
 	for (const draft of [left, growing]) {
 		mkdirSync(draft);
@@ -38,5 +39,7 @@ test("what somebody is still writing stays", async () => {
 	const writing = setInterval(() => writeFileSync(join(growing, "second.png"), String(performance.now())), 10);
 	await removal;
 	clearInterval(writing);
-	expect(readdirSync(inAssets("")).map((name) => join(inAssets(""), name))).toEqual([growing, inAssets("main.scene")]);
+	expect(readdirSync(inAssets("")).map((name) => join(inAssets(""), name))).toEqual(
+		[inAssets(".recovery.tmp"), growing, inAssets("main.scene")].sort(),
+	);
 });

@@ -36,11 +36,14 @@ export async function takePlace(draft: string, path: string, setAside: () => Pro
 		});
 }
 
+/** Other programs hide what they still need under such names, too: ours have a number. */
+const isDraft = (name: string) => /^\.(.+\.)?[0-9a-f]{8}(-[0-9a-f-]{27})?\.(tmp|new)$/.test(paths.basename(name));
+
 /** Absolute paths. */
 async function find(projectFolder: string, ...extensions: string[]): Promise<string[]> {
 	const folders = ["assets", "public/scene"].map((name) => paths.join(projectFolder, name));
 	const found = await Promise.all(folders.map(async (folder) => [folder, await files.findHidden(folder, extensions)] as const));
-	return found.flatMap(([folder, names]) => names.map((name) => paths.join(folder, name)));
+	return found.flatMap(([folder, names]) => names.filter(isDraft).map((name) => paths.join(folder, name)));
 }
 
 /** Finishes what a crash has cut off between two names. */

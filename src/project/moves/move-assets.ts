@@ -149,15 +149,17 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 	const news: MovedAssets = { projectFolder, moves: moves.map(({ from, to }) => ({ from, to })), named };
 	await followInWindow(editor, news);
 	tellOtherWindows("moved", projectFolder, news);
-	if (lastOpenedScenePath !== editor.state.lastOpenedScenePath) {
-		await saveProjectConfiguration(editor);
-	}
 	rewriteSoon(editor, projectFolder);
 	const movedScenes = named.filter(([path]) => isAsset(path, "scene"));
 	if (movedScenes.length > 0) {
-		await followInProjectFile(projectPath!, news).catch((error) =>
-			console.warn(`The project file still names a scene where it was before: ${reasonOf(error)}`),
-		);
+		try {
+			if (lastOpenedScenePath !== editor.state.lastOpenedScenePath) {
+				await saveProjectConfiguration(editor);
+			}
+			await followInProjectFile(projectPath!, news);
+		} catch (error) {
+			console.warn(`The project file still names a scene where it was before: ${reasonOf(error)}`);
+		}
 	}
 	for (const [oldPath, newPath] of movedScenes) {
 		try {
