@@ -4,7 +4,7 @@ import { describeImages } from "../../../tests/support/image-page.ts";
 type Pictures = typeof import("./images.page.ts");
 
 describeImages<Pictures>("packages/korvale-gui/src/images.page.ts", ({ call, imageTest }) => {
-	imageTest("every value of a control shows in the next picture", async () => {
+	imageTest("every value of a control shows in the next frame", async () => {
 		const wrong: string[] = [];
 		for (const name of await call("caseNames")) {
 			const { changed, still } = await call("tryCase", name);

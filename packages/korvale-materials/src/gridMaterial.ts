@@ -1,7 +1,7 @@
-import { Color3, CustomMaterial, type CustomShader, type PaintValue, RegisterClass, type ShaderContext, Vector3 } from "korvale";
+import { Color3, CustomMaterial, type CustomShader, RegisterClass, type ShaderContext, type ShaderNode, Vector3 } from "korvale";
 
 /** How much of a pixel lies on a line, for lines at each whole number; one value for each of the three directions. */
-function lines({ tsl: { vec3, fwidth, max } }: ShaderContext, at: PaintValue): PaintValue {
+function lines({ tsl: { vec3, fwidth, max } }: ShaderContext, at: ShaderNode): ShaderNode {
 	const pixel = max(fwidth(at), 0.00001).toVar();
 	const distance = at.sub(0.5).fract().sub(0.5).abs().div(pixel);
 	// Lines that stand closer than pixels would flicker: they fade.

@@ -4,7 +4,7 @@ import { describeImages } from "../../../tests/support/image-page.ts";
 type Pictures = typeof import("./images.page.ts");
 
 describeImages<Pictures>("packages/korvale-materials/src/images.page.ts", ({ call, imageTest }) => {
-	imageTest("every value shows in the next picture, nothing else changes it, and files keep them all", async () => {
+	imageTest("every value shows in the next frame, nothing else changes it, and files keep them all", async () => {
 		const wrong: string[] = [];
 		for (const name of await call("caseNames")) {
 			const { changed, still, reread } = await call("tryCase", name);
@@ -21,7 +21,7 @@ describeImages<Pictures>("packages/korvale-materials/src/images.page.ts", ({ cal
 		expect([top!.indexOf(Math.max(...top!)), bottom!.indexOf(Math.max(...bottom!))]).toEqual([0, 2]);
 	});
 
-	imageTest("the sun stands where its values say, and bumps turn with their mesh", async () => {
+	imageTest("the sun stands where its values say, and normal maps rotate with their mesh", async () => {
 		const [behind, left, right] = await call("findSun");
 		expect(left![0] - left![1]).toBeGreaterThan(5);
 		expect(right![1] - right![0]).toBeGreaterThan(5);

@@ -1,7 +1,7 @@
-import type { PaintValue, ShaderContext } from "korvale";
+import type { ShaderContext, ShaderNode } from "korvale";
 
 /** Soft irregular values with finer and finer detail. */
-export const cloud = (context: ShaderContext, at: PaintValue): PaintValue =>
+export const cloud = (context: ShaderContext, at: ShaderNode): ShaderNode =>
 	context
 		.noise(at)
 		.mul(0.5)

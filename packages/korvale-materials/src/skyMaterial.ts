@@ -1,7 +1,7 @@
-import { CustomMaterial, type CustomShader, type PaintValue, RegisterClass, type ShaderContext, Vector3 } from "korvale";
+import { CustomMaterial, type CustomShader, RegisterClass, type ShaderContext, type ShaderNode, Vector3 } from "korvale";
 
 /** Optical depth of the atmosphere towards a height above the horizon, relative to straight up. */
-const thickness = ({ tsl: { max } }: ShaderContext, height: PaintValue): PaintValue => max(height, 0).add(0.06).reciprocal();
+const thickness = ({ tsl: { max } }: ShaderContext, height: ShaderNode): ShaderNode => max(height, 0).add(0.06).reciprocal();
 
 const customShader: CustomShader = {
 	values: {

@@ -1,7 +1,7 @@
-import { type BaseTexture, Color3, CustomMaterial, type CustomShader, type PaintValue, RegisterClass, type ShaderContext } from "korvale";
+import { type BaseTexture, Color3, CustomMaterial, type CustomShader, RegisterClass, type ShaderContext, type ShaderNode } from "korvale";
 
 /** Blend weight of each direction's texture. */
-function shares({ tsl: { vec3, dot }, localNormal }: ShaderContext): PaintValue {
+function shares({ tsl: { vec3, dot }, localNormal }: ShaderContext): ShaderNode {
 	const facing = localNormal.abs().pow(vec3(4)).toVar();
 	return facing.div(dot(facing, vec3(1)).max(0.0001)).toVar();
 }
@@ -29,7 +29,7 @@ const customShader: CustomShader = {
 		const { vec3 } = context.tsl;
 		const share = shares(context);
 		const at = coordinates(context);
-		const slope = (name: string, coordinates: PaintValue) => context.sampleTexture(name, coordinates).xy.sub(0.502).mul(2);
+		const slope = (name: string, coordinates: ShaderNode) => context.sampleTexture(name, coordinates).xy.sub(0.502).mul(2);
 		const [x, y, z] = [slope("normalTextureX", at.yz), slope("normalTextureY", at.xz), slope("normalTextureZ", at.xy)];
 		const lean = vec3(0, x.x, x.y)
 			.mul(share.x)

@@ -4,19 +4,19 @@ import {
 	Color3,
 	CustomMaterial,
 	type CustomShader,
-	type PaintValue,
 	RegisterClass,
 	RenderTargetTexture,
 	type ShaderContext,
+	type ShaderNode,
 	Vector2,
 } from "korvale";
 
 /** Slope of the ripples at a position: they run with the wind. */
-function slopeAt(context: ShaderContext): PaintValue {
+function slopeAt(context: ShaderContext): ShaderNode {
 	const { vec2, mix } = context.tsl;
 	const at = context.uv.div(context.value("waveLength").max(0.0001)).toVar();
 	const wind = context.value("wind").toVar();
-	const read = (coordinates: PaintValue) => context.sampleTexture("bumpTexture", coordinates).xy.sub(0.502).mul(2);
+	const read = (coordinates: ShaderNode) => context.sampleTexture("bumpTexture", coordinates).xy.sub(0.502).mul(2);
 	const first = read(at.add(wind));
 	// A second texture lookup across the first one hides that both repeat.
 	const second = read(at.mul(1.37).add(vec2(wind.y.negate(), wind.x).mul(0.7)));
@@ -28,13 +28,13 @@ function slopeAt(context: ShaderContext): PaintValue {
 }
 
 /** How far along its wave the water is at a position. */
-function phaseAt(context: ShaderContext, position: PaintValue): PaintValue {
+function phaseAt(context: ShaderContext, position: ShaderNode): ShaderNode {
 	const waves = context.value("waves");
 	return context.tsl.dot(position.xz, context.value("heading")).mul(waves.y).add(waves.z);
 }
 
 /** The direction of the surface with its ripples and waves. */
-function normalAt(context: ShaderContext, ripples: PaintValue): PaintValue {
+function normalAt(context: ShaderContext, ripples: ShaderNode): ShaderNode {
 	const { vec3, float } = context.tsl;
 	const [waves, heading] = [context.value("waves"), context.value("heading")];
 	const rise = phaseAt(context, context.position).cos().mul(waves.x).mul(waves.y);

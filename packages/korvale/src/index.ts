@@ -7,7 +7,7 @@ export * from "./audio/index.ts";
 export * from "./cameras/index.ts";
 export type { CustomShader, LitLayer, ShaderTextureType, ShaderUniformType } from "./draw/surface/customShader.ts";
 export type { ShaderContext } from "./draw/surface/shaderContext.ts";
-export type { Value as PaintValue } from "./draw/tsl.ts";
+export type { Value as ShaderNode } from "./draw/tsl.ts";
 export * from "./engine/index.ts";
 export * from "./gizmos/index.ts";
 export {

@@ -179,7 +179,7 @@ test("pipes, devices and files without an end cost only themselves, and nobody w
 	expect(await page.run(({ messages }, project) => messages.request("modules.resolve", project, project), project)).toBeNull();
 });
 
-test("no request leaves the machine for an address that an untrusted project names", async () => {
+test("no request leaves the machine for a URL that an untrusted project names", async () => {
 	const heard: string[] = [];
 	const stranger = createServer((request, response) => {
 		heard.push(request.url!);

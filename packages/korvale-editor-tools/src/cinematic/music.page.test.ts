@@ -10,7 +10,7 @@ async function openGame(isSoundAllowed: boolean) {
 	return { ...game, isInStep };
 }
 
-test("the music of a film stands where the film stands, and isn't started anew while it does", async () => {
+test("the music of a cinematic stays in sync with it, and isn't started anew while it does", async () => {
 	const game = await openGame(true);
 	await game.isInStep("at its start");
 	await game.call("pause", 500);
@@ -24,7 +24,7 @@ test("the music of a film stands where the film stands, and isn't started anew w
 	await game.close();
 });
 
-test("music that may sound only after a click joins the film where it has come by then", async () => {
+test("music that may sound only after a click joins the cinematic where it has come by then", async () => {
 	const game = await openGame(false);
 	await expect.poll(() => game.call("getCinematicTime"), { timeout: 15_000 }).toBeGreaterThan(1);
 	await game.page.mouse.click(5, 5);

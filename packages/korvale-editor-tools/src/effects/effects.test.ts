@@ -88,7 +88,7 @@ test("effects keep their order, whichever is switched on first", () => {
 	expect(order.toSorted()).toEqual(forwards.toSorted());
 });
 
-test("an effect that nobody has given a place is told once, and works after the others", () => {
+test("an effect that is missing in the order is reported once, and works after the others", () => {
 	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
 	keepRenderingPipelinesOrdered(scene);
 	const [stranger, known] = effectKinds.map((kind): CameraEffect => kind.make(scene, camera, null));

@@ -8,7 +8,7 @@ beforeAll(async () => {
 });
 afterAll(() => page.close());
 
-test("every value of every effect changes the picture", async () => {
+test("every value of every effect changes the image", async () => {
 	const silent: Record<string, string[]> = {};
 	for (const kind of await page.call("listKinds")) {
 		const values = await page.call("findSilentValues", kind);
@@ -19,7 +19,7 @@ test("every value of every effect changes the picture", async () => {
 	expect(silent).toEqual({});
 }, 300_000);
 
-test("after any value that a field lets through, the picture comes back", async () => {
+test("after any value that a field lets through, the previous image comes back", async () => {
 	const lasting: Record<string, string[]> = {};
 	for (const kind of [...(await page.call("listKinds")), "SSRRenderingPipeline"]) {
 		const values = await page.call("tryWildValues", kind);

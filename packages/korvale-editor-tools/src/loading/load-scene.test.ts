@@ -90,7 +90,7 @@ test("a box falls onto the ground, and the progress ends at 1", async () => {
 	expect(progress).toEqual(progress.toSorted((a, b) => a - b));
 });
 
-test("a game's time begins when its first picture is seen", async () => {
+test("a game's time begins when its first frame is seen", async () => {
 	await exportScene((scene) => {
 		scene.getMeshByName("ground")!.metadata!.scripts = [{ key: "count.ts", enabled: true }];
 	});

@@ -79,7 +79,7 @@ describe("settings of a light", () => {
 		expect(lamp.metadata).toEqual({});
 	});
 
-	test("the statistics tell what keeps each light from the air", () => {
+	test("the statistics tell what shadows the volumetric light of each light", () => {
 		const pipeline = new VolumetricLightingRenderingPipeline("air", scene, camera);
 		expect(pipeline.getStats()).toBeNull();
 		const lights = {

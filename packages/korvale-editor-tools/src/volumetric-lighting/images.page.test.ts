@@ -18,14 +18,14 @@ test("the sun draws a beam through each opening of a window, and what is moved i
 	expect(away.above).toBeGreaterThan(open.above * 0.95);
 });
 
-test("without a shadow map the air is shaded by what is on the screen", async () => {
+test("without a shadow map volumetric light is shadowed by what is on the screen", async () => {
 	const { seen, unseen } = await page.call("shadeByScreen");
 	expect(seen.shaded).toBeLessThan(seen.free * 0.85);
 	expect(unseen.shaded).toBeGreaterThan(seen.shaded * 1.1);
 	expect(unseen.free).toBeGreaterThanOrEqual(seen.free);
 });
 
-test("lamps and spots hang in the dust, clustered ones as well", async () => {
+test("point and spot lights are scattered, clustered ones as well", async () => {
 	const { single, clustered, crowded } = await page.call("hangInTheDust");
 	expect(single.cone).toBeGreaterThan(15);
 	expect(single.lamp).toBeGreaterThan(30);
@@ -35,7 +35,7 @@ test("lamps and spots hang in the dust, clustered ones as well", async () => {
 	expect(Math.abs(crowded.lamp - single.lamp)).toBeLessThan(5);
 });
 
-test("every setting of the air changes the picture", async () => {
+test("every setting of volumetric lighting changes the image", async () => {
 	expect(await page.call("changeAir")).toEqual([]);
 }, 120_000);
 
@@ -57,7 +57,7 @@ test("shafts are shaded as much as their light says", async () => {
 	expect(none).toBeGreaterThan(weaker * 1.1);
 });
 
-test("beams look the same with even depth, in a part of the picture and without perspective", async () => {
+test("beams look the same with logarithmic depth, in a part of the view and without perspective", async () => {
 	const { evenDepth, part, flatBeams, off } = await page.call("compareViews");
 	expect(evenDepth).toBeLessThan(0.1);
 	expect(part.between).toBeLessThan(part.above * 0.85);
@@ -65,7 +65,7 @@ test("beams look the same with even depth, in a part of the picture and without 
 	expect(off).toBe(0);
 });
 
-test("light is gathered over some pictures, which then rest", async () => {
+test("light is accumulated over some frames, and then nothing is drawn any more", async () => {
 	const { gathering, rests, gathered, trails } = await page.call("gather");
 	expect(gathering).toBeGreaterThan(5);
 	expect(rests).toBe(true);

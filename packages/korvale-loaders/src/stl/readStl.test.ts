@@ -31,7 +31,7 @@ test("a file that is read while it arrives gives what it gives as a whole", () =
 	expect([readArriving(text), readStl(text)[0]!.positions.length]).toEqual([undefined, 81]);
 });
 
-test("a file that ends early is refused, as is a corner that lies nowhere", () => {
+test("a file that ends early is refused, as is a vertex without a valid position", () => {
 	const file = makeBinary(20);
 	expect(() => readArriving(file.subarray(0, 900), file.length)).toThrow("cut off");
 	new DataView(file.buffer).setFloat32(96 + 7 * 50 + 4, Number.POSITIVE_INFINITY, true);

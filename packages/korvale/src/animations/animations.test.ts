@@ -105,7 +105,7 @@ describe("between keys", () => {
 
 	const turnBy = (angle: number) => new Vector3(0, angle, 0).toQuaternion();
 
-	test("with flat tangents quaternions take the short way, whatever their signs", () => {
+	test("with flat tangents quaternions take the shortest path, whatever their signs", () => {
 		const [from, to] = [turnBy(0), turnBy(0.2).scale(-1)];
 		const keys = [
 			{ frame: 0, value: from, outTangent: new Quaternion(0, 0, 0, 0) },
@@ -149,7 +149,7 @@ describe("events", () => {
 
 	test.each([
 		["each once and in order", () => play(), 20, ["first", "lasting at 1", "early at 3", "late"]],
-		["when a picture passes over them", () => play(0, false, 8), 2, ["first", "lasting at 8", "early at 8", "late"]],
+		["when a frame passes over them", () => play(0, false, 8), 2, ["first", "lasting at 8", "early at 8", "late"]],
 		["backwards", () => play(0, false, -1), 20, ["late", "early at 3", "lasting at 1", "first"]],
 		["in every round", () => play(0, true, 5), 4, ["first", "lasting at 5", "early at 5", "late", "first", "lasting at 5", "early at 5"]],
 		["from the middle, with what still lasts", () => play(3), 3, ["lasting at 3", "early at 3"]],

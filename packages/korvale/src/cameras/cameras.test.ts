@@ -42,7 +42,7 @@ describe("a free camera", () => {
 		expectNear(ahead(camera), x!, y!, z!);
 	});
 
-	test("has a target straight ahead before and after it is aimed or turned", () => {
+	test("has a target straight ahead before and after it is aimed or rotated", () => {
 		const camera = new FreeCamera("camera", new Vector3(0, 0, -10), scene);
 		expectNear(camera.target, 0, 0, -9);
 		camera.target = new Vector3(10, 0, -10);
@@ -53,7 +53,7 @@ describe("a free camera", () => {
 		expectNear(ahead(camera), Math.SQRT1_2, 0, Math.SQRT1_2);
 	});
 
-	test("hits its target under a scaled and turned parent, and straight below", () => {
+	test("hits its target under a scaled and rotated parent, and straight below", () => {
 		const crane = new TransformNode("crane", scene);
 		crane.position.set(100, 50, 0);
 		crane.rotation.set(0, 1, 0);
@@ -68,7 +68,7 @@ describe("a free camera", () => {
 		expectNear(ahead(camera), 0, -1, 0);
 	});
 
-	test("shows its target in the middle of the picture", () => {
+	test("shows its target in the middle of the view", () => {
 		const camera = new FreeCamera("camera", new Vector3(3, 4, -50), scene);
 		const target = new Vector3(-20, 7, 30);
 		camera.setTarget(target);
@@ -152,7 +152,7 @@ test.each([
 	expect(Camera.Parse({ type: "Unknown" }, scene)).toBeNull();
 });
 
-test("the frustum holds what the picture shows; an empty mesh counts as a point", () => {
+test("the frustum holds what the view shows; an empty mesh counts as a point", () => {
 	const camera = new FreeCamera("camera", Vector3.Zero(), scene);
 	const box = MeshBuilder.CreateBox("box", { size: 2 }, scene);
 	const probe = new Mesh("probe", scene);

@@ -27,7 +27,7 @@ async function hold(key: string) {
 }
 
 describe("a free camera", () => {
-	test("turns with the mouse and flies with its keys", async () => {
+	test("rotates with the mouse and flies with its keys", async () => {
 		await controls.call("open", "free");
 		await drag(100, 50);
 		const { rotation } = await controls.call("read");
@@ -104,7 +104,7 @@ test("taps are told from drags, and can be kept from the page", async () => {
 	expect(await controls.call("read")).toMatchObject({ taps: 2, pageReleases: 2 });
 });
 
-test("the pointer is told in the picture's pixels, also while it stands letterboxed", async () => {
+test("the pointer is told in the view's pixels, also while it stands letterboxed", async () => {
 	await controls.call("open", "free");
 	await controls.call("letterbox", 800, 300);
 	await controls.page.mouse.move(100, 75 + 50);

@@ -156,7 +156,7 @@ describe("a page that lies still", () => {
 		["a new view", ({ engine }) => engine.registerView(makeCanvas(1, 1))],
 		["a new loop", ({ engine }) => engine.runRenderLoop(() => {})],
 		["somebody who waits for a frame", ({ engine }) => engine.onEndFrameObservable.addOnce(() => {})],
-		["somebody who waits for a picture of the scene", ({ scene }) => scene.onAfterRenderObservable.addOnce(() => {})],
+		["somebody who waits for a frame of the scene", ({ scene }) => scene.onAfterRenderObservable.addOnce(() => {})],
 	];
 
 	test.each(causes)("has all frames at once after %s, and the first doesn't count the pause", (_, cause) => {
@@ -256,7 +256,7 @@ test("an engine ends once, with its scenes", () => {
 	expect(engine.activeRenderLoops).toEqual([]);
 });
 
-test("an engine without pictures carries scenes", () => {
+test("an engine without a renderer carries scenes", () => {
 	const engine = new NullEngine({ renderWidth: 64, renderHeight: 32 });
 	engines.push(engine);
 	const scene = new Scene(engine);

@@ -16,7 +16,7 @@ test("two views show one scene from two cameras, each in its own size", async ()
 	expect(await frames.call("showTwoViews")).toEqual({ main: red, inset: green, sizes: [200, 100, 60, 60] });
 });
 
-test("pictures that take long come to their canvases later, the right way up", async () => {
+test("frames that take long come to their canvases later, the right way up", async () => {
 	const black = [0, 0, 0, 255];
 	expect(await frames.call("showSlowViews")).toEqual({ main: [red, black], inset: [green, black] });
 });
@@ -25,7 +25,7 @@ test("a view shows what changes while another one always has something new", asy
 	expect(await frames.call("changeBesideRestlessView")).toBeLessThan(60);
 });
 
-test("a sized picture has exactly the size asked for, and the view keeps its own", async () => {
+test("a sized frame has exactly the size asked for, and the view keeps its own", async () => {
 	expect(await frames.call("takeSizedScreenshot", 1280, 720)).toEqual({
 		size: [1280, 720],
 		middle: red,
@@ -61,7 +61,7 @@ test("a viewer shows a model in the middle, and its shadow on the ground", async
 	expect(sum(shadow)).toBeLessThan(sum(ground) * 0.9);
 });
 
-test("what is taken out and added back, in any order, gives the same picture", async () => {
+test("what is taken out and added back, in any order, gives the same image", async () => {
 	const { empty, ...rest } = await frames.call("removeAndAddBack");
 	expect(empty).toBeGreaterThan(500);
 	expect(rest).toEqual({ after: 0, instances: 1, meshes: 4 });

@@ -271,7 +271,7 @@ describe("aiming", () => {
 	});
 
 	test.each([
-		["a lamp that shines to all sides", () => new PointLight("lamp", Vector3.Zero(), scene)],
+		["a point light", () => new PointLight("lamp", Vector3.Zero(), scene)],
 		["a camera that always looks at its target", () => new ArcRotateCamera("orbit", 1, 1, 50, Vector3.Zero(), scene)],
 	])("%s has nothing to turn", (_name, make) => {
 		expect(attach(new RotationGizmo(layer), make()).place(camera)).toBe(false);
@@ -335,7 +335,7 @@ test("nodes that lack the value have no handles", () => {
 	expect("scaling" in other).toBe(false);
 });
 
-test("a gizmo is as large in the picture from near and far, and for an orthographic camera", () => {
+test("a gizmo is as large in the view from near and far, and for an orthographic camera", () => {
 	const box = boxUnder(null);
 	const gizmo = attach(new PositionGizmo(layer), box);
 	const { utilityLayerScene } = layer;

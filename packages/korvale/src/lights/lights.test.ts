@@ -65,7 +65,7 @@ test("a mesh leaves a shadow map for good, though it stood there twice", () => {
 	expect(generator.getShadowMap()!.renderList).toEqual([]);
 });
 
-test("assigning the refresh rate asks for one more picture, also with the same value", () => {
+test("assigning the refresh rate asks for one more frame, also with the same value", () => {
 	const map = new ShadowGenerator(512, new PointLight("a", Vector3.Zero(), scene)).getShadowMap()!;
 	map.refreshRate = 0;
 	const version = map.refreshVersion;

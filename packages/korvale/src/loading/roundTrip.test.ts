@@ -122,7 +122,7 @@ test("a skin stays fitted to its bones, on its instances too", async () => {
 	]);
 });
 
-test("an exported scene names the kind, size and turn of its surroundings apart", async () => {
+test("an exported scene names the kind, size and rotation of its environment texture apart", async () => {
 	const environmentTexture = { name: "assets/sky.hdr", url: "assets/sky.hdr", customType: "KORVALE.CubeTexture" };
 	const record = {
 		environmentTexture,

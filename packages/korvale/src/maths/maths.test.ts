@@ -9,7 +9,7 @@ function expectNear(actual: Vector3, x: number, y: number, z: number) {
 	}
 }
 
-describe("turns", () => {
+describe("rotations", () => {
 	test.each([
 		{ angles: [quarter, 0, 0], forward: [0, -1, 0] },
 		{ angles: [0, quarter, 0], forward: [1, 0, 0] },
@@ -20,7 +20,7 @@ describe("turns", () => {
 		expectNear(Vector3.TransformDirection(Vector3.Forward(), matrix), forward[0]!, forward[1]!, forward[2]!);
 	});
 
-	test("a positive angle about an axis turns v towards axis × v", () => {
+	test("a positive angle about an axis rotates v towards axis × v", () => {
 		const axis = new Vector3(1, 2, 3).normalize();
 		const v = new Vector3(3, -1, 0.5);
 		const turned = Vector3.TransformDirection(v, Quaternion.RotationAxis(axis, 1e-6).toRotationMatrix());
@@ -73,7 +73,7 @@ describe("matrices", () => {
 		expectNear(rotation.toEulerAngles(), 0.3, 0.5, 0.7);
 	});
 
-	test("scalings of 0 on two axes hide the turn, and say so", () => {
+	test("scalings of 0 on two axes hide the rotation, and say so", () => {
 		const rotation = new Quaternion();
 		expect(Matrix.Scaling(1, 0, 0).decompose(undefined, rotation)).toBe(false);
 		expect(rotation.asArray()).toEqual([0, 0, 0, 1]);

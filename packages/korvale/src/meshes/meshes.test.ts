@@ -25,7 +25,7 @@ function worldBox(mesh: Mesh): number[][] {
 }
 
 describe("clones", () => {
-	test("share geometry and skeleton, have their own place and metadata, and name their children after themselves", () => {
+	test("share geometry and skeleton, have their own transform and metadata, and name their children after themselves", () => {
 		const source = box("crate");
 		source.metadata = { tags: { heavy: true } };
 		source.position.set(1, 2, 3);
@@ -88,7 +88,7 @@ describe("instances", () => {
 		expect(scene.meshes).toEqual([]);
 	});
 
-	test("have their own place but the look of their source", () => {
+	test("have their own transform but the look of their source", () => {
 		const source = box("tree");
 		const instance = source.createInstance("1");
 		instance.position.x = 10;
@@ -187,7 +187,7 @@ describe("geometry", () => {
 	});
 });
 
-test("flat shading keeps normals outside, whichever way the triangles run", () => {
+test("flat shading keeps normals outside, whatever winding the triangles have", () => {
 	for (const isReversed of [false, true]) {
 		const mesh = box("mesh");
 		if (isReversed) {
@@ -230,7 +230,7 @@ test("levels of detail are sorted from far to near, and cull where they have no 
 });
 
 describe("merging", () => {
-	test("bakes each source's place in the world, under whatever parents, and keeps fronts outside", () => {
+	test("bakes each source's world transform, under whatever parents, and keeps fronts outside", () => {
 		const parent = new TransformNode("parent", scene);
 		parent.position.x = 100;
 		parent.scaling.set(2, 2, -2);
@@ -285,7 +285,7 @@ test("a simplified mesh has about the triangles asked for and keeps the shape", 
 	expect(sphere.getLODLevels()[0]!.mesh).toBe(simplified);
 });
 
-test("a ground knows its height, also when it is moved and turned", () => {
+test("a ground knows its height, also when it is moved and rotated", () => {
 	const ground = MeshBuilder.CreateGround("ground", { width: 100, height: 60, subdivisions: 10 }, scene);
 	const positions = ground.getVerticesData("position")!;
 	for (let at = 0; at < positions.length; at += 3) {

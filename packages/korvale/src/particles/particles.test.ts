@@ -82,7 +82,7 @@ test("particles of a mesh that is switched off wait for it", () => {
 	expect(system.getActiveCount()).toBeGreaterThan(count);
 });
 
-test("gravity, power and the emitter's place decide where particles are", () => {
+test("gravity, power and the emitter's position decide where particles are", () => {
 	const mesh = MeshBuilder.CreateBox("emitter", {}, scene);
 	mesh.position.set(100, 0, 0);
 	mesh.rotation.z = -Math.PI / 2; // its upper side looks to +x

@@ -63,7 +63,7 @@ test("a fall of 5,000 units isn't held at a speed, but the plug-in's limit is ke
 	expect(body.getLinearVelocity().x).toBeLessThan(20_100);
 });
 
-describe("each shape and motion type, under turned and scaled parents, as mesh and as instance", () => {
+describe("each shape and motion type, under rotated and scaled parents, as mesh and as instance", () => {
 	const shapes = [
 		["box", PhysicsShapeType.BOX],
 		["sphere", PhysicsShapeType.SPHERE],
@@ -156,7 +156,7 @@ test("masses and sizes that are missing give no unreal numbers", () => {
 	expect(unweighed.position.y).toBeCloseTo(50, 0);
 });
 
-test("scripts push, turn and place bodies, and change gravity", () => {
+test("scripts push, rotate and move bodies, and change gravity", () => {
 	const box = addBox();
 	const { body } = new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 2 });
 	scene.getPhysicsEngine()!.setGravity(Vector3.Zero());

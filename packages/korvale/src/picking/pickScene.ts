@@ -1,5 +1,5 @@
 // Finding what a ray meets. First the boxes of all meshes (sceneBoxes.ts), then the triangles of those few whose box is
-// met (pickMesh.ts) with the help of a tree over the triangles (triangleTree.ts).
+// met (pickMesh.ts) with the help of a BVH of the triangles (triangleBvh.ts).
 
 import type { AbstractMesh } from "../meshes/abstractMesh.ts";
 import type { Scene } from "../scene/index.ts";

@@ -145,7 +145,7 @@ describe("world matrices", () => {
 		expectNear(child.getAbsolutePosition(), 5, 0, 0);
 	});
 
-	test("setParent keeps the place, an assignment keeps the values", () => {
+	test("setParent keeps the world transform, an assignment keeps the values", () => {
 		const crane = node("crane");
 		crane.position.set(10, 0, 0);
 		crane.rotation.y = 1;
@@ -180,7 +180,7 @@ describe("world matrices", () => {
 		expectNear(box.getAbsolutePosition(), 7, 8, 9);
 	});
 
-	test("a pivot is the point that stays when the node turns", () => {
+	test("a pivot is the point that stays when the node rotates", () => {
 		const door = node("door");
 		door.setPivotMatrix(
 			new TransformNode("hinge", scene)

@@ -23,7 +23,7 @@ test.each(["image/png", "image/jpeg", "image/webp"])(
 	},
 );
 
-test("a painted texture is stored and copied with its pixels, which are encoded once for each painting", async () => {
+test("a dynamic texture is stored and copied with its pixels, which are encoded once for each change", async () => {
 	expect(await page.call("storePainted")).toEqual({
 		read: [16, 255, 128, 0, 255],
 		copied: [16, 255, 128, 0, 255],

@@ -43,7 +43,7 @@ function loaded(texture: { onLoadObservable: { addOnce(callback: () => void): un
 	return new Promise((resolve) => (texture.isReady() ? resolve() : texture.onLoadObservable.addOnce(resolve)));
 }
 
-test("textures of one address share one picture, across scenes, until the last has gone", async () => {
+test("textures of one URL share one internal texture, across scenes, until the last has gone", async () => {
 	const textures = [new Texture("/a.png", scene), new Texture("/a.png", new Scene(engine))];
 	textures.push(textures[0]!.clone());
 	await Promise.all(textures.map(loaded));
@@ -60,7 +60,7 @@ test("textures of one address share one picture, across scenes, until the last h
 	expect(requests).toHaveLength(2);
 });
 
-test("folders on a disk may have signs in their names that end an address", async () => {
+test("folders on a disk may have signs in their names that end a URL's path", async () => {
 	files["/C# games/far.tga"] = files["/a.png"]!;
 	const texture = new Texture("/C# games/far.tga", scene);
 	await expect.poll(() => texture.isReady() || texture.loadingError).toBe(true);
@@ -122,7 +122,7 @@ function makeKtx(): Uint8Array {
 	return bytes;
 }
 
-test("bytes in memory replace the picture without a request", async () => {
+test("bytes in memory replace the image without a request", async () => {
 	const texture = new Texture("/a.png", scene);
 	await loaded(texture);
 	texture.uScale = 3;
@@ -147,13 +147,13 @@ test("a record that others have noted something in is written the same after it 
 	expect(JSON.stringify(Texture.Parse(record, scene)!.serialize())).toBe(JSON.stringify(record));
 });
 
-test("a painted texture keeps its image where nothing can be painted, as in the packer", () => {
+test("a dynamic texture keeps its image where nothing can be drawn, as in the packer", () => {
 	const record = { customType: "KORVALE.DynamicTexture", name: "sign", base64String: `data:image/png;base64,${png}` };
 	const stored = Texture.Parse(record, scene)!;
 	expect([stored.serialize(), stored.clone()!.serialize()]).toMatchObject([record, record]);
 });
 
-test("surroundings become an environment file that shows the same light", async () => {
+test("an environment map becomes an environment file that shows the same light", async () => {
 	const rows = [
 		[128, 64, 0, 129],
 		[0, 0, 0, 0],

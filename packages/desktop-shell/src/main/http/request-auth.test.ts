@@ -129,7 +129,7 @@ test("the debugging port answers this machine's own tools only", async () => {
 	expect([await refused(), await refused("http://evil.example")]).toEqual([undefined, expect.stringContaining("403")]);
 });
 
-test("nothing secret stands in an address or a command line", async () => {
+test("nothing secret stands in a URL or a command line", async () => {
 	const { secret } = page.window as Window;
 	const shown = await page.run(() => `${location.href} ${document.cookie} ${JSON.stringify(Object.getOwnPropertyNames(globalThis))}`);
 	const { stdout } = await page.run(({ processes }) => processes.run("ps", ["-A", "-ww", "-o", "args="]).result);

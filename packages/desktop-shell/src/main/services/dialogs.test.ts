@@ -101,7 +101,7 @@ test("things go to the trash with a record of where they were", async () => {
 	expect(readdirSync(join(trash, "files"))).toHaveLength(4);
 });
 
-test("only web addresses reach the browser", async () => {
+test("only web URLs reach the browser", async () => {
 	standIn("xdg-open", "");
 	await page.run(async ({ system, files }) => {
 		for (const url of ["file:///etc/passwd", "javascript:alert(1)", "korvale-editor://x", "--help", "https://example.com/a?b=$(c)"]) {

@@ -59,7 +59,7 @@ test("many files in one request: one that can't be read costs only itself", asyn
 	expect(found).toEqual([7, expect.stringContaining("missing"), 7]);
 });
 
-test("on Windows, too, pages hear of real places with slashes", async () => {
+test("on Windows, too, pages hear of real paths with slashes", async () => {
 	writeFileSync(join(root, "on\\disk"), "");
 	vi.stubGlobal("process", Object.create(process, { platform: { value: "win32" } }));
 	onTestFinished(() => void vi.unstubAllGlobals());
@@ -223,7 +223,7 @@ test("patterns skip hidden names and what they are told to ignore", async () => 
 	expect(await find(`${cwd}/assets/**/*`, { nodir: true })).toEqual([`${cwd}/assets/a.png`, `${cwd}/assets/b.scene/config.json`]);
 });
 
-test("a path is an address for pictures, sounds and requests, whatever its name", async () => {
+test("a path is a URL for images, sounds and requests, whatever its name", async () => {
 	const picture = await page.run(async ({ images, files }, root) => {
 		const bytes = await images.png(new Uint8Array([255, 0, 0, 255]), 1, 1, 4);
 		const names = ["plain.png", "with blank.png", "50%.png", "a%20b.png", "#1.png", "what?.png", "a\\b.png"];

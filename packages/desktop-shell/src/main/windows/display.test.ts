@@ -46,7 +46,7 @@ describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", ()
 		}
 	});
 
-	test("a window has the size and place that it was given", async () => {
+	test("a window has the size and position that it was given", async () => {
 		await expect.poll(() => isShown("First") && isShown("Second")).toBe(true);
 		const size = await second.run(() => [outerWidth, outerHeight, screenX > 400, screenY > 150]);
 		expect(size).toEqual([600, 400, true, true]);

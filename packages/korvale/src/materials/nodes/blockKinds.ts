@@ -2,7 +2,7 @@
 // stand here, with what each of them takes and gives. Files keep the names.
 
 import type { ShaderContext } from "../../draw/surface/shaderContext.ts";
-import type { Value as PaintValue } from "../../draw/tsl.ts";
+import type { Value as ShaderNode } from "../../draw/tsl.ts";
 import type { BlockPlugs } from "../../graphs/graphBlock.ts";
 
 const sizes = ["number", "vector2", "vector3", "vector4", "any"] as const;
@@ -20,7 +20,7 @@ const matrix: PlugType[] = ["matrix"];
 export interface BlockContext {
 	context: ShaderContext;
 	/** What stands under an input; undefined where nothing is connected. */
-	inputs: Readonly<Record<string, PaintValue | undefined>>;
+	inputs: Readonly<Record<string, ShaderNode | undefined>>;
 	/** The block's own choice among several, such as the function that it applies. */
 	option: string;
 }
@@ -28,7 +28,7 @@ export interface BlockContext {
 export interface BlockKind extends BlockPlugs<PlugType> {
 	/** The first one is what a new block does. */
 	readonly options?: readonly string[];
-	make(context: BlockContext): Record<string, PaintValue>;
+	make(context: BlockContext): Record<string, ShaderNode>;
 }
 
 const plugs = (inputs: Types, outputs: Types): BlockPlugs<PlugType> => ({
@@ -46,7 +46,7 @@ const kind = (inputs: Types, outputs: Types, make: BlockKind["make"], options?: 
 /** Of two values. One that isn't connected counts as `missing`. */
 const pair = (
 	missing: number,
-	run: (a: PaintValue, b: PaintValue, context: ShaderContext) => PaintValue,
+	run: (a: ShaderNode, b: ShaderNode, context: ShaderContext) => ShaderNode,
 	type = any,
 	output = type,
 ): BlockKind =>
@@ -55,7 +55,7 @@ const pair = (
 		return { output: run(left ?? float(missing), right ?? float(missing), context) };
 	});
 
-const functions: Record<string, (value: PaintValue, context: ShaderContext) => PaintValue> = {
+const functions: Record<string, (value: ShaderNode, context: ShaderContext) => ShaderNode> = {
 	Saturate: (value) => value.clamp(0, 1),
 	Cos: (value) => value.cos(),
 	Sin: (value) => value.sin(),
@@ -83,7 +83,7 @@ const functions: Record<string, (value: PaintValue, context: ShaderContext) => P
 	Reciprocal: (value) => value.reciprocal(),
 };
 
-const comparisons: Record<string, (a: PaintValue, b: PaintValue) => PaintValue> = {
+const comparisons: Record<string, (a: ShaderNode, b: ShaderNode) => ShaderNode> = {
 	LessThan: (a, b) => a.lessThan(b),
 	Equal: (a, b) => a.equal(b),
 	NotEqual: (a, b) => a.notEqual(b),
@@ -235,7 +235,7 @@ export const ownKinds: Readonly<Record<string, BlockPlugs<PlugType>>> = {
 
 interface Source {
 	type: PlugType;
-	read(context: ShaderContext): PaintValue;
+	read(context: ShaderContext): ShaderNode;
 }
 
 const source = (type: PlugType, read: Source["read"]): Source => ({ type, read });

@@ -2,11 +2,11 @@ import { expect } from "vitest";
 import { describeImages } from "../../../../../tests/support/image-page.ts";
 
 describeImages<typeof import("./blocks.page.ts")>("packages/korvale/src/materials/nodes/blocks.page.ts", ({ call, imageTest }) => {
-	imageTest("places, directions, matrices and functions give their values, in the world as scripts know it", async () => {
+	imageTest("positions, directions, matrices and functions give their values, in the world as scripts know it", async () => {
 		expect(await call("findWrong")).toEqual([]);
 	});
 
-	imageTest("a block for fog takes the place of the surface's own, unless nothing is connected to it", async () => {
+	imageTest("a block for fog replaces the surface's own, unless nothing is connected to it", async () => {
 		const [atEnd, unconnected, before] = await call("compareFogs");
 		expect([atEnd, unconnected]).toEqual([0, 0]);
 		expect(before).toBeGreaterThan(2);
@@ -16,37 +16,37 @@ describeImages<typeof import("./blocks.page.ts")>("packages/korvale/src/material
 		expect(await call("compareLit")).toBeLessThan(0.5);
 	});
 
-	imageTest("metal, plastic and matt parts of one surface are each lit as if they were alone", async () => {
+	imageTest("metal, plastic and diffuse parts of one surface are each lit as if they were alone", async () => {
 		for (const difference of await call("compareThirds")) {
 			expect(difference).toBeLessThan(0.5);
 		}
 	});
 
-	imageTest("surroundings are reflected as in polished metal, and things behind the surface show through it", async () => {
+	imageTest("environment maps are reflected as in polished metal, and things behind the surface show through it", async () => {
 		expect(await call("compareReflections")).toBeLessThan(1);
 		const [through, solid] = await call("lookThrough");
 		expect(through).toBeGreaterThan(solid! + 1);
 	});
 
-	imageTest("each picture is read as its texture says, whatever the shader has shown before", async () => {
+	imageTest("each texture is read as its texture says, whatever the shader has shown before", async () => {
 		const [hard, even] = await call("countShades");
 		expect(hard).toBe(2);
 		expect(even).toBeGreaterThan(10);
 	});
 
 	for (const invertY of [true, false]) {
-		imageTest(`bumps look as on a PBR material, whichever row of the picture comes first (${invertY})`, async () => {
+		imageTest(`normal maps look as on a PBR material, whichever row of the image comes first (${invertY})`, async () => {
 			expect(await call("compareNormalMaps", invertY)).toBeLessThan(0.3);
 		});
 	}
 
-	imageTest("as many pictures as a graph may have are drawn under a lamp, and a material that can't be drawn says so", async () => {
+	imageTest("as many textures as a graph may have are drawn under a light, and a material that can't be drawn says so", async () => {
 		expect(await call("showTextures", 13, false)).toEqual({ isSeen: true, failure: null });
 		const { isSeen, failure } = await call("showTextures", 13, true);
 		expect(failure === null).toBe(isSeen);
 	});
 
-	imageTest("corners move in the world", async () => {
+	imageTest("vertices move in the world", async () => {
 		expect(await call("compareMoved")).toBeLessThan(0.5);
 	});
 });

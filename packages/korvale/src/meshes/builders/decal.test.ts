@@ -28,7 +28,7 @@ function corners(decal: Mesh): Record<string, string> {
 describe("a decal", () => {
 	const front = { position: new Vector3(10, 5, -20), normal: new Vector3(0, 0, -1), size: new Vector3(8, 4, 10) };
 
-	test("is cut out of the source and has the picture upright across the box", () => {
+	test("is cut out of the source and has the texture upright across the box", () => {
 		const wall = MeshBuilder.CreateBox("wall", { size: 1 }, scene);
 		wall.scaling.set(100, 100, 40);
 		const decal = MeshBuilder.CreateDecal("decal", wall, front);

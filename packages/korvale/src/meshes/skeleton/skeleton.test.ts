@@ -36,7 +36,7 @@ function skinnedBox(): Mesh {
 	return mesh;
 }
 
-test("bones turn what hangs below them, and each way of writing a turn shows in the other", () => {
+test("bones rotate what hangs below them, and each way of writing a rotation shows in the other", () => {
 	upper.rotation.z = Math.PI / 2;
 	expect(rounded(lower.getAbsolutePosition())).toEqual([-10, 10, 0]);
 	upper.rotationQuaternion.set(0, 0, 0, 1);

@@ -11,6 +11,6 @@ test.each([
 	expect([...readTga(Uint8Array.from(file)).pixels]).toEqual(pixels);
 });
 
-test("a packed picture that is cut off is refused, not shown with a black rest", () => {
+test("a compressed image that is cut off is refused, not shown with a black rest", () => {
 	expect(() => readTga(Uint8Array.from([...head(11, 8), 0, 80]))).toThrow("cut off");
 });
