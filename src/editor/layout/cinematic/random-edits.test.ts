@@ -6,6 +6,7 @@ import { harbour, prepareForFilm } from "../../../../tests/support/film.ts";
 import { createRandom, editAtRandom, getSceneNodes, type Random } from "../../../../tests/support/random-edits.ts";
 import { createSelectingEditor, type SelectingEditor } from "../../../../tests/support/selecting-editor.ts";
 import { isArcRotateCamera, isEditorCamera } from "../../../tools/guards/nodes.ts";
+import { onCameraSwitchedObservable } from "../../../tools/observables.ts";
 import { readAtRest, stopAnimations, tryAnimations } from "../../../tools/scene/tried-animations.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, stack, undo } from "../../../tools/undoredo.ts";
 import type { Editor } from "../../main.tsx";
@@ -108,6 +109,20 @@ const edits: Record<string, (work: Work) => unknown> = {
 	leave: ({ session }) => session.leave(),
 };
 
+/** The editor's own lacks the effect that a track animates. */
+function switchCamera({ window: { editor, scene } }: Pick<Work, "window">): void {
+	const { camera } = editor.layout.preview;
+	scene.activeCamera = scene.activeCamera === camera ? scene.getCameraById("camera-1") : (camera ?? null);
+	onCameraSwitchedObservable.notify();
+}
+
+/** Whatever the order of the tracks. One that comes into the film when its keys have moved gets empty lists with them. */
+const collectAnyOrder = (session: CinematicSession): string[] =>
+	session
+		.collect()
+		.tracks.map((track: object) => JSON.stringify({ animationGroupWeight: [], soundVolume: [], ...track }))
+		.sort();
+
 const round = (value: number) => Math.round(value * 10_000) / 10_000 + 0;
 const places = ["position", "rotation", "rotationQuaternion", "scaling"] as const;
 
@@ -122,19 +137,25 @@ function readScene({ editor }: SelectingEditor): string {
 	return JSON.stringify(getSceneNodes(editor).map(describe));
 }
 
-test("whatever is done to a film and its scene, each undo and redo brings back just what was there", async () => {
+test.each<[string, number, typeof edits, (session: CinematicSession) => unknown]>([
+	["just what was there", 80, edits, (session: CinematicSession) => session.collect()],
+	["all keys, also of an effect that comes and goes with the camera", 40, { ...edits, switchCamera }, collectAnyOrder],
+])("whatever is done to a film and its scene, each undo and redo brings back %s", async (_, seeds, edits, collect) => {
 	const window = createSelectingEditor();
 	const { editor, scene } = window;
 	await buildEveryKind(scene, editor.layout.preview.clusteredLightContainer!);
 	prepareForFilm(editor);
 	const rest = readScene(window);
-	for (let seed = 1; seed <= 80; seed++) {
+	for (let seed = 1; seed <= seeds; seed++) {
 		clearUndoRedo();
+		if (edits["switchCamera"] && seed % 2 === 0) {
+			switchCamera({ window });
+		}
 		const session = new CinematicSession(editor as unknown as Editor); // of which it uses viewport and console
 		session.open();
 		session.take(structuredClone(harbour));
 		const random = createRandom(seed * 7919);
-		const read = () => `${JSON.stringify(session.collect())}\n${readAtRest(() => readScene(window))}`;
+		const read = () => `${JSON.stringify(collect(session))}\n${readAtRest(() => readScene(window))}`;
 		const states = [read()];
 		const done: string[] = [];
 		let present = 0;
