@@ -169,7 +169,7 @@ export interface ShellRequests {
 	"window.ready"(kind: "editor" | "dashboard"): void;
 	"window.setTitle"(title: string): void;
 	"window.setProgress"(fraction: number): void;
-	/** From now on scripts that hold the page up for longer than this are ended; with 0 seconds, no longer. */
+	/** From now on scripts that block the page for longer than this are ended; with 0 seconds, no longer. */
 	"window.endLoops"(patience: number): void;
 	/** Where URLs are looked for that lead to no file of this machine: the site of a game that runs in the page. */
 	"window.showSite"(folder: string | null): void;

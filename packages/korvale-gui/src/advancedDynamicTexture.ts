@@ -14,7 +14,7 @@ interface Inner {
 	layer: Layer;
 	/** Null: the view's own size, whatever it is at the moment. */
 	fixedSize: Size | null;
-	/** What was painted last. */
+	/** What was drawn last. */
 	drawn: string;
 	/** What the file says beside the controls and this version doesn't know: a later one wrote it. */
 	unread: PlainRecord;
@@ -122,7 +122,7 @@ export class AdvancedDynamicTexture extends DynamicTexture {
 		}
 		this.root.dispose();
 		this.root = root;
-		// Equal controls are painted anew as well: only then do they know where they lie.
+		// Equal controls are drawn anew as well: only then do they know where they lie.
 		this[inner].drawn = "";
 		this.designSize = { width: width ?? this.designSize.width, height: height ?? this.designSize.height };
 		this[inner].unread = unread;

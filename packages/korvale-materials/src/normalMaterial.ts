@@ -12,7 +12,7 @@ const customShader: CustomShader = {
 	},
 };
 
-/** Shows in which direction each part of a surface looks. */
+/** Shows the normals of a surface as colours. */
 export class NormalMaterial extends CustomMaterial {
 	static override serializedFields = { diffuseColor: "color3", diffuseTexture: "texture" } as const;
 

@@ -19,7 +19,7 @@ const customShader: CustomShader = {
 		const view = context.viewDirection.negate().toVar();
 		const sun = context.value("sunDirection").toVar();
 		const facing = dot(view, sun).toVar();
-		// What air and haze take from light that goes straight through them: blue most of all.
+		// Extinction by air (Rayleigh) and haze (Mie): blue most of all.
 		const rayleigh = vec3(0.049, 0.113, 0.278)
 			.mul(max(context.value("rayleigh"), -0.22).add(0.22))
 			.toVar();
@@ -30,7 +30,7 @@ const customShader: CustomShader = {
 		const scattered = exp(sum.mul(thickness(context, view.y)).negate())
 			.oneMinus()
 			.toVar();
-		// Air sends light on to all sides, haze mostly forwards.
+		// Air scatters light to all sides, haze mostly forwards.
 		const g = context.value("mieDirectionalG").clamp(0, 0.99);
 		const forward = g
 			.mul(g)

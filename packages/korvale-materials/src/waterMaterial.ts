@@ -33,7 +33,7 @@ function phaseAt(context: ShaderContext, position: ShaderNode): ShaderNode {
 	return context.tsl.dot(position.xz, context.value("heading")).mul(waves.y).add(waves.z);
 }
 
-/** The direction of the surface with its ripples and waves. */
+/** The normal of the surface with its ripples and waves. */
 function normalAt(context: ShaderContext, ripples: ShaderNode): ShaderNode {
 	const { vec3, float } = context.tsl;
 	const [waves, heading] = [context.value("waves"), context.value("heading")];
@@ -77,7 +77,7 @@ const customShader: CustomShader = {
 		const { mix, vec3, dot } = context.tsl;
 		const ripples = slopeAt(context);
 		const normal = normalAt(context, ripples.mul(context.value("bendsMirror")));
-		// The flatter one looks at water, the more it mirrors.
+		// Fresnel: the flatter one looks at water, the more it mirrors.
 		const mirrored = dot(normal, context.viewDirection).clamp(0, 1).oneMinus().pow(3).mul(0.9).add(0.05);
 		const own = mix(context.value("waterColor"), context.value("waterColor2"), context.value("isSeparate"));
 		const tint = mix(context.value("colorBlendFactor"), context.value("colorBlendFactor2"), context.value("isSeparate"));

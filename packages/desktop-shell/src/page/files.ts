@@ -100,7 +100,7 @@ async function write(path: string, content: string | Uint8Array | Blob, { mode, 
 	const response = await fetch(`${writePath}?${query}`, {
 		method: "POST",
 		headers: { [windowHeader]: credentials },
-		// The browser takes it over piece by piece. A text as it is would hold the page up for a second.
+		// The browser takes it over piece by piece. A text as it is would block the page for a second.
 		body: content instanceof Blob ? content : new Blob([content as BlobPart]),
 	});
 	if (!response.ok) {

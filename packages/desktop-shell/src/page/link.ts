@@ -156,7 +156,7 @@ export function sendAny(name: string, args: unknown[]): void {
 	}
 }
 
-/** Holds the page until the answer is there, however long that takes. The main process serves the others meanwhile. */
+/** Blocks the page until the answer is there, however long that takes. The main process serves the others meanwhile. */
 export function requestAnySync(name: string, args: unknown[], binary = false): unknown {
 	if (!bootstrap) {
 		throw outside();
@@ -201,7 +201,7 @@ async function ask<K extends keyof ShellRequests>(
 	}
 	const headers = { [windowHeader]: credentials };
 	const frame = encodeFrame([name, args]);
-	// The browser takes a blob over piece by piece. Megabytes as they are would hold the page up.
+	// The browser takes a blob over piece by piece. Megabytes as they are would block the page.
 	const body = frame.length > maxInLink ? new Blob([frame]) : frame;
 	const response = await by(requestPath, { method: "POST", headers, body });
 	if (!response.ok) {

@@ -14,9 +14,9 @@ export const dialogs = {
 let lastDrop = 0;
 
 export const system = {
-	/** True when every item went there. Holds the page. */
+	/** True when every item went there. Blocks the page. */
 	trash: (paths: string[]): boolean => requestSync("system.trash", paths),
-	/** Of the application. Holds the page. */
+	/** Of the application. Blocks the page. */
 	executablePath: (): string => requestSync("system.executablePath"),
 	showItem: (path: string): void => send("system.showItem", path),
 	/** Web URLs and mail addresses only. */
@@ -38,7 +38,7 @@ export const system = {
 
 /** Credentials, by name, in the system's protected storage. Where there is none they last until the application ends. */
 export const secrets = {
-	/** Holds the page; the system may ask its user first. */
+	/** Blocks the page; the system may ask its user first. */
 	read: (name: string): string | null => requestSync("secrets.read", name),
 	write: (name: string, secret: string): Promise<void> => request("secrets.write", name, secret),
 	remove: (name: string): Promise<void> => request("secrets.remove", name),
@@ -89,7 +89,7 @@ export const currentWindow = {
 		return () => send("window.showSite", null);
 	},
 	/**
-	 * Until the answer is called, a script that holds the page up for longer than `patience` seconds is ended, and the page hears
+	 * Until the answer is called, a script that blocks the page for longer than `patience` seconds is ended, and the page hears
 	 * of it. When several ask, the least patient decides, and all hear of it.
 	 */
 	endLoops(onEnded: () => void, patience = 15): () => void {

@@ -26,7 +26,7 @@ function startWorker(): Worker {
 /** What the page reads of an answer. */
 export type Answer = Pick<Response, "ok" | "status" | "text" | "arrayBuffer">;
 
-/** `fetch` on a thread of its own, for long answers that come while the page is at work. */
+/** `fetch` in a worker, for long answers that come while the page is at work. */
 export async function fetchInWorker(path: string, init: RequestInit): Promise<Answer> {
 	worker ??= startWorker();
 	const id = ++lastId;

@@ -1,4 +1,4 @@
-// The navigation library reads any bytes: from an empty file it makes an object that crashes at the first question, and from
+// Recast reads any bytes: from an empty file it makes an object that crashes at the first question, and from
 // half a file half a mesh. So their marks and lengths are checked before it gets them.
 
 import type { NavigationSizes } from "./parameters.ts";

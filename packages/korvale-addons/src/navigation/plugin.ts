@@ -26,7 +26,7 @@ const reach = 100;
 
 /**
  * One navigation mesh: made from meshes or read from bytes, with obstacles that come and go. For paths and crowds, games use
- * the navigation library's own classes on `navMesh`, `navMeshQuery` and `tileCache`. A crowd has a query of its own: give that
+ * Recast's own classes on `navMesh`, `navMeshQuery` and `tileCache`. A crowd has a query of its own: give that
  * the `defaultQueryHalfExtents` of this one.
  */
 export class NavigationPlugin {

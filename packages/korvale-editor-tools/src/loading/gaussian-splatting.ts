@@ -1,2 +1,2 @@
-// Imported by games for its effect: the formats of models and captures can be read while the game runs.
+// Imported by games for its effect: the formats of models and splats can be read while the game runs.
 import "korvale-loaders";

@@ -20,7 +20,7 @@ export interface VolumetricLightingConfiguration extends VolumetricSettings {
 	debugMode: VolumetricDebugMode;
 	/** Replaced as a whole when it changes. */
 	ambientColor: number[];
-	/** Lights without a shadow map are shaded by what is on the screen. */
+	/** Lights without a shadow map are shadowed by what is on the screen. */
 	screenSpaceShadows: boolean;
 }
 

@@ -77,7 +77,7 @@ export class Control {
 		Object.defineProperties(this, { _box: hidden, _unread: hidden, _misread: hidden, parent: hidden });
 	}
 
-	/** Where it was painted last. */
+	/** Where it was drawn last. */
 	get box(): Readonly<Box> {
 		return this._box;
 	}

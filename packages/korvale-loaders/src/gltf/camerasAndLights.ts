@@ -14,7 +14,7 @@ import {
 import { number, numbers, own } from "./checks.ts";
 import type { GltfCamera } from "./gltfTypes.ts";
 
-/** Hangs under its node, turned: the format's cameras look along −z. */
+/** Hangs under its node, rotated: the format's cameras look along −z. */
 export function buildCamera(record: GltfCamera, name: string, parent: Node, scene: Scene): void {
 	const camera = new FreeCamera(record.name || name, Vector3.Zero(), scene, false);
 	camera.id = `${parent.id}/camera`;

@@ -150,7 +150,7 @@ export class GeometryReader {
 		return shape;
 	}
 
-	/** Placements of a mesh that is drawn many times at one node. */
+	/** Transforms of a mesh that is drawn many times at one node. */
 	readInstances(instancing: { attributes?: Record<string, number> }): Matrix[] {
 		const read = (name: string) => {
 			const accessor = instancing.attributes?.[name];

@@ -57,7 +57,7 @@ function readRotation(bytes: Uint8Array, at: number): [w: number, x: number, y: 
 	return parts as [number, number, number, number]; // three and the one put in
 }
 
-/** How harmonics change when their world is turned upside down about x. */
+/** How spherical harmonics change when their world is rotated by 180° about x. */
 const turned = [-1, -1, 1, -1, 1, 1, -1, 1, -1, 1, -1, -1, 1, -1, 1];
 
 /** Splats whose data lie in images, all in one archive. */

@@ -12,7 +12,7 @@ export interface RawSplat {
 
 export interface SplatFile {
 	splats: Uint8Array;
-	/** How colours change with the direction of view: see `toHarmonicByte`. */
+	/** Spherical harmonics, by which colours change with the view direction: see `toHarmonicByte`. */
 	harmonics: Uint8Array[] | null;
 }
 
@@ -34,10 +34,10 @@ export function writeSplat(target: DataView, index: number, { position, sizes, c
 	}
 }
 
-/** The even part of the colour, as splat files store it. */
+/** The colour without the view direction (harmonic of degree 0), as splat files store it. */
 export const toColor = (value: number): number => 0.5 + 0.282_094_79 * value;
 
-/** How many there are for the degrees that files have, beside the even colour. */
+/** How many there are for the degrees that files have, beside degree 0. */
 export const harmonicCounts = [0, 3, 8, 15];
 
 /** Three bytes for each, about 128: red, green and blue. */

@@ -376,7 +376,7 @@ export async function countFrames({ webgpu, hasInset }: { webgpu: boolean; hasIn
 		const other = new FreeCamera("inset", new Vector3(-10, 1, -10), scene);
 		other.rotation.y = 0.3;
 		engine.registerView(inset, other);
-		// Its spots are put in order for one camera after the other.
+		// Its splats are sorted for one camera after the other.
 		new GaussianSplattingMesh("capture", scene).updateData(new Uint8Array(64));
 		// Its shadows are finer near the camera.
 		const shadows = new CascadedShadowGenerator(64, new DirectionalLight("sun", new Vector3(1, -1, 1), scene));

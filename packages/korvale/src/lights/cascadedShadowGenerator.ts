@@ -25,7 +25,7 @@ export class CascadedShadowGenerator extends ShadowGenerator {
 	depthClamp = true;
 	/** Cascades end where the last caster does. Otherwise they always reach as far as `shadowMaxZ`. */
 	autoCalcDepthBounds = true;
-	/** Travels with the light. The bounds follow from those of the casters, which cost nothing to ask on every frame. */
+	/** Stored with the light, without effect. The bounds follow from those of the casters, which cost nothing to ask on every frame. */
 	autoCalcDepthBoundsRefreshRate = 1;
 	cascadeBlendPercentage = 0.1;
 	penumbraDarkness = 1;

@@ -4,7 +4,7 @@ import { RegisterNodeType } from "../misc/registries.ts";
 import type { Scene } from "../scene/scene.ts";
 import { Light } from "./light.ts";
 
-/** Light from all around: `diffuse` from the side of `direction`, `groundColor` from the other. */
+/** Ambient light: `diffuse` from the side of `direction`, `groundColor` from the other. */
 export class HemisphericLight extends Light {
 	static override serializedFields = { direction: "vector3", groundColor: "color3" } as const;
 

@@ -3,7 +3,7 @@ import { MaterialPart } from "./materialPart.ts";
 
 export const TonemappingOperator = { Hable: 0, Reinhard: 1, HejiDawson: 2, Photographic: 3 } as const;
 
-/** From light to what a screen shows. */
+/** Tone mapping and colour grading: from linear colours to what a screen shows. */
 export class ImageProcessingConfiguration extends MaterialPart {
 	static override serializedFields = {
 		applyByPostProcess: "value",

@@ -146,7 +146,7 @@ export class PBRMaterial extends Material {
 	unlit = false;
 	disableLighting = false;
 	enableSpecularAntiAliasing = false;
-	/** Travels with the material: soft light is always worked out for each pixel. */
+	/** Stored with the material, without effect: diffuse light of the environment is always computed for each pixel. */
 	forceIrradianceInFragment = false;
 	useRadianceOcclusion = true;
 	useHorizonOcclusion = true;

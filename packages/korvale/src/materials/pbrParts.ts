@@ -55,7 +55,7 @@ export class IridescenceConfiguration extends MaterialPart {
 	thicknessTexture: BaseTexture | null = null;
 }
 
-/** The soft shine of cloth. */
+/** Sheen: the soft highlights of cloth. */
 export class SheenConfiguration extends MaterialPart {
 	static override serializedFields = {
 		isEnabled: "value",
@@ -77,7 +77,7 @@ export class SheenConfiguration extends MaterialPart {
 	roughness: number | null = null;
 }
 
-/** A layer of clear varnish. */
+/** Clearcoat: a layer of clear varnish. */
 export class ClearCoatConfiguration extends MaterialPart {
 	static override serializedFields = {
 		isEnabled: "value",
@@ -96,7 +96,7 @@ export class ClearCoatConfiguration extends MaterialPart {
 	bumpTexture: BaseTexture | null = null;
 }
 
-/** Highlights drawn out along the grain, as on brushed metal. */
+/** Anisotropy: highlights stretched along the grain, as on brushed metal. */
 export class AnisotropyConfiguration extends MaterialPart {
 	static override serializedFields = { isEnabled: "value", intensity: "value", angle: "value", texture: "texture" } as const;
 

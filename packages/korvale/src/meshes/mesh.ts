@@ -205,12 +205,12 @@ export class Mesh extends AbstractMesh {
 		return this._changeVertices((data) => flattenFaces(data, this.hasReversedFaces));
 	}
 
-	/** Moves the vertices themselves; the mesh's own placement stays. */
+	/** Moves the vertices themselves; the mesh's own transform stays. */
 	bakeTransformIntoVertices(matrix: Matrix): this {
 		return this._changeVertices((data) => data.transform(matrix));
 	}
 
-	/** Moves the vertices to where they appear under the parent, and clears the mesh's own placement. */
+	/** Moves the vertices to where they appear under the parent, and clears the mesh's own transform. */
 	bakeCurrentTransformIntoVertices(): this {
 		const local = new Matrix();
 		this._composeLocal(local);
@@ -391,7 +391,7 @@ export class Mesh extends AbstractMesh {
 
 	// ── Skin ──
 
-	/** The placement in which the mesh was fitted to its skeleton; see `Skeleton.needInitialSkinMatrix`. */
+	/** The transform with which the mesh was fitted to its skeleton; see `Skeleton.needInitialSkinMatrix`. */
 	getPoseMatrix(): Matrix {
 		this[inner].poseMatrix ??= new Matrix();
 		return this[inner].poseMatrix;
@@ -473,7 +473,7 @@ export class Mesh extends AbstractMesh {
 		}
 	}
 
-	/** Makes a coarser mesh for each level, by the error that leaving out an edge would cause, without holding up the page. */
+	/** Makes a coarser mesh for each level, by the error that leaving out an edge would cause, without blocking the page. */
 	simplify(levels: SimplificationLevel[], onSuccess?: (mesh: Mesh, level: number) => void): Promise<void> {
 		return simplifyMesh(this, levels, onSuccess);
 	}

@@ -93,7 +93,7 @@ async function* readChunks(response: Response, onProgress?: LoadProgress): Async
 	}
 }
 
-/** Of this size and more, putting a file together would hold the page up. */
+/** Of this size and more, putting a file together would block the page. */
 const largeBytes = 1024 * 1024;
 
 /** A large file part by part, for those who hand it on to a worker; a small one whole. */

@@ -1,5 +1,5 @@
-// Bodies, shapes and the physics engine of a scene are plain values here; simulation/ compares them with the rigid-body
-// library's and is the only folder that knows it.
+// Bodies, shapes and the physics engine of a scene are plain values here; simulation/ compares them with those of
+// Jolt and is the only folder that knows it.
 
 export { PhysicsAggregate, type PhysicsAggregateOptions } from "./physicsAggregate.ts";
 export { PhysicsBody, type PhysicsMassProperties } from "./physicsBody.ts";

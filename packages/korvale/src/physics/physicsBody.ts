@@ -8,7 +8,7 @@ import type { PhysicsShape } from "./physicsShape.ts";
 export interface PhysicsMassProperties {
 	/** In kilograms. */
 	mass?: number;
-	/** Resistance to turning about each axis, in kilograms × units². */
+	/** Moments of inertia about each axis, in kilograms × units². */
 	inertia?: Vector3;
 	centerOfMass?: Vector3;
 	inertiaOrientation?: Quaternion;

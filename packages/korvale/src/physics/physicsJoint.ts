@@ -35,7 +35,7 @@ export class PhysicsJoint {
 	readonly type: PhysicsConstraintType;
 	/** How far a hinge rotates from where it was made, in radians, by the right-hand rule about its axis. Null: all around. */
 	limits: { min: number; max: number } | null = null;
-	/** What holds a hinge back, in newton metres. Counts from when the simulation takes the joint. */
+	/** Friction torque of a hinge, in newton metres. Counts from when the simulation takes the joint. */
 	friction = 0;
 	[links]: { parent: PhysicsBody; child: PhysicsBody };
 	readonly inParent: JointFrame;

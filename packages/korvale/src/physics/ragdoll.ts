@@ -41,7 +41,7 @@ export interface RagdollPart {
 	joint: PhysicsJoint | null;
 }
 
-/** How the character stands, compared with the one for which the bodies were described: turned, and larger or smaller. */
+/** How the character stands, compared with the one for which the bodies were described: rotated, and larger or smaller. */
 export interface RagdollFrame {
 	rotation: Quaternion;
 	scale: number;

@@ -3,7 +3,7 @@ import { deformPositions, isDeformed } from "../meshes/deformation.ts";
 import type { Geometry } from "../meshes/geometry.ts";
 import { TriangleBvh } from "./triangleBvh.ts";
 
-/** One tree for each geometry, however many meshes share it. */
+/** One BVH for each geometry, however many meshes share it. */
 const trees = new WeakMap<Geometry, { tree: TriangleBvh; version: number }>();
 
 interface DeformedTree {
@@ -33,7 +33,7 @@ const preparing = new WeakMap<Geometry, Promise<void>>();
 let lastPrepared = Promise.resolve();
 
 /**
- * Gets large meshes ready to be picked and to carry decals without holding up the page: the first question would have to
+ * Gets large meshes ready to be picked and to carry decals without blocking the page: the first question would have to
  * wait otherwise. Null when there is nothing to wait for.
  */
 export function PreparePicking(meshes: readonly AbstractMesh[]): Promise<void> | null {
@@ -80,7 +80,7 @@ function deformedTriangles(mesh: AbstractMesh, geometry: Geometry): TriangleBvh 
 	}
 	const positions = deformPositions(mesh)!; // there are vertices
 	if (known?.geometry === geometry && known.state[0] === state[0]) {
-		// The same triangles in another pose: the tree only needs new boxes.
+		// The same triangles in another pose: the BVH only needs new boxes.
 		known.tree.move(positions);
 		known.state = state;
 		return known.tree;

@@ -1,10 +1,10 @@
-// A tree of boxes over the triangles of one mesh. It answers "what does this ray hit first" and "which triangles reach
+// A bounding volume hierarchy (BVH) over the triangles of one mesh. It answers "what does this ray hit first" and "which triangles reach
 // into this box" for a million triangles in microseconds. All in typed arrays: nothing is allocated by a question.
 
 /** In milliseconds. */
 const maxSliceTime = 8;
 
-/** Triangles that are looked at between two chances to pause. */
+/** Triangles that are looked at between two chances to yield. */
 const pauseAfter = 50_000;
 
 /** Without pauses. */
@@ -116,7 +116,7 @@ export class TriangleBvh {
 		}
 	}
 
-	/** Pauses now and then, for those who want to do something else meanwhile. */
+	/** Yields now and then, for those who want to do something else meanwhile. */
 	private *_build(): Generator<void, void> {
 		const centers = yield* this._measureCenters();
 		const total = this.triangleCount;

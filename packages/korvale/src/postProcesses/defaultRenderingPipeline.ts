@@ -49,14 +49,14 @@ class GlowLayer {
 /** The usual finish: colours, bloom, depth of field, sharpening, grain. Its stages keep their values while they are switched off. */
 export class DefaultRenderingPipeline extends CameraEffect {
 	/**
-	 * Points in each pixel; more than one smooth edges. With WebGL, and where no other effect needs to know more of the scene
+	 * Samples of multisampling (MSAA); more than one smooth edges. With WebGL, and where no other effect needs to know more of the scene
 	 * than its colours.
 	 */
 	samples = 1;
 	fxaaEnabled = false;
 	imageProcessingEnabled = true;
 	bloomEnabled = false;
-	/** Brightness from which on things glow. */
+	/** Brightness from which on things bloom. */
 	bloomThreshold = 0.9;
 	bloomWeight = 0.15;
 	/** Size of the blurred image as a part of the whole: the smaller, the faster and softer. */

@@ -11,13 +11,13 @@ export type IblShadowsSettings = Partial<
 const casters = Symbol("casters");
 
 /**
- * Lets chosen meshes stand in the light of the scene's environment, so that their shadows fall away from its bright parts.
+ * Shadows of chosen meshes in image-based light: they fall away from the bright parts of the environment map.
  * Shadows follow meshes and environment by themselves.
  */
 export class IblShadowsRenderPipeline extends CameraEffect {
-	/** Each direction is looked at with 2 to the power of this pixels a side. */
+	/** The depth map of each direction has 2 to the power of this pixels a side. */
 	resolutionExp = 6;
-	/** Directions from which light is followed, in a measure that `shadowRemanence` multiplies. */
+	/** Directions of the environment map that cast shadows, in a measure that `shadowRemanence` multiplies. */
 	sampleDirections = 2;
 	/** From 0 to 1. The closer to 1, the more directions share a shadow, and the softer its edge. */
 	shadowRemanence = 0.75;

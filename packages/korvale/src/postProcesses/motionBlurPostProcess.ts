@@ -2,15 +2,15 @@ import type { Camera } from "../cameras/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { CameraEffect } from "./cameraEffect.ts";
 
-/** Smears what has moved since the previous frame. */
+/** Blurs what has moved since the previous frame, along its velocity. */
 export class MotionBlurPostProcess extends CameraEffect {
 	/** Only kept for its records: there is no multisampling. */
 	samples = 1;
 	/** Off: only movements of the camera count. */
 	isObjectBased = true;
-	/** Length of the smear: 1 is as far as things have moved. */
+	/** Length of the blur: 1 is as far as things have moved. */
 	motionStrength = 1;
-	/** Looks along the smear. */
+	/** Samples along the blur. */
 	motionBlurSamples = 32;
 
 	constructor(name: string, scene: Scene, camera: Camera) {

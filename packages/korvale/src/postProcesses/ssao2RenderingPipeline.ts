@@ -17,7 +17,7 @@ export class SSAO2RenderingPipeline extends CameraEffect {
 	epsilon = 0.02;
 	/** Only kept for its records: there is no multisampling. */
 	textureSamples = 1;
-	/** Shows the grain that the looks leave. */
+	/** Shows the noise of the samples, without the blur. */
 	bypassBlur = false;
 	/** Blurs with `bilateralSamples`, along surfaces only; else with few, and over small steps too. */
 	expensiveBlur = true;

@@ -4,14 +4,14 @@ import { CameraEffect } from "./cameraEffect.ts";
 export class SSRRenderingPipeline extends CameraEffect {
 	/** Only kept for its records: there is no multisampling. */
 	samples = 1;
-	/** Pixels from look to look along a ray. */
+	/** Pixels of one step along a ray. */
 	step = 2;
 	/** How far behind the front of a thing a ray still hits it, in scene units. */
 	thickness = 50;
 	strength = 1;
 	/** The greater, the less is mirrored by what isn't a perfect mirror. */
 	reflectionSpecularFalloffExponent = 1;
-	/** Looks along a ray. */
+	/** The most steps along a ray. */
 	maxSteps = 300;
 	/** Length of a ray, in scene units. */
 	maxDistance = 5000;
@@ -23,7 +23,7 @@ export class SSRRenderingPipeline extends CameraEffect {
 	blurDispersionStrength = 0.03;
 	/** Rays that come towards the camera end at its near plane; else they show nothing. */
 	clipToFrustum = true;
-	/** Finds out between which steps a ray hits. */
+	/** Refines a hit between two steps (binary search). */
 	enableSmoothReflections = false;
 	/** Things are as thick as the depth of their back faces says, instead of `thickness`. */
 	enableAutomaticThicknessComputation = false;
@@ -38,7 +38,7 @@ export class SSRRenderingPipeline extends CameraEffect {
 	blurDownsample = 1;
 	ssrDownsample = 1;
 	backfaceDepthTextureDownsample = 1;
-	/** Looks to leave out at the start, so that a surface doesn't mirror itself. */
+	/** Steps to leave out at the start, so that a surface doesn't mirror itself. */
 	selfCollisionNumSkip = 1;
 
 	override getClassName(): string {

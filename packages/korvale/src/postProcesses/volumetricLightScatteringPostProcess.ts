@@ -3,7 +3,7 @@ import { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import { CameraEffect } from "./cameraEffect.ts";
 
-/** Rays that go out from a bright mesh and are cut by whatever stands before it. */
+/** Light shafts (god rays) from a bright mesh, cut by whatever stands before it. */
 export class VolumetricLightScatteringPostProcess extends CameraEffect {
 	/** Where the rays come from. Without one there are none. */
 	mesh: AbstractMesh | null;

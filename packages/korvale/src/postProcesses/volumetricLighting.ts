@@ -18,11 +18,11 @@ export interface VolumetricSettings {
 	fogDensity: number;
 	fogStart: number;
 	fogEnd: number;
-	/** Beyond it there is no air. */
+	/** Beyond it nothing is scattered. */
 	maxDistance: number;
 	/** What is shown: 0 the view, 1 only the scattered light, 2 the transmittance, 3 how many lights reach each point. */
 	debugMode: number;
-	/** Light that is everywhere, as amounts. */
+	/** Ambient light in the volume, linear. */
 	ambientColor: readonly number[];
 	ambientIntensity: number;
 	/** How far from a point of the volume something on the screen can shadow it. */
@@ -33,7 +33,7 @@ export interface VolumetricSettings {
 export interface VolumetricLightSettings {
 	/** A factor of the light's own strength. */
 	strength: number;
-	/** Below 0 more light goes back to where it comes from, above 0 more goes on. */
+	/** Anisotropy: below 0 more light is scattered back to where it comes from, above 0 more goes on. */
 	anisotropy: number;
 	/** Linear colour; null: its own. */
 	color: readonly number[] | null;
@@ -46,7 +46,7 @@ export interface VolumetricLightSettings {
 }
 
 /**
- * Lets the lights of a scene show in its air, as one camera sees it. What the settings are, and where they stand, is up to the
+ * Volumetric light of a scene, as one camera sees it. What the settings are, and where they stand, is up to the
  * class that extends this one.
  */
 export abstract class VolumetricLighting extends CameraEffect {
@@ -54,7 +54,7 @@ export abstract class VolumetricLighting extends CameraEffect {
 	/** Counts up when accumulated light must be discarded. */
 	lightsVersion = 0;
 
-	/** All cameras of a scene may have the same effect; this is the one that looks. */
+	/** All cameras of a scene may have the same effect; this is the one that is drawn. */
 	override get camera(): Camera | null {
 		const { activeCamera } = this.getScene();
 		return activeCamera?.postProcesses.includes(this) ? activeCamera : super.camera;

@@ -258,7 +258,7 @@ export class Node {
 		}
 	}
 
-	/** Writes the node's placement relative to its parent. */
+	/** Writes the node's transform relative to its parent. */
 	protected _composeLocal(result: Matrix): void {
 		result.copyFrom(identity);
 	}

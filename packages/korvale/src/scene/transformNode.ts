@@ -29,9 +29,9 @@ export class TransformNode extends Node {
 	rotation = new Vector3(0, 0, 0);
 	scaling = new Vector3(1, 1, 1);
 	rotationQuaternion: Quaternion | null = null;
-	/** Turned to the camera: 0 none, or the sum of the axes 1 (x), 2 (y), 4 (z); 7 is all. */
+	/** Billboard: 0 none, or the sum of the axes 1 (x), 2 (y), 4 (z) that face the camera; 7 is all. */
 	billboardMode = 0;
-	/** Always around the camera, as a sky is. */
+	/** Always around the camera, as a skybox is. */
 	infiniteDistance = false;
 
 	[preTransform]: PreTransform | null = null;
@@ -153,7 +153,7 @@ export class TransformNode extends Node {
 		return this[links].world.isFrozen;
 	}
 
-	/** A pivot, or a placement of the content inside the node. */
+	/** A pivot, or a transform of the content inside the node. */
 	get hasPreTransform(): boolean {
 		return this[preTransform] !== null;
 	}
@@ -167,7 +167,7 @@ export class TransformNode extends Node {
 		this[preTransform] = { matrix: matrix.clone(), isPivot: true };
 	}
 
-	/** A placement of the content inside the node. */
+	/** A transform of the content inside the node. */
 	setPreTransformMatrix(matrix: Matrix): void {
 		this[preTransform] = { matrix: matrix.clone(), isPivot: false };
 	}

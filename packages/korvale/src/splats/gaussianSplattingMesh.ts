@@ -48,7 +48,7 @@ export class GaussianSplattingMesh extends GaussianSplattingMeshBase {
 		return this[data].splats;
 	}
 
-	/** How colours change with the direction of view: in the first block 3, 8 or 15 harmonics a splat, three bytes each about 128. */
+	/** Spherical harmonics, by which colours change with the view direction: in the first block 3, 8 or 15 a splat, three bytes each about 128. */
 	get shData(): Uint8Array[] | null {
 		return this[data].harmonics;
 	}

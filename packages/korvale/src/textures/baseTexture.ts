@@ -128,7 +128,7 @@ export class BaseTexture {
 		return this[textureLinks].isDisposed;
 	}
 
-	/** Colours are stored as screens show them, rather than in proportion to the light. */
+	/** Colours are sRGB rather than linear. */
 	get gammaSpace(): boolean {
 		return this._gammaSpace ?? true;
 	}

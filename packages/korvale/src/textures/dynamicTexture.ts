@@ -62,7 +62,7 @@ export class DynamicTexture extends BaseTexture {
 		return this[canvasOf]?.getContext("2d", { willReadFrequently: true }) ?? null;
 	}
 
-	/** Clears what was painted. */
+	/** Clears what was drawn. */
 	scaleTo(width: number, height: number): void {
 		const canvas = this[canvasOf];
 		if (canvas) {
@@ -71,7 +71,7 @@ export class DynamicTexture extends BaseTexture {
 		this._measure(width, height);
 	}
 
-	/** Shows what has been painted. */
+	/** Shows what has been drawn. */
 	update(): void {
 		const internalTexture = this.internalTexture;
 		const context = this.getContext();
@@ -93,7 +93,7 @@ export class DynamicTexture extends BaseTexture {
 
 	// ── Copies and files ──
 
-	/** Encoded only when it was painted anew. */
+	/** Encoded only when it was drawn anew. */
 	private _encode(): string | null {
 		const encoded = this[encodedOf];
 		const internalTexture = this.internalTexture;

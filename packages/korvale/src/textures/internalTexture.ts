@@ -23,7 +23,7 @@ export type TextureData =
 	/** A colour lookup table, RGBA, red changing fastest and blue slowest. */
 	| { kind: "lookup"; size: number; pixels: Float32Array };
 
-/** What is on the GPU for one URL, shared by all textures of that URL on one engine, across scenes. */
+/** The decoded image of one URL, shared by all textures of that URL on one engine, across scenes. */
 export interface InternalTexture {
 	/** The URL from which it was really loaded. */
 	url: string | null;

@@ -1,6 +1,6 @@
 import { type BaseTexture, DynamicTexture, NullEngine, Scene, StandardMaterial, Texture } from "../index.ts";
 
-/** Red above blue, the blue half seen through; the page's own encoders make the file. */
+/** Red above blue, the blue half half transparent; the page's own encoders make the file. */
 async function makeFile(type: string): Promise<ArrayBuffer> {
 	const canvas = new OffscreenCanvas(8, 8);
 	const context = canvas.getContext("2d")!;
@@ -37,7 +37,7 @@ export async function decode(type: string, invertY: boolean): Promise<{ lowest: 
 	};
 }
 
-/** The first pixel of a painted texture after a material was stored, read again and copied, and how often it was encoded. */
+/** The first pixel of a dynamic texture after a material was stored, read again and copied, and how often it was encoded. */
 export async function storePainted(): Promise<{ read: number[]; copied: number[]; painted: number[]; encoded: number[] }> {
 	const encode = HTMLCanvasElement.prototype.toDataURL;
 	let count = 0;

@@ -20,7 +20,7 @@ export async function listenOnLoopback(server: Server, port: number): Promise<{ 
 		try {
 			await listen(second, taken, "::1");
 		} catch (error) {
-			// A machine without the newer protocol has one loopback address only.
+			// A machine without IPv6 has one loopback address only.
 			if (isTaken(error)) {
 				await new Promise((resolve) => server.close(resolve));
 				if (port !== 0 || attempt === 10) {

@@ -210,7 +210,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 
 	async setProject(folder: string): Promise<void> {
 		if (this.fileAccess.project !== "" && this.fileAccess.project !== folder) {
-			// Windows that were opened for the former project go on working on that one.
+			// Windows that were opened for the previous project go on working on that one.
 			const { chosen } = this.fileAccess.state();
 			this.worksOn = this.claimFileAccess();
 			await this.fileAccess.choose(chosen);

@@ -20,7 +20,7 @@ export function readEffects({ scene, rootUrl }: ExportedScene): void {
 	if (configuration && activeCamera && VolumetricLightingRenderingPipeline.IsSupported(scene.getEngine())) {
 		const pipeline = new VolumetricLightingRenderingPipeline("VolumetricLightingRenderingPipeline", scene, activeCamera);
 		pipeline.applyConfiguration(configuration);
-		// Whichever camera looks, it sees the same air.
+		// Whichever camera looks, it has the same volumetric lighting.
 		for (const camera of scene.cameras) {
 			camera.attachPostProcess(pipeline);
 		}

@@ -56,7 +56,7 @@ export class VertexWriter {
 	}
 }
 
-/** Triangles of a net of vertices that stand row by row, from the bottom up. `hasRow` leaves out the strip above a row. */
+/** Triangles of a grid of vertices that stand row by row, from the bottom up. `hasRow` leaves out the strip above a row. */
 export function gridIndices(columns: number, rows: number, hasRow?: (row: number) => boolean): Uint32Array {
 	const indices = new Uint32Array(columns * rows * 6);
 	let at = 0;
@@ -78,7 +78,7 @@ export function gridIndices(columns: number, rows: number, hasRow?: (row: number
 	return indices.subarray(0, at).slice();
 }
 
-/** A net of columns × rows cells. */
+/** A grid of columns × rows cells. */
 export function buildGrid(columns: number, rows: number, writeVertex: GridVertexFunction): VertexData {
 	const writer = new VertexWriter((columns + 1) * (rows + 1));
 	for (let row = 0; row <= rows; row++) {
@@ -89,7 +89,7 @@ export function buildGrid(columns: number, rows: number, writeVertex: GridVertex
 	return writer.toVertexData(gridIndices(columns, rows));
 }
 
-/** A point of an outline that is turned about the y axis. */
+/** A point of an outline that is revolved about the y axis. */
 export interface OutlinePoint {
 	radius: number;
 	y: number;

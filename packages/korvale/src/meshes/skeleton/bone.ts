@@ -131,7 +131,7 @@ export class Bone extends Node {
 
 	// ── Matrices ──
 
-	/** The bone's placement relative to its parent bone, as its values say now. */
+	/** The bone's transform relative to its parent bone, as its values say now. */
 	getLocalMatrix(): Matrix {
 		const own = this[inner];
 		this._takeValues();

@@ -1,12 +1,12 @@
 import type Jolt from "jolt-physics";
 
-/** The rigid-body library with all its classes. */
+/** Jolt with all its classes. */
 export type PhysicsLibrary = typeof Jolt;
 
 let library: PhysicsLibrary | null = null;
 let starting: Promise<void> | null = null;
 
-/** Loads the rigid-body library, once for the page or process. All callers wait for the same start; after a failure the next one tries again. */
+/** Loads Jolt, once for the page or process. All callers wait for the same start; after a failure the next one tries again. */
 export function startPhysics(): Promise<void> {
 	starting ??= load().catch((error) => {
 		starting = null;

@@ -2,7 +2,7 @@
 import { ResolveUrl } from "korvale";
 import { registerScriptAssetLoader } from "../../../../scripts/script-assets.ts";
 
-// Games that have no navigation mesh load nothing of the navigation library.
+// Games that have no navigation mesh load nothing of Recast.
 registerScriptAssetLoader(".navmesh", async ({ scene, rootUrl, path }) => {
 	const { loadNavMesh } = await import("../../../../navigation.ts");
 	const navigation = await loadNavMesh(ResolveUrl(path, rootUrl), scene);
