@@ -1,4 +1,4 @@
-import { cp, mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { CreateGroundVertexData, FreeCamera, type Geometry, type Mesh, MeshBuilder, type PlainRecord, type Scene, Vector3 } from "korvale";
 import { expect, test, vi } from "vitest";
@@ -114,13 +114,13 @@ test("who has worked in another scene than a colleague keeps his settings and pl
 	await work(mine, "assets/main.scene", {});
 	theirs.git("pull", "-q", "origin", "main");
 	await work(theirs, "assets/harbour.scene", { plugins: ["waves"], compressedTextureQuality: "high" });
-	const { editor, lines } = await work(mine, "assets/desert.scene", {});
+	const { editor, lines } = await work(mine, "assets/desert.scene", { plugins: ["dunes"] });
 	expect(() => pull(mine)).toThrow();
 
-	editor.setState({ plugins: ["dunes"] });
+	editor.setState({ plugins: ["dunes", "rocks"] });
 	await saveProjectConfiguration(editor);
 	expect(JSON.parse(await readFile(projectFile(mine), "utf8"))).toMatchObject({
-		plugins: [{ nameOrPath: "waves" }, { nameOrPath: "dunes" }],
+		plugins: [{ nameOrPath: "dunes" }, { nameOrPath: "waves" }, { nameOrPath: "rocks" }],
 		lastOpenedScene: "/assets/desert.scene",
 		compressedTextureQuality: "high",
 	});
@@ -279,31 +279,4 @@ test("a pull renames the open scene: the user says where his work goes", async (
 	answer.mockResolvedValueOnce(false);
 	expect(await saveProject(former.editor)).toBe(true);
 	expect(compare(await readFolder(here.pathOf("")), await readFolder(join(project(), "assets/copy.scene")))).toEqual([]);
-});
-
-test("each had another scene open and one added a plug-in: the project opens, and a save keeps both", async () => {
-	const [mine, theirs] = await startTwoClones();
-	const write = async ({ folder }: Clone, change: object) => {
-		const settings = { plugins: [], version: "5.5.3", packageManager: "npm", lastOpenedScene: "/assets/main.scene", ...change };
-		await writeFile(join(folder, "project.kvleditor"), JSON.stringify(settings, null, 4));
-	};
-	await write(mine, {});
-	mine.commit();
-	theirs.git("pull", "-q", "origin", "main");
-	await write(theirs, { plugins: [{ nameOrPath: "trees" }], lastOpenedScene: "/assets/b.scene" });
-	theirs.commit();
-	await write(mine, { lastOpenedScene: "/assets/a.scene" });
-	mine.commit();
-	await cp(scenePath(), join(project(), "assets/a.scene"), { recursive: true });
-	expect(() => pull(mine)).toThrow();
-
-	const path = join(project(), "project.kvleditor");
-	const { editor } = createSceneEditor();
-	await loadProject(editor, path);
-	expect(editor.layout.preview.loadedScenePath).toBe(join(project(), "assets/a.scene"));
-	expect(await saveProject(editor)).toBe(true);
-	expect(JSON.parse(await readFile(path, "utf8"))).toMatchObject({
-		plugins: [{ nameOrPath: "trees" }],
-		lastOpenedScene: "/assets/a.scene",
-	});
 });

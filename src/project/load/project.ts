@@ -7,8 +7,8 @@ import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/sc
 import { findMovedPaths } from "../assets-cache.ts";
 import { finishReplacements, removeDrafts } from "../drafts.ts";
 import { type CheckDependenciesOptions, checkDependencies, installingHindrance } from "../install/check-dependencies.ts";
-import { readProjectFile } from "../read-project-file.ts";
-import { listPlugins, noteStoredSettings } from "../save/project-file.ts";
+import { listPlugins, readProjectFile } from "../read-project-file.ts";
+import { noteStoredSettings } from "../save/project-file.ts";
 import { checkScenePath, isLost } from "../scene-folder.ts";
 import { loadProjectPlugins } from "./plugins.ts";
 import { loadScene } from "./scene.ts";

@@ -3,8 +3,9 @@ import { application, files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { isRecord, keepUnread, writeEndless } from "../../kinds/files/unread-values.ts";
+import { keepUnread, writeEndless } from "../../kinds/files/unread-values.ts";
 import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
+import { listPlugins, parseProject } from "../read-project-file.ts";
 import { replaceOthers } from "../replace-others.ts";
 import { isMissing } from "../scene-folder.ts";
 
@@ -26,10 +27,6 @@ export interface ProjectFile {
 }
 
 type Plugins = ProjectFile["plugins"];
-
-/** Those of a file that anybody may have written. */
-export const listPlugins = ({ plugins }: { plugins?: unknown }): Plugins =>
-	Array.isArray(plugins) ? plugins.filter((plugin) => typeof plugin?.nameOrPath === "string") : [];
 
 /** What the user chooses for the project. All else in its file the editor notes by itself. */
 const getChosen = ({ state }: EditorWindow) => ({
@@ -95,25 +92,15 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<vo
 		}
 		throw error;
 	});
-	const sound = parse(text);
-	const stored = sound ?? parse(chooseFirstVersion(text)) ?? {};
-	const joined = joinSettings(editor, stored, settings);
-	if (!sound) {
+	const stored: PlainRecord | null = parseProject(text);
+	const joined = joinSettings(editor, stored ?? {}, settings);
+	if (!stored || chooseFirstVersion(text) !== text) {
 		await replaceOthers(path, toText(joined), "it can't be read");
 		tellOfDamage(editor, path);
 	} else if (toText(joined) !== toText(stored)) {
 		await files.write(path, toText(joined));
 	}
 	said = settings;
-}
-
-function parse(text: string): PlainRecord | null {
-	try {
-		const content: unknown = JSON.parse(text);
-		return isRecord(content) ? content : null;
-	} catch {
-		return null;
-	}
 }
 
 const toText = (settings: PlainRecord) => writeEndless(JSON.stringify(settings, null, 4));

@@ -83,17 +83,23 @@ test("a save writes only the settings that were changed here, plug-ins one by on
 	expect((await readProject(path)).plugins).toHaveLength(3);
 });
 
-test("a project file in conflict opens with its first version, and goes to the trash when it is saved", async () => {
+test("a project file in conflict opens with its first version and the plug-ins of both, and goes to the trash when it is saved", async () => {
 	await createScene();
 	const path = join(project(), "project.kvleditor");
 	const scenes = '<<<<<<< HEAD\n"lastOpenedScene": "/assets/main.scene",\n=======\n"lastOpenedScene": "/assets/b.scene",\n>>>>>>> theirs\n';
-	const conflict = `{\n"plugins": [{ "nameOrPath": "a" }],\n${scenes}"mine": 1\n}`;
+	const plugins = '"plugins": [\n<<<<<<< HEAD\n{ "nameOrPath": "a" }\n=======\n{ "nameOrPath": "b" }\n>>>>>>> theirs\n],\n';
+	const conflict = `{\n${plugins}${scenes}"mine": 1\n}`;
 	await writeFile(path, conflict);
 	const { editor, lines } = createSceneEditor();
 	await loadProject(editor, path);
 	expect(editor.layout.preview.loadedScenePath).toBe(scenePath());
+	expect(editor.state.plugins).toEqual(["a", "b"]);
 	expect(await saveProject(editor)).toBe(true);
-	expect(await readProject(path)).toMatchObject({ plugins: [{ nameOrPath: "a" }], lastOpenedScene: "/assets/main.scene", mine: 1 });
+	expect(await readProject(path)).toMatchObject({
+		plugins: [{ nameOrPath: "a" }, { nameOrPath: "b" }],
+		lastOpenedScene: "/assets/main.scene",
+		mine: 1,
+	});
 	expect(await readFile(join(shell.trash!, "project.kvleditor"), "utf8")).toBe(conflict);
 	expect(trouble(lines)).toEqual([expect.stringMatching(/project\.kvleditor.*in the trash/)]);
 });
