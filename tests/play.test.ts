@@ -200,6 +200,29 @@ test("what is looked up while a game runs is the game's, and the work of before 
 	expect(digestScene()).toEqual(saved);
 });
 
+test("what is being typed when a game begins or ends is a step of the scene, or none", async () => {
+	const x = inspector().getByLabel("Position x");
+	const undoTo = async (...expected: string[]) => {
+		for (const value of expected) {
+			await editor.keys("Control+Z");
+			await expect.poll(() => x.inputValue()).toBe(value);
+		}
+	};
+	await editor.select("Sphere");
+	const before = await x.inputValue();
+	await editor.type(x, "11");
+	await play().click();
+	await x.fill("22"); // while the game is prepared
+	await seesGame();
+	await editor.select("Sphere");
+	await inspector().getByText("changes are not saved and will be lost on stop").waitFor();
+	await x.fill("33");
+	await viewport.editor.evaluate(({ layout }) => layout.preview.play!.stop()); // an agent does, or a mistake of the game
+	await expect.poll(() => x.inputValue()).toBe("22");
+	await editor.select("Sphere"); // out of the field
+	await undoTo("11", before);
+});
+
 const secondLevel = `
 import { FreeCamera, type Mesh, MeshBuilder, Scene, Vector3 } from "@korvale/core";
 export default class {

@@ -116,7 +116,6 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			toast.warning("The scene can't be played while a video of it is drawn. Wait until that is over, or cancel it.");
 			return;
 		}
-		commitTypedText();
 		const run = this._beginRun();
 		let sceneFile: EarlyFile;
 		this._setActivity("preparing");
@@ -237,6 +236,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	}
 
 	private _setActivity(activity: Activity) {
+		// It belongs to what the inspector has shown until now, and so does its step of the history.
+		commitTypedText();
 		setActivity(activity);
 		const isRunning = activity === "running";
 		const state = { playing: isPlaying(), preparingPlay: activity === "preparing", loading: activity === "loading" };
