@@ -237,6 +237,21 @@ test("after a merge shapes have the size that both gave them, and other meshes s
 	expect(trouble((await mine.open()).lines)).toEqual([expect.stringMatching(/"rock\.json"/)]);
 });
 
+test("who goes on working after a pull hears which object git could not merge", async () => {
+	const [mine, theirs] = await startTwoClones();
+	for (const [clone, name] of [
+		[mine, "My box"],
+		[theirs, "Their box"],
+	] as const) {
+		await clone.change("meshes/box.json", (text) => text.replace('"name": "Box"', `"name": "${name}"`));
+		clone.commit();
+	}
+	const { save, lines } = await mine.open();
+	expect(() => pull(mine)).toThrow();
+	expect(await save()).toBe(true);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/that version stays.*: My box \(meshes\/box\.json, which git could not merge\)$/)]);
+});
+
 test("a pull renames the open scene: the user says where his work goes", async () => {
 	const [mine, theirs] = await startTwoClones();
 	theirs.git("mv", "assets/main.scene", "assets/arena.scene");

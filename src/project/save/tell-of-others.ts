@@ -1,3 +1,4 @@
+import { chooseFirstVersion } from "desktop-shell/json";
 import { files, paths } from "desktop-shell/page";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
@@ -36,9 +37,12 @@ export async function describeOthers(scenePath: string, met: MetFiles): Promise<
 
 function describeFile(name: string, content: Uint8Array | Error): string {
 	try {
-		const record = JSON.parse(new TextDecoder().decode(content as Uint8Array)); // an error is no JSON either
+		const text = new TextDecoder().decode(content as Uint8Array); // an error is no JSON either
+		const firstVersion = chooseFirstVersion(text);
+		const record = JSON.parse(firstVersion);
 		const label: unknown = record.name ?? record.meshes?.[0]?.name;
-		return typeof label === "string" ? `${label} (${name})` : name;
+		const place = firstVersion === text ? name : `${name}, which git could not merge`;
+		return typeof label === "string" ? `${label} (${place})` : place;
 	} catch {
 		return name;
 	}
