@@ -53,8 +53,10 @@ const identifiedLists = [
 	"particleSystems",
 ] as const satisfies ListName[];
 
+type IdentifiedLists = Pick<ObjectLists, (typeof identifiedLists)[number]>;
+
 /** With the bones and shapes that animations move. */
-function listIdentified(lists: ObjectLists): Identified[] {
+function listIdentified(lists: IdentifiedLists): Identified[] {
 	const bones = lists.skeletons.flatMap((skeleton) => skeleton.bones);
 	const shapes = lists.morphTargetManagers.flatMap((manager) =>
 		Array.from({ length: manager.numTargets }, (_, index) => manager.getTarget(index)),
@@ -86,7 +88,9 @@ export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, cont
 	const known = given.links.get(path) ?? new Map<Identity, Identity>();
 	given.links.set(path, known);
 	const others = new Set<Identity>();
-	for (const { id, uniqueId } of keepOwn([...listIdentified(scene), ...getAllLights(scene)])) {
+	// Filtered list by list: all that hundreds of links show would be copied for each of them.
+	const own = Object.fromEntries(identifiedLists.map((name) => [name, listOwn(scene, name)])) as IdentifiedLists; // it has each of them
+	for (const { id, uniqueId } of [...listIdentified(own), ...keepOwn(getAllLights(scene))]) {
 		others.add(id).add(uniqueId);
 	}
 	const give = <T extends Identity>(stored: T, change: (identity: T) => T): T => {

@@ -18,13 +18,13 @@ export function dropLeftOut(link: SceneLinkNode, content: AssetContainer): void 
 	const nodes: Node[] = [...content.transformNodes, ...content.meshes, ...content.lights, ...content.cameras];
 	// What nobody sees in the tree is the editor's own, and ends with its owner.
 	const dropped = new Set(nodes.filter((node) => isNodeVisibleInGraph(node) && isLeftOut(node)));
-	const belongings = new Belongings(dropped, [...dropped].filter(isAbstractMesh));
 	const others = [
 		...content.particleSystems.filter((system) => isLeftOut(system) && !system.isNodeGenerated),
 		...content.animationGroups.filter(({ doNotSerialize }) => doNotSerialize),
 	];
+	const belongings = dropped.size > 0 ? new Belongings(dropped, [...dropped].filter(isAbstractMesh)) : null; // looks through the whole scene
 	for (const object of [...dropped, ...others]) {
 		object.dispose();
 	}
-	belongings.dispose(link.getScene());
+	belongings?.dispose(link.getScene());
 }

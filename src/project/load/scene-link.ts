@@ -4,22 +4,19 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
-import { noteShadowless, renewLinkedCasters } from "../../tools/light/casters.ts";
-import { limitShadowsByRange } from "../../tools/light/shadows.ts";
+import { noteShadowless } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { getOwner, giveToLink } from "../../tools/scene/contents.ts";
-import { drawMenusOnce } from "../../tools/scene/menus.ts";
-import { renewHeldMeshes } from "../../tools/scene/renew-meshes.ts";
 import { separateLinkedIdentities } from "../identities.ts";
 import { followMaterialFiles } from "../reload/material.ts";
-import { followMaterials, noteMaterialFiles } from "../reload/material-copies.ts";
+import { noteMaterialFiles } from "../reload/material-copies.ts";
 import { checkScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
 import { dropLeftOut } from "./drop-left-out.ts";
 import { hangDecalsOnLinks, refreshBounds } from "./finish.ts";
+import { followLinks } from "./follow-links.ts";
 import { readObjects } from "./objects.ts";
 import { SceneClosedError, SceneReader } from "./scene-reader.ts";
 
@@ -49,6 +46,7 @@ export async function createSceneLink(editor: EditorWindow, absolutePath: string
 		link.dispose();
 		throw error;
 	}
+	await followLinks(link.getScene());
 	void graph.refresh();
 	inspector.setEditedObject(link);
 	return link;
@@ -102,7 +100,7 @@ function shareDebugMaterial({ materials, scene }: AssetContainer): void {
 	}
 }
 
-/** Reads the scene of a link, and then shows it in place of what the link has shown. */
+/** Reads the scene of a link, and then shows it in place of what the link has shown. `followLinks` has to come after it. */
 export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain): Promise<void> {
 	const own = {};
 	coming.set(link, own);
@@ -140,16 +138,11 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		for (const light of clustered.filter((light) => !light.isDisposed())) {
 			editor.layout.preview.clusteredLightContainer?.addLight(light);
 		}
-		renewLinkedCasters(scene);
-		limitShadowsByRange(scene);
-		updateIblShadowsRenderPipeline(scene);
-		renewHeldMeshes(scene);
 	} catch (error) {
 		content.dispose();
 		throw error;
 	}
-	drawMenusOnce(scene);
-	await followMaterials(scene, followMaterialFiles(editor, scene, news, reader.moves));
+	followMaterialFiles(editor, scene, news, reader.moves);
 	if (reader.hasFailures) {
 		toast.warning(`Not everything in ${paths.basename(name)} could be loaded. See the console.`);
 	}

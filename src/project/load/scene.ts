@@ -19,6 +19,7 @@ import { checkScenePath, getRelativeScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
 import { readSceneView } from "../scene-view.ts";
 import { fillClusteredLights, refreshBounds, rememberFiles, sortNodes, watchPictures } from "./finish.ts";
+import { followLinks } from "./follow-links.ts";
 import { readObjects } from "./objects.ts";
 import { showLoadSceneProgressDialog } from "./progress.ts";
 import { createSceneLoadResult, type SceneLoadResult } from "./result.ts";
@@ -94,6 +95,7 @@ export async function fillScene(editor: EditorWindow, reader: SceneReader): Prom
 	await checkScenePath(projectPath, scenePath);
 	const settings = await takeTurn(scenePath, () => readSceneFolder(editor, scene, reader));
 	await showLinkedScenes(editor, reader, [getRelativeScenePath(projectPath, scenePath)]);
+	await followLinks(scene);
 	// Effects can refer to what links show.
 	applyCameraEffects(scene, settings, (error) => reader.fail("configuration", "config.json", error));
 	// A new scene has settings from its first save on.

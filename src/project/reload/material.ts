@@ -1,4 +1,4 @@
-import { type Material, NodeMaterial, type PlainRecord, type Scene } from "korvale";
+import { NodeMaterial, type PlainRecord, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
 import type { MovedPath } from "../../tools/assets/replace-paths.ts";
@@ -47,10 +47,9 @@ export function reloadMaterial(editor: EditorWindow, data: PlainRecord, stored =
 
 /**
  * A link was read, and has shown that these files have changed. What else comes from them follows, but for those of the scene's own
- * materials that were changed here. Answers the own ones that did.
+ * materials that were changed here.
  */
-export function followMaterialFiles(editor: EditorWindow, scene: Scene, news: readonly PlainRecord[], moves: MovedPath[]): Set<Material> {
-	const changed = new Set<Material>();
+export function followMaterialFiles(editor: EditorWindow, scene: Scene, news: readonly PlainRecord[], moves: MovedPath[]): void {
 	for (const stored of news) {
 		const own = findOwn(scene, "materials", "uniqueId", stored.uniqueId);
 		if (own && (!isUntouched(own) || isKnownMaterial(scene, stored))) {
@@ -59,8 +58,9 @@ export function followMaterialFiles(editor: EditorWindow, scene: Scene, news: re
 		const record = nameByPresentPaths(stored, moves);
 		try {
 			if (own && record.customType === `KORVALE.${own.getClassName()}`) {
-				changed.add(changeLook(own, completeLook(record)));
+				changeLook(own, completeLook(record));
 				rememberMaterial(own, stored);
+				void followMaterials(scene, new Set([own]));
 			} else {
 				reloadMaterial(editor, record, stored);
 			}
@@ -68,5 +68,4 @@ export function followMaterialFiles(editor: EditorWindow, scene: Scene, news: re
 			// A graph that can't be drawn: the reading of the link has told of it, and the others keep their look.
 		}
 	}
-	return changed;
 }

@@ -7,6 +7,7 @@ import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { onEditedObservable, stack } from "../../tools/undoredo.ts";
+import { followLinks } from "../load/follow-links.ts";
 import { getChain, showScene } from "../load/scene-link.ts";
 import { SceneClosedError } from "../load/scene-reader.ts";
 
@@ -83,5 +84,9 @@ async function readEach(editor: EditorWindow, links: readonly SceneLinkNode[]): 
 		if (!link._isInScene && !link.isDisposed()) {
 			noteOutdated(link);
 		}
+	}
+	const { scene } = editor.layout.preview;
+	if (scene) {
+		await followLinks(scene);
 	}
 }
