@@ -20,8 +20,8 @@ export interface SpinnerProps {
 export function SpinnerUIComponent({
 	width = 24,
 	height = width,
-	color = "#ffffff",
-	secondaryColor = "#444444",
+	color = "var(--spinner)",
+	secondaryColor = "var(--spinner-track)",
 	strokeWidth = 4,
 	wrapperClass,
 	ariaLabel = "Loading",

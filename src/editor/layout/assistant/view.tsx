@@ -90,7 +90,7 @@ export function AssistantHeader({ editor, state, agent, chosenPath, actions }: P
 
 export const AssistantWelcome = ({ onClose }: { onClose(): void }) => (
 	<div className="relative shrink-0 border-b px-4 py-3 pr-10">
-		<p className="bg-gradient-to-r from-[#d97757] via-[#9b6bf2] to-[#3ec9a7] bg-clip-text font-semibold text-transparent">
+		<p className="bg-gradient-to-r from-[#a84a2a] via-[#7440d0] to-[#0b7560] bg-clip-text dark:from-[#d97757] dark:via-[#9b6bf2] dark:to-[#3ec9a7] font-semibold text-transparent">
 			You bring the vision and the art direction.
 		</p>
 		<p className="text-muted-foreground">Let the AI build with your art and code the gameplay for you.</p>
