@@ -94,7 +94,7 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 
 	const bounds = noClamp ? {} : { min: 0, max: 1 };
 	return (
-		<FieldRow label={label} tooltip={tooltip}>
+		<FieldRow label={label} tooltip={tooltip} isWide>
 			<FieldControls>
 				{channels.slice(0, noColorPicker && hasAlpha ? 4 : 3).map(({ name, mark }) => (
 					<NumberInput

@@ -9,6 +9,8 @@ export interface FieldRowProps {
 	tooltip?: ReactNode;
 	/** The label is muted while the pointer is elsewhere. */
 	grayLabel?: boolean;
+	/** For several numbers side by side: in a narrow panel the label stands above them. */
+	isWide?: boolean;
 	/** One control. */
 	children: ReactNode;
 }
@@ -24,8 +26,12 @@ const labelWidth = "w-min min-w-1/3 max-w-1/2 shrink-0";
 const labelLook = `${labelWidth} ${labelWrap} ${labelColor}`;
 const grayLabelLook = `${labelWidth} ${labelWrap} text-muted-foreground transition-colors group-hover:text-foreground`;
 
+/** The panel's width counts, not the window's. Only rows that need it have a container of their own. */
+const wideLook =
+	"@max-3xs:flex-col @max-3xs:items-stretch @max-3xs:gap-0.5 @max-3xs:*:first:w-auto @max-3xs:*:first:max-w-none @max-3xs:*:last:flex-none";
+
 /** A third for the label, two thirds for the control; without a label all of it. */
-export function FieldRow({ label, tooltip, grayLabel, children }: FieldRowProps) {
+export function FieldRow({ label, tooltip, grayLabel, isWide, children }: FieldRowProps) {
 	const isFound = useIsFound(label);
 	if (!isFound) {
 		return null;
@@ -34,8 +40,8 @@ export function FieldRow({ label, tooltip, grayLabel, children }: FieldRowProps)
 		return children;
 	}
 	const look = grayLabel ? grayLabelLook : labelLook;
-	return (
-		<div className={rowLook}>
+	const row = (
+		<div className={isWide ? `${rowLook} ${wideLook}` : rowLook}>
 			{tooltip ? (
 				<span className={`${look} flex items-center gap-1`}>
 					<span className="min-w-0">{label}</span>
@@ -47,6 +53,7 @@ export function FieldRow({ label, tooltip, grayLabel, children }: FieldRowProps)
 			{children}
 		</div>
 	);
+	return isWide ? <div className="@container">{row}</div> : row;
 }
 
 /** Several controls in the place of one. */

@@ -53,6 +53,23 @@ test("an expression is stored while it is typed; one undo entry brings the old v
 	await expect.poll(() => field("Intensity").inputValue()).toBe("6");
 });
 
+test("in a narrow panel the label of a colour stands above its numbers", async () => {
+	const label = gallery.page.getByText("Diffuse", { exact: true });
+	const section = label.locator("xpath=ancestor::*[contains(@class, '@container')]");
+	const isAbove = async () => {
+		const [text, number] = [(await label.boundingBox())!, (await field("Diffuse r").boundingBox())!];
+		return text.y + text.height <= number.y;
+	};
+	for (const [width, expected] of [
+		["200px", true],
+		["320px", false],
+	] as const) {
+		await section.evaluate((element, width) => void ((element as HTMLElement).style.width = width), width);
+		expect(await isAbove()).toBe(expected);
+	}
+	await section.evaluate((element) => element.removeAttribute("style"));
+});
+
 test("dragging locks the pointer, writes on every move and makes one undo entry", async () => {
 	const start = await read<number>("intensity");
 	await drag("Intensity", 10, 15);
