@@ -180,18 +180,12 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 			<div ref={this._view} className="flex h-full w-full" data-testid="marketplace">
 				<div className="flex min-w-0 flex-1 flex-col">
 					{this._renderToolbar()}
-					{failure && (
+					{failure && assets.length > 0 && (
 						<p role="alert" className="shrink-0 whitespace-normal border-b px-2 py-1 text-danger">
 							{failure}
 						</p>
 					)}
-					<MarketplaceGrid
-						assets={assets}
-						isLoading={loading}
-						hasFailed={failure !== null}
-						selectedId={selectedAsset?.id}
-						onSelect={this._select}
-					/>
+					<MarketplaceGrid assets={assets} isLoading={loading} failure={failure} selectedId={selectedAsset?.id} onSelect={this._select} />
 					<MarketplaceFooter
 						count={assets.length}
 						credit={selectedProvider.credit}

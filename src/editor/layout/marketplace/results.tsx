@@ -8,13 +8,14 @@ import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 interface GridProps {
 	assets: readonly MarketplaceAsset[];
 	isLoading: boolean;
-	hasFailed: boolean;
+	/** Stands here only where no results are. */
+	failure: string | null;
 	selectedId: string | undefined;
 	onSelect(asset: MarketplaceAsset): void;
 }
 
 /** While another page is on its way, the old one stays to look at. */
-export const MarketplaceGrid = ({ assets, isLoading, hasFailed, selectedId, onSelect }: GridProps) => (
+export const MarketplaceGrid = ({ assets, isLoading, failure, selectedId, onSelect }: GridProps) => (
 	<div className="relative min-h-0 flex-1">
 		<div
 			className="grid h-full grid-cols-[repeat(auto-fill,--spacing(32))] content-start justify-center gap-1 overflow-auto p-1"
@@ -28,7 +29,13 @@ export const MarketplaceGrid = ({ assets, isLoading, hasFailed, selectedId, onSe
 		{assets.length === 0 && !isLoading && (
 			<p className="absolute inset-0 grid place-content-center justify-items-center gap-2 p-2 text-center text-muted-foreground">
 				<Store className="size-8 opacity-40" />
-				{!hasFailed && <span className="text-foreground">Nothing found.</span>}
+				{failure === null ? (
+					<span className="text-foreground">Nothing found.</span>
+				) : (
+					<span role="alert" className="text-danger">
+						{failure}
+					</span>
+				)}
 				Try searching for something (e.g., "wood", "stone").
 			</p>
 		)}
@@ -51,10 +58,7 @@ const MarketplaceItem = ({ asset, isSelected, onSelect }: ItemProps) => (
 		type="button"
 		title={asset.author ?? asset.name}
 		aria-pressed={isSelected}
-		className={cn(
-			"flex size-32 flex-col items-center gap-1 rounded-md p-2 hover:bg-accent",
-			isSelected && "bg-selection hover:bg-selection",
-		)}
+		className={cn("flex size-32 flex-col items-center gap-1 rounded-md p-2 hover:bg-accent", isSelected && "bg-selected hover:bg-selected")}
 		onClick={(event) => {
 			event.stopPropagation();
 			onSelect(asset);
