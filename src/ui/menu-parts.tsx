@@ -10,12 +10,13 @@ type Parts = Pick<
 	"Portal" | "Content" | "Item" | "CheckboxItem" | "RadioItem" | "ItemIndicator" | "Label" | "Separator" | "SubTrigger" | "SubContent"
 >;
 
+/** Above notices, which come up while one reads a menu. Dialogs stay below them: errors must show there. */
 export const layerLook =
-	"z-50 min-w-44 overflow-y-auto overflow-x-hidden rounded-lg border bg-popover p-1 text-popover-foreground shadow-layer outline-none layer-motion";
+	"menu-columns z-70 min-w-44 overflow-y-auto overflow-x-hidden rounded-lg border bg-popover p-1 text-popover-foreground shadow-layer outline-none layer-motion";
 
 const itemLook =
 	"relative flex h-6 cursor-default select-none items-center gap-2 rounded-md px-2 text-base outline-none data-[highlighted]:bg-accent data-[disabled]:pointer-events-none data-[disabled]:opacity-45 [&_svg:not([class*='size-'])]:size-4 [&_svg]:shrink-0 [&_svg:not([class*='text-'])]:text-muted-foreground";
-const markedLook = `${itemLook} pl-7`;
+const markedLook = `${itemLook} pl-8`;
 
 /** `heightLook` keeps the menu within the window. */
 export function createMenuParts(parts: Parts, heightLook: string) {
@@ -39,7 +40,7 @@ export function createMenuParts(parts: Parts, heightLook: string) {
 			content: (children) => (
 				<>
 					{children}
-					<ChevronRight className="ml-auto size-3.5" />
+					<ChevronRight data-arrow className="ml-auto size-3.5" />
 				</>
 			),
 		}),

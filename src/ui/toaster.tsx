@@ -1,8 +1,13 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert } from "lucide-react";
-import { Toaster as Notices, type ToasterProps } from "sonner";
+import { Toaster as Notices, type ToasterProps, toast, useSonner } from "sonner";
 import { SpinnerUIComponent } from "./spinner.tsx";
 
-export { toast } from "sonner";
+export { toast };
+
+/** Milliseconds. Whoever looks elsewhere, or reads slowly, must not miss one. */
+const leastErrorTime = 10_000;
+const showError = toast.error;
+toast.error = (message, options) => showError(message, { ...options, duration: Math.max(options?.duration ?? 0, leastErrorTime) });
 
 const icons = {
 	info: <Info className="size-4 text-ring" />,
@@ -14,8 +19,14 @@ const icons = {
 
 /** The place of short notices, once per page. Show one with `toast`. */
 export function Toaster(props: ToasterProps) {
+	const { toasts } = useSonner();
+	// Newest first. What comes after an error would cover it.
+	const covering = toasts.findLastIndex(({ type }) => type === "error");
 	return (
 		<Notices
+			expand={covering > 0}
+			visibleToasts={Math.max(3, covering + 1)}
+			style={{ zIndex: 60 }}
 			icons={icons}
 			position="bottom-right"
 			gap={8}

@@ -21,7 +21,7 @@ export function TooltipContent({ className, ...props }: ComponentProps<typeof Pa
 				collisionPadding={8}
 				{...props}
 				className={cn(
-					"z-50 max-w-80 text-balance wrap-anywhere rounded-md border bg-popover px-2 py-1 text-sm text-popover-foreground shadow-layer animate-in fade-in-0 duration-75",
+					"z-80 max-w-80 text-balance wrap-anywhere rounded-md border bg-popover px-2 py-1 text-sm text-popover-foreground shadow-layer animate-in fade-in-0 duration-75",
 					className,
 				)}
 			/>

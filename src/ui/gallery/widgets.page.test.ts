@@ -107,6 +107,34 @@ test("an inner context menu keeps the outer one closed", async () => {
 	expect(await page.getByRole("menu").count()).toBe(0);
 });
 
+test("texts of a menu with marks begin below each other", async () => {
+	await button("Options").click();
+	const starts = await gallery.page.getByRole("menu").evaluate((menu) =>
+		[...menu.querySelectorAll("[role^=menuitem]")].map((item) => {
+			const range = document.createRange();
+			// Of several parts, as of an item with keys, the first.
+			range.selectNodeContents([...item.childNodes].find(({ nodeType }) => nodeType === Node.TEXT_NODE) ?? item);
+			return Math.round(range.getBoundingClientRect().left);
+		}),
+	);
+	expect(starts.length).toBeGreaterThan(2);
+	expect(new Set(starts).size).toBe(1);
+	await gallery.page.keyboard.press("Escape");
+});
+
+test("an error stays in sight when more notices follow", async () => {
+	for (const kind of ["error", "info", "success", "info", "success"]) {
+		await button(kind).click();
+	}
+	const error = gallery.page.locator("[data-sonner-toast][data-type=error]");
+	const isOnTop = () =>
+		error.evaluate((notice) => {
+			const { x, y, width, height } = notice.getBoundingClientRect();
+			return notice.dataset["visible"] === "true" && notice.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+		});
+	await expect.poll(isOnTop).toBe(true);
+});
+
 test("the palette searches 5,000 entries and gives back the exact value", async () => {
 	const { page } = gallery;
 	await button("Palette").click();
