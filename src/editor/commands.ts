@@ -18,6 +18,8 @@ export interface Command extends Keys {
 	/** Panels are reached now, not before: an error may have replaced one since the menu was made. */
 	run(editor: Editor): unknown;
 	isEnabled?(editor: Editor): boolean;
+	/** Why it is off, where one can't see that. */
+	getDisabledReason?(editor: Editor): string | null;
 	/** The menu shows it as off, for want of anything to do. Its keys reach it all the same, and the text that is typed. */
 	isIdle?(editor: Editor, isTyping: boolean): boolean;
 	/** Gives the item a check mark. */

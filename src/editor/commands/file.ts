@@ -26,7 +26,14 @@ export const commands: Record<string, Command> = {
 	"generate-scene": { run: generateScene },
 	// What is missing stands on the console.
 	"run-project": { run: (editor) => startProjectDevProcess(editor).catch((error) => console.error(error)) },
-	"open-in-code-editor": { isEnabled: ({ state }) => state.visualStudioCodeAvailable, run: openFolderInCodeEditor },
+	"open-in-code-editor": {
+		isEnabled: ({ state }) => state.visualStudioCodeAvailable,
+		getDisabledReason: ({ state }) =>
+			state.visualStudioCodeAvailable
+				? null
+				: 'Visual Studio Code was not found. Install it with its command "code", and start the editor again.',
+		run: openFolderInCodeEditor,
+	},
 };
 
 async function save(editor: EditorWindow) {

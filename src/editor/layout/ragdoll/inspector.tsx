@@ -2,6 +2,7 @@ import { type RagdollBodyConfiguration, Vector3 } from "korvale";
 import { Minus, PersonStanding, Plus, X } from "lucide-react";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
+import { Hindered } from "../../../ui/hindered.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { ReorderableList } from "../../../ui/reorderable-list.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
@@ -86,13 +87,18 @@ export function RagdollEditorInspector({ editor, session }: RagdollInspectorProp
 		<div className="flex flex-col gap-2">
 			<EditorInspectorSectionField title="Ragdoll">
 				<Rows rows={ragdollRows} object={session} editor={editor} />
-				<Button
-					variant={isRunning ? "destructive" : "secondary"}
-					disabled={configurations.length === 0}
-					onClick={() => session.toggleFall()}
+				<Hindered
+					hindrance={configurations.length === 0 ? "Apply a template or add a configuration first: the ragdoll has no bodies." : null}
 				>
-					Apply and preview Ragdoll
-				</Button>
+					<Button
+						variant={isRunning ? "destructive" : "secondary"}
+						className="w-full"
+						disabled={configurations.length === 0}
+						onClick={() => session.toggleFall()}
+					>
+						Apply and preview Ragdoll
+					</Button>
+				</Hindered>
 			</EditorInspectorSectionField>
 			{configurations.length === 0 && (
 				<EditorInspectorSectionField title="Templates">
@@ -143,7 +149,7 @@ function Configurations({ session }: { session: RagdollSession }) {
 							role="option"
 							tabIndex={-1}
 							aria-selected={entry === selected}
-							className={cn("flex h-6 items-center rounded-sm px-2 outline-none", entry === selected ? "bg-selection" : "hover:bg-accent")}
+							className={cn("flex h-6 items-center rounded-sm px-2 outline-none", entry === selected ? "bg-selected" : "hover:bg-accent")}
 							onClick={() => session.select(entry)}
 						>
 							<span className="truncate">{entry.name}</span>
