@@ -216,6 +216,10 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	await browser.folder("assets").getByLabel("Expand").click();
 	await window.drag(browser.cell("c.txt"), browser.folder("far"));
 	await isThere(window, "assets/far/c.txt").toBe(true);
+	// On a folder's icon as on its name.
+	await browser.browse("assets", "far");
+	await window.drag(browser.cell("c.txt"), browser.folder("assets").locator("svg").last());
+	await isThere(window, "assets/c.txt").toBe(true);
 
 	// From the system, by drop and by dialog.
 	await browser.dropFiles(join(outside, "a.png"), join(outside, "pack"), join(outside, "gone.png"));

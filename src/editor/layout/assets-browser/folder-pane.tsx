@@ -111,11 +111,16 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 	}
 
 	override render() {
-		const { browser } = this.props;
+		const { browser, browsedPath } = this.props;
 		const { search, nodes } = this.state;
 		this._markBrowsed();
 		return (
-			<div className="flex h-full flex-col gap-1 p-1" data-testid="assets-tree">
+			<div
+				className="flex h-full flex-col gap-1 p-1"
+				data-testid="assets-tree"
+				// Files that are selected beside it are what the keys mean.
+				data-keys={browser.state.selectedKeys.some((path) => paths.dirname(path) === browsedPath) ? "elsewhere" : undefined}
+			>
 				<SearchField
 					label="Search folders"
 					placeholder="Search"
@@ -126,10 +131,6 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 					<Tree
 						rows={nodes}
 						getId={(node) => node.id}
-						renderIcon={(node) => {
-							const Icon = node.id === "/" ? FolderOpen : Folder;
-							return <Icon className="size-4 shrink-0 text-muted-foreground" aria-hidden />;
-						}}
 						renderLabel={(node) => <EditorAssetsTreeLabel browser={browser} node={node} path={this._getPath(node)} />}
 						onToggle={this._toggle}
 						onPress={(node) => browser.readAhead(this._getPath(node))}
@@ -146,11 +147,16 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 function EditorAssetsTreeLabel({ browser, node, path }: { browser: EditorAssetsBrowser; node: AssetsTreeNode; path: string }) {
 	const [isOver, setOver] = useState(false);
 	if (node.id === "/") {
-		return <span>{node.name}</span>;
+		return (
+			<div className="flex items-center gap-1">
+				<FolderOpen className="size-4 shrink-0 text-muted-foreground" aria-hidden />
+				{node.name}
+			</div>
+		);
 	}
 	return (
 		<div
-			className={cn("flex h-full items-center rounded-sm px-1", isOver && "bg-muted", isFaint(node.id) && "opacity-35")}
+			className={cn("-ml-1 flex h-full items-center gap-2 rounded-sm px-1", isOver && "bg-muted")}
 			onDragOver={(event) => {
 				event.preventDefault();
 				event.stopPropagation();
@@ -166,7 +172,8 @@ function EditorAssetsTreeLabel({ browser, node, path }: { browser: EditorAssetsB
 				}
 			}}
 		>
-			<span className="truncate" title={node.name}>
+			<Folder className="size-4 shrink-0 text-muted-foreground" aria-hidden />
+			<span className={cn("truncate", isFaint(node.id) && "opacity-35")} title={node.name}>
 				{node.name}
 			</span>
 		</div>
