@@ -79,6 +79,9 @@ export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph,
 
 function BlockList<B extends GraphBlock>({ graph, onAdd }: { graph: Graph<B>; onAdd(block: NewBlock<B>): void }) {
 	const [filter, setFilter] = useState("");
+	const found = Object.entries(graph.kind.newBlocks)
+		.map(([group, blocks]) => [group, filterByText(blocks, filter, ({ title }) => title)] as const)
+		.filter(([, blocks]) => blocks.length > 0);
 	return (
 		<div className="flex h-full flex-col gap-1 p-2">
 			<SearchField label="Search blocks" value={filter} onChange={setFilter} />
@@ -88,24 +91,22 @@ function BlockList<B extends GraphBlock>({ graph, onAdd }: { graph: Graph<B>; on
 				aria-orientation="vertical"
 				className="flex min-h-0 flex-1 flex-col overflow-x-hidden overflow-y-auto"
 			>
-				{Object.entries(graph.kind.newBlocks)
-					.map(([group, blocks]) => [group, filterByText(blocks, filter, ({ title }) => title)] as const)
-					.filter(([, found]) => found.length > 0)
-					.map(([group, found]) => (
-						<Fragment key={group}>
-							<h2 className="px-2.5 pt-2 pb-1 text-xs font-medium text-muted-foreground first:pt-1">{group}</h2>
-							{found.map((block) => (
-								<Button
-									key={block.title}
-									variant="ghost"
-									className="h-auto shrink-0 justify-start py-1 text-left whitespace-normal"
-									onClick={() => onAdd(block)}
-								>
-									{block.title}
-								</Button>
-							))}
-						</Fragment>
-					))}
+				{found.length === 0 && <p className="px-2.5 py-4 text-center whitespace-normal text-muted-foreground">No block has such a name.</p>}
+				{found.map(([group, blocks]) => (
+					<Fragment key={group}>
+						<h2 className="px-2.5 pt-2 pb-1 text-xs font-medium text-muted-foreground first:pt-1">{group}</h2>
+						{blocks.map((block) => (
+							<Button
+								key={block.title}
+								variant="ghost"
+								className="h-auto shrink-0 justify-start py-1 text-left whitespace-normal"
+								onClick={() => onAdd(block)}
+							>
+								{block.title}
+							</Button>
+						))}
+					</Fragment>
+				))}
 			</div>
 		</div>
 	);
