@@ -65,7 +65,7 @@ export function openModelViewer(editor: EditorWindow, absolutePath: string, opti
 			const material = worn ? await files.readJson<PlainRecord>(worn) : null;
 			lightAssetScene(scene, getEnvironmentRecord(editor), rootUrl);
 			await showModel(scene, absolutePath, material, rootUrl, {
-				onProgress: ({ loaded, total }) => tell(total > 0 ? loaded / total : 0),
+				onProgress: ({ loaded, total }) => total > 0 && tell(loaded / total),
 			});
 			scene.animationGroups[0]?.start(true);
 		}

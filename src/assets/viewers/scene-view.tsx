@@ -50,7 +50,7 @@ async function run(canvas: HTMLCanvasElement, fill: FillScene, tell: (progress: 
 /** A scene of its own that fills the room it is given: for previews of assets. Another `fill` begins anew. */
 export function SceneView({ fill }: { fill: FillScene }) {
 	const canvas = useRef<HTMLCanvasElement>(null);
-	const [progress, setProgress] = useState(0);
+	const [progress, setProgress] = useState<number | null>(null);
 	const [isShown, setShown] = useState(false);
 	const [failure, setFailure] = useState<string | null>(null);
 	useEffect(() => {
@@ -69,7 +69,7 @@ export function SceneView({ fill }: { fill: FillScene }) {
 					This file can't be shown: {failure}
 				</p>
 			)}
-			{failure === null && !isShown && (
+			{failure === null && !isShown && progress !== null && (
 				<Progress value={progress * 100} className="absolute top-1/2 left-1/2 w-3/5 -translate-x-1/2 -translate-y-1/2" />
 			)}
 		</div>
