@@ -169,6 +169,7 @@ const depthOfField: Row<Pipeline> = {
 					kind: "number",
 					label: "Focus Distance",
 					property: "depthOfField.focusDistance",
+					tooltip: "In thousandths of a centimeter: 100000 is one meter.",
 					min: 0,
 					step: (pipeline) => sight(pipeline) / 1000,
 					max: (pipeline) => sight(pipeline) * 1000,
