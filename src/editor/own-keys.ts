@@ -49,8 +49,10 @@ export const doKeysMeanScene = (): boolean => holders.size === 0;
 
 /** For what the user has just added or looked up in the scene, wherever he was before: his next key means that. */
 export function giveKeysToScene(): void {
-	holders.clear();
-	markHolders();
+	if (holders.size > 0) {
+		holders.clear();
+		markHolders();
+	}
 }
 
 /** Whether this step is one that the user means by his keys for undo and redo. */
