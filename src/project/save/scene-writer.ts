@@ -81,12 +81,18 @@ export class SceneWriter implements SceneSaving {
 		return this._changes.present.has(name) && this.files.own.has(name) && !this.files.theirs.has(name);
 	}
 
+	/** What others have made of a file since it was read or written here; null when nobody has changed it, or nobody can read it. */
+	async readOthersText(name: string): Promise<string | null> {
+		return this.files.theirs.get(name) == null ? null : files.readText(paths.join(this.scenePath, name)).catch(() => null);
+	}
+
 	async readOthers(name: string, unordered: readonly string[]): Promise<OthersVersion | null> {
-		if (this.files.theirs.get(name) == null) {
+		const text = await this.readOthersText(name);
+		if (text === null) {
 			return null;
 		}
 		try {
-			const record = parseVersions(await files.readText(paths.join(this.scenePath, name)), unordered);
+			const record = parseVersions(text, unordered);
 			const isFormer = (text: string) => digestText(text) === this.files.digests.get(name);
 			return isRecord(record) ? { record, isFormer, accept: () => this.acceptTheirs(name) } : null;
 		} catch {

@@ -1,5 +1,5 @@
 import { chooseFirstVersion } from "desktop-shell/json";
-import { files, paths } from "desktop-shell/page";
+import { files } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toFileText } from "../../kinds/files/records.ts";
@@ -126,11 +126,11 @@ async function writeScene(editor: EditorWindow, scene: Scene, writer: SceneWrite
 }
 
 /** What others have made of the settings, as a load would read it; null when nobody has changed them, or nobody can read them. */
-async function readOthersSettings({ files: known, scenePath }: SceneWriter) {
-	if (known.theirs.get("config.json") == null) {
+async function readOthersSettings(writer: SceneWriter) {
+	const text = await writer.readOthersText("config.json");
+	if (text === null) {
 		return null;
 	}
-	const text = await files.readText(paths.join(scenePath, "config.json")).catch(() => "");
 	const firstVersion = chooseFirstVersion(text);
 	try {
 		const settings: unknown = JSON.parse(firstVersion);
