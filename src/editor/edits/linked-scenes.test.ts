@@ -38,6 +38,7 @@ import { saveScene } from "../../project/save/scene.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { lightScattering } from "../../tools/rendering/light-scattering.ts";
+import { getFullName } from "../../tools/scene/contents.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
 import { findMissing, readFilm, serializeCinematic } from "../layout/cinematic/film-file.ts";
@@ -224,6 +225,8 @@ test("a film moves the door that was chosen, where the scene and its links have 
 	await house.save();
 	const { editor, scene } = createSelectingEditor();
 	const links = [(await createSceneLink(editor, house.path))!, (await createSceneLink(editor, house.path))!] as const;
+	links[0].name = "west";
+	links[1].name = "east";
 	addOpening(giveNewIds(MeshBuilder.CreateBox("gate", {}, scene)));
 
 	const context = { getSound: () => null, tell() {} };
@@ -251,6 +254,9 @@ test("a film moves the door that was chosen, where the scene and its links have 
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	const town = createSelectingEditor();
 	const street = (await createSceneLink(town.editor, scenePath()))!;
+	expect(new Set(street.getScene().animationGroups.map(getFullName))).toEqual(
+		new Set(["Open (main.scene)", "Open (main.scene/west)", "Open (main.scene/east)"]),
+	);
 	const townPath = join(project(), "assets/town.scene");
 	await exportGame(town.editor, townPath);
 	expect(listMoved(parseCinematic(record, await openGame(townPath)))).toEqual([`gate ${street.id}`, `door ${links[1].id}`]);

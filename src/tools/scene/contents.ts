@@ -46,6 +46,15 @@ export function getOwnFor<T extends object>(object: T, viewer: SceneLink | null 
 	return owner && owner !== viewer ? getOwnFor(owner, viewer) : object;
 }
 
+/** For lists in which an object stands beside its namesakes: with the names of the links that show it. */
+export function getFullName(object: { name: string }): string {
+	const links: string[] = [];
+	for (let link = getOwner(object); link; link = getOwner(link)) {
+		links.unshift(link.name);
+	}
+	return links.length > 0 ? `${object.name} (${links.join("/")})` : object.name;
+}
+
 /** Everything in a list of the scene, with what links show. The live list: undo and sorting write into it. */
 export const listShown = <K extends ListName>(scene: Scene, name: K): ObjectOf<K>[] => scene[name] as ObjectOf<K>[]; // the same, to the compiler
 

@@ -1,4 +1,3 @@
-import type { AnimationGroup } from "korvale";
 import type { CinematicTrack } from "korvale-editor-tools";
 import {
 	Aperture,
@@ -21,7 +20,7 @@ import { isAnyParticleSystem, isGPUParticleSystem, isParticleSystem } from "../.
 import { isSoundNode } from "../../../tools/guards/sound.ts";
 import { listen } from "../../../tools/listen.ts";
 import { getDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
-import { findOwn, findOwnNode, getOwner, listShown } from "../../../tools/scene/contents.ts";
+import { findOwn, findOwnNode, getFullName, listShown } from "../../../tools/scene/contents.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
@@ -176,15 +175,9 @@ async function chooseProperty(session: CinematicSession, track: CinematicTrack):
 	}
 }
 
-/** Linked scenes bring groups of the same names. */
-function getGroupText(group: AnimationGroup): string {
-	const link = getOwner(group);
-	return link ? `${group.name} (${link.name})` : group.name;
-}
-
 function GroupTrack({ session, track, isSelected }: TrackProps) {
 	const groups = session.scene ? listShown(session.scene, "animationGroups") : [];
-	const text = useSaid(() => (track.animationGroup ? getGroupText(track.animationGroup) : undefined));
+	const text = useSaid(() => (track.animationGroup ? getFullName(track.animationGroup) : undefined));
 	return (
 		<>
 			<div className={slotLook}>
@@ -212,7 +205,7 @@ function GroupTrack({ session, track, isSelected }: TrackProps) {
 					)}
 					{groups.map((group) => (
 						<SelectItem key={getObjectKey(group)} value={String(getObjectKey(group))}>
-							{getGroupText(group)}
+							{getFullName(group)}
 						</SelectItem>
 					))}
 				</SelectContent>

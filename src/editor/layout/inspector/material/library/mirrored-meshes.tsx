@@ -2,7 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import type { AbstractMesh } from "korvale";
 import type { WaterMaterial } from "korvale-materials";
 import { useRef, useState } from "react";
-import { listShown } from "../../../../../tools/scene/contents.ts";
+import { getFullName, listShown } from "../../../../../tools/scene/contents.ts";
 import { isOverlay } from "../../../../../tools/scene/overlay.ts";
 import { noteOtherEdit } from "../../../../../tools/undoredo.ts";
 import { SearchField } from "../../../../../ui/search-field.tsx";
@@ -45,7 +45,7 @@ export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
 				<div className="relative" style={{ height: virtualizer.getTotalSize() }}>
 					{virtualizer.getVirtualItems().map(({ index, start }) => {
 						const mesh = meshes[index]!; // as many as counted
-						const name = mesh.name || "Unnamed Node";
+						const name = getFullName(mesh) || "Unnamed Node";
 						return (
 							<label
 								key={mesh.uniqueId}
