@@ -1,5 +1,5 @@
 import { paths } from "desktop-shell/page";
-import { AssetContainer, listNames, type Material, type PlainRecord } from "korvale";
+import { AssetContainer, listNames, type Material } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
@@ -102,8 +102,8 @@ function shareDebugMaterial({ materials, scene }: AssetContainer): void {
 
 /** Reads the scene of a link, and then shows it in place of what the link has shown. `followLinks` has to come after it. */
 export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain): Promise<void> {
-	const own = {};
-	coming.set(link, own);
+	const reading = {};
+	coming.set(link, reading);
 	const scene = link.getScene();
 	const projectFolder = paths.dirname(projectConfiguration.path!); // links are only read for an open project
 	const name = link.relativePath;
@@ -115,12 +115,11 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 
 	const content = new AssetContainer(scene);
 	const reader = new SceneReader(editor, scene, projectFolder, scenePath, noProgress, content);
-	let news: PlainRecord[] = [];
 	try {
 		const { clusteredLight } = await takeTurn(scenePath, () => readObjects(editor, reader));
 		await refreshBounds(reader);
 		// What a removed link got now would stand in the scene without it.
-		if (coming.get(link) !== own || !link._isInScene) {
+		if (coming.get(link) !== reading || !link._isInScene) {
 			content.dispose();
 			return;
 		}
@@ -129,7 +128,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		giveToLink([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows], link);
 		// The settings name them by the ids that they are about to lose.
 		const clustered = content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id));
-		news = noteMaterialFiles(content, reader.materials);
+		const news = noteMaterialFiles(content, reader.materials);
 		noteShadowless(content);
 		link.show(null);
 		separateLinkedIdentities(scene, link, content);
@@ -138,11 +137,11 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		for (const light of clustered.filter((light) => !light.isDisposed())) {
 			editor.layout.preview.clusteredLightContainer?.addLight(light);
 		}
+		followMaterialFiles(editor, scene, news, reader.moves);
 	} catch (error) {
 		content.dispose();
 		throw error;
 	}
-	followMaterialFiles(editor, scene, news, reader.moves);
 	if (reader.hasFailures) {
 		toast.warning(`Not everything in ${paths.basename(name)} could be loaded. See the console.`);
 	}
