@@ -1,6 +1,16 @@
 import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { CreateGroundVertexData, FreeCamera, type Geometry, type Mesh, MeshBuilder, type PlainRecord, type Scene, Vector3 } from "korvale";
+import {
+	CreateGroundVertexData,
+	FreeCamera,
+	type Geometry,
+	type Mesh,
+	MeshBuilder,
+	type PlainRecord,
+	PointLight,
+	type Scene,
+	Vector3,
+} from "korvale";
 import { expect, test, vi } from "vitest";
 import { gitIn } from "../../tests/support/git.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
@@ -82,18 +92,26 @@ const pull = (clone: Clone) => clone.git("pull", "-q", "--no-rebase", "--no-edit
 
 test("a save after a pull keeps a colleague's fog, also where git could not merge how each looked at the scene", async () => {
 	const [mine, theirs] = await startTwoClones();
-	const { scene, save, lines } = await mine.open();
+	const { scene, editor, save, lines } = await mine.open();
 	// As former versions stored it with every save.
 	const look = (fov: number) => (text: string) => text.replace(/("editorCamera": \{[^}]*"fov": )[\d.]+/, `$1${fov}`);
-	await theirs.change("config.json", (text) => look(0.5)(text).replace(/"fogDensity": [\d.]+/, '"fogDensity": 0.75'));
+	await theirs.change("config.json", (text) =>
+		look(0.5)(text)
+			.replace(/"fogDensity": [\d.]+/, '"fogDensity": 0.75')
+			.replace('"lights": [', '"lights": ["their lamp",'),
+	);
 	theirs.commit();
 	await mine.change("config.json", look(0.6));
 	mine.commit();
 	expect(() => pull(mine)).toThrow();
 
 	scene.ambientColor.r = 0.25;
+	const lamp = new PointLight("My lamp", Vector3.Zero(), scene);
+	lamp.id = "my lamp";
+	editor.layout.preview.clusteredLightContainer!.addLight(lamp);
 	expect(await save()).toBe(true);
 	const settings = await mine.read("config.json");
+	expect(settings.clusteredLight.lights).toEqual(expect.arrayContaining(["my lamp", "their lamp"]));
 	expect([settings.fog.fogDensity, settings.ambientColor[0]]).toEqual([0.75, 0.25]);
 	expect(await readFile(join(project(), "trash/config.json"), "utf8")).toContain("<<<<<<<");
 	expect(trouble(lines)).toEqual([expect.stringMatching(/replaced by this save.*trash: config\.json/)]);

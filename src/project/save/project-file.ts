@@ -94,9 +94,10 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<vo
 	});
 	const stored: PlainRecord | null = parseProject(text);
 	const joined = joinSettings(editor, stored ?? {}, settings);
-	if (!stored || chooseFirstVersion(text) !== text) {
+	const isInConflict = chooseFirstVersion(text) !== text;
+	if (!stored || isInConflict) {
 		await replaceOthers(path, toText(joined), "it can't be read");
-		tellOfDamage(editor, path);
+		tellOfReplacement(editor, path, isInConflict ? "held two versions that git could not merge" : "was damaged");
 	} else if (toText(joined) !== toText(stored)) {
 		await files.write(path, toText(joined));
 	}
@@ -105,8 +106,8 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<vo
 
 const toText = (settings: PlainRecord) => writeEndless(JSON.stringify(settings, null, 4));
 
-function tellOfDamage(editor: EditorWindow, path: string): void {
-	const text = `"${paths.basename(path)}" was damaged or held two versions that git could not merge. It was written anew, and the former file is in the trash.`;
+function tellOfReplacement(editor: EditorWindow, path: string, reason: string): void {
+	const text = `"${paths.basename(path)}" ${reason}. It was written anew, and the former file is in the trash.`;
 	editor.layout.console.warn(text);
 	toast.warning(text);
 }
