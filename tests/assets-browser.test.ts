@@ -220,6 +220,7 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	await browser.browse("assets", "far");
 	await window.drag(browser.cell("c.txt"), browser.folder("assets").locator("svg").last());
 	await isThere(window, "assets/c.txt").toBe(true);
+	await browser.browse("assets");
 
 	// From the system, by drop and by dialog.
 	await browser.dropFiles(join(outside, "a.png"), join(outside, "pack"), join(outside, "gone.png"));
