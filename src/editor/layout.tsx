@@ -101,8 +101,8 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 							onRenderTab={(node, shown) => {
 								shown.content = (
 									<>
-										{shown.content}
 										<UnsavedDot tab={node.getId()} />
+										{shown.content}
 									</>
 								);
 							}}

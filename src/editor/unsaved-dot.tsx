@@ -8,13 +8,13 @@ const subscribe = (redraw: () => void) => listen(onUnsavedChangedObservable, red
 /** Whether closing the tab, or the whole window, would ask about changes. */
 const useUnsaved = (tab?: string): boolean => useSyncExternalStore(subscribe, () => isKnownUnsaved(tab));
 
-/** Stands behind a name and takes no room, so that nothing moves when it comes and goes. */
+/** Takes no room, so that nothing moves when it comes and goes: it stands behind a title, and in a tab before the name. */
 export const UnsavedDot = ({ tab }: { tab?: string }) =>
 	useUnsaved(tab) && (
 		<span
 			aria-hidden
 			title="Unsaved changes"
-			className="-mr-3 ml-1.5 inline-block size-1.5 shrink-0 rounded-full bg-current align-middle"
+			className={`size-1.5 shrink-0 self-center rounded-full bg-current ${tab === undefined ? "-mr-3 ml-1.5" : "-ml-2.5 mr-1"}`}
 		/>
 	);
 
