@@ -27,6 +27,7 @@ import { toast } from "../../../ui/toaster.tsx";
 import { AssetFile } from "../../asset-file/asset-file.ts";
 import { AssetFileProblem } from "../../asset-file/asset-file-notes.tsx";
 import { type PackageContent, packageFolder } from "../../asset-file/formats.ts";
+import { lookForUnsavedWork } from "../../unsaved-work.ts";
 import { createNavMeshConfiguration, readNavMeshConfiguration } from "./configuration.ts";
 import { showOverlay } from "./display.ts";
 import { type GenerationProgress, generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate/generate-nav-mesh.ts";
@@ -112,6 +113,11 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		if (!this._isClosed) {
 			this.setState({ initializing: false });
 		}
+	}
+
+	/** Lists and generation are no steps of the history, which would tell of them. */
+	override componentDidUpdate() {
+		lookForUnsavedWork();
 	}
 
 	override componentWillUnmount() {

@@ -6,6 +6,7 @@ import type { EditorWindow } from "../../editor-window.ts";
 import type { SceneEntity } from "../../fields/entity.tsx";
 import { aside, on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
+import { lookForUnsavedWork } from "../../unsaved-work.ts";
 import type { NavMeshConfiguration } from "./configuration.ts";
 import type NavMeshEditor from "./editor.tsx";
 import type { GenerationProgress } from "./generate/generate-nav-mesh.ts";
@@ -74,6 +75,7 @@ const parameterRows: Row<NavMeshConfiguration>[] = [
 						property: "referenceNodeId",
 						type: "node",
 						noUndoRedo: true,
+						settle: lookForUnsavedWork,
 						scene: (_, editor) => editor.layout.preview.scene!, // the tab is opened from its window
 						convert: { show: (id) => id, store: (node: SceneEntity | null) => node?.id },
 						tooltip: "When set, only the walkable area found under this node is kept, whatever the minimum area.",
