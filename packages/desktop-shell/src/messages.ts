@@ -124,7 +124,7 @@ export interface ShellRequests {
 	"files.stat"(path: string): FileStat | null;
 	"files.getTags"(paths: string[]): (string | null)[];
 	/** One text for thousands of entries: "+" before a folder's name, "-" before others, "/" between them. */
-	"files.list"(folder: string, most?: number): string;
+	"files.list"(folder: string, limit?: number): string;
 	"files.listTree"(folder: string, linkedFolders: readonly string[]): FileTree;
 	/** As names relative to the folder, with "//" between them. */
 	"files.listFolders"(folder: string, closedExtensions: readonly string[]): string;

@@ -21,4 +21,4 @@ export function getScaledSizes({ width, height }: ImageSize): ImageSize[] {
 
 /** "wood.png" → "wood_512_256.png" */
 export const getScaledName = (path: string, { width, height }: ImageSize): string =>
-	path.replace(/\.[^./]*$/, (ending) => `_${width}_${height}${ending.toLowerCase()}`);
+	path.replace(/\.[^./]*$/, (extension) => `_${width}_${height}${extension.toLowerCase()}`);

@@ -7,26 +7,26 @@ import { AdvancedDynamicTexture, Button, Column, type Container, type Control, I
 const [width, height] = [160, 96];
 /** Left half red, right half blue. */
 const imageUrl = await (async () => {
-	const brush = new OffscreenCanvas(40, 20).getContext("2d")!;
-	brush.fillStyle = "red";
-	brush.fillRect(0, 0, 20, 20);
-	brush.fillStyle = "blue";
-	brush.fillRect(20, 0, 20, 20);
-	const bytes = new Uint8Array(await (await brush.canvas.convertToBlob()).arrayBuffer());
+	const context = new OffscreenCanvas(40, 20).getContext("2d")!;
+	context.fillStyle = "red";
+	context.fillRect(0, 0, 20, 20);
+	context.fillStyle = "blue";
+	context.fillRect(20, 0, 20, 20);
+	const bytes = new Uint8Array(await (await context.canvas.convertToBlob()).arrayBuffer());
 	return `data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`;
 })();
 
-let stage: TestEngine;
-const read = (scene: Scene) => stage.read(scene);
+let testEngine: TestEngine;
+const read = (scene: Scene) => testEngine.read(scene);
 
 export async function open(webgpu: boolean): Promise<boolean> {
 	const opened = await openTestEngine(webgpu, width, height);
-	stage = opened ?? stage;
+	testEngine = opened ?? testEngine;
 	return opened !== null;
 }
 
 function makeScene(): Scene {
-	const scene = new Scene(stage.engine);
+	const scene = new Scene(testEngine.engine);
 	new FreeCamera("camera", new Vector3(0, 0, -5), scene);
 	const material = new StandardMaterial("green", scene);
 	material.diffuseColor.set(0, 0, 0);

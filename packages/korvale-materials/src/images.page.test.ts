@@ -1,9 +1,9 @@
 import { expect } from "vitest";
 import { describeImages } from "../../../tests/support/image-page.ts";
 
-type Pictures = typeof import("./images.page.ts");
+type Page = typeof import("./images.page.ts");
 
-describeImages<Pictures>("packages/korvale-materials/src/images.page.ts", ({ call, imageTest }) => {
+describeImages<Page>("packages/korvale-materials/src/images.page.ts", ({ call, imageTest }) => {
 	imageTest("every value shows in the next frame, nothing else changes it, and files keep them all", async () => {
 		const wrong: string[] = [];
 		for (const name of await call("caseNames")) {

@@ -20,11 +20,11 @@ import { compareImages, openTestEngine, type TestEngine } from "../../korvale/sr
 import * as materials from "./index.ts";
 
 const [width, height] = [64, 48];
-let stage: TestEngine;
+let testEngine: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
 	const opened = await openTestEngine(webgpu, width, height);
-	stage = opened ?? stage;
+	testEngine = opened ?? testEngine;
 	return opened !== null;
 }
 
@@ -32,7 +32,7 @@ const types = { ...materials };
 type Kind = keyof typeof types;
 
 function makeScene(): Scene {
-	const scene = new Scene(stage.engine);
+	const scene = new Scene(testEngine.engine);
 	new FreeCamera("camera", new Vector3(0, 0.6, -3), scene).setTarget(Vector3.Zero());
 	new HemisphericLight("sky", new Vector3(0, 1, 0), scene).intensity = 0.3;
 	new DirectionalLight("sun", new Vector3(-0.6, -1, 1), scene);
@@ -170,14 +170,14 @@ export async function tryCase(name: string): Promise<{ changed: number; still: n
 	for (const [property, value] of Object.entries(before)) {
 		give(material, property, value);
 	}
-	const first = await stage.read(scene);
-	const again = await stage.read(scene);
+	const first = await testEngine.read(scene);
+	const again = await testEngine.read(scene);
 	give(material, path, to);
-	const changed = await stage.read(scene);
+	const changed = await testEngine.read(scene);
 	const hasTexture = material.getActiveTextures().length > 0; // which these were made of numbers and have no file
 	const copy = hasTexture ? material : Material.Parse(structuredClone(material.serialize()), scene)!;
 	scene.meshes[0]!.material = copy;
-	const reread = await stage.read(scene);
+	const reread = await testEngine.read(scene);
 	scene.dispose();
 	return { changed: compareImages(first, changed), still: compareImages(first, again), reread: compareImages(changed, reread) };
 }
@@ -208,9 +208,9 @@ export async function findStanding(): Promise<string[]> {
 		let flows = false;
 		// Some take a second to be seen to move.
 		for (let frame = 0; frame < 50 && !flows; frame++) {
-			stage.engine.beginFrame();
-			const pixels = await stage.read(scene);
-			stage.engine.endFrame();
+			testEngine.engine.beginFrame();
+			const pixels = await testEngine.read(scene);
+			testEngine.engine.endFrame();
 			first ??= pixels;
 			flows = compareImages(first, pixels) >= 0.2;
 			await new Promise((resolve) => setTimeout(resolve, 60));
@@ -233,7 +233,7 @@ export async function shareShader(): Promise<number[][]> {
 		material.diffuseColor = color;
 		ball.material = material;
 	}
-	const pixels = await stage.read(scene);
+	const pixels = await testEngine.read(scene);
 	scene.dispose();
 	return [0.27, 0.73].map((share) => {
 		const at = ((height >> 1) * width + Math.round(width * share)) * 4;
@@ -250,7 +250,7 @@ export async function mirrorBox(): Promise<{ seen: number[]; expected: number[];
 	box.material = red;
 	box.position.set(-0.8, -0.4, 1);
 	const findRed = async () => {
-		const pixels = await stage.read(scene);
+		const pixels = await testEngine.read(scene);
 		const found: [number, number][] = [];
 		for (let at = 0; at < pixels.length; at += 4) {
 			const y = Math.floor(at / 4 / width);
@@ -286,11 +286,11 @@ export async function addClusteredLight(): Promise<number> {
 	(makeMaterial("WaterMaterial", scene) as materials.WaterMaterial).addToRenderList(box);
 	scene.meshes.at(-1)!.position.y = -1;
 	(scene.lights[1] as DirectionalLight).direction = new Vector3(0.5, -0.2, 1);
-	const before = await stage.read(scene);
+	const before = await testEngine.read(scene);
 	const lamp = new PointLight("lamp", new Vector3(0, 1, 0), scene);
 	lamp.intensity = 0;
 	new ClusteredLightContainer("container", [lamp], scene);
-	const after = await stage.read(scene);
+	const after = await testEngine.read(scene);
 	scene.dispose();
 	return compareImages(before, after);
 }
@@ -318,7 +318,7 @@ export async function findSun(): Promise<[number, number][]> {
 		[0.3, 1],
 	] as const) {
 		sky.sunPosition = new Vector3(x, 0.15, z);
-		halves.push(weighHalves(await stage.read(scene)));
+		halves.push(weighHalves(await testEngine.read(scene)));
 	}
 	scene.dispose();
 	return halves;
@@ -331,9 +331,9 @@ export async function flipNormalMap(): Promise<number[]> {
 	const wall = MeshBuilder.CreatePlane("wall", { size: 10 }, scene);
 	const leaning = squares(scene, [220, 128, 200, 255], [220, 128, 200, 255]);
 	wall.material = Object.assign(new materials.TriPlanarMaterial("wall", scene), { normalTextureZ: leaning });
-	const upright = weighHalves(await stage.read(scene))[0];
+	const upright = weighHalves(await testEngine.read(scene))[0];
 	wall.rotation.z = Math.PI;
-	const turned = weighHalves(await stage.read(scene))[0];
+	const turned = weighHalves(await testEngine.read(scene))[0];
 	scene.dispose();
 	return [upright, turned];
 }

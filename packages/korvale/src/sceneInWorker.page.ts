@@ -26,12 +26,12 @@ async function draw() {
 	const scene = new Scene(engine);
 	scene.clearColor = new Color4(0, 0, 0, 1);
 	fill(scene);
-	const picture = await createImageBitmap(await engine.readCanvas());
-	const copy = new OffscreenCanvas(picture.width, picture.height);
+	const image = await createImageBitmap(await engine.readCanvas());
+	const copy = new OffscreenCanvas(image.width, image.height);
 	const context = copy.getContext("2d")!;
-	context.drawImage(picture, 0, 0);
+	context.drawImage(image, 0, 0);
 	const brightness = (x: number) => context.getImageData(x, 32, 1, 1).data[0]!;
-	return { size: [picture.width, picture.height], isBoxLit: brightness(40) > 50, isRestDark: brightness(4) === 0 };
+	return { size: [image.width, image.height], isBoxLit: brightness(40) > 50, isRestDark: brightness(4) === 0 };
 }
 
-postMessage({ hasDocument: "document" in globalThis, record: await serialize(), picture: await draw() });
+postMessage({ hasDocument: "document" in globalThis, record: await serialize(), image: await draw() });

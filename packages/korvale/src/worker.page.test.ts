@@ -6,7 +6,7 @@ test("the whole package works in a worker without a document", async () => {
 	expect(await page.call("runInWorker")).toEqual({
 		hasDocument: false,
 		record: { meshes: [["box", [1, 0, 0]]], cameras: 1 },
-		picture: { size: [64, 64], isBoxLit: true, isRestDark: true },
+		image: { size: [64, 64], isBoxLit: true, isRestDark: true },
 	});
 	await page.close();
 });

@@ -43,7 +43,7 @@ afterEach(async () => {
 	started.clear();
 });
 
-interface Facts {
+interface State {
 	seen?: string;
 	ids?: number[];
 	alreadyRuns?: boolean;
@@ -51,12 +51,12 @@ interface Facts {
 	browserGone?: boolean;
 }
 
-function start(...args: string[]): { main: ChildProcess; facts(): Promise<Facts>; ended: Promise<unknown> } {
+function start(...args: string[]): { main: ChildProcess; state(): Promise<State>; ended: Promise<unknown> } {
 	const main = spawn(process.execPath, [script, folder, page, ...args], { stdio: ["ignore", "pipe", "inherit"] });
 	const lines = createInterface({ input: main.stdout })[Symbol.asyncIterator]();
 	const life = {
 		main,
-		facts: async () => JSON.parse((await lines.next()).value),
+		state: async () => JSON.parse((await lines.next()).value),
 		ended: new Promise((resolve) => main.once("exit", resolve)),
 	};
 	started.add(life);
@@ -82,23 +82,23 @@ const browserOf = (main: ChildProcess) => {
 
 test("a killed main process takes everything along, and the next start keeps the settings", async () => {
 	const first = start();
-	const { ids = [], seen } = await first.facts();
+	const { ids = [], seen } = await first.state();
 	expect(seen).toBe("0");
 	expect(ids).toHaveLength(3);
 	first.main.kill("SIGKILL");
 	// At once: the old browser may still be ending.
 	const second = start();
-	const facts = await second.facts();
-	expect(facts.seen).toBe("1");
+	const state = await second.state();
+	expect(state.seen).toBe("1");
 	await expect.poll(() => leftOvers(ids).filter((line) => ids.includes(Number.parseInt(line, 10))), { timeout: 5000 }).toEqual([]);
 
 	process.kill(browserOf(second.main), "SIGKILL");
-	expect(await second.facts()).toEqual({ browserGone: true });
+	expect(await second.state()).toEqual({ browserGone: true });
 	await second.ended;
-	await expect.poll(() => leftOvers(facts.ids), { timeout: 5000 }).toEqual([]);
+	await expect.poll(() => leftOvers(state.ids), { timeout: 5000 }).toEqual([]);
 
 	const third = start();
-	const { ids: last, seen: kept } = await third.facts();
+	const { ids: last, seen: kept } = await third.state();
 	expect(Number(kept)).toBeGreaterThan(0);
 	third.main.kill("SIGTERM");
 	await third.ended;
@@ -111,8 +111,8 @@ test("a browser that somebody left in the profile makes way", async () => {
 		stdio: "ignore",
 	});
 	await expect.poll(() => existsSync(join(folder, ".profile", "SingletonSocket")), { timeout: 5000 }).toBe(true);
-	const { main, facts, ended } = start();
-	expect((await facts()).ids).toHaveLength(3);
+	const { main, state, ended } = start();
+	expect((await state()).ids).toHaveLength(3);
 	expect(stranger.signalCode).toBe("SIGKILL");
 	main.kill("SIGTERM");
 	await ended;
@@ -123,8 +123,8 @@ test("a lock that a browser left behind costs no stranger his program", async ()
 	const lock = join(folder, ".profile", "SingletonLock");
 	rmSync(lock, { force: true });
 	symlinkSync(`${hostname()}-${stranger.pid}`, lock);
-	const { main, facts, ended } = start();
-	expect((await facts()).ids).toHaveLength(3);
+	const { main, state, ended } = start();
+	expect((await state()).ids).toHaveLength(3);
 	main.kill("SIGTERM");
 	await ended;
 	expect([stranger.exitCode, stranger.signalCode]).toEqual([null, null]);
@@ -138,12 +138,12 @@ test.each<[string, (database: string) => void]>([
 	"the settings survive a browser profile that is %s",
 	async (_, damage) => {
 		const first = start();
-		const { seen } = await first.facts();
+		const { seen } = await first.state();
 		first.main.kill("SIGTERM");
 		await first.ended;
 		damage(join(folder, ".profile/Default/Local Storage/leveldb"));
 		const second = start();
-		expect(Number((await second.facts()).seen)).toBe(Number(seen) + 1);
+		expect(Number((await second.state()).seen)).toBe(Number(seen) + 1);
 		second.main.kill("SIGTERM");
 		await second.ended;
 	},
@@ -152,34 +152,34 @@ test.each<[string, (database: string) => void]>([
 
 test("a second start hands its command line over and ends", async () => {
 	const first = start();
-	await first.facts();
+	await first.state();
 	const second = start("--flag", "/a b/project.kvleditor");
-	expect(await second.facts()).toEqual({ alreadyRuns: true });
+	expect(await second.state()).toEqual({ alreadyRuns: true });
 	expect(await second.ended).toBe(0);
-	expect(await first.facts()).toEqual({ secondStart: [folder, page, "--flag", "/a b/project.kvleditor"] });
+	expect(await first.state()).toEqual({ secondStart: [folder, page, "--flag", "/a b/project.kvleditor"] });
 	first.main.kill("SIGTERM");
 	await first.ended;
 });
 
 test("a halted instance keeps its place, and takes over the start when it goes on", async () => {
 	const first = start();
-	await first.facts();
+	await first.state();
 	first.main.kill("SIGSTOP");
 	const second = start("/p/project.kvleditor");
-	expect(await second.facts()).toEqual({ alreadyRuns: true });
+	expect(await second.state()).toEqual({ alreadyRuns: true });
 	first.main.kill("SIGCONT");
-	expect((await first.facts()).secondStart).toContain("/p/project.kvleditor");
+	expect((await first.state()).secondStart).toContain("/p/project.kvleditor");
 	first.main.kill("SIGTERM");
 	await first.ended;
 }, 40_000);
 
 test("of many starts at once after a crash, exactly one runs", async () => {
 	const crashed = start();
-	await crashed.facts();
+	await crashed.state();
 	crashed.main.kill("SIGKILL");
 	await crashed.ended;
 	const starts = Array.from({ length: 4 }, () => start());
-	const outcomes = await Promise.all(starts.map(async ({ facts }) => ((await facts()).alreadyRuns ? "told" : "runs")));
+	const outcomes = await Promise.all(starts.map(async ({ state }) => ((await state()).alreadyRuns ? "told" : "runs")));
 	expect(outcomes.sort()).toEqual(["runs", "told", "told", "told"]);
 	for (const { main } of starts) {
 		main.kill("SIGTERM");

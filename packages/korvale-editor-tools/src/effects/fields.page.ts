@@ -112,8 +112,8 @@ export const listKinds = (): string[] => effectKinds.map(({ className }) => clas
 
 /** The values of an effect that change nothing in the image. */
 export async function findSilentValues(className: string): Promise<string[]> {
-	const stage = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
-	const { scene, camera, casters } = buildScene(stage);
+	const testEngine = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
+	const { scene, camera, casters } = buildScene(testEngine);
 	const kind: EffectKind = effectKinds.find((kind) => kind.className === className)!;
 	const effect = kind.make(scene, camera, null);
 	const fields = kind.fields.filter(({ isTexture, isOnlyWritten }) => !isTexture && !isOnlyWritten);
@@ -123,12 +123,12 @@ export async function findSilentValues(className: string): Promise<string[]> {
 	/** All that is accumulated over frames; things have moved a little before the last one. */
 	const shoot = async () => {
 		casters[1]!.position.x = 0;
-		await stage.read(scene);
-		while (stage.engine.renderer?.isAccumulating?.(scene)) {
+		await testEngine.read(scene);
+		while (testEngine.engine.renderer?.isAccumulating?.(scene)) {
 			scene.render();
 		}
 		casters[1]!.position.x = 0.2;
-		return stage.read(scene);
+		return testEngine.read(scene);
 	};
 	const wrong: string[] = [];
 	for (const field of fields) {
@@ -154,14 +154,14 @@ export async function findSilentValues(className: string): Promise<string[]> {
 			wrong.push(field.key);
 		}
 	}
-	stage.engine.dispose();
+	testEngine.engine.dispose();
 	return wrong;
 }
 
 /** Any of these may be typed into a field. Gives the values after which the previous image didn't come back. */
 export async function tryWildValues(className: string): Promise<string[]> {
-	const stage = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
-	const { scene, camera } = buildScene(stage);
+	const testEngine = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
+	const { scene, camera } = buildScene(testEngine);
 	const kind: EffectKind = effectKinds.find((kind) => kind.className === className)!;
 	const effect = kind.make(scene, camera, null);
 	const fields = kind.fields.filter(({ isTexture }) => !isTexture);
@@ -169,11 +169,11 @@ export async function tryWildValues(className: string): Promise<string[]> {
 		write(effect, field, true);
 	}
 	const shoot = async () => {
-		await stage.read(scene);
-		while (stage.engine.renderer?.isAccumulating?.(scene)) {
+		await testEngine.read(scene);
+		while (testEngine.engine.renderer?.isAccumulating?.(scene)) {
 			scene.render();
 		}
-		return stage.read(scene);
+		return testEngine.read(scene);
 	};
 	const before = await shoot();
 	const wrong: string[] = [];
@@ -184,7 +184,7 @@ export async function tryWildValues(className: string): Promise<string[]> {
 		}
 		for (const wild of [0, -1, 1_000_000]) {
 			write(effect, field, wild);
-			await stage.read(scene);
+			await testEngine.read(scene);
 		}
 		write(effect, field, value);
 		const after = await shoot();
@@ -193,26 +193,26 @@ export async function tryWildValues(className: string): Promise<string[]> {
 			wrong.push(field.key);
 		}
 	}
-	stage.engine.dispose();
+	testEngine.engine.dispose();
 	return wrong;
 }
 
 /** What the GPU holds after the second and after the twentieth round of switching cameras and all effects. */
 export async function workLong(): Promise<{ early: object; late: object }> {
-	const stage = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
-	const { scene, camera } = buildScene(stage);
+	const testEngine = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
+	const { scene, camera } = buildScene(testEngine);
 	const other = new FreeCamera("other", new Vector3(1, 1.5, -6), scene);
 	other.minZ = 0.1;
-	const { renderer } = stage.engine.renderer as unknown as { renderer: { info: { memory: Record<string, number> } } };
+	const { renderer } = testEngine.engine.renderer as unknown as { renderer: { info: { memory: Record<string, number> } } };
 	const round = async () => {
 		for (const active of [camera, other]) {
 			scene.activeCamera = active;
 			const effects = effectKinds.map((kind) => kind.make(scene, active, null));
-			await stage.read(scene);
+			await testEngine.read(scene);
 			for (const effect of effects) {
 				effect.dispose();
 			}
-			await stage.read(scene);
+			await testEngine.read(scene);
 		}
 	};
 	const measure = () => {
@@ -226,6 +226,6 @@ export async function workLong(): Promise<{ early: object; late: object }> {
 		await round();
 	}
 	const late = measure();
-	stage.engine.dispose();
+	testEngine.engine.dispose();
 	return { early, late };
 }

@@ -23,14 +23,14 @@ import { ensureVolumetricLightConfiguration } from "./light-configuration.ts";
 import { VolumetricLightingRenderingPipeline } from "./pipeline.ts";
 
 const [width, height] = [96, 72];
-let stage: TestEngine;
+let testEngine: TestEngine;
 
 export async function open(): Promise<void> {
-	stage = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
+	testEngine = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
 }
 
 function makeScene(): { scene: Scene; camera: FreeCamera } {
-	const scene = new Scene(stage.engine);
+	const scene = new Scene(testEngine.engine);
 	scene.clearColor.set(0, 0, 0, 1);
 	const camera = new FreeCamera("camera", new Vector3(0, 0, -500), scene);
 	camera.setTarget(Vector3.Zero());
@@ -107,7 +107,7 @@ const beams = { above: [0.55, 0.35, 0.7, 0.4], between: [0.55, 0.48, 0.7, 0.52],
 export async function lookThroughWindow() {
 	const { scene, sun } = makeWindow();
 	const measure = async () => {
-		const pixels = await stage.read(scene);
+		const pixels = await testEngine.read(scene);
 		return Object.fromEntries(Object.entries(beams).map(([name, part]) => [name, brightness(pixels, part)])) as Record<
 			keyof typeof beams,
 			number
@@ -131,7 +131,7 @@ export async function shadeByScreen() {
 	lamp.range = 150;
 	makeBox(scene, "post", [40, 0, 0], [10, 100, 100]);
 	const measure = async () => {
-		const pixels = await stage.read(scene);
+		const pixels = await testEngine.read(scene);
 		return { shaded: brightness(pixels, [0.6, 0.47, 0.65, 0.53]), free: brightness(pixels, [0.35, 0.47, 0.4, 0.53]) };
 	};
 	const seen = await measure();
@@ -145,7 +145,7 @@ export async function shadeByScreen() {
 export async function hangInTheDust() {
 	const { scene, spot, lamp } = makeLamps();
 	const measure = async () => {
-		const pixels = await stage.read(scene);
+		const pixels = await testEngine.read(scene);
 		return {
 			cone: brightness(pixels, [0.2, 0.45, 0.3, 0.55]),
 			beside: brightness(pixels, [0.02, 0.1, 0.08, 0.2]),
@@ -184,26 +184,26 @@ const volumetricValues: [scene: "window" | "lamps", path: string, to: unknown, b
 
 export async function changeAir(): Promise<string[]> {
 	const wrong: string[] = [];
-	const stages = { window: makeWindow(), lamps: makeLamps() };
+	const scenes = { window: makeWindow(), lamps: makeLamps() };
 	for (const [name, path, to, before] of volumetricValues) {
-		const { scene, volumetric } = stages[name];
+		const { scene, volumetric } = scenes[name];
 		const usual = { ...volumetric.configuration };
 		scene.clearColor.set(0, 0, 0, 1);
 		if (path === "debugMode") {
 			scene.clearColor.set(0.5, 0.5, 0.5, 1);
 		}
 		Object.assign(volumetric.configuration, before);
-		const first = await stage.read(scene);
-		const still = compareImages(first, await stage.read(scene));
+		const first = await testEngine.read(scene);
+		const still = compareImages(first, await testEngine.read(scene));
 		Object.assign(volumetric.configuration, { [path]: to });
-		const changed = compareImages(first, await stage.read(scene));
+		const changed = compareImages(first, await testEngine.read(scene));
 		if (changed < 0.3 || still > 0.01) {
 			wrong.push(`${path} ${to}: ${changed.toFixed(2)} after the change, ${still.toFixed(2)} without one`);
 		}
 		Object.assign(volumetric.configuration, usual);
 	}
-	stages.window.scene.dispose();
-	stages.lamps.scene.dispose();
+	scenes.window.scene.dispose();
+	scenes.lamps.scene.dispose();
 	return wrong;
 }
 
@@ -213,13 +213,13 @@ export async function typeNonsense(): Promise<string[]> {
 	const { scene, volumetric } = makeWindow();
 	const { configuration } = volumetric;
 	configuration.temporalAccumulation = true;
-	const first = await stage.read(scene);
+	const first = await testEngine.read(scene);
 	for (const [key, value] of Object.entries(configuration)) {
 		for (const nonsense of typeof value === "number" ? [0, -1, 1_000_000] : []) {
 			Object.assign(configuration, { [key]: nonsense });
-			await stage.read(scene);
+			await testEngine.read(scene);
 			Object.assign(configuration, { [key]: value });
-			const change = compareImages(first, await stage.read(scene));
+			const change = compareImages(first, await testEngine.read(scene));
 			if (!(change < 1)) {
 				wrong.push(`${key} ${nonsense}: ${change}`);
 			}
@@ -253,9 +253,9 @@ export async function changeLights(areClustered: boolean): Promise<string[]> {
 		const usual = { ...settings };
 		for (const [path, to, before] of lightValues) {
 			Object.assign(settings, before);
-			const first = await stage.read(scene);
+			const first = await testEngine.read(scene);
 			Object.assign(settings, { [path]: to });
-			const second = await stage.read(scene);
+			const second = await testEngine.read(scene);
 			const [own, other] = name === "spot" ? [half.left, half.right] : [half.right, half.left];
 			const [near, far] = [differIn(first, second, own), differIn(first, second, other)];
 			if (near < 0.3 || far > 0.1) {
@@ -283,7 +283,7 @@ function differIn(a: Uint8ClampedArray, b: Uint8ClampedArray, [left, top, right,
 export async function weakenShadows() {
 	const { scene, sun } = makeWindow();
 	const settings = ensureVolumetricLightConfiguration(sun);
-	const measure = async () => brightness(await stage.read(scene), beams.between);
+	const measure = async () => brightness(await testEngine.read(scene), beams.between);
 	const dark = await measure();
 	settings.shadowDarkness = 0.5;
 	const weaker = await measure();
@@ -299,22 +299,22 @@ const inPart = { above: [0.78, 0.35, 0.85, 0.4], between: [0.78, 0.48, 0.85, 0.5
 /** How much the image differs when the same view is drawn in another way, of 255. */
 export async function compareViews() {
 	const { scene, camera, volumetric } = makeWindow();
-	const plain = await stage.read(scene);
+	const plain = await testEngine.read(scene);
 	scene.materials[0]!.useLogarithmicDepth = true;
-	const evenDepth = compareImages(plain, await stage.read(scene));
+	const evenDepth = compareImages(plain, await testEngine.read(scene));
 	scene.materials[0]!.useLogarithmicDepth = false;
 
 	camera.viewport = new Viewport(0.5, 0, 0.5, 1);
-	const part = await stage.read(scene);
+	const part = await testEngine.read(scene);
 	camera.viewport = new Viewport(0, 0, 1, 1);
 
 	const tall = Math.tan(camera.fov / 2) * 500;
 	Object.assign(camera, { mode: Camera.ORTHOGRAPHIC_CAMERA, orthoTop: tall, orthoBottom: -tall });
 	Object.assign(camera, { orthoRight: (tall * width) / height, orthoLeft: (-tall * width) / height });
-	const flat = await stage.read(scene);
+	const flat = await testEngine.read(scene);
 	const flatBeams = { above: brightness(flat, beams.above), between: brightness(flat, beams.between) };
 	volumetric.dispose();
-	const off = brightness(await stage.read(scene), [0, 0, 1, 1]);
+	const off = brightness(await testEngine.read(scene), [0, 0, 1, 1]);
 	scene.dispose();
 	return { evenDepth, part: { above: brightness(part, inPart.above), between: brightness(part, inPart.between) }, flatBeams, off };
 }
@@ -322,8 +322,8 @@ export async function compareViews() {
 /** Frames until nothing is drawn any more, and how much the accumulated image differs from one that accumulates nothing. */
 export async function gather() {
 	const { scene, camera, sun, volumetric } = makeWindow();
-	const { engine } = stage;
-	const alone = await stage.read(scene);
+	const { engine } = testEngine;
+	const alone = await testEngine.read(scene);
 	volumetric.configuration.temporalAccumulation = true;
 	const renderer = engine.renderer!;
 	engine.runRenderLoop(() => scene.render());
@@ -337,7 +337,7 @@ export async function gather() {
 		quiet = count === 0 && !renderer.isBehind ? quiet + 1 : 0;
 	}
 	engine.stopRenderLoop();
-	const gathered = compareImages(alone, await stage.read(scene));
+	const gathered = compareImages(alone, await testEngine.read(scene));
 
 	/** How bright a beam still is in the first frame after something cut it, while the camera moves on. */
 	const board = makeBox(scene, "board", [-150, 55, 0], [10, 80, 900]);
@@ -347,10 +347,10 @@ export async function gather() {
 		for (const height of [700, 700, 700, 55]) {
 			board.position.y = height;
 			camera.position.x += 0.1;
-			await stage.read(scene);
+			await testEngine.read(scene);
 		}
 		camera.position.x += 0.1;
-		return brightness(await stage.read(scene), beams.above);
+		return brightness(await testEngine.read(scene), beams.above);
 	};
 	const trails = { long: await cutWhileMoving(0.005), short: await cutWhileMoving(0.3) };
 	scene.dispose();

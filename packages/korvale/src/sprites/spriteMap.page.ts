@@ -4,11 +4,11 @@ import { openTestEngine, type TestEngine } from "../draw/testEngine.page.ts";
 import { Color4, FreeCamera, Scene, SpriteMap, Texture, Vector2, Vector3 } from "../index.ts";
 
 const [width, height] = [64, 64];
-let stage: TestEngine;
+let testEngine: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
 	const opened = await openTestEngine(webgpu, width, height);
-	stage = opened ?? stage;
+	testEngine = opened ?? testEngine;
 	return opened !== null;
 }
 
@@ -45,7 +45,7 @@ function readStage(pixels: Uint8ClampedArray, columns: number, rows: number): st
 
 /** What the plane shows at first, after a change of each kind, and when its frames come in another colour. */
 export async function showTiles(): Promise<string[][]> {
-	const scene = new Scene(stage.engine);
+	const scene = new Scene(testEngine.engine);
 	scene.clearColor = new Color4(0, 0, 0, 1);
 	// Sees just the plane.
 	const camera = new FreeCamera("camera", new Vector3(0, 0, -100), scene);
@@ -66,7 +66,7 @@ export async function showTiles(): Promise<string[][]> {
 	map.changeTile(0, 3, 1, 1);
 	map.changeTile(0, 9, -1, 1);
 	await scene.whenReadyAsync();
-	const read = async () => readStage(await stage.read(scene), options.stageSize.x, options.stageSize.y);
+	const read = async () => readStage(await testEngine.read(scene), options.stageSize.x, options.stageSize.y);
 	const seen = [await read()];
 	map.changeTile(7, 0, 0, 3);
 	seen.push(await read());

@@ -224,7 +224,7 @@ test("patterns skip hidden names and what they are told to ignore", async () => 
 });
 
 test("a path is a URL for images, sounds and requests, whatever its name", async () => {
-	const picture = await page.run(async ({ images, files }, root) => {
+	const found = await page.run(async ({ images, files }, root) => {
 		const bytes = await images.png(new Uint8Array([255, 0, 0, 255]), 1, 1, 4);
 		const names = ["plain.png", "with blank.png", "50%.png", "a%20b.png", "#1.png", "what?.png", "a\\b.png"];
 		const widths: number[] = [];
@@ -244,5 +244,5 @@ test("a path is a URL for images, sounds and requests, whatever its name", async
 		const range = await fetch(`${root}/plain.png`, { headers: { range: "bytes=1-3" } });
 		return { widths: [...new Set(widths)], range: [range.status, await range.text()], type: range.headers.get("content-type") };
 	}, root);
-	expect(picture).toEqual({ widths: [1, 255], range: [206, "PNG"], type: "image/png" });
+	expect(found).toEqual({ widths: [1, 255], range: [206, "PNG"], type: "image/png" });
 });

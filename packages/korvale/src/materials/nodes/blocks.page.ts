@@ -25,11 +25,11 @@ import {
 } from "../../index.ts";
 
 const [width, height] = [64, 48];
-let stage: TestEngine;
+let testEngine: TestEngine;
 
 export async function open(webgpu: boolean): Promise<boolean> {
 	const opened = await openTestEngine(webgpu, width, height);
-	stage = opened ?? stage;
+	testEngine = opened ?? testEngine;
 	return opened !== null;
 }
 
@@ -76,7 +76,7 @@ function graph(scene: Scene, ...ends: NodeMaterialBlock[]): NodeMaterial {
 const show = (rgb: Wire) => block("FragmentOutput", { rgb });
 
 function makeScene(): Scene {
-	const scene = new Scene(stage.engine);
+	const scene = new Scene(testEngine.engine);
 	new FreeCamera("camera", new Vector3(0, 0, -4), scene);
 	return scene;
 }
@@ -154,7 +154,7 @@ export async function findWrong(): Promise<string[]> {
 	const wrong: string[] = [];
 	for (const { name, wire, light, at: [x, y] = [width / 2, height / 2] } of cases) {
 		wall.material = graph(scene, show(wire));
-		const pixels = await stage.read(scene);
+		const pixels = await testEngine.read(scene);
 		const seen = [0, 1, 2].map((channel) => toLinear(pixels[(y * width + x) * 4 + channel]!));
 		if (seen.some((value, channel) => Math.abs(value - light[channel]!) > 0.04)) {
 			wrong.push(`${name}: ${seen.map((value) => value.toFixed(2))} instead of ${light.map((value) => value.toFixed(2))}`);
@@ -175,7 +175,7 @@ async function compare(
 	const images: Uint8ClampedArray[] = [];
 	for (const look of looks) {
 		ball.material = look(scene, ball);
-		images.push(await stage.read(scene));
+		images.push(await testEngine.read(scene));
 	}
 	scene.dispose();
 	return compareImages(images[0]!, images[1]!);
@@ -233,7 +233,7 @@ export async function compareThirds(): Promise<number[]> {
 	];
 	const draw = (wire: Wire) => {
 		ball.material = graph(scene, show(wire));
-		return stage.read(scene);
+		return testEngine.read(scene);
 	};
 	const alone: Uint8ClampedArray[] = [];
 	for (const make of surfaces) {
@@ -322,9 +322,9 @@ export async function lookThrough(): Promise<number[]> {
 		const box = MeshBuilder.CreateBox("box", { size: 0.8 }, scene);
 		box.position.z = 2;
 		box.material = Object.assign(new StandardMaterial("red", scene), { emissiveColor: red });
-		const before = await stage.read(scene);
+		const before = await testEngine.read(scene);
 		box.setEnabled(false);
-		changes.push(compareImages(before, await stage.read(scene)));
+		changes.push(compareImages(before, await testEngine.read(scene)));
 		scene.dispose();
 	}
 	return changes;
@@ -345,7 +345,7 @@ export async function showTextures(count: number, hasShadows: boolean): Promise<
 	wall.receiveShadows = true;
 	// A frame that can't be drawn leaves the one before.
 	wall.setEnabled(false);
-	await stage.read(scene);
+	await testEngine.read(scene);
 	wall.setEnabled(true);
 	const textures = Array.from({ length: count }, (): Wire => {
 		const texture = block("Texture");
@@ -359,7 +359,7 @@ export async function showTextures(count: number, hasShadows: boolean): Promise<
 		() => null,
 		(error: Error) => error.message,
 	);
-	const pixels = await stage.read(scene);
+	const pixels = await testEngine.read(scene);
 	scene.dispose();
 	return { isSeen: pixels[((height / 2) * width + width / 2) * 4]! > 0, failure };
 }
@@ -390,7 +390,7 @@ export async function countShades(): Promise<number[]> {
 		texture.texture = new RawTexture(new Uint8Array([255, 255, 255, 255, 0, 0, 0, 255]), 2, 1, scene);
 		texture.texture.updateSamplingMode(samplingMode);
 		wall.material = graph(scene, show([texture, "rgb"]));
-		const pixels = await stage.read(scene);
+		const pixels = await testEngine.read(scene);
 		const row = (height / 2) * width;
 		counts.push(new Set(Array.from({ length: width / 2 }, (_, x) => pixels[(row + width / 4 + x) * 4])).size);
 	}

@@ -172,14 +172,14 @@ function lightUp(
 			const { float, vec3 } = context.tsl;
 			const reader = new GraphReader(parts, context);
 			return [...layers.values()].map((part) => {
-				const isMatt = part.kind === "LightBlock";
-				const read = (name: string, missing: Value) => ((isMatt ? undefined : reader.input(part, name)) ?? missing).toVar();
+				const isDiffuse = part.kind === "LightBlock";
+				const read = (name: string, missing: Value) => ((isDiffuse ? undefined : reader.input(part, name)) ?? missing).toVar();
 				return {
 					color: read("color", vec3(1, 1, 1)),
 					normal: (reader.input(part, "normal") ?? context.normal).normalize().toVar(),
 					metallic: read("metallic", float(0)),
 					roughness: read("roughness", float(1)),
-					gloss: float(isMatt ? 0 : 1),
+					gloss: float(isDiffuse ? 0 : 1),
 				};
 			});
 		},

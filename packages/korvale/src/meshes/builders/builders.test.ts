@@ -107,13 +107,13 @@ test("the normals of a torus knot agree with its faces and point away from the t
 
 describe("a ground from a height map", () => {
 	// Two by two pixels: black, red / green, white; the green one is transparent.
-	const picture = {
+	const heightMap = {
 		buffer: new Uint8Array([0, 0, 0, 255, 255, 0, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255]),
 		bufferWidth: 2,
 		bufferHeight: 2,
 	};
 	const heights = (options: object) => {
-		const data = CreateGroundFromHeightMapVertexData({ width: 10, height: 10, minHeight: 10, maxHeight: 40, ...picture, ...options });
+		const data = CreateGroundFromHeightMapVertexData({ width: 10, height: 10, minHeight: 10, maxHeight: 40, ...heightMap, ...options });
 		const at = (x: number, z: number) => {
 			const vertex = [0, 1, 2, 3].find((index) => data.positions![index * 3] === x && data.positions![index * 3 + 2] === z)!;
 			return data.positions![vertex * 3 + 1];
