@@ -17,6 +17,7 @@ import { setClustered } from "../../src/editor/edits/set-clustered.ts";
 import type { GraphObject } from "../../src/editor/graph-object.ts";
 import { getKind, kinds } from "../../src/kinds/index.ts";
 import { isAbstractMesh, isLight, isMesh, isNode } from "../../src/tools/guards/nodes.ts";
+import { listOwn } from "../../src/tools/scene/contents.ts";
 import { readAtRest } from "../../src/tools/scene/tried-animations.ts";
 import { registerSimpleUndoRedo, registerUndoRedo } from "../../src/tools/undoredo.ts";
 import type { SelectingEditor } from "./selecting-editor.ts";
@@ -115,7 +116,7 @@ const objectEdits: Record<string, ObjectEdit> = {
 		createObjects(editor, () => [command.make(editor, parent) as GraphObject]);
 	},
 	applyMaterial: ({ editor, scene }, object, _, __, random) =>
-		scene.materials.length > 0 && applyMaterialToObject(editor, object, random.pick(scene.materials)),
+		listOwn(scene, "materials").length > 0 && applyMaterialToObject(editor, object, random.pick(listOwn(scene, "materials"))),
 	cluster: ({ editor }, object, _, isClustered) => isLight(object) && setClustered(editor, object, isClustered),
 	castShadows: (_, object, __, isCaster) => isAbstractMesh(object) && setCastsShadows(object, isCaster),
 	lightShadows: (_, object, __, ___, random) => {

@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type Mesh, MeshBuilder, type Node, type PlainRecord, type Scene, VertexBuffer } from "korvale";
+import { type Mesh, type Node, type PlainRecord, type Scene, VertexBuffer } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import { beforeEach, expect, test, vi } from "vitest";
 import { buildEveryKind } from "../../../tests/support/every-kind.ts";
@@ -26,6 +26,7 @@ import {
 } from "../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { createSceneLink } from "../../project/load/scene-link.ts";
+import { reloadSceneLinks } from "../../project/reload/scene-links.ts";
 import { saveScene } from "../../project/save/scene.ts";
 import { isCollisionInstancedMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
@@ -126,7 +127,7 @@ test.each([1, 2, 3, 4])(
 	150_000,
 );
 
-/** A menu, and a link to another scene. */
+/** A menu, and a link to another scene. Answers how that is changed and saved in a window of its own. */
 async function addNamedAssets({ editor, scene }: SceneEditor) {
 	const menu = AdvancedDynamicTexture.CreateFullscreenUI("Menu", true, scene);
 	menu.uniqueId = 4711;
@@ -135,10 +136,16 @@ async function addNamedAssets({ editor, scene }: SceneEditor) {
 	const linkedPath = join(project(), "assets/linked.scene");
 	await mkdir(linkedPath);
 	const linked = createSelectingEditor();
-	MeshBuilder.CreateBox("linked box", {}, linked.scene);
-	expect(await saveScene(linked.editor, project(), linkedPath)).toBe(true);
+	await buildEveryKind(linked.scene, linked.editor.layout.preview.clusteredLightContainer!);
+	const saveLinked = async () => {
+		linked.scene.meshes[0]!.position.x++;
+		expect(await saveScene(linked.editor, project(), linkedPath)).toBe(true);
+		await reloadSceneLinks(editor, linkedPath);
+	};
+	await saveLinked();
 	projectConfiguration.path = join(project(), "project.kvleditor");
 	await createSceneLink(editor, linkedPath);
+	return saveLinked;
 }
 
 const seeds = process.env.KORVALE_SEEDS?.split(",").map(Number) ?? [1, 2];
@@ -149,7 +156,7 @@ test.each(seeds)(
 		const window = createSelectingEditor();
 		const { editor, scene, lines } = window;
 		await buildEveryKind(scene, editor.layout.preview.clusteredLightContainer!);
-		await addNamedAssets(window);
+		const saveLinked = await addNamedAssets(window);
 		const random = createRandom(seed);
 		const readSaved = async (): Promise<Folder> => {
 			expect(await saveScene(editor, project(), scenePath())).toBe(true);
@@ -163,6 +170,9 @@ test.each(seeds)(
 		/** By the length of the history. Not for each: saves take most of the time. */
 		const states = new Map([[0, await readSaved()]]);
 		const check = async (step: string, length: number) => {
+			if (random.chance(0.2)) {
+				await saveLinked();
+			}
 			const state = states.get(length);
 			if (state) {
 				expect(compare(await readSaved(), state), `after ${step} to ${length} of\n${done.join("\n")}`).toEqual([]);
@@ -170,7 +180,7 @@ test.each(seeds)(
 		};
 		while (stack.length < 25) {
 			const before = stack.length;
-			const objects = getSceneObjects(editor).filter((object) => !isNode(object) || isSelectable(object));
+			const objects = getSceneObjects(editor).filter((object) => (isNode(object) ? isSelectable(object) : !isLinked(object)));
 			const edit = editAnythingAtRandom(window, objects, random);
 			if (stack.length > before) {
 				done.push(`${stack.length}: ${edit}`);
@@ -191,7 +201,8 @@ test.each(seeds)(
 		const saved = await readFolder();
 		expect(await other.save()).toBe(true);
 		expect(compare(await readFolder(), saved), `opened and saved after\n${done.join("\n")}`).toEqual([]);
-		expect(trouble([...lines, ...other.lines])).toEqual([]);
+		const isOfLink = (line: string) => line.includes("The copy comes without the linked scene");
+		expect(trouble([...lines, ...other.lines]).filter((line) => !isOfLink(line))).toEqual([]);
 	},
 	60_000,
 );
