@@ -167,3 +167,17 @@ test("what is saved while files are rewritten stays, and learns the new path, to
 	expect(JSON.stringify(await readFolder(project()))).not.toContain("assets/wood.png");
 	expect(existsSync(inProject("assets/.assets-cache.json"))).toBe(false);
 });
+
+test("a picture that another application has renamed stays on all that shows it, also on what was edited here", async () => {
+	await createScene();
+	const [one, other] = [await open(), await open()];
+	expect(await one.rename("assets/wood.png", "assets/oak.png")).toEqual([]);
+	expect(await one.save()).toBe(true);
+	other.wood.roughness = 0.123;
+	other.scene.getNodeById("group")!.name = "Edited";
+	expect(await other.save()).toBe(true);
+	expect(trouble(other.lines)).toEqual([]);
+	expect(readdirSync(inProject("trash"))).toEqual([]);
+	const { wood } = await open();
+	expect([wood.albedoTexture!.name, wood.roughness]).toEqual(["assets/oak.png", 0.123]);
+});

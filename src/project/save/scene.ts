@@ -9,11 +9,9 @@ import type { ObjectKind } from "../../kinds/kind.ts";
 import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
 import { keepOwn } from "../../tools/scene/contents.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
-import { findMovedPaths } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles } from "../material-files.ts";
-import { followMovesInScene } from "../moves/follow.ts";
-import { listMovedNames } from "../moves/follow-in-window.ts";
+import { followListedMoves, followSavedMoves } from "../moves/follow-others.ts";
 import { finishMoves, rewriteScene } from "../moves/rewrite-references.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
@@ -41,7 +39,7 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		if (!(await isSceneFolder(editor, projectPath, scenePath))) {
 			return false;
 		}
-		await followOtherApplications(scene, projectPath);
+		await followListedMoves(scene, projectPath);
 		await completeLinks(editor);
 		await followMaterials(scene);
 		isComplete = await takeTurn(scenePath, async () => {
@@ -62,15 +60,6 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 	return isComplete;
 }
 
-/** Nobody tells this window what they have moved. */
-async function followOtherApplications(scene: Scene, projectPath: string): Promise<void> {
-	const moves = await findMovedPaths(projectPath);
-	if (moves.length > 0) {
-		const named = moves.map(([oldPath, { newRelativePath }]): [string, string] => [oldPath, newRelativePath]);
-		followMovesInScene(scene, listMovedNames({ projectFolder: projectPath, named }));
-	}
-}
-
 async function writeSceneFolder(
 	editor: EditorWindow,
 	scene: Scene,
@@ -82,6 +71,7 @@ async function writeSceneFolder(
 	try {
 		await ensureSceneFolders(scenePath);
 		await writer.open();
+		await followSavedMoves(scene, projectPath, scenePath);
 		await writeScene(editor, scene, writer, progress);
 		if (scene.isDisposed) {
 			// Its lists are empty by now, and all files would count as those of removed objects.

@@ -1,0 +1,70 @@
+import { files, paths } from "desktop-shell/page";
+import type { PlainRecord, Scene } from "korvale";
+import { type MovedPath, replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
+import { digestFile } from "../../tools/digest.ts";
+import { listShown } from "../../tools/scene/contents.ts";
+import { findMovedPaths } from "../assets-cache.ts";
+import { decodeText, readFiles } from "../load/read-files.ts";
+import { getSceneFiles } from "../scene-files.ts";
+import { followMovesInScene } from "./follow.ts";
+import { listMovedNames } from "./follow-in-window.ts";
+
+// Nobody tells this window what a pull or another application has moved. Its save would write the former paths.
+
+/** What others have moved stands in the list of moves until somebody saves. */
+export async function followListedMoves(scene: Scene, projectFolder: string): Promise<void> {
+	const moves = await findMovedPaths(projectFolder);
+	if (moves.length > 0) {
+		const named = moves.map(([oldPath, { newRelativePath }]): [string, string] => [oldPath, newRelativePath]);
+		followMovesInScene(scene, listMovedNames({ projectFolder, named }));
+	}
+}
+
+/** Then only the files of the scene tell where an image is now: its textures have the same numbers there. */
+export async function followSavedMoves(scene: Scene, projectFolder: string, scenePath: string): Promise<void> {
+	const known = getSceneFiles(scene);
+	const changed = [...known.theirs].flatMap(([name, digest]) => (digest !== null && name.endsWith(".json") ? [name] : []));
+	const lost = changed.length > 0 ? await findLostImages(scene, projectFolder) : new Map<number, string>();
+	if (lost.size === 0) {
+		return;
+	}
+	const texts = new Map<string, string>();
+	const found = new Map<string, string>();
+	for await (const { name, content } of readFiles(scenePath, changed)) {
+		try {
+			const text = decodeText(content);
+			JSON.parse(text, (_, value: PlainRecord | null) => {
+				const former = lost.get(value?.["uniqueId"]);
+				if (former && typeof value!["name"] === "string") {
+					found.set(former, value!["name"]);
+				}
+				return value;
+			});
+			texts.set(name, text);
+		} catch {
+			// The save says what becomes of a damaged one.
+		}
+	}
+	const tags = await files.getTags([...found.values()].map((name) => paths.join(projectFolder, name)));
+	const named = [...found].filter((_, index) => tags[index] !== null);
+	if (named.length === 0) {
+		return;
+	}
+	followMovesInScene(scene, listMovedNames({ projectFolder, named }));
+
+	// Files in which nothing else has changed are no work of others.
+	const back = named.map(([former, present]): MovedPath => [present, { newRelativePath: former }]);
+	for (const [name, text] of texts) {
+		if (digestFile(name, new TextEncoder().encode(replaceMovedPaths(text, back))) === known.digests.get(name)) {
+			known.digests.set(name, known.theirs.get(name)!); // others have changed it
+			known.theirs.delete(name);
+		}
+	}
+}
+
+/** By the numbers of their textures. */
+async function findLostImages(scene: Scene, projectFolder: string): Promise<Map<number, string>> {
+	const textures = listShown(scene, "textures").filter(({ name }) => name && !name.startsWith("data:"));
+	const tags = await files.getTags(textures.map(({ name }) => paths.join(projectFolder, name)));
+	return new Map(textures.filter((_, index) => tags[index] === null).map(({ uniqueId, name }) => [uniqueId, name]));
+}
