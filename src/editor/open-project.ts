@@ -10,7 +10,7 @@ import { clearUndoRedo } from "../tools/undoredo.ts";
 import { askMainProcess } from "../tools/window-messages.ts";
 import { showConfirm } from "../ui/dialog.tsx";
 import type { EditorWindow } from "./editor-window.ts";
-import { closeTabsWithWork, offerToSave } from "./unsaved-work.ts";
+import { closeTabsWithWork, offerToSave, updateUnsavedWork } from "./unsaved-work.ts";
 
 /**
  * Opens another project in this window. Its file is read first: a file that can't be read must not cost the user the
@@ -39,6 +39,7 @@ export async function openProjectFile(editor: EditorWindow, chosenPath: string):
 	await endImports();
 	clearUndoRedo();
 	closeTabsWithWork(editor);
+	void updateUnsavedWork();
 	stopProjectDevProcess();
 	await closeAllPlugins(editor);
 	await editor.layout.preview.reset();

@@ -5,6 +5,7 @@ import { saveProject, waitForRunningSave } from "../project/save/save.ts";
 import { clearUndoRedo } from "../tools/undoredo.ts";
 import { showAlert, showConfirm } from "../ui/dialog.tsx";
 import type { EditorWindow } from "./editor-window.ts";
+import { updateUnsavedWork } from "./unsaved-work.ts";
 
 export interface OpenSceneOptions {
 	/** Made a moment ago: the user has said already that he wants to see it. */
@@ -56,6 +57,7 @@ async function showScene(editor: EditorWindow, lastOpenedScenePath: string): Pro
 	await waitForRunningExport();
 	// What belongs to the old scene must not reach into the new one.
 	clearUndoRedo();
+	void updateUnsavedWork();
 	preview.setRenderScene(false); // until the other one is loaded
 	await preview.reset();
 	await new Promise<void>((resolve) => editor.setState({ lastOpenedScenePath }, resolve));

@@ -53,14 +53,17 @@ export const isKnownUnsaved = (tab?: string): boolean => unsaved.some((work) => 
 /** For whoever edits or saves without a step of the history. Waits until edits rest: an asset writes out its whole content to know. */
 export function lookForUnsavedWork(): void {
 	clearTimeout(timer);
-	timer = setTimeout(async () => {
-		const look = ++looks;
-		const found = await findUnsaved([...works]);
-		if (look === looks) {
-			unsaved = found;
-			onUnsavedChangedObservable.notify();
-		}
-	}, 400);
+	timer = setTimeout(updateUnsavedWork, 400);
+}
+
+/** At once, for whoever has left something behind: what comes in its place must not seem to be edited. */
+export async function updateUnsavedWork(): Promise<void> {
+	const look = ++looks;
+	const found = await findUnsaved([...works]);
+	if (look === looks) {
+		unsaved = found;
+		onUnsavedChangedObservable.notify();
+	}
 }
 
 onEditedObservable.add(lookForUnsavedWork);
