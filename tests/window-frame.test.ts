@@ -341,7 +341,7 @@ test("the console keeps the last thousand lines, and the place to which the user
 	expect(result.stayed).toBeLessThanOrEqual(50);
 	expect(result).toMatchObject({ followed: true, text: "worked", count: 1000, next: 1002 });
 	expect(result.first).toMatchObject({ id: 2, level: "log", message: "line 2" });
-	expect(result.last).toMatchObject({ id: 1001, message: "" });
+	expect(result.last).toMatchObject({ id: 1001, message: "worked" });
 
 	await window.page.getByText("worked", { exact: true }).scrollIntoViewIfNeeded();
 	await window.click("Assets Browser");
