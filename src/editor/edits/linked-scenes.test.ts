@@ -16,6 +16,7 @@ import {
 import { type Cinematic, parseCinematic } from "korvale-editor-tools";
 import { WaterMaterial } from "korvale-materials";
 import { beforeEach, expect, test, vi } from "vitest";
+import { shell } from "../../../tests/support/file-shell.ts";
 import { exportGame, openGame } from "../../../tests/support/node-game.ts";
 import {
 	compare,
@@ -130,6 +131,29 @@ test("a removed link comes back at once, and then shows what was saved meanwhile
 	await completeLinks(editor);
 	expect(scene.meshes.map(({ position }) => position.y)).toEqual([8]);
 	expect(trouble(lines)).toEqual([]);
+});
+
+test("a street that is removed while it is read anew comes back with all its houses", async () => {
+	const house = await openHouse();
+	const streetPath = join(project(), "assets/street.scene");
+	await mkdir(streetPath);
+	const street = createSelectingEditor();
+	await createSceneLink(street.editor, house.path);
+	await createSceneLink(street.editor, house.path);
+	expect(await saveScene(street.editor, project(), streetPath)).toBe(true);
+	const { editor, scene } = createSelectingEditor();
+	const link = (await createSceneLink(editor, streetPath))!;
+
+	// The houses are read one after the other: the street is gone for the first, and back for the second.
+	const steps = [() => removeObjects(editor, [link]), undo];
+	shell.beforeChange = (operation, path) => {
+		if (operation === "files.claim" && path.startsWith(house.path)) {
+			steps.shift()?.();
+		}
+	};
+	await reloadSceneLinks(editor, streetPath);
+	await completeLinks(editor);
+	expect([steps.length, scene.meshes.map(({ name }) => name)]).toEqual([0, ["door", "door"]]);
 });
 
 test("light rays, water and scripts go on meaning the second of two linked doors, after reopening, a save of its scene and in the game", async () => {

@@ -18,6 +18,7 @@ import { dropLeftOut } from "./drop-left-out.ts";
 import { hangDecalsOnLinks, refreshBounds } from "./finish.ts";
 import { followLinks } from "./follow-links.ts";
 import { readObjects } from "./objects.ts";
+import { noteOutdated } from "./outdated-links.ts";
 import { SceneClosedError, SceneReader } from "./scene-reader.ts";
 
 // A link shows the scene folder that it names, as that was saved last. Each copy is read on its own, so that a scene can be
@@ -118,8 +119,11 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 	try {
 		const { clusteredLight } = await takeTurn(scenePath, () => readObjects(editor, reader));
 		await refreshBounds(reader);
-		// What a removed link got now would stand in the scene without it.
-		if (coming.get(link) !== reading || !link._isInScene) {
+		const isAway = !link._isInScene;
+		if (isAway) {
+			noteOutdated(link); // what it got now would stand in the scene without it
+		}
+		if (isAway || coming.get(link) !== reading) {
 			content.dispose();
 			return;
 		}

@@ -1,5 +1,4 @@
 import { paths } from "desktop-shell/page";
-import type { Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { listLinks, type SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
@@ -8,16 +7,9 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { onEditedObservable, stack } from "../../tools/undoredo.ts";
 import { followLinks } from "../load/follow-links.ts";
+import { noteOutdated, takeReturned } from "../load/outdated-links.ts";
 import { getChain, showScene } from "../load/scene-link.ts";
 import { SceneClosedError } from "../load/scene-reader.ts";
-
-/** Links that were out of the scene when theirs was saved. Undo and redo bring them back with what they showed before. */
-const outdated = new WeakMap<Scene, Set<SceneLinkNode>>();
-
-function noteOutdated(link: SceneLinkNode): void {
-	const scene = link.getScene();
-	outdated.set(scene, (outdated.get(scene) ?? new Set()).add(link));
-}
 
 const running = new Set<Promise<void>>();
 
@@ -41,11 +33,7 @@ export async function reloadSceneLinks(editor: EditorWindow, scenePath: string):
 
 /** Reads the links anew that came back with something old. Whoever writes the scene, or a game of it, waits for all that is read. */
 export async function completeLinks(editor: EditorWindow): Promise<void> {
-	const waiting = outdated.get(editor.layout.preview.scene!);
-	const returned = [...(waiting ?? [])].filter((link) => link._isInScene);
-	for (const link of returned) {
-		waiting!.delete(link); // it was in there
-	}
+	const returned = takeReturned(editor.layout.preview.scene!);
 	if (returned.length > 0) {
 		void readAnew(editor, returned).then(() => onEditedObservable.notify({ isShown: false }));
 	}
@@ -70,19 +58,18 @@ function readAnew(editor: EditorWindow, links: readonly SceneLinkNode[]): Promis
 async function readEach(editor: EditorWindow, links: readonly SceneLinkNode[]): Promise<void> {
 	// One may end with another that is read before it.
 	for (const link of links) {
+		if (!link._isInScene) {
+			noteOutdated(link);
+			continue;
+		}
 		try {
-			if (link._isInScene) {
-				await showScene(editor, link, getChain(editor, link));
-			}
+			await showScene(editor, link, getChain(editor, link));
 		} catch (error) {
 			if (!(error instanceof SceneClosedError)) {
 				editor.layout.console.error(
 					`"${link.relativePath}" was saved, but can't be read. "${link.name}" shows the version before: ${reasonOf(error)}`,
 				);
 			}
-		}
-		if (!link._isInScene && !link.isDisposed()) {
-			noteOutdated(link);
 		}
 	}
 	const { scene } = editor.layout.preview;
