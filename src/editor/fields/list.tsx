@@ -142,7 +142,7 @@ function SearchList({ name, items, chosen, onChoose }: ListProps) {
 		<PopoverButton
 			aria-label={name}
 			className={`${buttonLook} ${chosen && chosen !== noneItem ? "font-semibold" : "text-muted-foreground"}`}
-			layer={{ align: "end", className: "w-64 p-0" }}
+			layer={{ align: "end", className: "z-70 w-64 p-0" }}
 			content={(close) => (
 				<Command startAt={chosen && keyOf(chosen)}>
 					<CommandInput placeholder="Search..." />
