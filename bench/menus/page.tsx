@@ -5,7 +5,7 @@ import { Design } from "../../src/editor/windows/ge/design.ts";
 import { startMove } from "../../src/editor/windows/ge/drags.ts";
 import { Inspector } from "../../src/editor/windows/ge/inspector.tsx";
 import { Outline } from "../../src/editor/windows/ge/outline.tsx";
-import { Stage } from "../../src/editor/windows/ge/stage.ts";
+import { DesignCanvas } from "../../src/editor/windows/ge/stage.ts";
 import { DesignView } from "../../src/editor/windows/ge/view.tsx";
 
 /** Half of them buttons, half of them their texts. */
@@ -22,7 +22,7 @@ function makeMenu(count: number): PlainRecord[] {
 }
 
 const design = new Design();
-const stage = new Stage(design);
+const stage = new DesignCanvas(design);
 
 async function open(count: number): Promise<void> {
 	const root = { className: "Container", name: "root", width: "100%", height: "100%", children: makeMenu(count) };

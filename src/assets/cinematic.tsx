@@ -7,7 +7,7 @@ import { icon } from "./pictures/pictures.tsx";
 export const cinematic: AssetKind = {
 	create: [[{ text: "Cinematic", make: addCinematic }]],
 	isExperimental: true,
-	Picture: icon(Clapperboard),
+	Thumbnail: icon(Clapperboard),
 	open: { tab: { title: "Cinematic Editor", load: () => import("../editor/layout/cinematic/editor.tsx") } },
 };
 

@@ -1,10 +1,10 @@
 import { paths, system } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { tellDropPlace } from "../editor/edits/tell-drop-place.ts";
+import { showDropHint } from "../editor/edits/tell-drop-place.ts";
 import type { Editor } from "../editor/main.tsx";
 import { isGameRunning } from "../tools/activity.ts";
 import { isAsset } from "./index.ts";
-import { type AssetKind, type AssetPlace, getAssetKind } from "./kind.ts";
+import { type AssetKind, type DropTarget, getAssetKind } from "./kind.ts";
 
 /** While a game runs, nothing can be dropped. */
 function isRefused(files: readonly string[]): boolean {
@@ -16,16 +16,16 @@ function isRefused(files: readonly string[]): boolean {
 }
 
 /** Of a file that does nothing where it was dropped. */
-function tellBetterPlace(path: string, kind: AssetKind | undefined): void {
+function suggestDropTarget(path: string, kind: AssetKind | undefined): void {
 	const name = `"${paths.basename(path)}"`;
 	if (kind?.drop) {
-		tellDropPlace(`Drop ${name} on the preview: there it comes into the scene.`);
+		showDropHint(`Drop ${name} on the preview: there it comes into the scene.`);
 	} else if (kind?.apply) {
-		tellDropPlace(`Drop ${name} on an object.`);
+		showDropHint(`Drop ${name} on an object.`);
 	} else if (isAsset(path, "typescript")) {
-		tellDropPlace('Drop scripts on "Scripts" in the inspector of their object.');
+		showDropHint('Drop scripts on "Scripts" in the inspector of their object.');
 	} else {
-		tellDropPlace(`${name} can't be part of a scene.`);
+		showDropHint(`${name} can't be part of a scene.`);
 	}
 }
 
@@ -36,21 +36,21 @@ export function applyAssets(editor: EditorWindow, object: unknown, files: readon
 		if (kind?.apply && (!onEmptyArea || kind.isAppliedAnywhere)) {
 			void kind.apply(editor, object, path);
 		} else {
-			tellBetterPlace(path, kind);
+			suggestDropTarget(path, kind);
 		}
 	}
 }
 
 /** Files come into the scene where they are dropped, or do something to the object there, else to the scene. */
-export function dropAssets(editor: Editor, files: readonly string[], object: unknown, place: AssetPlace): void {
+export function dropAssets(editor: Editor, files: readonly string[], object: unknown, target: DropTarget): void {
 	for (const path of isRefused(files) ? [] : files) {
 		const kind = getAssetKind(path);
 		if (kind?.drop) {
-			void kind.drop(editor, path, place);
+			void kind.drop(editor, path, target);
 		} else if (kind?.apply) {
 			void kind.apply(editor, object ?? editor.layout.preview.scene, path);
 		} else {
-			tellBetterPlace(path, kind);
+			suggestDropTarget(path, kind);
 		}
 	}
 }

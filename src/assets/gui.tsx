@@ -16,7 +16,7 @@ import { icon } from "./pictures/pictures.tsx";
 
 export const gui: AssetKind = {
 	create: [[{ text: "Fullscreen GUI", make: addFullScreenGUI }]],
-	Picture: GuiPicture,
+	Thumbnail: GuiThumbnail,
 	drop: dropGui,
 	reload: {
 		type: "gui",
@@ -51,16 +51,16 @@ function addFullScreenGUI(editor: Editor, folder: string): Promise<string> {
 const GuiIcon = icon(LayoutTemplate);
 
 /** Their editor stores a picture with each layout. */
-async function readPicture(path: string): Promise<string | null> {
-	const picture: unknown = (await files.readJson<PlainRecord | null>(path))?.base64String;
-	return typeof picture === "string" && picture.startsWith("data:image/") ? picture : null;
+async function readImage(path: string): Promise<string | null> {
+	const image: unknown = (await files.readJson<PlainRecord | null>(path))?.base64String;
+	return typeof image === "string" && image.startsWith("data:image/") ? image : null;
 }
 
-function GuiPicture(asset: AssetProps) {
-	const picture = useLoaded(asset.path, readPicture);
-	if (!picture) {
+function GuiThumbnail(asset: AssetProps) {
+	const image = useLoaded(asset.path, readImage);
+	if (!image) {
 		return <GuiIcon {...asset} />;
 	}
 	// Most of a menu is transparent: dark buttons alone are lost on a dark panel.
-	return <img src={picture} alt="" draggable={false} className="m-auto max-h-full max-w-full rounded-sm bg-[#5d616b]" />;
+	return <img src={image} alt="" draggable={false} className="m-auto max-h-full max-w-full rounded-sm bg-[#5d616b]" />;
 }

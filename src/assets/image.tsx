@@ -13,8 +13,8 @@ import { toast } from "../ui/toaster.tsx";
 import { isAsset } from "./index.ts";
 import { inspectFile } from "./inspect.ts";
 import type { AssetKind, AssetProps, AssetReload } from "./kind.ts";
-import { convertSelected, pictureOfConvertible } from "./pictures/conversion.tsx";
-import { DamagedPicture, FilePicture, icon } from "./pictures/pictures.tsx";
+import { convertSelected, convertibleThumbnail } from "./pictures/conversion.tsx";
+import { DamagedThumbnail, ImageThumbnail, icon } from "./pictures/pictures.tsx";
 import { EditorInspectorImageComponent } from "./previews/image.tsx";
 import { reloadAsset } from "./reload.ts";
 import { openEnvViewer } from "./viewers/open.ts";
@@ -22,7 +22,7 @@ import { openEnvViewer } from "./viewers/open.ts";
 const reload: AssetReload = { type: "texture", fromFile: reloadTextures };
 
 export const image: AssetKind = {
-	Picture: ImagePicture,
+	Thumbnail: ImageFileThumbnail,
 	getMenu: getImageMenu,
 	apply: applyTextureAssetToObject,
 	reload,
@@ -31,7 +31,7 @@ export const image: AssetKind = {
 };
 
 export const bitmap: AssetKind = {
-	Picture: icon(Image),
+	Thumbnail: icon(Image),
 	apply: applyTextureAssetToObject,
 	reload,
 	Preview: EditorInspectorImageComponent,
@@ -40,22 +40,22 @@ export const bitmap: AssetKind = {
 export const targa: AssetKind = { reload };
 export const textureData: AssetKind = {};
 export const colorTable: AssetKind = {};
-export const drawing: AssetKind = { Picture: FilePicture };
-export const exr: AssetKind = { Picture: icon(EXRIcon), reload };
+export const drawing: AssetKind = { Thumbnail: ImageThumbnail };
+export const exr: AssetKind = { Thumbnail: icon(EXRIcon), reload };
 export const environment: AssetKind = {
-	Picture: icon(Globe),
+	Thumbnail: icon(Globe),
 	apply: applyTextureAssetToObject,
 	reload,
 	open: (_, path) => openEnvViewer(path),
 };
 
 /** A small copy: two dozen large textures at once would hold up the whole window. */
-function ImagePicture(asset: AssetProps) {
+function ImageFileThumbnail(asset: AssetProps) {
 	const thumbnail = useFileThumbnail(asset.path);
 	if (thumbnail?.address) {
 		return <img src={thumbnail.address} alt="" draggable={false} className="size-full object-contain" />;
 	}
-	return thumbnail ? <DamagedPicture {...asset} /> : <SpinnerUIComponent width={50} wrapperClass="m-auto" />;
+	return thumbnail ? <DamagedThumbnail {...asset} /> : <SpinnerUIComponent width={50} wrapperClass="m-auto" />;
 }
 
 const toText = ({ width, height }: { width: number; height: number }) => `${width}x${height}`;
@@ -108,7 +108,7 @@ async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
 }
 
 export const panorama: AssetKind = {
-	Picture: pictureOfConvertible(icon(Sun)),
+	Thumbnail: convertibleThumbnail(icon(Sun)),
 	getMenu: ({ editor }) => [
 		[{ text: "Convert to .env", run: () => convertSelected(editor, "panorama", (path) => runWebTask("convertPanorama", path)) }],
 	],

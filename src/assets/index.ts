@@ -28,7 +28,7 @@ export interface AssetFacts {
 	/** Games get a copy. */
 	isExported?: true;
 	/** Its graph can hold pictures, which optimized games get as files of their own. */
-	holdsPictures?: true;
+	holdsTextures?: true;
 }
 
 // Menus offer to make them in this order.
@@ -40,7 +40,7 @@ const facts = {
 		foundBy: "uniqueId",
 		namesOthers: true,
 		isExported: true,
-		holdsPictures: true,
+		holdsTextures: true,
 	},
 	nodeParticleSystemSet: {
 		extensions: [".npss"],
@@ -48,7 +48,7 @@ const facts = {
 		foundBy: "id",
 		namesOthers: true,
 		isExported: true,
-		holdsPictures: true,
+		holdsTextures: true,
 	},
 	navmesh: { extensions: [".navmesh"], title: "NavMesh files", isPackage: true, isExported: true },
 	cinematic: { extensions: [".cinematic"], title: "Cinematic files", namesOthers: true, isExported: true },

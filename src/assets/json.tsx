@@ -10,7 +10,7 @@ import { SpinnerUIComponent } from "../ui/spinner.tsx";
 import { useLoaded } from "../ui/use-loaded.ts";
 import type { AssetKind, AssetProps } from "./kind.ts";
 
-export const json: AssetKind = { Picture: JsonPicture, open: openInCodeEditor };
+export const json: AssetKind = { Thumbnail: JsonThumbnail, open: openInCodeEditor };
 
 interface Spritesheet {
 	meta: { image: string };
@@ -32,7 +32,7 @@ const keepMenu = (event: SyntheticEvent) => {
 };
 
 /** An atlas opens its frames; any other file is a mere icon. */
-function JsonPicture({ path }: AssetProps) {
+function JsonThumbnail({ path }: AssetProps) {
 	const sheet = useLoaded(path, readSpritesheet);
 	if (sheet === undefined) {
 		return <SpinnerUIComponent width={50} wrapperClass="m-auto" />;

@@ -41,7 +41,7 @@ export type AssetCreation = { text: string; isDisabled?: boolean } & (
 	| { make(editor: Editor, folder: string): Promise<unknown> }
 );
 
-export interface AssetPlace {
+export interface DropTarget {
 	/** Null: nothing was hit. */
 	point: Vector3 | null;
 	/** The converter service reads the file, if it can. */
@@ -67,7 +67,7 @@ export interface AssetKind {
 	/** New ones are only offered with the experimental features. */
 	isExperimental?: true;
 	/** It comes into the scene where it is dropped on the viewport. */
-	drop?(editor: Editor, path: string, place: AssetPlace): unknown;
+	drop?(editor: Editor, path: string, place: DropTarget): unknown;
 	/**
 	 * Does something to the object on which it is dropped, in the viewport or in the scene tree. It decides itself on which
 	 * objects: the scene stands for what is no object.
@@ -80,7 +80,7 @@ export interface AssetKind {
 	 * What the cell shows above the name, in a square of 120 pixels; without it, what any file shows. Made when the cell comes
 	 * into view and taken away when it leaves: whoever reads files for it stops then.
 	 */
-	Picture?: ComponentType<AssetProps>;
+	Thumbnail?: ComponentType<AssetProps>;
 	/** Its own lines of the context menu. The right click has made the asset part of the browser's `selectedKeys`. */
 	getMenu?(asset: AssetProps): MenuEntry[][] | Promise<MenuEntry[][]>;
 	/** What the inspector shows of a file. `inspectFile` opens it there. */

@@ -2,4 +2,4 @@ import { LampCeiling } from "lucide-react";
 import type { AssetKind } from "./kind.ts";
 import { icon } from "./pictures/pictures.tsx";
 
-export const lightProfile: AssetKind = { Picture: icon(LampCeiling) };
+export const lightProfile: AssetKind = { Thumbnail: icon(LampCeiling) };

@@ -7,14 +7,14 @@ import { toTextAsRead } from "../kinds/files/unread-values.ts";
 import { libraryMaterialCommands, materialCommands } from "../project/add/material.ts";
 import { findMovedPathsHere, nameByPresentPaths } from "../project/assets-cache.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
-import { withNewNumbers } from "../project/newcomers.ts";
+import { withNewIds } from "../project/newcomers.ts";
 import { followNodeMaterial, reloadMaterial } from "../project/reload/material.ts";
 import { isPlainName, toFileName } from "../tools/assets/file-name.ts";
 import { showAlert, showPrompt } from "../ui/dialog.tsx";
 import type { AssetCreation, AssetKind } from "./kind.ts";
 import { createJsonAsset, describeNew } from "./new-asset.ts";
 import { openAssetWindow } from "./open.ts";
-import { drawnPicture } from "./pictures/drawn-picture.tsx";
+import { renderedThumbnail } from "./pictures/drawn-picture.tsx";
 import { icon } from "./pictures/pictures.tsx";
 import { hasSnippets, loadSnippet, parseSnippet } from "./snippet.ts";
 import { openMaterialViewer } from "./viewers/open.ts";
@@ -25,7 +25,7 @@ export const material: AssetKind = {
 		[{ text: "Node Material From Snippet...", isDisabled: !hasSnippets(), make: addNodeMaterialFromSnippet }],
 		[{ text: "Materials Library", entries: libraryMaterialCommands.map(toCreation) }],
 	],
-	Picture: drawnPicture("material", icon(Palette)),
+	Thumbnail: renderedThumbnail("material", icon(Palette)),
 	getMenu: ({ editor, path }) => [[{ text: "Clone...", run: () => cloneMaterial(editor, path) }]],
 	apply: applyMaterialAssetToObject,
 	reload: {
@@ -80,7 +80,7 @@ async function cloneMaterial(editor: Editor, path: string): Promise<void> {
 		return;
 	}
 	await freeNames(editor, [paths.relative(paths.dirname(editor.state.projectPath!), copy)]);
-	await files.write(copy, toTextAsRead(withNewNumbers(record), "\t"));
+	await files.write(copy, toTextAsRead(withNewIds(record), "\t"));
 	await editor.layout.assets.refresh();
 	editor.layout.assets.setSelectedFile(copy);
 }

@@ -8,14 +8,14 @@ import type { Editor } from "../editor/main.tsx";
 import { createWholeRecord } from "../project/export/node-record.ts";
 import { reloadMeshes } from "../project/reload/meshes.ts";
 import { getAssetName } from "../tools/project-configuration.ts";
-import type { AssetKind, AssetPlace } from "./kind.ts";
-import { convertSelected, pictureOfConvertible } from "./pictures/conversion.tsx";
-import { drawnPicture } from "./pictures/drawn-picture.tsx";
+import type { AssetKind, DropTarget } from "./kind.ts";
+import { convertSelected, convertibleThumbnail } from "./pictures/conversion.tsx";
+import { renderedThumbnail } from "./pictures/drawn-picture.tsx";
 import { icon } from "./pictures/pictures.tsx";
 import { openModelViewer } from "./viewers/open.ts";
 
 export const model: AssetKind = {
-	Picture: pictureOfConvertible(drawnPicture("mesh", icon(Box))),
+	Thumbnail: convertibleThumbnail(renderedThumbnail("mesh", icon(Box))),
 	getMenu: ({ editor }) => [
 		[{ text: "Convert to .korvale", run: () => convertSelected(editor, "model", (path) => convert(editor, path)) }],
 	],
@@ -26,14 +26,14 @@ export const model: AssetKind = {
 
 export const korvale = model;
 
-export const blend: AssetKind = { Picture: icon(Blend) };
+export const blend: AssetKind = { Thumbnail: icon(Blend) };
 
 /** Its topmost objects: what is below them goes along. */
 function listRoots({ meshes, transformNodes, lights, cameras }: AssetContainer): Node[] {
 	return [...meshes, ...transformNodes, ...lights, ...cameras].filter(({ parent }) => parent === null);
 }
 
-async function dropModel(editor: Editor, path: string, { point, isRemote }: AssetPlace): Promise<void> {
+async function dropModel(editor: Editor, path: string, { point, isRemote }: DropTarget): Promise<void> {
 	const loaded = await editor.layout.preview.importSceneFile(path, isRemote);
 	const roots = loaded ? listRoots(loaded) : [];
 	for (const root of roots) {

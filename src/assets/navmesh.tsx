@@ -7,7 +7,7 @@ import { icon } from "./pictures/pictures.tsx";
 
 export const navmesh: AssetKind = {
 	create: [[{ text: "Navmesh", make: addNavmesh }]],
-	Picture: icon(Route, { className: "rounded-lg ring-2 ring-orange-500 ring-inset" }),
+	Thumbnail: icon(Route, { className: "rounded-lg ring-2 ring-orange-500 ring-inset" }),
 	open: { tab: { title: "NavMesh Editor", neighborId: "inspector", load: () => import("../editor/layout/navmesh/editor.tsx") } },
 };
 

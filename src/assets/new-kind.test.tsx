@@ -32,7 +32,7 @@ addAssetKind("dish", {
 		node.position.copyFrom(point!);
 	},
 	reload: { type: "dish", fromFile: () => 3 },
-	Picture: ({ path }) => <b>{`Smells of ${path}`}</b>,
+	Thumbnail: ({ path }) => <b>{`Smells of ${path}`}</b>,
 	open: { tab: { title: "Kitchen", load: async () => ({ default: Kitchen }) } },
 });
 

@@ -33,7 +33,7 @@ onAssetsMovedObservable.add((news) => {
 });
 
 /** Two editors of one file would write over each other's work. */
-async function openTab(editor: Editor, absolutePath: string, { load, ...place }: AssetTab): Promise<void> {
+async function openTab(editor: Editor, absolutePath: string, { load, ...tab }: AssetTab): Promise<void> {
 	const { default: AssetEditor } = await load();
 	for (const [id, path] of tabs) {
 		if (!editor.layout.hasTab(id)) {
@@ -45,7 +45,7 @@ async function openTab(editor: Editor, absolutePath: string, { load, ...place }:
 	}
 	const id = crypto.randomUUID();
 	tabs.set(id, absolutePath);
-	const options = { ...place, id, enableClose: true, setAsActiveTab: true };
+	const options = { ...tab, id, enableClose: true, setAsActiveTab: true };
 	editor.layout.addLayoutTab(createElement(AssetEditor, { editor, absolutePath, tab: id }), options);
 }
 

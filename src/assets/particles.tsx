@@ -11,7 +11,7 @@ import { icon } from "./pictures/pictures.tsx";
 
 export const nodeParticleSystemSet: AssetKind = {
 	create: [[{ text: "Node Particle System", make: addNodeParticleSystem }]],
-	Picture: icon(Sparkles),
+	Thumbnail: icon(Sparkles),
 	apply: applyParticleSetAsset,
 	reload: {
 		type: "particle-system",

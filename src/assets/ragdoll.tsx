@@ -7,7 +7,7 @@ import { icon } from "./pictures/pictures.tsx";
 export const ragdoll: AssetKind = {
 	create: [[{ text: "Ragdoll", make: addRagdoll }]],
 	isExperimental: true,
-	Picture: icon(Bone, { className: "rounded-lg ring-2 ring-pink-500 ring-inset" }),
+	Thumbnail: icon(Bone, { className: "rounded-lg ring-2 ring-pink-500 ring-inset" }),
 	open: { tab: { title: "Ragdoll Editor", neighborId: "inspector", load: () => import("../editor/layout/ragdoll/editor.tsx") } },
 };
 

@@ -1,7 +1,7 @@
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { followInWindow } from "../project/moves/follow-in-window.ts";
 import { noteRewritten } from "../project/moves/note-rewritten.ts";
-import { type MovedAssets, onOtherWindowsNews } from "../tools/asset-news.ts";
+import { type MovedAssets, onAssetChangedElsewhere } from "../tools/asset-news.ts";
 import { onScenePictureSavedObservable } from "../tools/observables.ts";
 import { getAssetName } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";
@@ -52,7 +52,7 @@ const findFollower = (type: string) =>
 
 /** What other windows save, this one shows. Returns how to stop. */
 export function followOtherWindows(editor: EditorWindow): () => void {
-	return onOtherWindowsNews(async (type, data) => {
+	return onAssetChangedElsewhere(async (type, data) => {
 		try {
 			tellPanels(await findFollower(type)?.(editor, data as never)); // each takes what the window sends that saves such assets
 		} catch (error) {

@@ -17,14 +17,14 @@ import { onScenePictureSavedObservable } from "../tools/observables.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { openEditorWindow } from "../tools/window-messages.ts";
 import { showConfirm, showPrompt } from "../ui/dialog.tsx";
-import { usePictureAddress } from "../ui/picture-address.ts";
+import { useImageUrl } from "../ui/picture-address.ts";
 import { toast } from "../ui/toaster.tsx";
-import type { AssetKind, AssetPlace, AssetProps } from "./kind.ts";
+import type { AssetKind, DropTarget, AssetProps } from "./kind.ts";
 import { createAsset, toJson } from "./new-asset.ts";
 
 export const scene: AssetKind = {
 	create: [[{ text: "Scene", make: addScene }]],
-	Picture: ScenePicture,
+	Thumbnail: SceneThumbnail,
 	async getMenu({ editor, path }) {
 		const attributes = await readAttributes(path);
 		const isLeftOut = attributes["doNotExport"] === true;
@@ -47,7 +47,7 @@ export const scene: AssetKind = {
 	open: (editor, path) => openScene(editor, path),
 };
 
-async function dropScene(editor: Editor, path: string, { point }: AssetPlace): Promise<void> {
+async function dropScene(editor: Editor, path: string, { point }: DropTarget): Promise<void> {
 	const stopShowing = editor.layout.preview.showInformation(`Linking ${paths.basename(path)}...`);
 	try {
 		const link = await createSceneLink(editor, path);
@@ -88,8 +88,8 @@ async function readAttributes(scenePath: string): Promise<PlainRecord> {
 }
 
 /** The picture that the last save took. */
-function ScenePicture({ path }: AssetProps) {
-	const { address, check } = usePictureAddress(paths.join(path, "preview.png"));
+function SceneThumbnail({ path }: AssetProps) {
+	const { address, check } = useImageUrl(paths.join(path, "preview.png"));
 	useEffect(() => listen(onScenePictureSavedObservable, (scenePath) => scenePath === path && void check()), [path, check]);
 	if (address) {
 		return (
@@ -139,8 +139,8 @@ async function addScene(editor: Editor, folder: string): Promise<void> {
 		await files.write(paths.join(path, "config.json"), configuration);
 		// A scene that is gone may have had this name.
 		await writeSceneView(paths.dirname(editor.state.projectPath!), path, null);
-		const picture = await files.read(paths.join(application.folder, "assets/new-scene-preview.png"));
-		await files.write(paths.join(path, "preview.png"), picture);
+		const image = await files.read(paths.join(application.folder, "assets/new-scene-preview.png"));
+		await files.write(paths.join(path, "preview.png"), image);
 	});
 	if (await showConfirm("Open New Scene", "Do you want to open the new scene now?", { isHarmless: true })) {
 		await openScene(editor, path, { isNew: true });

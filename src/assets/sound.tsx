@@ -6,7 +6,7 @@ import { icon } from "./pictures/pictures.tsx";
 import { EditorInspectorSoundComponent } from "./previews/sound.tsx";
 
 export const sound: AssetKind = {
-	Picture: icon(FileMusic),
+	Thumbnail: icon(FileMusic),
 	apply: applySoundAsset,
 	isAppliedAnywhere: true,
 	Preview: EditorInspectorSoundComponent,

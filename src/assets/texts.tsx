@@ -12,8 +12,8 @@ import { getScriptMenu } from "./run-script.ts";
 
 const yellow = icon(FileCode, { className: "text-yellow-500" });
 
-export const script: AssetKind = { Picture: yellow, getMenu: getScriptMenu, open: openInCodeEditor };
-export const jsx: AssetKind = { Picture: yellow, open: openInCodeEditor };
+export const script: AssetKind = { Thumbnail: yellow, getMenu: getScriptMenu, open: openInCodeEditor };
+export const jsx: AssetKind = { Thumbnail: yellow, open: openInCodeEditor };
 export const typescript: AssetKind = {
 	create: [
 		[
@@ -22,13 +22,13 @@ export const typescript: AssetKind = {
 		],
 	],
 	home: "src",
-	Picture: icon(FileCode, { className: "text-blue-500" }),
+	Thumbnail: icon(FileCode, { className: "text-blue-500" }),
 	open: openInCodeEditor,
 };
-export const shader: AssetKind = { Picture: icon(FileCode), open: openInCodeEditor };
-export const style: AssetKind = { Picture: icon(FileType) };
-export const markdown: AssetKind = { Picture: icon(FileText, { size: 80 }), Preview: EditorInspectorMarkdownComponent, open: inspectFile };
-export const project: AssetKind = { Picture: () => <img src={logo} alt="" draggable={false} className="m-auto size-16" /> };
+export const shader: AssetKind = { Thumbnail: icon(FileCode), open: openInCodeEditor };
+export const style: AssetKind = { Thumbnail: icon(FileType) };
+export const markdown: AssetKind = { Thumbnail: icon(FileText, { size: 80 }), Preview: EditorInspectorMarkdownComponent, open: inspectFile };
+export const project: AssetKind = { Thumbnail: () => <img src={logo} alt="" draggable={false} className="m-auto size-16" /> };
 
 async function addScript(editor: Editor, folder: string, template: string): Promise<void> {
 	const text = await files.readText(paths.join(application.folder, "assets", template));

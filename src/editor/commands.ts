@@ -7,7 +7,7 @@ import { arePressed, describeKeys, type Keys } from "../tools/keys.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { getAddCommands } from "./commands/add.ts";
 import type { Editor } from "./main.tsx";
-import { areKeysResting } from "./resting-keys.ts";
+import { areShortcutsPaused } from "./resting-keys.ts";
 
 /*
  * What the commands of the window do, by topic in the folder beside this file. Each file there exports `commands`: id → what
@@ -91,7 +91,7 @@ export function runCommand(editor: Editor, id: string): void {
 export function handleCommandKeys(editor: Editor, event: KeyboardEvent): void {
 	const inMenus = new Set(getMenuItems().map(({ id }) => id));
 	const command = getCommands().find((command) => (command.isSceneKey || !inMenus.has(command.id)) && arePressed(command, event));
-	if (!command || areKeysResting() || (command.isSceneKey && isDomTextInputFocused()) || !isCommandEnabled(editor, command)) {
+	if (!command || areShortcutsPaused() || (command.isSceneKey && isDomTextInputFocused()) || !isCommandEnabled(editor, command)) {
 		return;
 	}
 	event.preventDefault();

@@ -1,10 +1,10 @@
 import "../ui/theme.css";
 import "./layout.css";
 import "./overrides.ts";
-import { restIfNeeded } from "./lost-page.tsx";
+import { pauseAfterCrashes } from "./lost-page.tsx";
 import { createEditor } from "./main.tsx";
 
 // The start-up script of the editor window.
-if (!restIfNeeded()) {
+if (!pauseAfterCrashes()) {
 	createEditor();
 }

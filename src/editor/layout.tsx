@@ -16,7 +16,7 @@ import { SidePanel } from "./layout/side-panel.tsx";
 import { EditorTerminal } from "./layout/terminal/terminal.tsx";
 import { EditorToolbar } from "./layout/toolbar/toolbar.tsx";
 import type { Editor } from "./main.tsx";
-import { useOwnKeys } from "./own-keys.ts";
+import { useKeyboardScope } from "./own-keys.ts";
 import { UnsavedDot } from "./unsaved-dot.tsx";
 import { offerToSave } from "./unsaved-work.ts";
 
@@ -35,7 +35,7 @@ export interface LayoutTabOptions {
 const scenePanels = ["graph", "preview", "inspector"];
 
 const OwnPanel = ({ children }: PropsWithChildren) => (
-	<div ref={useOwnKeys()} className="contents">
+	<div ref={useKeyboardScope()} className="contents">
 		{children}
 	</div>
 );

@@ -10,7 +10,7 @@ import { ToolbarComponent } from "../ui/toolbar.tsx";
 let fate: PageFate | null = null;
 
 /** The page before this one died soon after another: before anything can kill this one, too, its user decides. */
-export function restIfNeeded(): boolean {
+export function pauseAfterCrashes(): boolean {
 	fate = messages.requestSync<PageFate | null>("main:page-fate");
 	if (fate !== "rests") {
 		return false;
@@ -34,7 +34,7 @@ function RestingPage() {
 }
 
 /** Once notices can show. */
-export function tellOfRevival(): void {
+export function reportRecovery(): void {
 	if (fate === "was revived") {
 		toast.warning("This window had stopped working", {
 			description: "It was loaded anew, with everything as it was saved last.",

@@ -28,7 +28,7 @@ import { followEdits } from "./edits/followers.ts";
 import { getNativeMenuOptions } from "./layout/toolbar/menus.ts";
 import { EditorLayout } from "./layout.tsx";
 import { LayoutBoundary } from "./layout-boundary.tsx";
-import { tellOfRevival } from "./lost-page.tsx";
+import { reportRecovery } from "./lost-page.tsx";
 import { onEditorMessage, sendToMainProcess } from "./messages.ts";
 import { protectScene, protectSettings } from "./project-work.ts";
 import { createEditorState, type EditorState } from "./state.ts";
@@ -104,7 +104,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		await Promise.race([probe, wait(1000)]);
 		void checkVisualStudioCodeAvailable().then(() => this.setState({ visualStudioCodeAvailable }));
 		currentWindow.ready("editor");
-		tellOfRevival();
+		reportRecovery();
 
 		await waitUntil(() => this.layout?.preview?.scene);
 		this.updateMenu();

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { isDomTextInputFocused } from "../tools/dom.ts";
 import type { UndoRedoConfiguration } from "../tools/undoredo.ts";
-import { areKeysResting } from "./resting-keys.ts";
+import { areShortcutsPaused } from "./resting-keys.ts";
 
 /*
  * Who has the keyboard. It is the scene's: Delete, cut, copy and paste mean what is selected there. Who clicks into a panel, a tab
@@ -9,7 +9,7 @@ import { areKeysResting } from "./resting-keys.ts";
  * The focus says less: panels that are built anew give it to a field, and closed menus give it back.
  */
 
-export interface OwnKeys {
+export interface KeyboardScope {
 	/** Takes away what is selected in the element itself. */
 	remove?(): unknown;
 	copy?(): unknown;
@@ -29,26 +29,26 @@ const layers = "[role=menubar], [role=menu], [role=dialog], [role=alertdialog], 
 type GetRoot = () => Element | null;
 
 /** Who could have the keyboard, and where they stand. */
-const takers = new Map<() => OwnKeys, GetRoot>();
+const takers = new Map<() => KeyboardScope, GetRoot>();
 
 /** Several when one stands within the other. */
-const holders = new Set<() => OwnKeys>();
+const holders = new Set<() => KeyboardScope>();
 
 /** What is selected there is blue, and grey elsewhere: see theme.css. */
 function markHolders(): void {
 	for (const [getOwn, getRoot] of takers) {
 		getRoot()?.setAttribute("data-keys", holders.has(getOwn) ? "here" : "elsewhere");
 	}
-	document.documentElement.toggleAttribute("data-keys-mean-scene", doKeysMeanScene());
+	document.documentElement.toggleAttribute("data-keys-mean-scene", isSceneInScope());
 }
 
 /** The owner of an element that had the keyboard and is just being drawn anew. */
 let formerOwner: object | null = null;
 
-export const doKeysMeanScene = (): boolean => holders.size === 0;
+export const isSceneInScope = (): boolean => holders.size === 0;
 
 /** For what the user has just added or looked up in the scene, wherever he was before: his next key means that. */
-export function giveKeysToScene(): void {
+export function giveKeyboardToScene(): void {
 	if (holders.size > 0) {
 		holders.clear();
 		markHolders();
@@ -56,7 +56,7 @@ export function giveKeysToScene(): void {
 }
 
 /** Whether this step is one that the user means by his keys for undo and redo. */
-export const isStepMeant = (step: UndoRedoConfiguration): boolean => [...holders].every((getOwn) => getOwn().isOwnStep?.(step) ?? true);
+export const isUndoInScope = (step: UndoRedoConfiguration): boolean => [...holders].every((getOwn) => getOwn().isOwnStep?.(step) ?? true);
 
 /** For the menu's item. Without such things, the texts of the page are meant. */
 export function selectAll(): void {
@@ -65,7 +65,7 @@ export function selectAll(): void {
 }
 
 /** Lets an element take the keyboard. Returns how to end that. */
-function takeKeys(getRoot: GetRoot, getOwn: () => OwnKeys): () => void {
+function takeKeys(getRoot: GetRoot, getOwn: () => KeyboardScope): () => void {
 	const listening = new AbortController();
 	const options = { signal: listening.signal, capture: true };
 	const { owner = null } = getOwn();
@@ -92,7 +92,7 @@ function takeKeys(getRoot: GetRoot, getOwn: () => OwnKeys): () => void {
 	for (const name of ["copy", "paste"] as const) {
 		window.addEventListener(
 			name,
-			() => holders.has(getOwn) && !isDomTextInputFocused() && !areKeysResting() && getOwn()[name]?.(),
+			() => holders.has(getOwn) && !isDomTextInputFocused() && !areShortcutsPaused() && getOwn()[name]?.(),
 			options,
 		);
 	}
@@ -101,7 +101,7 @@ function takeKeys(getRoot: GetRoot, getOwn: () => OwnKeys): () => void {
 		(event) => {
 			if (holders.has(getOwn) && removalKeys.includes(event.key) && !isDomTextInputFocused()) {
 				event.stopPropagation();
-				if (!areKeysResting()) {
+				if (!areShortcutsPaused()) {
 					getOwn().remove?.();
 				}
 			}
@@ -122,7 +122,7 @@ function takeKeys(getRoot: GetRoot, getOwn: () => OwnKeys): () => void {
 	};
 }
 
-export function useOwnKeys(own: OwnKeys = {}): RefObject<HTMLDivElement | null> {
+export function useKeyboardScope(own: KeyboardScope = {}): RefObject<HTMLDivElement | null> {
 	const root = useRef<HTMLDivElement>(null);
 	const latest = useRef(own);
 	latest.current = own;

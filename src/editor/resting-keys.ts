@@ -15,4 +15,4 @@ const isLayerOpen = () => document.body.style.pointerEvents === "none";
  * Keys that edit the scene do nothing now. An undo in the middle of a drag would take away what the user holds, and the
  * drag's own entry would then stand on a state that no longer was.
  */
-export const areKeysResting = (): boolean => isPressing || isLayerOpen() || isPressedForGame();
+export const areShortcutsPaused = (): boolean => isPressing || isLayerOpen() || isPressedForGame();

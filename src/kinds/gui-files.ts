@@ -8,7 +8,7 @@ import type { AssetRecords, SceneFileKind } from "./files/scene-file-kind.ts";
 const folder = "gui";
 
 /** Where the layouts of GUIs were found last, below the project's assets. */
-const places = new WeakMap<BaseTexture, string>();
+const paths = new WeakMap<BaseTexture, string>();
 
 /** Lays a GUI over the whole view. Null for layouts that belong elsewhere. */
 export function createGui({ guiType, name, content, uniqueId }: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture | null {
@@ -28,12 +28,12 @@ export function createGui({ guiType, name, content, uniqueId }: PlainRecord, sce
 }
 
 /** The layout with this number: the one at the former place before its copies. */
-function findPlace(layouts: AssetRecords, uniqueId: number, formerPlace: string | undefined): string | undefined {
-	const hasNumber = (place: string) => {
-		const layout = layouts.get(place);
+function findLayoutPath(layouts: AssetRecords, uniqueId: number, previousPath: string | undefined): string | undefined {
+	const hasNumber = (path: string) => {
+		const layout = layouts.get(path);
 		return layout !== undefined && !(layout instanceof Error) && layout.uniqueId === uniqueId;
 	};
-	return formerPlace !== undefined && hasNumber(formerPlace) ? formerPlace : ([...layouts.keys()].find(hasNumber) ?? formerPlace);
+	return previousPath !== undefined && hasNumber(previousPath) ? previousPath : ([...layouts.keys()].find(hasNumber) ?? previousPath);
 }
 
 /** A scene folder only names the layouts of its GUIs, in files called by their numbers. */
@@ -45,8 +45,8 @@ export const guiFiles: SceneFileKind<BaseTexture> = {
 		for await (const { name, content } of loading.read(names)) {
 			try {
 				const record = loading.parse(name, content);
-				const place = findPlace(layouts, Number.parseInt(name.slice(folder.length + 1), 10), record.relativePath);
-				const layout = layouts.get(place ?? "") ?? new Error(`"assets/${record.relativePath}" is missing`);
+				const path = findLayoutPath(layouts, Number.parseInt(name.slice(folder.length + 1), 10), record.relativePath);
+				const layout = layouts.get(path ?? "") ?? new Error(`"assets/${record.relativePath}" is missing`);
 				if (layout instanceof Error) {
 					throw layout;
 				}
@@ -56,7 +56,7 @@ export const guiFiles: SceneFileKind<BaseTexture> = {
 				const gui = loading.make(() => createGui(layout, loading.scene, loading.rootUrl));
 				if (gui) {
 					gui.name = record.name ?? gui.name;
-					places.set(gui, place!);
+					paths.set(gui, path!);
 					loading.claim(name);
 				}
 			} catch (error) {
@@ -72,10 +72,10 @@ export const guiFiles: SceneFileKind<BaseTexture> = {
 			async save(gui) {
 				// Without a list of the assets, the last known places count.
 				reading ??= saving.readAssets(".gui").catch(() => new Map());
-				const place = findPlace(await reading, gui.uniqueId, places.get(gui));
-				if (place !== undefined) {
-					places.set(gui, place);
-					const getText = () => toFileText({ relativePath: place, name: gui.name });
+				const path = findLayoutPath(await reading, gui.uniqueId, paths.get(gui));
+				if (path !== undefined) {
+					paths.set(gui, path);
+					const getText = () => toFileText({ relativePath: path, name: gui.name });
 					await saving.save(folder, `${gui.uniqueId}.json`, `Failed to write gui node ${gui.name}`, getText);
 				}
 			},

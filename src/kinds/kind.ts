@@ -90,9 +90,9 @@ export interface ObjectKind<T extends object = object> {
 	/** They show another scene below them, which can't be copied along. */
 	isClosed?: true;
 	/** Stands for them in the viewport, where there is nothing of them to see and to click on. */
-	picture?: ComponentType;
+	viewportIcon?: ComponentType;
 	/** Only these of them have that picture; without this, all. */
-	isPictured?(object: T): boolean;
+	hasViewportIcon?(object: T): boolean;
 	/** What the viewport shows of one that the user looks for; without it, its place. */
 	getFocus?(object: T, camera: Camera): Focus;
 }

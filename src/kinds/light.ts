@@ -8,7 +8,7 @@ import { giveNewIds } from "../tools/new-ids.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
-import { LightPicture } from "./pictures.tsx";
+import { LightViewportIcon } from "./pictures.tsx";
 import { readShadowGenerator } from "./shadow-generator.ts";
 
 const meshLists = ["includedOnlyMeshesIds", "excludedMeshesIds"] as const;
@@ -90,5 +90,5 @@ export const light: ObjectKind<Light> = {
 	},
 	icon: Lightbulb,
 	look: "fill-current text-amber-500",
-	picture: LightPicture,
+	viewportIcon: LightViewportIcon,
 };

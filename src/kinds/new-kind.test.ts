@@ -15,7 +15,7 @@ import { EditorGraphIcon } from "../editor/layout/graph/icon.tsx";
 import { getRowName } from "../editor/layout/graph/label.tsx";
 import { SceneTree } from "../editor/layout/graph/scene-tree.ts";
 import { focusObject } from "../editor/layout/preview/cameras.ts";
-import { KindPicture, listPictured } from "../editor/layout/preview/overlays/icons.tsx";
+import { KindIcon, listWithIcons } from "../editor/layout/preview/overlays/icons.tsx";
 import { getNativeMenuOptions } from "../editor/layout/toolbar/menus.ts";
 import type { Editor } from "../editor/main.tsx";
 import { saveScene } from "../project/save/scene.ts";
@@ -99,8 +99,8 @@ test("menus and palette add it", () => {
 });
 
 test("the viewport shows its picture, and turns to it", () => {
-	expect(listPictured(window.scene)).toContain(beacon);
-	expect(renderToStaticMarkup(KindPicture({ node: beacon as Node }))).toBe("🔥");
+	expect(listWithIcons(window.scene)).toContain(beacon);
+	expect(renderToStaticMarkup(KindIcon({ node: beacon as Node }))).toBe("🔥");
 	const camera = new FreeCamera("eye", Vector3.Zero(), window.scene);
 	window.scene.activeCamera = camera;
 	focusObject(window.scene, beacon);

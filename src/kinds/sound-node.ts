@@ -5,7 +5,7 @@ import { isSoundNode } from "../tools/guards/sound.ts";
 import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
-import { SpeakerPicture } from "./pictures.tsx";
+import { SpeakerViewportIcon } from "./pictures.tsx";
 import { SoundNode } from "./sound/sound-node.ts";
 
 export function addSoundNode(editor: EditorWindow, parent?: Node): SoundNode {
@@ -33,6 +33,6 @@ export const soundNode: ObjectKind<SoundNode> = {
 	}),
 	clone: (node, name, { doNotCloneChildren }) => node.clone(name, node.parent, doNotCloneChildren),
 	icon: Volume2,
-	picture: SpeakerPicture,
-	isPictured: ({ sound, isSpatial }) => sound !== null && isSpatial,
+	viewportIcon: SpeakerViewportIcon,
+	hasViewportIcon: ({ sound, isSpatial }) => sound !== null && isSpatial,
 };

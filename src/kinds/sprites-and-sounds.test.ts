@@ -14,7 +14,7 @@ import { createSelectingEditor, type SelectingEditor } from "../../tests/support
 import { cloneObject } from "../editor/edits/clone.tsx";
 import { pasteCopies } from "../editor/edits/paste.ts";
 import { removeNodes } from "../editor/edits/remove.ts";
-import { listPictured } from "../editor/layout/preview/overlays/icons.tsx";
+import { listWithIcons } from "../editor/layout/preview/overlays/icons.tsx";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
 import { clearUndoRedo, redo, undo } from "../tools/undoredo.ts";
 import { getKind } from "./index.ts";
@@ -161,10 +161,10 @@ test.each([
 test("a speaker stands where a sound is heard from", () => {
 	const wind = window.scene.getNodeByName("wind") as SoundNode;
 	const silent = new SoundNode("silent", window.scene);
-	expect(listPictured(window.scene)).toContain(wind);
-	expect(listPictured(window.scene)).not.toContain(silent);
+	expect(listWithIcons(window.scene)).toContain(wind);
+	expect(listWithIcons(window.scene)).not.toContain(silent);
 	wind.isSpatial = false;
-	expect(listPictured(window.scene)).not.toContain(wind);
+	expect(listWithIcons(window.scene)).not.toContain(wind);
 });
 
 test("a sprite is looked at from as far away as its size needs", () => {

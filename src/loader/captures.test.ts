@@ -10,7 +10,7 @@ import { shell } from "../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { pasteCopies } from "../editor/edits/paste.ts";
 import { cloneNode } from "../kinds/clone.ts";
-import { writeCaptures } from "../project/export/captures.ts";
+import { writeSplats } from "../project/export/captures.ts";
 import { exportNodeToPath } from "../project/export/korvale-files.ts";
 import { createWholeRecord } from "../project/export/node-record.ts";
 import { loadScene } from "../project/load/scene.ts";
@@ -125,7 +125,7 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 	const record = await createWholeRecord(scene);
 	const exported = { folder, name: "level", present: new Map() };
 	const failures: string[] = [];
-	const write = () => writeCaptures(scene, record, exported, (name, error) => failures.push(`${name}: ${error}`));
+	const write = () => writeSplats(scene, record, exported, (name, error) => failures.push(`${name}: ${error}`));
 	shell.beforeChange = () => {
 		throw new Error("the disk is full");
 	};

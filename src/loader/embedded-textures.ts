@@ -34,7 +34,7 @@ export function cleanTexture(texture: Texture, absolutePath: string): void {
 	onTextureAddedObservable.notify(texture);
 }
 
-async function writePicture(bytes: Uint8Array, extension: string, folder: string): Promise<string> {
+async function writeImage(bytes: Uint8Array, extension: string, folder: string): Promise<string> {
 	// The model shows first.
 	await wait(0);
 	const path = paths.join(folder, `editor-generated_${await digests.md5(bytes)}.${extension}`);
@@ -63,7 +63,7 @@ export async function configureEmbeddedTexture(texture: Texture, modelPath: stri
 	if (!isOnDisk && !(extension && bytes)) {
 		return;
 	}
-	const path = isOnDisk ? named : await writePicture(bytes!, extension!, paths.dirname(modelPath));
+	const path = isOnDisk ? named : await writeImage(bytes!, extension!, paths.dirname(modelPath));
 	if (!texture.isDisposed && texture.isFromBuffer()) {
 		cleanTexture(texture, path);
 	}

@@ -31,6 +31,6 @@ async function findOnDisk(folder: string, [part, ...rest]: string[], list: ListF
  * names were often written where upper and lower case are one, some all in capitals.
  */
 export async function findBeside(folder: string, name: string, list: ListFolder): Promise<string | null> {
-	const place = paths.normalize(name.replaceAll("\\", "/"));
-	return (await findOnDisk(folder, place.split("/").filter(Boolean), list)) ?? findOnDisk(folder, [paths.basename(place)], list);
+	const path = paths.normalize(name.replaceAll("\\", "/"));
+	return (await findOnDisk(folder, path.split("/").filter(Boolean), list)) ?? findOnDisk(folder, [paths.basename(path)], list);
 }

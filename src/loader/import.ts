@@ -3,7 +3,7 @@ import type { AbstractMesh, AssetContainer, GaussianSplattingMesh, Scene, Textur
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { readBody } from "../kinds/mesh/body-records.ts";
 import { addGaussianSplattingMeshPartProxyMesh } from "../kinds/splat/add-part.ts";
-import { watchPicture } from "../tools/failed-assets.ts";
+import { reportMissingImage } from "../tools/failed-assets.ts";
 import { isAnyGaussianSplattingMesh, isGaussianSplattingMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { getOwnShadowLists, getShadowLists } from "../tools/light/casters.ts";
@@ -64,7 +64,7 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 	const loaded = await readModel(scene, path, { onMissing: (name) => void missing.push(name) });
 	const textures = loaded.textures.filter(isTexture);
 	if (extension === ".korvale") {
-		await findPictures(textures, `${paths.dirname(path)}/`);
+		await findImages(textures, `${paths.dirname(path)}/`);
 	}
 	if (scene.isDisposed) {
 		throw new Error("The scene has ended.");
@@ -78,7 +78,7 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 	// Some kinds of pictures can't be shown. Several textures may have the same one.
 	for (const texture of new Map(textures.map((texture) => [texture.internalTexture, texture])).values()) {
 		if (!missing.includes((texture.url ?? "").replace(`${paths.dirname(path)}/`, ""))) {
-			watchPicture(texture, { name: paths.basename(path) });
+			reportMissingImage(texture, { name: paths.basename(path) });
 		}
 	}
 	const root = loaded.meshes.find(({ name }) => name === "__root__");
@@ -132,7 +132,7 @@ function showCapture(scene: Scene, capture: GaussianSplattingMesh, extension: st
 }
 
 /** Files of the engine's own format name pictures relative to themselves; those made of a part of the project, by their paths in it. */
-async function findPictures(textures: readonly Texture[], rootUrl: string): Promise<void> {
+async function findImages(textures: readonly Texture[], rootUrl: string): Promise<void> {
 	const named = textures.filter(({ name, _buffer }) => name && !_buffer && !paths.isAbsolute(name) && !/^[a-z][a-z0-9+.-]*:/i.test(name));
 	await Promise.all(
 		named.map(async (texture) => {

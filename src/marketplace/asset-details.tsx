@@ -11,7 +11,7 @@ import { toast } from "../ui/toaster.tsx";
 import type { ImportChoice } from "./import-asset.ts";
 import type { MarketplaceProvider } from "./provider.ts";
 import type { MarketplaceAsset } from "./records.ts";
-import { WebPicture } from "./web-picture.tsx";
+import { WebImage } from "./web-picture.tsx";
 
 interface ImportProps {
 	isImporting: boolean;
@@ -31,7 +31,7 @@ export function AssetDetails({ editor, provider, details, folder, ...importing }
 	return (
 		<article aria-label={name} className="flex flex-col gap-3 p-2">
 			<h3 className="text-center text-lg font-semibold">{name}</h3>
-			{thumbnailUrl && <WebPicture url={thumbnailUrl} className="h-70 w-full shrink-0" />}
+			{thumbnailUrl && <WebImage url={thumbnailUrl} className="h-70 w-full shrink-0" />}
 			<div className="flex flex-col gap-2 rounded-md border p-2">
 				{Object.keys(downloadOptions).length > 0 ? (
 					<Download options={downloadOptions} {...importing} />

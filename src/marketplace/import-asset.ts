@@ -56,7 +56,7 @@ class Import {
 	private readonly _thread = new WebThread();
 	private readonly _projectPath: string;
 	/** Everything gathers in a hidden folder beside the asset's own, on the same disk. */
-	private readonly _place: Staging;
+	private readonly _folders: Staging;
 	private readonly _folder: string;
 	private _files: MarketplaceDownloadFile[];
 	private _isRenewed = false;
@@ -70,8 +70,8 @@ class Import {
 	) {
 		this._projectPath = _editor.state.projectPath ?? "";
 		const target = getAssetDir(_provider, _asset.id, this._projectPath);
-		this._place = { staging: paths.join(paths.dirname(target), nameStaging(_asset.id)), target };
-		this._folder = paths.join(this._place.staging, "files");
+		this._folders = { staging: paths.join(paths.dirname(target), nameStaging(_asset.id)), target };
+		this._folder = paths.join(this._folders.staging, "files");
 		this._files = this._listFiles(_asset);
 	}
 
@@ -101,7 +101,7 @@ class Import {
 		if (!(await askMainProcess("main:allow-downloads", root, true))) {
 			throw new Error(`"${root}" lies outside the project, and you have not allowed downloads there.`);
 		}
-		await navigator.locks.request(lockOf(this._place.staging), async () => {
+		await navigator.locks.request(lockOf(this._folders.staging), async () => {
 			try {
 				await this._build();
 			} finally {
@@ -111,7 +111,7 @@ class Import {
 	}
 
 	private async _build(): Promise<void> {
-		await this._loadPicture();
+		await this._loadImage();
 		await this._loadFiles();
 		await this._unpack();
 		if (this._choice.asEnvironment) {
@@ -133,7 +133,7 @@ class Import {
 	}
 
 	/** The folder wears it. */
-	private async _loadPicture(): Promise<void> {
+	private async _loadImage(): Promise<void> {
 		const { name, thumbnailUrl = "" } = this._asset;
 		const extension = /\.(png|jpg|jpeg)$/i.exec(thumbnailUrl)?.[0].toLowerCase();
 		if (extension) {
@@ -210,12 +210,12 @@ class Import {
 
 	private async _makeMaterial(): Promise<void> {
 		const root = `${paths.dirname(this._projectPath)}/`;
-		const { target } = this._place;
-		const place = { folder: this._folder, target: target.startsWith(root) ? target.slice(root.length) : target };
+		const { target } = this._folders;
+		const folders = { folder: this._folder, target: target.startsWith(root) ? target.slice(root.length) : target };
 		try {
 			const names = [...(await files.listTree(this._folder)).keys()];
 			const onBegin = () => this._tell({ extraStatus: "Converting to Material..." });
-			await makeMaterial(this._asset, names, place, this._thread, onBegin);
+			await makeMaterial(this._asset, names, folders, this._thread, onBegin);
 		} catch (error) {
 			console.error("[Marketplace] Failed to auto-create material:", error);
 			this._editor.layout.console.warn(`The files of ${this._asset.name} are there, but no material: ${reasonOf(error)}`);
@@ -226,19 +226,19 @@ class Import {
 	private async _move(): Promise<void> {
 		const done = noteWriting();
 		try {
-			const replaced = await this._thread.ask("prepareMove", this._place);
+			const replaced = await this._thread.ask("prepareMove", this._folders);
 			if (replaced.length > 0 && !system.trash(replaced)) {
 				throw new Error("Files of an earlier import can't be moved to the trash, so they stay as they were.");
 			}
-			await this._thread.ask("move", this._place);
+			await this._thread.ask("move", this._folders);
 		} finally {
 			done();
 		}
 	}
 
 	private async _close(): Promise<void> {
-		await this._thread.ask("clear", this._place).catch((error) => {
-			this._editor.layout.console.error(`"${this._place.staging}" can't be removed: ${reasonOf(error)}`);
+		await this._thread.ask("clear", this._folders).catch((error) => {
+			this._editor.layout.console.error(`"${this._folders.staging}" can't be removed: ${reasonOf(error)}`);
 		});
 		this._thread.end();
 	}
@@ -267,7 +267,7 @@ export async function clearInterruptedImports(projectPath: string, providers: re
 	if (found.length === 0 || !(await askMainProcess("main:allow-downloads", root, false))) {
 		return;
 	}
-	for (const place of found) {
-		await navigator.locks.request(lockOf(place.staging), { ifAvailable: true }, (lock) => lock && runWebTask("clear", place));
+	for (const folders of found) {
+		await navigator.locks.request(lockOf(folders.staging), { ifAvailable: true }, (lock) => lock && runWebTask("clear", folders));
 	}
 }

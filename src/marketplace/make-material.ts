@@ -7,7 +7,7 @@ import { fileNameOf } from "./answers.ts";
 import type { MarketplaceAsset } from "./records.ts";
 import { classifyTextures, isDirectXRelief } from "./texture-maps.ts";
 
-interface Place {
+interface MaterialFolder {
 	/** Where the files lie now. */
 	folder: string;
 	/** Where they are going to lie, as the project names it. */
@@ -21,7 +21,7 @@ type Packer = Pick<WebThread, "ask">;
 export async function makeMaterial(
 	{ id, name }: Pick<MarketplaceAsset, "id" | "name">,
 	list: readonly string[],
-	{ folder, target }: Place,
+	{ folder, target }: MaterialFolder,
 	packer: Packer,
 	onBegin: () => void,
 ): Promise<void> {

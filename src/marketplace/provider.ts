@@ -13,7 +13,7 @@ type DownloadListener = (assetId: string, progress: MarketplaceDownloadProgress)
 type SettingsListener = (id: string, value: unknown) => void;
 
 /** What providers need of their window. Without one they are tried in Node. */
-export interface Surroundings {
+export interface ProviderContext {
 	getJson(url: string, headers?: Record<string, string>): Promise<unknown>;
 	/** Of the installation, by name, without a slash at their ends. One that it doesn't know is missing. */
 	addresses: Record<string, string>;
@@ -55,7 +55,7 @@ export abstract class MarketplaceProvider {
 	private readonly _settingsListeners: SettingsListener[] = [];
 	private _settings: Record<string, unknown> | null = null;
 
-	constructor(protected readonly surroundings: Surroundings) {}
+	constructor(protected readonly surroundings: ProviderContext) {}
 
 	/** Fails with what the user reads. */
 	abstract search(query: string, pageToken?: string, filters?: MarketplaceFilters): Promise<MarketplaceSearchResult>;

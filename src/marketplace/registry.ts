@@ -4,7 +4,7 @@ import { reasonOf } from "../tools/reason.ts";
 import { askWeb } from "../tools/web-thread.ts";
 import { askMainProcess, onWindowMessage, sendToMainProcess } from "../tools/window-messages.ts";
 import { toast } from "../ui/toaster.tsx";
-import { type MarketplaceProvider, readAddresses, type Surroundings } from "./provider.ts";
+import { type MarketplaceProvider, readAddresses, type ProviderContext } from "./provider.ts";
 import { AmbientCGProvider } from "./providers/ambientcg.ts";
 import { PolyHavenProvider } from "./providers/polyhaven.ts";
 import { SketchfabProvider } from "./providers/sketchfab.ts";
@@ -39,7 +39,7 @@ async function writeToken(providerId: string, token: unknown): Promise<void> {
 	getNews().postMessage(providerId);
 }
 
-const settings: Surroundings["settings"] = {
+const settings: ProviderContext["settings"] = {
 	read(providerId) {
 		const { token: misplaced, ...others } = readStored(providerId);
 		if (misplaced !== undefined) {
@@ -57,7 +57,7 @@ const settings: Surroundings["settings"] = {
 let providers: readonly MarketplaceProvider[] | null = null;
 
 function createProviders(): readonly MarketplaceProvider[] {
-	const surroundings: Surroundings = {
+	const surroundings: ProviderContext = {
 		getJson: (url, headers) => askWeb("getJson", { url, headers }),
 		addresses: readAddresses(application.env["MARKETPLACES"]),
 		settings,

@@ -13,7 +13,7 @@ const markers = {
 
 export type TextureMaps = Partial<Record<keyof typeof markers, string>>;
 
-const pictures = /\.(png|jpe?g|webp|bmp)$/i;
+const imageExtensions = /\.(png|jpe?g|webp|bmp)$/i;
 
 /** DirectX looks at a relief from below: its green is the other way round. */
 export const isDirectXRelief = (path: string) => /_(normal|nor_)dx[._]/i.test(path);
@@ -32,7 +32,7 @@ function removeOwnName(path: string, ownNames: readonly string[]): string {
 export function classifyTextures(files: readonly string[], ownNames: readonly string[]): TextureMaps {
 	const found = Object.entries(markers).flatMap(([kind, endings]) => {
 		const isOfKind = (path: string) => endings.some((ending) => new RegExp(`${ending}[._]`, "i").test(removeOwnName(path, ownNames)));
-		const [first, ...others] = files.filter((path) => pictures.test(path) && isOfKind(path));
+		const [first, ...others] = files.filter((path) => imageExtensions.test(path) && isOfKind(path));
 		return first === undefined ? [] : [[kind, others.reduce((best, path) => (path.length < best.length ? path : best), first)]];
 	});
 	return Object.fromEntries(found);

@@ -6,8 +6,8 @@ import { cn } from "../ui/class-names.ts";
  * A picture of a service, loaded once it comes into view. The page itself asks no server: it may not, while nobody trusts the
  * open project. One that can't be loaded leaves its place empty.
  */
-export function WebPicture({ url, className }: { url: string; className: string }) {
-	const place = useRef<HTMLDivElement>(null);
+export function WebImage({ url, className }: { url: string; className: string }) {
+	const element = useRef<HTMLDivElement>(null);
 	const [address, setAddress] = useState<string | null>(null);
 	useEffect(() => {
 		const controller = new AbortController();
@@ -25,7 +25,7 @@ export function WebPicture({ url, className }: { url: string; className: string 
 				load().catch(() => {});
 			}
 		});
-		sight.observe(place.current!);
+		sight.observe(element.current!);
 		return () => {
 			sight.disconnect();
 			controller.abort();
@@ -36,7 +36,7 @@ export function WebPicture({ url, className }: { url: string; className: string 
 		};
 	}, [url]);
 	return (
-		<div ref={place} className={cn("min-h-0", className)}>
+		<div ref={element} className={cn("min-h-0", className)}>
 			{address && (
 				<img
 					src={address}

@@ -2,7 +2,7 @@ import type { Node, PlainRecord } from "korvale";
 import { toVector3 } from "./properties.ts";
 
 /** Name of an argument → whether the node takes it, and how. */
-const places: Record<string, (node: PlainRecord, value: unknown) => boolean> = {
+const setters: Record<string, (node: PlainRecord, value: unknown) => boolean> = {
 	position: (node, value) => copyInto(node["position"], value),
 	rotation(node, value) {
 		const angles = node["rotation"] && toVector3(value);
@@ -19,15 +19,15 @@ const places: Record<string, (node: PlainRecord, value: unknown) => boolean> = {
 	},
 };
 
-function copyInto(place: PlainRecord | undefined, value: unknown): boolean {
-	place?.["copyFrom"](toVector3(value));
-	return place !== undefined && place !== null;
+function copyInto(transform: PlainRecord | undefined, value: unknown): boolean {
+	transform?.["copyFrom"](toVector3(value));
+	return transform !== undefined && transform !== null;
 }
 
-export const placeNames: readonly string[] = Object.keys(places);
+export const transformNames: readonly string[] = Object.keys(setters);
 
 /** Gives a node those of the values that it can take, such as `position`. False: none was for it. */
-export function placeNode(node: Node, values: PlainRecord): boolean {
-	const taken = Object.entries(places).filter(([name, apply]) => values[name] !== undefined && apply(node, values[name]));
+export function setTransformValues(node: Node, values: PlainRecord): boolean {
+	const taken = Object.entries(setters).filter(([name, apply]) => values[name] !== undefined && apply(node, values[name]));
 	return taken.length > 0;
 }

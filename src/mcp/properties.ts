@@ -135,9 +135,9 @@ function readSegments(path: unknown, value?: unknown): string[] {
 		fail("it is no value of the object.");
 	}
 	// Attaching a script asks the user. A value that is set here doesn't.
-	const isOfScripts = (segment: string, place: number) =>
+	const isOfScripts = (segment: string, index: number) =>
 		segment === "metadata" &&
-		(segments[place + 1] === "scripts" || (place === segments.length - 1 && Object.hasOwn(Object(value), "scripts")));
+		(segments[index + 1] === "scripts" || (index === segments.length - 1 && Object.hasOwn(Object(value), "scripts")));
 	if (segments.some(isOfScripts)) {
 		fail('scripts are attached with "attach_script".');
 	}

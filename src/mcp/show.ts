@@ -60,7 +60,7 @@ export function tellChanged({ layout }: Editor): void {
  * For values that an animation or a film may just be moving, and for copies of them: what is written into a movement goes with
  * it. In the end it says that something has changed, as far as it came.
  */
-export function changeAtRest<T>(editor: Editor, change: () => T): T {
+export function changeWithoutPreview<T>(editor: Editor, change: () => T): T {
 	onBeforeStepObservable.notify(null);
 	try {
 		return change();

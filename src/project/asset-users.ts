@@ -5,7 +5,7 @@ import { splitArrayIntoChunks } from "../tools/tools.ts";
 import { findMovedPaths } from "./assets-cache.ts";
 
 /** The assets of a project whose files name one of these files and folders, by their paths in the project. */
-export async function findUsers(projectFolder: string, named: readonly string[]): Promise<string[]> {
+export async function findReferencingAssets(projectFolder: string, named: readonly string[]): Promise<string[]> {
 	const present = named.map((path) => paths.relative(projectFolder, path));
 	const isNamed = (path: string) => present.some((name) => path === name || paths.isInside(name, path));
 	// Some may still know by its former name what was moved.

@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { type MovedPath, replaceMovedPaths } from "../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../tools/project-root.ts";
-import { takeTurn } from "./scene-turn.ts";
+import { withSceneLock } from "./scene-turn.ts";
 
 // Where assets went that somebody has moved or renamed since the last save. The project's files learn the new paths at once, in
 // the background (moves/rewrite-references.ts). This list is for whoever still has old ones until then: a load under way,
@@ -53,7 +53,7 @@ async function writeLines(projectFolder: string, lines: Lines): Promise<void> {
 }
 
 /** Windows and applications change the list one after the other: the later one would otherwise write over the lines of the first. */
-const inTurn = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> => takeTurn(paths.join(projectFolder, "assets"), work);
+const inTurn = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> => withSceneLock(paths.join(projectFolder, "assets"), work);
 
 /**
  * Runs moves of assets, which stand in the list before they happen: who is interrupted must still find where everything went.

@@ -67,9 +67,9 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 		if (paths.isAbsolute(name) || !paths.isInside(projectFolder, source)) {
 			continue;
 		}
-		const picture = await choosePicture(editor, { name, source, shown: texture.getLoadedExtension(), cacheFolder, index, format });
-		if (picture && !texture.isDisposed) {
-			texture.reload(picture, { keepUrl: true });
+		const path = await chooseTextureFile(editor, { name, source, shown: texture.getLoadedExtension(), cacheFolder, index, format });
+		if (path && !texture.isDisposed) {
+			texture.reload(path, { keepUrl: true });
 			switched.add(name);
 		}
 	}
@@ -77,7 +77,7 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 }
 
 /** What the texture should change to; null when it shows the right picture, or the right one can't be had. */
-async function choosePicture(editor: EditorWindow, texture: CheckedTexture): Promise<string | null> {
+async function chooseTextureFile(editor: EditorWindow, texture: CheckedTexture): Promise<string | null> {
 	if (!editor.state.compressedTexturesEnabledInPreview) {
 		return texture.shown.startsWith(".ktx") ? texture.source : null;
 	}

@@ -51,10 +51,10 @@ export async function finishReplacements(projectFolder: string): Promise<void> {
 	for (const whole of await find(projectFolder, ".new")) {
 		const [, replaced] = /^\.(.+)\.[0-9a-f]{8}\.new$/.exec(paths.basename(whole)) ?? [];
 		if (replaced) {
-			const place = paths.join(paths.dirname(whole), replaced);
+			const path = paths.join(paths.dirname(whole), replaced);
 			// What still has the place was never set aside, or is just about to be.
-			if (!(await files.exists(place))) {
-				await files.move(whole, place);
+			if (!(await files.exists(path))) {
+				await files.move(whole, path);
 			}
 		}
 	}

@@ -1,5 +1,5 @@
 import { type FileInfo, files, paths, system } from "desktop-shell/page";
-import { Breath } from "../tools/breath.ts";
+import { Yielder } from "../tools/breath.ts";
 import { digestBytes, digestText } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
 import { toJsonBlob } from "./json-blob.ts";
@@ -86,13 +86,13 @@ export class FolderTransaction {
 
 	private async _trash(names: string[]): Promise<TransactionFailures> {
 		const failures: TransactionFailures = new Map();
-		const breath = new Breath();
-		const place = (name: string) => paths.join(this._folder, name);
+		const breath = new Yielder();
+		const toPath = (name: string) => paths.join(this._folder, name);
 		for (let next = 0; next < names.length; next += trashedAtOnce) {
 			const some = names.slice(next, next + trashedAtOnce);
-			const left = system.trash(some.map(place)) ? [] : some;
+			const left = system.trash(some.map(toPath)) ? [] : some;
 			for (const name of left) {
-				if (await files.exists(place(name))) {
+				if (await files.exists(toPath(name))) {
 					failures.set(name, new Error("another program has changed it, and that version can't be moved to the trash"));
 				}
 			}

@@ -5,13 +5,13 @@ import { type Journal, journalName, stagingName } from "./folder-transaction.ts"
 import { listSceneFiles } from "./scene-folder.ts";
 
 /** What the first versions wrote of a save: they kept nothing by which one could see what became of the files since. */
-export interface FormerJournal {
+export interface LegacyJournal {
 	/** File → the staged file that takes its place. */
 	replaced: Record<string, string>;
 	removed: string[];
 }
 
-export const isFormerJournal = (journal: PlainRecord): journal is FormerJournal =>
+export const isLegacyJournal = (journal: PlainRecord): journal is LegacyJournal =>
 	isRecord(journal.replaced) && Array.isArray(journal.removed);
 
 /** No file on the disk is like this one. */
@@ -21,7 +21,7 @@ const unlikeAny: FileInfo = { size: -1, modified: -1 };
  * Says it in the present form. The versions before are gone, so there is no way back: the save is finished, or, where anybody
  * has written one of its files since, what is left of it is set aside.
  */
-export async function translateFormerJournal(folder: string, { replaced, removed }: FormerJournal): Promise<Journal> {
+export async function convertLegacyJournal(folder: string, { replaced, removed }: LegacyJournal): Promise<Journal> {
 	const staging = paths.join(folder, stagingName);
 	const [present, staged, end] = await Promise.all([
 		listSceneFiles(folder),

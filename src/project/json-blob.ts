@@ -1,11 +1,11 @@
-import { Breath } from "../tools/breath.ts";
+import { Yielder } from "../tools/breath.ts";
 
 /** Long enough that few parts make up a file, short enough that none holds up the page. */
 const partLength = 200_000;
 
 /** A large record as JSON without indentation. The page draws meanwhile: nothing handles all of the text at once. */
 export async function toJsonBlob(record: object): Promise<Blob> {
-	const breath = new Breath();
+	const breath = new Yielder();
 	await breath.pause();
 	const parts: Blob[] = [];
 	let text = "{";

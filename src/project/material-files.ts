@@ -10,7 +10,7 @@ import { digestRecord, digestText } from "../tools/digest.ts";
 import { withLineEndsOf } from "../tools/line-ends.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { listOwnMaterials } from "../tools/scene/contents.ts";
-import { readAtRest } from "../tools/scene/tried-animations.ts";
+import { readWithoutPreview } from "../tools/scene/tried-animations.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { replaceOthers } from "./replace-others.ts";
 import { getSceneFiles, type SceneFiles } from "./scene-files.ts";
@@ -120,7 +120,7 @@ export const isKnownMaterial = (scene: Scene, record: PlainRecord): boolean =>
 
 /** Whether a material says what it said when its file was last read or written here. */
 export const isUntouched = (material: Material): boolean =>
-	getSceneFiles(material.getScene()).materials.get(material.uniqueId) === digestText(readAtRest(() => toMaterialText(material)));
+	getSceneFiles(material.getScene()).materials.get(material.uniqueId) === digestText(readWithoutPreview(() => toMaterialText(material)));
 
 function rememberContent(known: SceneFiles, uniqueId: number, record: PlainRecord): void {
 	const digest = digestRecord(record);

@@ -3,7 +3,7 @@ import { isRecord } from "../kinds/files/unread-values.ts";
 import { digestBytes } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
 import { carryOut, type FileChange, filesAtOnce, type Journal, journalName, removeStaging, stagingName } from "./folder-transaction.ts";
-import { isFormerJournal, translateFormerJournal } from "./former-journal.ts";
+import { isLegacyJournal, convertLegacyJournal } from "./former-journal.ts";
 import { isMissing, listSceneFiles } from "./scene-folder.ts";
 
 const rescueName = "Interrupted save";
@@ -23,7 +23,7 @@ interface Found {
  * written since then stay as they are, and with them fits only the state before. Answers what the user must know of it.
  * Does nothing in the usual case.
  */
-export async function mendInterruptedTransaction(folder: string, onFound: () => void): Promise<string | null> {
+export async function recoverInterruptedTransaction(folder: string, onFound: () => void): Promise<string | null> {
 	const staging = paths.join(folder, stagingName);
 	if (!(await files.exists(staging))) {
 		return null;
@@ -174,7 +174,7 @@ async function parseJournal(folder: string, text: string): Promise<Journal | nul
 	if (!isRecord(stored)) {
 		return null;
 	}
-	const journal = isFormerJournal(stored) ? await translateFormerJournal(folder, stored) : stored;
+	const journal = isLegacyJournal(stored) ? await convertLegacyJournal(folder, stored) : stored;
 	return (await isSound(folder, journal)) ? journal : null;
 }
 

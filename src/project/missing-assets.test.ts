@@ -17,7 +17,7 @@ import type { NodeParticleSystemSetMesh } from "../kinds/particles/node-particle
 import type { SpriteManagerNode } from "../kinds/sprites/sprite-manager-node.ts";
 import type { SpriteMapNode } from "../kinds/sprites/sprite-map-node.ts";
 import { onAssetFailedObservable } from "../tools/failed-assets.ts";
-import { findUsers } from "./asset-users.ts";
+import { findReferencingAssets } from "./asset-users.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -126,7 +126,7 @@ test("whoever removes an asset learns what uses it", async () => {
 	const wood = { diffuseTexture: { name: "assets/wood.png" } };
 	await writeFile(join(project(), "assets/board.material"), JSON.stringify(wood));
 	const find = (...names: string[]) =>
-		findUsers(
+		findReferencingAssets(
 			project(),
 			names.map((name) => join(project(), name)),
 		);

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { shell } from "../../tests/support/file-shell.ts";
-import { Newcomers } from "./newcomers.ts";
+import { AssetCopier } from "./newcomers.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
@@ -18,7 +18,7 @@ async function write(name: string, content: object | string) {
 
 /** All at once, as the assets browser does it. */
 async function copy(...pairs: [string, string][]) {
-	const newcomers = new Newcomers(path("game"));
+	const newcomers = new AssetCopier(path("game"));
 	await Promise.all(pairs.map(([from, to]) => newcomers.copy(path(from), path(to))));
 	return newcomers.arrived;
 }

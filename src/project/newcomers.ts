@@ -14,7 +14,7 @@ import { listOwnFiles } from "./material-files.ts";
 const numberNames = ["id", "uniqueId"] as const;
 
 /** The record of a copy that is a thing of its own. */
-export const withNewNumbers = (record: PlainRecord): PlainRecord => ({
+export const withNewIds = (record: PlainRecord): PlainRecord => ({
 	...record,
 	...(record.id !== undefined && { id: Tools.RandomId() }),
 	uniqueId: UniqueNumber.Get(),
@@ -41,18 +41,18 @@ async function moveToTrash(path: string, what = "is there already"): Promise<voi
 const isPlainFile = async (path: string) => !(await isFolder(path)) && !(await isLink(path));
 
 /** A plain file has its name at every moment. A folder can't take that of another one as long as this has it. */
-async function replace(copy: string, target: string, formerPlace: string): Promise<void> {
-	await files.createFolder(paths.dirname(formerPlace));
+async function replace(copy: string, target: string, previousPath: string): Promise<void> {
+	await files.createFolder(paths.dirname(previousPath));
 	if ((await isPlainFile(copy)) && (await isPlainFile(target))) {
-		await files.link(target, formerPlace);
+		await files.link(target, previousPath);
 		await files.rename(copy, target);
 	} else {
-		await takePlace(copy, target, () => files.move(target, formerPlace));
+		await takePlace(copy, target, () => files.move(target, previousPath));
 	}
 }
 
 /** Files and folders that are copied into a project at one time, from within it or from elsewhere. */
-export class Newcomers {
+export class AssetCopier {
 	/** What has come, and whether something had its name. */
 	readonly arrived = new Map<string, boolean>();
 	/** By ending: the numbers of all such files in the project, by their paths. */
@@ -96,14 +96,14 @@ export class Newcomers {
 	}
 
 	/** What else lies in the folder stays. A file that can't be replaced costs only itself. */
-	private async putAll(copy: string, target: string, getFormerPlace: (path: string) => string): Promise<void> {
+	private async putAll(copy: string, target: string, getPreviousPath: (path: string) => string): Promise<void> {
 		// There, hidden files are the books of one project.
 		const areBooks = target === paths.join(this.projectFolder, "assets");
 		const entries = (await files.list(copy)).filter(({ name }) => !(areBooks && name.startsWith(".")));
 		const results = await Promise.allSettled(
 			entries.map(async ({ name }) => {
 				const [from, to] = [paths.join(copy, name), paths.join(target, name)];
-				await ((await areJoined(from, to)) ? this.putAll(from, to, getFormerPlace) : this.put(from, to, getFormerPlace(to)));
+				await ((await areJoined(from, to)) ? this.putAll(from, to, getPreviousPath) : this.put(from, to, getPreviousPath(to)));
 			}),
 		);
 		const failure = results.find(({ status }) => status === "rejected");
@@ -113,14 +113,14 @@ export class Newcomers {
 	}
 
 	/** What has the name goes to the trash, or where the caller keeps it. */
-	private async put(copy: string, target: string, formerPlace?: string): Promise<void> {
+	private async put(copy: string, target: string, previousPath?: string): Promise<void> {
 		const isReplacing = await files.exists(target);
 		if (!isReplacing) {
 			await files.move(copy, target);
-		} else if (!formerPlace) {
+		} else if (!previousPath) {
 			await takePlace(copy, target, () => moveToTrash(target));
 		} else {
-			await replace(copy, target, formerPlace);
+			await replace(copy, target, previousPath);
 		}
 		this.arrived.set(target, isReplacing);
 	}
@@ -160,7 +160,7 @@ export class Newcomers {
 		const isTaken = (numbers: PlainRecord) => [...known].some(([path, other]) => path !== target && other[foundBy] === numbers[foundBy]);
 		const replaced = known.get(target);
 		const isFree = replaced?.[foundBy] && !isTaken(replaced);
-		const own = !isTaken(record) ? record : isFree ? { ...record, ...replaced } : withNewNumbers(record);
+		const own = !isTaken(record) ? record : isFree ? { ...record, ...replaced } : withNewIds(record);
 		known.set(target, getNumbers(own));
 		return own;
 	}

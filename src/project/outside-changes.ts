@@ -5,7 +5,7 @@ import type { SceneFiles } from "./scene-files.ts";
 import { isMergedDecalFile, listSceneFiles, standingFiles } from "./scene-folder.ts";
 
 /** What others have done to a scene folder since this window last looked, by the names of files. */
-export interface OutsideChanges {
+export interface ExternalChanges {
 	present: ReadonlyMap<string, FileInfo>;
 	changed: string[];
 	gone: string[];
@@ -13,14 +13,14 @@ export interface OutsideChanges {
 }
 
 /** Compares the folder with what is known of it, and remembers whose versions it holds. */
-export async function noticeOutsideChanges(scenePath: string, known: SceneFiles): Promise<OutsideChanges> {
+export async function detectExternalChanges(scenePath: string, known: SceneFiles): Promise<ExternalChanges> {
 	const present = await listSceneFiles(scenePath);
 	const { seen } = known;
 	known.seen = present;
 	if (!seen) {
 		return { present, changed: [], gone: [], added: [] };
 	}
-	const differing = compareFacts(seen, present);
+	const differing = compareFileInfo(seen, present);
 	const isWatched = (name: string) => !standingFiles.has(name) && !isMergedDecalFile(name);
 	const gone = differing.gone.filter(isWatched);
 	// What was gone and came back is no new file.
@@ -45,7 +45,7 @@ export async function noticeOutsideChanges(scenePath: string, known: SceneFiles)
 }
 
 /** Whoever writes a file gives it another time. */
-export function compareFacts(seen: ReadonlyMap<string, FileInfo>, present: ReadonlyMap<string, FileInfo>) {
+export function compareFileInfo(seen: ReadonlyMap<string, FileInfo>, present: ReadonlyMap<string, FileInfo>) {
 	const rewritten: string[] = [];
 	const added: string[] = [];
 	for (const [name, { size, modified }] of present) {

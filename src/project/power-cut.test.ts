@@ -39,9 +39,9 @@ function run(program: string, ...args: string[]): boolean {
 }
 
 /** Names reach this disk after a second instead of five; contents still after thirty. */
-const mount = (image: string, place: string) => {
-	mkdirSync(place);
-	return run("mount", "-o", "loop,commit=1", image, place);
+const mount = (image: string, path: string) => {
+	mkdirSync(path);
+	return run("mount", "-o", "loop,commit=1", image, path);
 };
 
 /** Not everybody may mount disks. */
@@ -59,12 +59,12 @@ afterAll(() => {
 
 /** The scene as somebody finds it who starts the computer again. */
 async function readAfterPowerCut(copy: string, read: (project: string) => Promise<Folder>): Promise<Folder> {
-	const place = `${copy}, mounted`;
-	expect(mount(copy, place)).toBe(true);
+	const path = `${copy}, mounted`;
+	expect(mount(copy, path)).toBe(true);
 	try {
-		return await read(join(place, relative(disk, project())));
+		return await read(join(path, relative(disk, project())));
 	} finally {
-		run("umount", place);
+		run("umount", path);
 	}
 }
 

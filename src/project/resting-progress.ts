@@ -2,7 +2,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { SceneProgressComponent, showProgress } from "./progress.tsx";
 
 /** While it is shown the viewport rests: the scene stays as it is, and the page belongs to the job. */
-export class RestingProgressComponent extends SceneProgressComponent {
+export class PausingProgressComponent extends SceneProgressComponent {
 	resumeRendering: () => void = () => {};
 
 	override dispose(): void {
@@ -11,7 +11,7 @@ export class RestingProgressComponent extends SceneProgressComponent {
 	}
 }
 
-export async function showRestingProgress<T extends RestingProgressComponent>(
+export async function showPausingProgress<T extends PausingProgressComponent>(
 	Type: new (props: { name: string; container?: HTMLElement }) => T,
 	{ layout: { preview } }: EditorWindow,
 	name: string,

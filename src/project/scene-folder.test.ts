@@ -32,7 +32,7 @@ import { registerKind } from "../kinds/index.ts";
 import { isClusteredLightContainer, isEditorCamera, isLight } from "../tools/guards/nodes.ts";
 import { isNodeParticleSystemSetMesh } from "../tools/guards/particles.ts";
 import { raiseLightCount } from "../tools/material/lights.ts";
-import { lookThrough } from "../tools/mesh/passing-look.ts";
+import { setFaded } from "../tools/mesh/passing-look.ts";
 import { forgetMoves, listRecordedMoves, recordMoves } from "./assets-cache.ts";
 import { saveScene } from "./save/scene.ts";
 
@@ -301,7 +301,7 @@ test.each(["🏃".repeat(60), `${"x".repeat(99)}🏃`, "走".repeat(120), "../..
 test("a save while the user looks through a mesh at its collider changes nothing", async () => {
 	const { saved } = await createScene();
 	const { scene, save } = await openScene();
-	lookThrough(scene.getNodeById("box") as Mesh, true);
+	setFaded(scene.getNodeById("box") as Mesh, true);
 	(scene.getNodeById("collider") as Mesh).isVisible = true;
 	expect(await save()).toBe(true);
 	expect(compare(saved, await readFolder())).toEqual([]);

@@ -39,7 +39,7 @@ export async function ensureSceneFolders(scenePath: string): Promise<void> {
 }
 
 /** Whether the file lies directly in a subfolder for objects of a kind, or for data of such. */
-export function isObjectPlace(name: string): boolean {
+export function isObjectFile(name: string): boolean {
 	const parts = name.split("/");
 	return parts.length === 2 && kinds.some(({ file }) => file?.folders.includes(parts[0]!));
 }

@@ -3,7 +3,7 @@ import { clearInterval, setInterval, setTimeout } from "../tools/load-time-timer
 import { getProfileId } from "../tools/local-storage.ts";
 
 /** Lies in the scene folder as long as somebody reads or writes it. Hidden, so that no reader looks into it. */
-export const markName = ".in-use";
+export const lockFileName = ".in-use";
 
 /** How often a mark is renewed, and how long one may stay as it is until its application counts as ended. */
 const renewal = 1000;
@@ -15,7 +15,7 @@ const patience = 60_000;
  * Loads and saves of a scene folder take turns, whichever windows and applications they run in: two saves at once would
  * mix their files, and a load would read half of a save.
  */
-export async function takeTurn<T>(scenePath: string, work: () => Promise<T>): Promise<T> {
+export async function withSceneLock<T>(scenePath: string, work: () => Promise<T>): Promise<T> {
 	const folder = await files.realPath(scenePath);
 	// The browser ends the turn of a window that closes or crashes. It knows only the windows of its own profile.
 	return navigator.locks.request(`scene folder ${folder}`, async () => {
@@ -29,7 +29,7 @@ export async function takeTurn<T>(scenePath: string, work: () => Promise<T>): Pr
 }
 
 async function markAsUsed(folder: string): Promise<() => Promise<void>> {
-	const path = paths.join(folder, markName);
+	const path = paths.join(folder, lockFileName);
 	const content = `${getProfileId()} ${crypto.randomUUID()}`;
 	for (const end = Date.now() + patience; !(await tryClaim(path, content)); ) {
 		if (!(await removeLeftOver(path)) && Date.now() > end) {

@@ -25,7 +25,7 @@ export interface RewrittenAsset {
 export const onAssetRewrittenObservable = new Observable<RewrittenAsset>();
 
 /** This window has changed a file or folder of the project (absolute path). By default the news is the path itself. */
-export function tellOtherWindows(kind: string, path: string, data: unknown = path): void {
+export function broadcastAssetChange(kind: string, path: string, data: unknown = path): void {
 	sendToMainProcess("main:asset-updated", kind, data, path);
 }
 
@@ -33,7 +33,7 @@ export function tellOtherWindows(kind: string, path: string, data: unknown = pat
  * What other windows have changed in the project of this one. A copy of the project holds assets with the same numbers, and
  * nothing of what happens there is meant for these. Returns how to stop.
  */
-export function onOtherWindowsNews(handler: (kind: string, data: unknown, path: string) => unknown): () => void {
+export function onAssetChangedElsewhere(handler: (kind: string, data: unknown, path: string) => unknown): () => void {
 	return onWindowMessage("asset-updated", (kind, data, path) => {
 		const root = getProjectAssetsRootUrl();
 		return root && `${path}/`.startsWith(root) ? handler(kind, data, path) : undefined;

@@ -4,7 +4,7 @@ import { setTimeout } from "./load-time-timers.ts";
 const longestSlice = 30;
 
 /** Lets a long job of many small steps give way to the page: drawing, input, progress. */
-export class Breath {
+export class Yielder {
 	private _sliceStart = performance.now();
 
 	/** Call it between two steps, awaited. Mostly it returns at once. */

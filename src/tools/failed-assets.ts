@@ -9,8 +9,8 @@ export function tellAssetFailure(what: string, error: unknown): void {
 }
 
 /** For pictures that have no slot in which their failure shows. */
-export function watchPicture(texture: Texture | null, owner: { name: string }): void {
-	const picture = texture?.internalTexture;
-	const tell = () => picture?.error && onAssetFailedObservable.notify(`"${owner.name}" lacks its picture. ${picture.error}`);
-	picture?.error ? tell() : picture?.onLoadedObservable.addOnce(tell);
+export function reportMissingImage(texture: Texture | null, owner: { name: string }): void {
+	const internalTexture = texture?.internalTexture;
+	const tell = () => internalTexture?.error && onAssetFailedObservable.notify(`"${owner.name}" lacks its picture. ${internalTexture.error}`);
+	internalTexture?.error ? tell() : internalTexture?.onLoadedObservable.addOnce(tell);
 }

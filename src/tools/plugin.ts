@@ -4,7 +4,7 @@ import type { Editor } from "../editor/main.tsx";
 import { clearTimeout, setTimeout } from "./load-time-timers.ts";
 import { temporaryDirectoryName } from "./project.ts";
 import { projectConfiguration } from "./project-configuration.ts";
-import { findOutsidePlace, reasonOf } from "./reason.ts";
+import { findCodeLocation, reasonOf } from "./reason.ts";
 
 /** What a plug-in's module exports. */
 export interface EditorPlugin {
@@ -63,8 +63,8 @@ async function runPlugin<T>(run: () => T | Promise<T>): Promise<T> {
 	try {
 		return await run();
 	} catch (error) {
-		const place = findOutsidePlace(error);
-		throw place ? new Error(`${reasonOf(error)} (${place})`, { cause: error }) : error;
+		const location = findCodeLocation(error);
+		throw location ? new Error(`${reasonOf(error)} (${location})`, { cause: error }) : error;
 	}
 }
 
@@ -77,10 +77,10 @@ function tellLateFailures({ layout }: EditorWindow): void {
 	}
 	isListening = true;
 	const tell = (error: unknown) => {
-		const place = findOutsidePlace(error);
+		const location = findCodeLocation(error);
 		// Games and scripts, which are compiled into the project's own folder, have others who listen.
-		if (place && !place.includes(`/${temporaryDirectoryName}/`)) {
-			layout.console.error(`A plugin has failed: ${reasonOf(error)} (${place})`);
+		if (location && !location.includes(`/${temporaryDirectoryName}/`)) {
+			layout.console.error(`A plugin has failed: ${reasonOf(error)} (${location})`);
 		}
 	};
 	window.addEventListener("error", ({ error }) => tell(error));
@@ -121,13 +121,13 @@ export async function requirePlugin(editor: EditorWindow, options: RequirePlugin
 
 /** Runs the version that the plug-in's files hold now. */
 export async function reloadPlugin(editor: EditorWindow, options: RequirePluginOptions, isWanted = () => true): Promise<void> {
-	const place = locatePlugin(options.pluginNameOrPath, options.projectPath);
-	if (!place) {
+	const plugin = locatePlugin(options.pluginNameOrPath, options.projectPath);
+	if (!plugin) {
 		return;
 	}
-	await closeOrReport(editor, place.path);
+	await closeOrReport(editor, plugin.path);
 	// Modules are known by where they really lie, and a plug-in's folder is often a link to where it is written.
-	modules.forget(await files.realPath(place.path));
+	modules.forget(await files.realPath(plugin.path));
 	if (isWanted()) {
 		await requirePlugin(editor, { ...options, noWatch: true });
 	}

@@ -28,8 +28,8 @@ export function reasonOf(error: unknown): string {
 }
 
 /** A line of a call stack that lies in a file: those of the editor itself lie on its server. */
-const outsidePlace = /(?:at |\()((?:\/|[a-z]:[\\/])[^:()]+:\d+):\d+/i;
+const stackLocation = /(?:at |\()((?:\/|[a-z]:[\\/])[^:()]+:\d+):\d+/i;
 
 /** Where in code from outside an error began, such as "/plugins/trees/index.js:12"; nothing when there was none of it. */
-export const findOutsidePlace = (error: unknown): string | undefined =>
-	error instanceof Error ? outsidePlace.exec(error.stack ?? "")?.[1] : undefined;
+export const findCodeLocation = (error: unknown): string | undefined =>
+	error instanceof Error ? stackLocation.exec(error.stack ?? "")?.[1] : undefined;

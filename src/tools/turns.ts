@@ -1,5 +1,5 @@
 /** Makes a queue: so many pieces of work run at a time, in the order in which they were asked for. */
-export function createTurns(limit: number): <T>(work: () => Promise<T>) => Promise<T> {
+export function createLimiter(limit: number): <T>(work: () => Promise<T>) => Promise<T> {
 	let running = 0;
 	const waiting: (() => void)[] = [];
 	return async (work) => {

@@ -64,7 +64,7 @@ const loopback = ["localhost", "127.0.0.1", "[::1]"];
  */
 export function readWebAddress(address: string, foundAt?: string, mayBePlain = false): URL | null {
 	const url = URL.canParse(address, foundAt) ? new URL(address, foundAt) : null;
-	const isSafePlace = !foundAt || foundAt.startsWith("http:");
-	const isPlain = url?.protocol === "http:" && isSafePlace && (mayBePlain || loopback.includes(url.hostname));
+	const isSafeOrigin = !foundAt || foundAt.startsWith("http:");
+	const isPlain = url?.protocol === "http:" && isSafeOrigin && (mayBePlain || loopback.includes(url.hostname));
 	return url?.protocol === "https:" || isPlain ? url : null;
 }

@@ -2,8 +2,8 @@ import { AlertDialog as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { buttonVariants } from "./button.tsx";
 import { cn } from "./class-names.ts";
-import { boxLook, DialogFooter, DialogHeader, FocusReturn, overlayLook } from "./dialog-parts.tsx";
-import { dress } from "./dress.tsx";
+import { dialogClasses, DialogFooter, DialogHeader, FocusReturn, overlayClasses } from "./dialog-parts.tsx";
+import { styled } from "./dress.tsx";
 
 /** A question that only its buttons answer. Escape asks `onOpenChange`, which may refuse. */
 export const AlertDialog = Parts.Root;
@@ -22,8 +22,8 @@ export function AlertDialogContent({
 }) {
 	return (
 		<Parts.Portal container={container}>
-			<Parts.Overlay className={cn(overlayLook, isPageBright && "bg-transparent")} />
-			<Parts.Content {...props} className={cn(boxLook, className)}>
+			<Parts.Overlay className={cn(overlayClasses, isPageBright && "bg-transparent")} />
+			<Parts.Content {...props} className={cn(dialogClasses, className)}>
 				<FocusReturn />
 				{children}
 			</Parts.Content>
@@ -33,7 +33,7 @@ export function AlertDialogContent({
 
 export const AlertDialogHeader = DialogHeader;
 export const AlertDialogFooter = DialogFooter;
-export const AlertDialogTitle = dress(Parts.Title, "text-lg font-semibold");
-export const AlertDialogDescription = dress(Parts.Description, "text-muted-foreground");
-export const AlertDialogAction = dress(Parts.Action, buttonVariants());
-export const AlertDialogCancel = dress(Parts.Cancel, buttonVariants({ variant: "secondary" }));
+export const AlertDialogTitle = styled(Parts.Title, "text-lg font-semibold");
+export const AlertDialogDescription = styled(Parts.Description, "text-muted-foreground");
+export const AlertDialogAction = styled(Parts.Action, buttonVariants());
+export const AlertDialogCancel = styled(Parts.Cancel, buttonVariants({ variant: "secondary" }));

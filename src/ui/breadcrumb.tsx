@@ -2,11 +2,11 @@ import { ChevronRight, Ellipsis } from "lucide-react";
 import { Slot } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
-import { dress } from "./dress.tsx";
+import { styled } from "./dress.tsx";
 
 export const Breadcrumb = (props: ComponentProps<"nav">) => <nav aria-label="breadcrumb" {...props} />;
-export const BreadcrumbList = dress("ol", "flex min-w-0 items-center gap-0.5 text-sm text-muted-foreground");
-export const BreadcrumbItem = dress("li", "inline-flex min-w-0 items-center");
+export const BreadcrumbList = styled("ol", "flex min-w-0 items-center gap-0.5 text-sm text-muted-foreground");
+export const BreadcrumbItem = styled("li", "inline-flex min-w-0 items-center");
 
 export function BreadcrumbLink({ asChild, className, ...props }: ComponentProps<"button"> & { asChild?: boolean }) {
 	const Part = asChild ? Slot.Root : "button";

@@ -16,7 +16,7 @@ import {
 } from "react";
 import { cn } from "./class-names.ts";
 import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
-import { dress } from "./dress.tsx";
+import { styled } from "./dress.tsx";
 import { readElementText } from "./element-text.ts";
 import { filterByText } from "./text-match.ts";
 
@@ -134,7 +134,7 @@ export const CommandGroup = (_: CommandGroupProps): ReactNode => null;
 /** In the place of the entries when none matches. */
 export const CommandEmpty = (_: { children?: ReactNode }): ReactNode => null;
 export const CommandSeparator = (): ReactNode => null;
-export const CommandShortcut = dress("span", "ml-auto text-xs tracking-wide text-muted-foreground");
+export const CommandShortcut = styled("span", "ml-auto text-xs tracking-wide text-muted-foreground");
 
 interface Entry {
 	id: string;

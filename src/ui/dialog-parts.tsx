@@ -1,11 +1,11 @@
 import { useEffect, useState } from "react";
-import { dress } from "./dress.tsx";
+import { styled } from "./dress.tsx";
 
 // What dialogs of both kinds share: those with a question and those with any content.
 
-export const overlayLook = "fixed inset-0 z-50 bg-black/45 layer-motion";
+export const overlayClasses = "fixed inset-0 z-50 bg-black/45 layer-motion";
 
-export const boxLook =
+export const dialogClasses =
 	"fixed top-1/2 left-1/2 z-50 flex max-h-[95vh] w-full max-w-[min(28rem,95vw)] -translate-x-1/2 -translate-y-1/2 flex-col gap-3 overflow-auto wrap-anywhere rounded-xl border bg-popover p-5 text-popover-foreground shadow-layer outline-none layer-motion";
 
 /** Escape first takes back what is being typed in a field that can do so; the next one closes the layer. */
@@ -45,9 +45,9 @@ export function FocusReturn() {
 	return null;
 }
 
-export const DialogHeader = dress("div", "flex flex-col gap-1.5");
+export const DialogHeader = styled("div", "flex flex-col gap-1.5");
 /** Code gives its first button the keyboard, which browsers don't count as a focus to show. */
-export const DialogFooter = dress(
+export const DialogFooter = styled(
 	"footer",
 	"mt-2 flex justify-end gap-2 empty:hidden [&_button:focus]:outline-2 [&_button:focus]:outline-ring [&_button:focus]:outline-offset-2",
 );

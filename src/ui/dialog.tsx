@@ -2,8 +2,8 @@ import { X } from "lucide-react";
 import { Dialog as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
-import { boxLook, FocusReturn, leaveEscapeToField, overlayLook } from "./dialog-parts.tsx";
-import { dress } from "./dress.tsx";
+import { dialogClasses, FocusReturn, leaveEscapeToField, overlayClasses } from "./dialog-parts.tsx";
+import { styled } from "./dress.tsx";
 
 // Questions that code asks from anywhere stand beside this: `showAlert`, `showConfirm`, `showPrompt`, `showDialog`.
 export { DialogFooter, DialogHeader } from "./dialog-parts.tsx";
@@ -22,8 +22,8 @@ export function DialogContent({
 }: ComponentProps<typeof Parts.Content> & { showCloseButton?: boolean }) {
 	return (
 		<Parts.Portal>
-			<Parts.Overlay className={overlayLook} />
-			<Parts.Content aria-describedby={undefined} onEscapeKeyDown={leaveEscapeToField} {...props} className={cn(boxLook, className)}>
+			<Parts.Overlay className={overlayClasses} />
+			<Parts.Content aria-describedby={undefined} onEscapeKeyDown={leaveEscapeToField} {...props} className={cn(dialogClasses, className)}>
 				<FocusReturn />
 				{children}
 				{showCloseButton && (
@@ -39,5 +39,5 @@ export function DialogContent({
 	);
 }
 
-export const DialogTitle = dress(Parts.Title, "text-lg font-semibold");
-export const DialogDescription = dress(Parts.Description, "text-muted-foreground");
+export const DialogTitle = styled(Parts.Title, "text-lg font-semibold");
+export const DialogDescription = styled(Parts.Description, "text-muted-foreground");

@@ -9,7 +9,7 @@ interface Extras {
 }
 
 /** A part of the toolkit in the looks of the editor. All its options pass through; a class given to it is added. */
-export function dress<T extends ElementType>(
+export function styled<T extends ElementType>(
 	Part: T,
 	look: string,
 	{ within: Within = Fragment, content }: Extras = {},

@@ -4,7 +4,7 @@ let isThere: boolean | undefined;
  * Where the processor stands in for it, each picture of a WebGL canvas holds up the whole page, and so does each blurred
  * ground over one. Browsers that were told to draw like that call it no caveat, so the card's name decides.
  */
-export function hasGraphicsCard(): boolean {
+export function hasGpu(): boolean {
 	isThere ??= findGraphicsCard();
 	return isThere;
 }

@@ -3,17 +3,17 @@ import { Tooltip, TooltipContent, TooltipTrigger } from "./tooltip.tsx";
 
 interface HinderedProps {
 	/** Why it is off. */
-	hindrance: string | null;
+	disabledReason: string | null;
 	side?: "top" | "right";
 	children: ReactNode;
 }
 
 /** What is switched off tells nothing: under the pointer, its surroundings say why. */
-export const Hindered = ({ hindrance, side, children }: HinderedProps) => (
+export const DisabledReason = ({ disabledReason, side, children }: HinderedProps) => (
 	<Tooltip>
 		<TooltipTrigger asChild>
 			<span className="block">{children}</span>
 		</TooltipTrigger>
-		{hindrance && <TooltipContent side={side}>{hindrance}</TooltipContent>}
+		{disabledReason && <TooltipContent side={side}>{disabledReason}</TooltipContent>}
 	</Tooltip>
 );

@@ -1,6 +1,6 @@
-import { dress } from "./dress.tsx";
+import { styled } from "./dress.tsx";
 
-export const fieldLook =
+export const fieldClasses =
 	"field w-full min-w-0 px-2 text-foreground disabled:pointer-events-none disabled:opacity-50 aria-invalid:outline-destructive";
 
-export const Input = dress("input", `${fieldLook} h-7`);
+export const Input = styled("input", `${fieldClasses} h-7`);

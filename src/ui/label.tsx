@@ -1,4 +1,4 @@
 import { Label as Parts } from "radix-ui";
-import { dress } from "./dress.tsx";
+import { styled } from "./dress.tsx";
 
-export const Label = dress(Parts.Root, "select-none peer-disabled:opacity-50");
+export const Label = styled(Parts.Root, "select-none peer-disabled:opacity-50");

@@ -1,5 +1,5 @@
 import { type ReactNode, type RefObject, useRef } from "react";
-import { Hindered } from "./hindered.tsx";
+import { DisabledReason } from "./hindered.tsx";
 import {
 	Menubar,
 	MenubarCheckboxItem,
@@ -21,7 +21,7 @@ export type MenuRow = {
 	shortcut?: string | undefined;
 	disabled?: boolean;
 	/** Why it is off. */
-	hindrance?: string | null;
+	disabledReason?: string | null;
 	/** Makes it a check item. */
 	isChecked?: boolean | undefined;
 	/** Runs once the menu is gone, and whoever had the keyboard before has it again. */
@@ -68,7 +68,7 @@ export function MenuBar({ menus }: { menus: [title: string, rows: MenuRows][] })
 		if (!row) {
 			return <MenubarSeparator key={index} />;
 		}
-		const { text, shortcut, hindrance, disabled = Boolean(hindrance), isChecked, isHeading, rows } = row;
+		const { text, shortcut, disabledReason, disabled = Boolean(disabledReason), isChecked, isHeading, rows } = row;
 		if (isHeading) {
 			return <MenubarLabel key={text}>{text}</MenubarLabel>;
 		}
@@ -96,10 +96,10 @@ export function MenuBar({ menus }: { menus: [title: string, rows: MenuRows][] })
 				{shortcut && <MenubarShortcut aria-hidden>{shortcut}</MenubarShortcut>}
 			</MenubarItem>
 		);
-		return hindrance ? (
-			<Hindered key={text} hindrance={hindrance} side="right">
+		return disabledReason ? (
+			<DisabledReason key={text} disabledReason={disabledReason} side="right">
 				{item}
-			</Hindered>
+			</DisabledReason>
 		) : (
 			item
 		);

@@ -1,7 +1,7 @@
 import { Check, ChevronRight, Circle } from "lucide-react";
 import type { DropdownMenu } from "radix-ui";
 import type { ReactNode } from "react";
-import { dress } from "./dress.tsx";
+import { styled } from "./dress.tsx";
 
 // Menu bar, drop-down and context menu differ in how they open. What they show is made here, once for all three.
 
@@ -11,7 +11,7 @@ type Parts = Pick<
 >;
 
 /** Above notices, which come up while one reads a menu. Dialogs stay below them: errors must show there. */
-export const layerLook =
+export const layerClasses =
 	"menu-columns z-70 min-w-44 overflow-y-auto overflow-x-hidden rounded-lg border bg-popover p-1 text-popover-foreground shadow-layer outline-none layer-motion";
 
 const itemLook =
@@ -29,14 +29,14 @@ export function createMenuParts(parts: Parts, heightLook: string) {
 		</>
 	);
 	return {
-		Content: dress(parts.Content, `${layerLook} ${heightLook}`, { within: parts.Portal }),
-		Item: dress(parts.Item, itemLook),
-		CheckboxItem: dress(parts.CheckboxItem, markedLook, { content: marked(<Check className="size-3.5 text-foreground" />) }),
-		RadioItem: dress(parts.RadioItem, markedLook, { content: marked(<Circle className="size-2 fill-current text-foreground" />) }),
-		Label: dress(parts.Label, "px-2 pt-1.5 pb-1 text-xs font-medium text-muted-foreground"),
-		Separator: dress(parts.Separator, "-mx-1 my-1 h-px bg-border"),
-		Shortcut: dress("span", "ml-auto pl-6 text-xs tracking-wide text-muted-foreground"),
-		SubTrigger: dress(parts.SubTrigger, `${itemLook} data-[state=open]:bg-accent`, {
+		Content: styled(parts.Content, `${layerClasses} ${heightLook}`, { within: parts.Portal }),
+		Item: styled(parts.Item, itemLook),
+		CheckboxItem: styled(parts.CheckboxItem, markedLook, { content: marked(<Check className="size-3.5 text-foreground" />) }),
+		RadioItem: styled(parts.RadioItem, markedLook, { content: marked(<Circle className="size-2 fill-current text-foreground" />) }),
+		Label: styled(parts.Label, "px-2 pt-1.5 pb-1 text-xs font-medium text-muted-foreground"),
+		Separator: styled(parts.Separator, "-mx-1 my-1 h-px bg-border"),
+		Shortcut: styled("span", "ml-auto pl-6 text-xs tracking-wide text-muted-foreground"),
+		SubTrigger: styled(parts.SubTrigger, `${itemLook} data-[state=open]:bg-accent`, {
 			content: (children) => (
 				<>
 					{children}
@@ -44,6 +44,6 @@ export function createMenuParts(parts: Parts, heightLook: string) {
 				</>
 			),
 		}),
-		SubContent: dress(parts.SubContent, `${layerLook} ${heightLook}`, { within: parts.Portal }),
+		SubContent: styled(parts.SubContent, `${layerClasses} ${heightLook}`, { within: parts.Portal }),
 	};
 }

@@ -1,11 +1,11 @@
 import { Menubar as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
-import { dress } from "./dress.tsx";
+import { styled } from "./dress.tsx";
 import { createMenuParts } from "./menu-parts.tsx";
 
-export const Menubar = dress(Parts.Root, "flex items-center gap-0.5");
+export const Menubar = styled(Parts.Root, "flex items-center gap-0.5");
 export const MenubarMenu = Parts.Menu;
-export const MenubarTrigger = dress(
+export const MenubarTrigger = styled(
 	Parts.Trigger,
 	"flex h-6 cursor-default items-center rounded-md px-2 outline-none hover:bg-accent data-[highlighted]:bg-accent data-[state=open]:bg-accent",
 );

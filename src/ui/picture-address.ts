@@ -5,7 +5,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
  * The address of a picture that may be overwritten: the page goes on showing what it knows under an address. Absent until the
  * file is found; `check` looks again.
  */
-export function usePictureAddress(path: string): { address: string | undefined; check(): Promise<void> } {
+export function useImageUrl(path: string): { address: string | undefined; check(): Promise<void> } {
 	const [address, setAddress] = useState<string>();
 	const shown = useRef<string>(null);
 	const check = useCallback(async () => {

@@ -1,9 +1,9 @@
 import { RadioGroup as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
-import { dress } from "./dress.tsx";
+import { styled } from "./dress.tsx";
 
-export const RadioGroup = dress(Parts.Root, "grid gap-2");
+export const RadioGroup = styled(Parts.Root, "grid gap-2");
 
 export function RadioGroupItem({ className, ...props }: ComponentProps<typeof Parts.Item>) {
 	return (

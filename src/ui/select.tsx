@@ -2,8 +2,8 @@ import { Check, ChevronDown } from "lucide-react";
 import { Select as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
-import { dress } from "./dress.tsx";
-import { layerLook } from "./menu-parts.tsx";
+import { styled } from "./dress.tsx";
+import { layerClasses } from "./menu-parts.tsx";
 
 export const Select = Parts.Root;
 export const SelectGroup = Parts.Group;
@@ -35,7 +35,7 @@ export function SelectContent({ className, children, ...props }: ComponentProps<
 				sideOffset={4}
 				collisionPadding={8}
 				{...props}
-				className={cn(layerLook, "max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) p-0", className)}
+				className={cn(layerClasses, "max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) p-0", className)}
 			>
 				<Parts.Viewport className="p-1">{children}</Parts.Viewport>
 			</Parts.Content>
@@ -43,8 +43,8 @@ export function SelectContent({ className, children, ...props }: ComponentProps<
 	);
 }
 
-export const SelectLabel = dress(Parts.Label, "px-2 pt-1.5 pb-1 text-xs font-medium text-muted-foreground");
-export const SelectSeparator = dress(Parts.Separator, "-mx-1 my-1 h-px bg-border");
+export const SelectLabel = styled(Parts.Label, "px-2 pt-1.5 pb-1 text-xs font-medium text-muted-foreground");
+export const SelectSeparator = styled(Parts.Separator, "-mx-1 my-1 h-px bg-border");
 
 export function SelectItem({ className, children, ...props }: ComponentProps<typeof Parts.Item>) {
 	return (

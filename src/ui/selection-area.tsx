@@ -62,13 +62,13 @@ export function SelectionArea({ ref, enabled = true, onSelect, className, childr
 			bottom: Math.max(y, current.y),
 		};
 		for (const cell of area.current!.querySelectorAll<HTMLElement>("[data-selectable-key]")) {
-			const place = cell.getBoundingClientRect();
-			const from = toContent(place.left, place.top);
+			const rect = cell.getBoundingClientRect();
+			const from = toContent(rect.left, rect.top);
 			current.cells.set(cell.dataset.selectableKey!, {
 				left: from.x,
 				top: from.y,
-				right: from.x + place.width,
-				bottom: from.y + place.height,
+				right: from.x + rect.width,
+				bottom: from.y + rect.height,
 			});
 		}
 		const keys = [...current.cells].filter(([, cell]) => overlaps(cell, next)).map(([key]) => key);

@@ -1,7 +1,7 @@
 import { Separator as Parts } from "radix-ui";
-import { dress } from "./dress.tsx";
+import { styled } from "./dress.tsx";
 
-export const Separator = dress(
+export const Separator = styled(
 	Parts.Root,
 	"shrink-0 bg-border data-[orientation=horizontal]:h-px data-[orientation=horizontal]:w-full data-[orientation=vertical]:h-full data-[orientation=vertical]:w-px",
 );

@@ -1,11 +1,11 @@
 import { Tabs as Parts } from "radix-ui";
-import { dress } from "./dress.tsx";
+import { styled } from "./dress.tsx";
 
 /** The content of a tab exists only while the tab is selected. */
-export const Tabs = dress(Parts.Root, "flex flex-col gap-2");
-export const TabsList = dress(Parts.List, "inline-flex h-7 w-fit shrink-0 items-center gap-0.5 rounded-lg bg-muted p-0.5");
-export const TabsTrigger = dress(
+export const Tabs = styled(Parts.Root, "flex flex-col gap-2");
+export const TabsList = styled(Parts.List, "inline-flex h-7 w-fit shrink-0 items-center gap-0.5 rounded-lg bg-muted p-0.5");
+export const TabsTrigger = styled(
 	Parts.Trigger,
 	"inline-flex h-6 grow cursor-default items-center justify-center gap-1.5 rounded-md px-3 text-muted-foreground transition-colors hover:text-foreground disabled:pointer-events-none disabled:opacity-50 data-[state=active]:bg-popover dark:data-[state=active]:bg-secondary data-[state=active]:text-foreground [&_svg]:size-4",
 );
-export const TabsContent = dress(Parts.Content, "outline-none");
+export const TabsContent = styled(Parts.Content, "outline-none");

@@ -6,7 +6,7 @@ import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
 import { system } from "desktop-shell/page";
 import { clearTimeout, setTimeout } from "../tools/load-time-timers.ts";
-import { hasGraphicsCard } from "./graphics-card.ts";
+import { hasGpu } from "./graphics-card.ts";
 
 const settings: ITerminalOptions = {
 	fontSize: 14,
@@ -58,7 +58,7 @@ export class TerminalView {
 		this.terminal.open(area);
 		area.classList.add("terminal-area");
 		this.terminal.attachCustomKeyEventHandler((event) => !this.isForWindow(event) && this.copyByKey(event));
-		if (hasGraphicsCard()) {
+		if (hasGpu()) {
 			try {
 				const renderer = new WebglAddon();
 				renderer.onContextLoss(() => renderer.dispose());

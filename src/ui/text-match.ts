@@ -5,15 +5,15 @@
 export function rankMatch(text: string, query: string): number | undefined {
 	const wanted = query.trim().toLowerCase();
 	const found = text.toLowerCase();
-	const place = found.indexOf(wanted);
+	const index = found.indexOf(wanted);
 	if (found === wanted) {
 		return 0;
 	}
-	if (place === 0) {
+	if (index === 0) {
 		return 1;
 	}
-	if (place > 0) {
-		return startsWord(text, place) || startsWord(text, found.indexOf(wanted, place + 1)) ? 2 : 3;
+	if (index > 0) {
+		return startsWord(text, index) || startsWord(text, found.indexOf(wanted, index + 1)) ? 2 : 3;
 	}
 	const words = wanted.split(/\s+/);
 	if (words.length > 1) {
@@ -23,15 +23,15 @@ export function rankMatch(text: string, query: string): number | undefined {
 }
 
 /** After a blank or a sign, or at a capital: "mesh" starts a word of "add-mesh" and of "addMesh". */
-function startsWord(text: string, place: number): boolean {
-	return place > 0 && (/[^\p{L}\p{N}]/u.test(text[place - 1]!) || (/\p{Lu}/u.test(text[place]!) && /\p{Ll}/u.test(text[place - 1]!)));
+function startsWord(text: string, index: number): boolean {
+	return index > 0 && (/[^\p{L}\p{N}]/u.test(text[index - 1]!) || (/\p{Lu}/u.test(text[index]!) && /\p{Ll}/u.test(text[index - 1]!)));
 }
 
 function initialsOf(text: string): string {
 	let initials = text.slice(0, 1);
-	for (let place = 1; place < text.length; place++) {
-		if (startsWord(text, place)) {
-			initials += text[place];
+	for (let index = 1; index < text.length; index++) {
+		if (startsWord(text, index)) {
+			initials += text[index];
 		}
 	}
 	return initials.toLowerCase();

@@ -1,4 +1,4 @@
-import { dress } from "./dress.tsx";
-import { fieldLook } from "./input.tsx";
+import { styled } from "./dress.tsx";
+import { fieldClasses } from "./input.tsx";
 
-export const Textarea = dress("textarea", `${fieldLook} min-h-16 py-1`);
+export const Textarea = styled("textarea", `${fieldClasses} min-h-16 py-1`);

@@ -1,11 +1,11 @@
 import { RadioGroup as Parts } from "radix-ui";
 import type { ComponentProps, ReactNode } from "react";
 import { cn } from "./class-names.ts";
-import { dress } from "./dress.tsx";
+import { styled } from "./dress.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "./tooltip.tsx";
 
 /** A row of icon buttons, one of them chosen. */
-export const ToolbarRadioGroup = dress(Parts.Root, "flex items-center gap-1");
+export const ToolbarRadioGroup = styled(Parts.Root, "flex items-center gap-1");
 
 export function ToolbarRadioGroupItem({ tooltip, className, ...props }: ComponentProps<typeof Parts.Item> & { tooltip?: ReactNode }) {
 	const item = (

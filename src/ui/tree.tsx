@@ -83,7 +83,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		overscan: 8,
 	});
 
-	const scrollToPlace = (index: number, align: "auto" | "center") => index >= 0 && virtualizer.scrollToIndex(index, { align });
+	const scrollToIndex = (index: number, align: "auto" | "center") => index >= 0 && virtualizer.scrollToIndex(index, { align });
 	useImperativeHandle(ref, () => ({
 		scrollTo: (id) => {
 			const index = shown.findIndex((row) => getId(row) === id);
@@ -92,7 +92,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 				return;
 			}
 			if (index * rowHeight < view.scrollTop || (index + 1) * rowHeight > view.scrollTop + view.clientHeight) {
-				scrollToPlace(index, "center");
+				scrollToIndex(index, "center");
 			}
 			const left = depths[index]! * indent;
 			view.scrollLeft = Math.min(left, Math.max(view.scrollLeft, left + smallestRow - view.clientWidth));
@@ -109,7 +109,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 
 	/** Rows from which and to which the user went last. */
 	const span = useRef<{ start?: string | number; end?: string | number }>({});
-	const placeOf = (id: string | number | undefined) => shown.findIndex((row) => row.isSelected && getId(row) === id);
+	const findRowIndex = (id: string | number | undefined) => shown.findIndex((row) => row.isSelected && getId(row) === id);
 
 	const click = (row: Row, event: RowEvent) => {
 		const id = getId(row);
@@ -118,7 +118,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 	};
 
 	const handleKey = (event: KeyboardEvent) => {
-		const reached = placeOf(span.current.end);
+		const reached = findRowIndex(span.current.end);
 		// Somebody else may have selected another row since.
 		const place = reached < 0 ? shown.findLastIndex((row) => row.isSelected) : reached;
 		const current = shown[place];
@@ -131,7 +131,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		event.preventDefault();
 		event.stopPropagation();
 		if (target) {
-			const start = placeOf(span.current.start);
+			const start = findRowIndex(span.current.start);
 			if (event.shiftKey && props.onSpan && current) {
 				const from = start < 0 ? place : start;
 				const rows = shown.slice(Math.min(from, next!), Math.max(from, next!) + 1);
@@ -141,7 +141,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 				// With nothing selected there is no span to extend.
 				click(target, current ? event : plainPress);
 			}
-			scrollToPlace(next!, "auto");
+			scrollToIndex(next!, "auto");
 		} else if (current) {
 			props.onToggle?.(current);
 		}

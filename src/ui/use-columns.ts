@@ -10,15 +10,15 @@ interface Cells {
 
 /** How many cells stand side by side in an element. Behind another tab it isn't shown, and keeps what it had. */
 export function useColumns(area: RefObject<HTMLElement | null>, { size, gap, margin = 0 }: Cells): { columns: number; isShown: boolean } {
-	const [place, setPlace] = useState({ columns: 1, isShown: false });
+	const [layout, setLayout] = useState({ columns: 1, isShown: false });
 	useLayoutEffect(() => {
 		const observer = new ResizeObserver(([entry]) => {
 			const { width } = entry!.contentRect;
 			const columns = Math.max(1, Math.floor((width - 2 * margin + gap) / (size + gap)));
-			setPlace((former) => (width > 0 ? { columns, isShown: true } : { ...former, isShown: false }));
+			setLayout((former) => (width > 0 ? { columns, isShown: true } : { ...former, isShown: false }));
 		});
 		observer.observe(area.current!);
 		return () => observer.disconnect();
 	}, [area, size, gap, margin]);
-	return place;
+	return layout;
 }

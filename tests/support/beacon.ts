@@ -39,5 +39,5 @@ registerKind({
 	}),
 	clone: (node, name, { doNotCloneChildren }) => (node as Beacon).clone(name, (node as Beacon).parent, doNotCloneChildren),
 	icon: Flame,
-	picture: () => "🔥",
+	viewportIcon: () => "🔥",
 });

@@ -18,7 +18,7 @@ import type { GraphObject } from "../../src/editor/graph-object.ts";
 import { getKind, kinds } from "../../src/kinds/index.ts";
 import { isAbstractMesh, isLight, isMesh, isNode } from "../../src/tools/guards/nodes.ts";
 import { listOwn } from "../../src/tools/scene/contents.ts";
-import { readAtRest } from "../../src/tools/scene/tried-animations.ts";
+import { readWithoutPreview } from "../../src/tools/scene/tried-animations.ts";
 import { registerSimpleUndoRedo, registerUndoRedo } from "../../src/tools/undoredo.ts";
 import type { SelectingEditor } from "./selecting-editor.ts";
 
@@ -50,7 +50,7 @@ const edits = {
 			object: node,
 			property: "position.x",
 			// Something may just be moving it.
-			oldValue: readAtRest(() => (node.position as Vector3).x),
+			oldValue: readWithoutPreview(() => (node.position as Vector3).x),
 			newValue: 7,
 		}),
 	reparent: ({ editor, scene }, _, other, keepPlace) => setNewParentForGraphSelectedNodes(editor, other ?? scene, keepPlace),

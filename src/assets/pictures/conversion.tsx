@@ -9,8 +9,8 @@ import type { AssetProps } from "../kind.ts";
 const converted = new Set<string>();
 
 /** What shows once the file isn't being converted. */
-export function pictureOfConvertible(Picture: ComponentType<AssetProps>): ComponentType<AssetProps> {
-	return (asset) => (converted.has(asset.path) ? <SpinnerUIComponent width={50} wrapperClass="m-auto" /> : <Picture {...asset} />);
+export function convertibleThumbnail(Thumbnail: ComponentType<AssetProps>): ComponentType<AssetProps> {
+	return (asset) => (converted.has(asset.path) ? <SpinnerUIComponent width={50} wrapperClass="m-auto" /> : <Thumbnail {...asset} />);
 }
 
 /** Converts all selected files of a kind at once. One that fails costs only itself. */

@@ -10,7 +10,7 @@ async function findPreview(folder: string): Promise<string | null> {
 }
 
 /** How a folder shows that is no asset of its own. */
-export function FolderPicture({ path }: AssetProps) {
+export function FolderThumbnail({ path }: AssetProps) {
 	const preview = useLoaded(path, findPreview);
 	if (preview) {
 		return <img src={preview} alt="" draggable={false} className="m-auto size-20 rounded-lg object-cover" />;

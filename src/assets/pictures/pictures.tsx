@@ -1,7 +1,7 @@
 import { File, ImageOff, type LucideIcon } from "lucide-react";
 import { type ComponentType, useState } from "react";
 import { cn } from "../../ui/class-names.ts";
-import { usePictureAddress } from "../../ui/picture-address.ts";
+import { useImageUrl } from "../../ui/picture-address.ts";
 import type { AssetProps } from "../kind.ts";
 
 interface IconLook {
@@ -23,14 +23,14 @@ export function icon(
 }
 
 /** The file is a picture itself. A damaged one shows as any other file. */
-export function FilePicture(asset: AssetProps) {
-	const { address } = usePictureAddress(asset.path);
+export function ImageThumbnail(asset: AssetProps) {
+	const { address } = useImageUrl(asset.path);
 	const [isDamaged, setDamaged] = useState(false);
 	if (isDamaged) {
-		return <DamagedPicture {...asset} />;
+		return <DamagedThumbnail {...asset} />;
 	}
 	return address && <img src={address} alt="" draggable={false} className="size-full object-contain" onError={() => setDamaged(true)} />;
 }
 
-export const DamagedPicture = icon(ImageOff, { className: "text-muted-foreground/60" });
-export const UnknownPicture = icon(File, { className: "text-muted-foreground/60" });
+export const DamagedThumbnail = icon(ImageOff, { className: "text-muted-foreground/60" });
+export const UnknownThumbnail = icon(File, { className: "text-muted-foreground/60" });

@@ -1,12 +1,12 @@
 import { Image } from "lucide-react";
 import { useState } from "react";
 import type { FileInspectorObject } from "../../tools/assets/file-inspector-object.ts";
-import { usePictureAddress } from "../../ui/picture-address.ts";
+import { useImageUrl } from "../../ui/picture-address.ts";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "../../ui/table.tsx";
 import { FilePreview } from "./header.tsx";
 
 export function EditorInspectorImageComponent({ object }: { object: FileInspectorObject }) {
-	const { address } = usePictureAddress(object.absolutePath);
+	const { address } = useImageUrl(object.absolutePath);
 	const [size, setSize] = useState({ naturalWidth: 0, naturalHeight: 0 });
 	return (
 		<FilePreview icon={Image} object={object}>

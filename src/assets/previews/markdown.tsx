@@ -43,12 +43,12 @@ const readText = (path: string) => files.readText(path);
 export function EditorInspectorMarkdownComponent({ object: { absolutePath }, object }: { object: FileInspectorObject }) {
 	const text = useLoaded(absolutePath, readText);
 	/** Pictures lie beside the text that names them. */
-	const findPicture = (url: string, key: string) =>
+	const findImage = (url: string, key: string) =>
 		key === "src" && !/^([a-z]+:|\/)/i.test(url) ? paths.join(paths.dirname(absolutePath), decodeURI(url)) : defaultUrlTransform(url);
 	return (
 		<FilePreview icon={FileText} object={object}>
 			<div className={textLook}>
-				<Markdown components={components} urlTransform={findPicture}>
+				<Markdown components={components} urlTransform={findImage}>
 					{text}
 				</Markdown>
 			</div>

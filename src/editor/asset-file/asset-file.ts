@@ -8,7 +8,7 @@ import {
 	onAssetRewrittenObservable,
 	onAssetsMovedObservable,
 	type RewrittenAsset,
-	tellOtherWindows,
+	broadcastAssetChange,
 } from "../../tools/asset-news.ts";
 import { commitTypedText } from "../../tools/dom.ts";
 import { listen } from "../../tools/listen.ts";
@@ -206,7 +206,7 @@ export class AssetFile<C extends object> {
 			this._takeWarningBack();
 			toast.success(savedNotice, isOthers ? { description: "Others had changed the file. Their version is in the trash." } : undefined);
 			if (news) {
-				tellOtherWindows(news, this.path, content);
+				broadcastAssetChange(news, this.path, content);
 			}
 			return true;
 		} catch (error) {

@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { FolderTransaction } from "../../project/folder-transaction.ts";
-import { mendInterruptedTransaction } from "../../project/mend-transaction.ts";
+import { recoverInterruptedTransaction } from "../../project/mend-transaction.ts";
 import { replaceOthers } from "../../project/replace-others.ts";
 import { digestBytes } from "../../tools/digest.ts";
 
@@ -59,7 +59,7 @@ export const packageFolder: AssetFormat<PackageContent> = {
 		return (await files.exists(path)) ? JSON.stringify([...(await files.listTree(path))]) : null;
 	},
 	async read(path) {
-		await mendInterruptedTransaction(path, () => {});
+		await recoverInterruptedTransaction(path, () => {});
 		const present = await files.listTree(path);
 		const found: PackageContent = {};
 		if (present.has(packageRecord)) {

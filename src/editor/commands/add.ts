@@ -6,14 +6,14 @@ import type { Command } from "../commands.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { createObjects } from "../edits/create-objects.ts";
 import type { GraphObject } from "../graph-object.ts";
-import { giveKeysToScene } from "../own-keys.ts";
+import { giveKeyboardToScene } from "../own-keys.ts";
 
 // What adds an object stands with its kind, in src/kinds.
 
 /** Makes the object of a command as a step of the history. */
 export function addObject(editor: EditorWindow, { make }: AddCommand, parent?: Node): void {
 	createObjects(editor, () => [make(editor, parent) as GraphObject]); // what can be added has a row
-	giveKeysToScene();
+	giveKeyboardToScene();
 }
 
 /** The commands of each kind, with the submenu that gathers them if they have one. */

@@ -3,14 +3,14 @@ import { editText } from "../../tools/edit-text.ts";
 import { getNextStep, redo, undo } from "../../tools/undoredo.ts";
 import type { Command } from "../commands.ts";
 import { removeNodes } from "../edits/remove.ts";
-import { doKeysMeanScene, isStepMeant, selectAll } from "../own-keys.ts";
+import { isSceneInScope, isUndoInScope, selectAll } from "../own-keys.ts";
 
 type Way = "undo" | "redo";
 
 /** Who works in a tab with a file of its own doesn't mean what he has done in the scene before. */
 function hasStep(way: Way): boolean {
 	const step = getNextStep(way);
-	return step !== undefined && isStepMeant(step);
+	return step !== undefined && isUndoInScope(step);
 }
 
 function takeStep(way: Way): void {
@@ -39,7 +39,7 @@ export const commands: Record<string, Command> = {
 		text: "Cut",
 		keys: "CommandOrControl+X",
 		isSceneKey: true,
-		isEnabled: doKeysMeanScene,
+		isEnabled: isSceneInScope,
 		run: ({ layout }) => layout.graph.cutSelectedNodes(),
 	},
 	"edit-project": { run: (editor) => editor.setState({ editProject: true }) },

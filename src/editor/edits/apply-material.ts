@@ -7,8 +7,8 @@ import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { runEdit } from "./edit.ts";
-import { tellDropPlace } from "./tell-drop-place.ts";
-import { findCurrent, holdMaterial, keepWithScene, wearMaterial } from "./wear-material.ts";
+import { showDropHint } from "./tell-drop-place.ts";
+import { findCurrent, holdMaterial, keepWithScene, assignMaterial } from "./wear-material.ts";
 
 /** Gives a material to a mesh and to its levels of detail. Others than plain meshes keep what they have. */
 export function applyMaterialToObject(_editor: EditorWindow, object: unknown, material: Material): void {
@@ -18,8 +18,8 @@ export function applyMaterialToObject(_editor: EditorWindow, object: unknown, ma
 	const before = object.material;
 	runEdit({
 		objects: [object],
-		redo: () => wearMaterial(object, material),
-		undo: () => wearMaterial(object, before),
+		redo: () => assignMaterial(object, material),
+		undo: () => assignMaterial(object, before),
 		onLost: holdMaterial(material),
 	});
 }
@@ -50,9 +50,9 @@ export async function applyMaterialAssetToObject(editor: EditorWindow, object: u
 		await withMaterialAsset(editor, object.getScene(), path, (material) => applyMaterialToObject(editor, object, material));
 	} else if (isInstancedMesh(object)) {
 		// Pasted copies are instances, which nobody sees by looking at them.
-		tellDropPlace(`"${object.name}" is an instance: it wears the material of "${object.sourceMesh.name}".`);
+		showDropHint(`"${object.name}" is an instance: it wears the material of "${object.sourceMesh.name}".`);
 	} else {
-		tellDropPlace("Drop materials on a mesh.");
+		showDropHint("Drop materials on a mesh.");
 	}
 }
 

@@ -8,7 +8,7 @@ import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
-import { tellDropPlace } from "./tell-drop-place.ts";
+import { showDropHint } from "./tell-drop-place.ts";
 
 /** Places the effect of a ".npss" file below a mesh. Fails, and leaves nothing, for files that describe none. */
 export async function loadImportedParticleSystemFile(scene: Scene, target: AbstractMesh, path: string): Promise<NodeParticleSystemSetMesh> {
@@ -30,7 +30,7 @@ export async function applyParticleSetAsset(editor: EditorWindow, object: unknow
 		return;
 	}
 	if (!isAbstractMesh(object)) {
-		tellDropPlace("Drop an effect on a mesh. It then plays there.");
+		showDropHint("Drop an effect on a mesh. It then plays there.");
 		return;
 	}
 	try {

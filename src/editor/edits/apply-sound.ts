@@ -7,7 +7,7 @@ import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
-import { tellDropPlace } from "./tell-drop-place.ts";
+import { showDropHint } from "./tell-drop-place.ts";
 
 /** Places a sound of the project below an object; at the top for the scene itself, or without a parent. */
 export async function applySoundAsset(editor: EditorWindow, parent: unknown, path: string): Promise<void> {
@@ -17,7 +17,7 @@ export async function applySoundAsset(editor: EditorWindow, parent: unknown, pat
 		return;
 	}
 	if (!(isAtTop || isAbstractMesh(parent) || isTransformNode(parent))) {
-		tellDropPlace("Drop sounds on a mesh or a transform node, or where no object is.");
+		showDropHint("Drop sounds on a mesh or a transform node, or where no object is.");
 		return;
 	}
 	const node = new SoundNode(

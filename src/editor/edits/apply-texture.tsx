@@ -10,7 +10,7 @@ import { showDialog } from "../../ui/show-dialog.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { loadDroppedTexture } from "../fields/texture/drop.ts";
 import { runEdit } from "./edit.ts";
-import { tellDropPlace } from "./tell-drop-place.ts";
+import { showDropHint } from "./tell-drop-place.ts";
 
 function getSlots(material: Material): string[] {
 	if (isPBRMaterial(material)) {
@@ -81,7 +81,7 @@ export function applyTextureAssetToObject(editor: EditorWindow, object: unknown,
 			? object.getScene()
 			: null;
 	if (!scene) {
-		tellDropPlace("Drop textures on a mesh that has a material.");
+		showDropHint("Drop textures on a mesh that has a material.");
 		return;
 	}
 	const texture = loadDroppedTexture(path, scene, { acceptCubeTexture: true });

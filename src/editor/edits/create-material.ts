@@ -1,7 +1,7 @@
 import type { AbstractMesh, Material, Scene } from "korvale";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import { runEdit } from "./edit.ts";
-import { holdMaterial, wearMaterial } from "./wear-material.ts";
+import { holdMaterial, assignMaterial } from "./wear-material.ts";
 
 /** Gives a new material to a mesh that has none. */
 export function createMaterial(mesh: AbstractMesh, make: (scene: Scene) => Material | undefined): void {
@@ -12,8 +12,8 @@ export function createMaterial(mesh: AbstractMesh, make: (scene: Scene) => Mater
 	}
 	runEdit({
 		objects: [mesh],
-		redo: () => wearMaterial(mesh, material),
-		undo: () => wearMaterial(mesh, null),
+		redo: () => assignMaterial(mesh, material),
+		undo: () => assignMaterial(mesh, null),
 		onLost: holdMaterial(material),
 	});
 }

@@ -1,6 +1,6 @@
 import type { Node } from "korvale";
 import { isAbstractMesh, isNode } from "../../tools/guards/nodes.ts";
-import { Belongings } from "../../tools/node/belongings.ts";
+import { NodeDependencies } from "../../tools/node/belongings.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { isLinked } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
@@ -80,7 +80,7 @@ function leaveOthers(editor: EditorWindow, brought: ReadonlySet<Node>): () => vo
 /** With the materials, pictures and skeletons that came along: a model can bring many. */
 function disposeAll({ layout: { preview } }: EditorWindow, objects: readonly GraphObject[]) {
 	const nodes = withDescendants(objects);
-	const belongings = new Belongings(new Set(nodes), nodes.filter(isAbstractMesh));
+	const belongings = new NodeDependencies(new Set(nodes), nodes.filter(isAbstractMesh));
 	for (const object of objects) {
 		(object as Node).dispose(); // whatever can be made can end
 	}

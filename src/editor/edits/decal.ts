@@ -5,7 +5,7 @@ import { setNodeSerializable, setNodeVisibleInGraph } from "../../tools/node/met
 import { getObjectPath } from "../../tools/scene/object-path.ts";
 
 /** Lets a decal wear a material, drawn in front of the mesh that it lies on. */
-export function dressDecal(decal: Mesh, material: Material): void {
+export function applyDecalMaterial(decal: Mesh, material: Material): void {
 	decal.isPickable = false;
 	decal.receiveShadows = true;
 	if (material.zOffset === 0) {
@@ -14,7 +14,7 @@ export function dressDecal(decal: Mesh, material: Material): void {
 	decal.material = material;
 }
 
-export interface DecalPlace {
+export interface DecalPlacement {
 	angle: number;
 	size: Vector3;
 	position: Vector3;
@@ -22,7 +22,7 @@ export interface DecalPlace {
 }
 
 /** From now on a new decal belongs to the scene, and can be changed. */
-export function keepDecal(decal: Mesh, source: AbstractMesh, { angle, size, position, normal }: DecalPlace): void {
+export function keepDecal(decal: Mesh, source: AbstractMesh, { angle, size, position, normal }: DecalPlacement): void {
 	const normals = normal && { normal: normal.asArray() };
 	setDecalRecord(
 		decal,

@@ -4,7 +4,7 @@ import { applyNodeParentingConfiguration, getNodeParentingConfiguration } from "
 import type { EditorWindow } from "../editor-window.ts";
 import { runEdit } from "./edit.ts";
 import { selectObject } from "./select-object.ts";
-import { wearMaterial } from "./wear-material.ts";
+import { assignMaterial } from "./wear-material.ts";
 
 // The coarser meshes that are drawn in a mesh's place from certain distances on, the farthest first.
 
@@ -67,7 +67,7 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 		redo: () => {
 			for (const level of added.filter((level) => !level.isDisposed())) {
 				applyNodeParentingConfiguration(level, { ...origin, rotationQuaternion: Quaternion.Identity() });
-				wearMaterial(level, mesh.material);
+				assignMaterial(level, mesh.material);
 			}
 			setLevels(mesh, after);
 		},
@@ -76,7 +76,7 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 			for (const [index, level] of added.entries()) {
 				if (!level.isDisposed()) {
 					applyNodeParentingConfiguration(level, places[index]!);
-					wearMaterial(level, worn[index]!);
+					assignMaterial(level, worn[index]!);
 				}
 			}
 		},

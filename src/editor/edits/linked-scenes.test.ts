@@ -42,7 +42,7 @@ import { lightScattering } from "../../tools/rendering/light-scattering.ts";
 import { getFullName } from "../../tools/scene/contents.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
-import { findMissing, readFilm, serializeCinematic } from "../layout/cinematic/film-file.ts";
+import { findMissing, readCinematic, serializeCinematic } from "../layout/cinematic/film-file.ts";
 import { removeObjects } from "./remove.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -260,12 +260,12 @@ test("a film moves the door that was chosen, where the scene and its links have 
 			return `${name} ${parent?.id}`;
 		});
 	const track = { animationGroup: "Open", animationGroups: [] };
-	const film = readFilm({ tracks: [track, track] }, scene, context);
+	const film = readCinematic({ tracks: [track, track] }, scene, context);
 	expect(listMoved(film.cinematic)).toEqual(["gate undefined", "gate undefined"]);
 	film.cinematic.tracks[1]!.animationGroup = links[1].content!.animationGroups[0]!;
 	const chosen = ["gate undefined", `door ${links[1].id}`];
 	const record = JSON.parse(JSON.stringify(serializeCinematic(film)));
-	expect(listMoved(readFilm(record, scene, context).cinematic)).toEqual(chosen);
+	expect(listMoved(readCinematic(record, scene, context).cinematic)).toEqual(chosen);
 
 	await reloadSceneLinks(editor, house.path);
 	expect(findMissing(film, scene, context)).toBe(true);

@@ -1,22 +1,22 @@
 import { isDisposed } from "../../tools/disposed.ts";
 
 /** Where some elements stand in lists, to bring them back there after they have left or moved. */
-export class ListPlaces {
-	private readonly _places = new Map<unknown[], Map<unknown, number>>();
+export class ListOrder {
+	private readonly _indices = new Map<unknown[], Map<unknown, number>>();
 
 	constructor(lists: Iterable<unknown[]>, elements: ReadonlySet<unknown>) {
 		for (const list of lists) {
-			this._places.set(list, findPlaces(list, elements));
+			this._indices.set(list, findIndices(list, elements));
 		}
 	}
 
 	has(list: unknown[], element: unknown): boolean {
-		return this._places.get(list)?.has(element) ?? false;
+		return this._indices.get(list)?.has(element) ?? false;
 	}
 
 	/** Missing elements join again, those that `belongs` refuses stay out. What came since stands around them. */
 	restore(belongs: (element: unknown, list: unknown[]) => boolean): void {
-		for (const [list, places] of this._places) {
+		for (const [list, places] of this._indices) {
 			removeFrom(list, places.keys());
 			// From the first place to the last, so that each index counts those before it.
 			for (const [element, index] of places) {
@@ -29,7 +29,7 @@ export class ListPlaces {
 }
 
 /** In the order of the list. */
-function findPlaces(list: unknown[], elements: ReadonlySet<unknown>): Map<unknown, number> {
+function findIndices(list: unknown[], elements: ReadonlySet<unknown>): Map<unknown, number> {
 	if (elements.size < 20) {
 		// The engine finds an element in a long list faster than any loop could.
 		const places = [...elements].map((element) => [element, list.indexOf(element)] as const).filter(([, index]) => index >= 0);
@@ -46,7 +46,7 @@ function findPlaces(list: unknown[], elements: ReadonlySet<unknown>): Map<unknow
 
 /** Takes elements out of a list. The result puts them back where they stood. */
 export function takeOutOf<T>(list: T[], elements: ReadonlySet<unknown>): () => void {
-	const places = new ListPlaces([list], elements);
+	const places = new ListOrder([list], elements);
 	removeFrom(list, elements);
 	return () => places.restore((element) => !isDisposed(element as object)); // lists of the scene hold objects
 }

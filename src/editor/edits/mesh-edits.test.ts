@@ -17,7 +17,7 @@ import { applyMaterialToObject } from "./apply-material.ts";
 import { castsShadows, setCastsShadows } from "./cast-shadows.ts";
 import { addLevels, LevelSpacing, removeLevel } from "./levels-of-detail.ts";
 import { setClustered } from "./set-clustered.ts";
-import { wearMaterial } from "./wear-material.ts";
+import { assignMaterial } from "./wear-material.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
@@ -73,7 +73,7 @@ test("levels wear what their mesh wears, as they do after the scene was opened a
 	undo();
 	expect(coarse.material).toBe(paint);
 	redo();
-	wearMaterial(fine.createInstance("copy"), wood!);
+	assignMaterial(fine.createInstance("copy"), wood!);
 	expect(coarse.material).toBe(wood);
 });
 

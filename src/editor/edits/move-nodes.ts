@@ -11,7 +11,7 @@ import {
 import { reasonOf } from "../../tools/reason.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { Edit } from "./edit.ts";
-import { rememberPlaces } from "./scene-places.ts";
+import { rememberOrder } from "./scene-places.ts";
 
 /** Where nodes can go: under a node, to the root (the scene, or null), or into the clustered light container. */
 export type NewParent = Node | Scene | null;
@@ -20,15 +20,15 @@ export type NewParent = Node | Scene | null;
  * The move of some nodes. With `keepPlace` they stay where they are in the world,
  * otherwise their local values stay. Undo also gives them back their places among the siblings.
  */
-export function createMove(editor: EditorWindow, nodes: readonly Node[], newParent: NewParent, keepPlace: boolean): Edit {
-	const putBack = rememberPlaces(editor, nodes);
+export function createMove(editor: EditorWindow, nodes: readonly Node[], newParent: NewParent, keepWorldTransform: boolean): Edit {
+	const putBack = rememberOrder(editor, nodes);
 	let before: ReturnType<typeof getNodeParentingConfiguration>[] = [];
 	return {
 		objects: nodes,
 		redo: () => {
 			// Only now: what is tried out or filmed has gone back to its place.
 			before = nodes.map(getNodeParentingConfiguration);
-			runMove(editor, keepPlace, (temporary) => {
+			runMove(editor, keepWorldTransform, (temporary) => {
 				if (newParent && !isScene(newParent) && newParent.isDisposed()) {
 					return;
 				}
@@ -82,8 +82,8 @@ export function canMove(editor: EditorWindow, node: Node, newParent: NewParent):
 }
 
 /** Nodes that keep their place in the world need another one on the way. An error ends the step, what was done stays. */
-export function runMove(editor: EditorWindow, keepPlace: boolean, run: (temporary: TransformNode | null) => void): void {
-	const temporary = keepPlace ? new TransformNode("tempParent", editor.layout.preview.scene!) : null; // edits run on a scene
+export function runMove(editor: EditorWindow, keepWorldTransform: boolean, run: (temporary: TransformNode | null) => void): void {
+	const temporary = keepWorldTransform ? new TransformNode("tempParent", editor.layout.preview.scene!) : null; // edits run on a scene
 	try {
 		run(temporary);
 	} catch (error) {

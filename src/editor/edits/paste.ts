@@ -14,10 +14,10 @@ import { createMove, isAround, runMove } from "./move-nodes.ts";
 import { listUppermost } from "./uppermost.ts";
 
 /** Moves cut nodes under the target, or to the root. */
-export function pasteCutNodes(editor: EditorWindow, cut: readonly Node[], target: Node | null, keepPlace: boolean): void {
+export function pasteCutNodes(editor: EditorWindow, cut: readonly Node[], target: Node | null, keepWorldTransform: boolean): void {
 	const nodes = listUppermost(cut.filter((node) => !isAround(node, target)));
 	if (nodes.length > 0) {
-		runEdit(createMove(editor, nodes, target, keepPlace));
+		runEdit(createMove(editor, nodes, target, keepWorldTransform));
 	}
 }
 
@@ -35,11 +35,11 @@ export function copyNode(editor: EditorWindow, node: Node, count: number): Node[
 }
 
 /** Adds clones of the objects, with all below them, under the target, or beside their sources without one. */
-export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[], target: Node | null, keepPlace: boolean): void {
+export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[], target: Node | null, keepWorldTransform: boolean): void {
 	createObjects(editor, () => {
 		const clones: GraphObject[] = [];
 		const copies: Copies = new Map();
-		runMove(editor, keepPlace, (temporary) => {
+		runMove(editor, keepWorldTransform, (temporary) => {
 			for (const object of listUppermost(copied)) {
 				const { owner } = getKind(object) ?? {};
 				if (owner && !owner.accepts(target)) {

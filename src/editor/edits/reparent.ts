@@ -10,7 +10,7 @@ import { listUppermost } from "./uppermost.ts";
  * Moves the selected objects under a node, the scene (the root) or the clustered light container, as one undo entry.
  * Particle systems and the like don't hang under anything: a mesh becomes their new owner.
  */
-export function setNewParentForGraphSelectedNodes(editor: EditorWindow, newParent: Node | Scene, keepPlace: boolean): void {
+export function setNewParentForGraphSelectedNodes(editor: EditorWindow, newParent: Node | Scene, keepWorldTransform: boolean): void {
 	const { graph, preview } = editor.layout;
 	const selected = listUppermost(
 		graph
@@ -27,7 +27,7 @@ export function setNewParentForGraphSelectedNodes(editor: EditorWindow, newParen
 	if (!preview.scene || nodes.length + owned.length === 0) {
 		return;
 	}
-	const move = createMove(editor, nodes, newParent, keepPlace);
+	const move = createMove(editor, nodes, newParent, keepWorldTransform);
 	runEdit({
 		objects: [...nodes, ...owned.map(({ object }) => object)],
 		redo: () => {

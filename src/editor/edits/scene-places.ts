@@ -3,7 +3,7 @@ import { isInstancedMesh } from "../../tools/guards/nodes.ts";
 import { getShadowLists, renewLinkedCasters } from "../../tools/light/casters.ts";
 import { getSiblings, listShown } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
-import { ListPlaces, removeFrom } from "./list-places.ts";
+import { ListOrder, removeFrom } from "./list-places.ts";
 
 /** Removed nodes are still alive, but neither in the scene nor in its clustered light container. */
 export function isPresent(editor: EditorWindow, node: Node): boolean {
@@ -32,11 +32,11 @@ function getLists(scene: Scene, clusteredLights: Light[], nodes: readonly Node[]
  * Remembers where nodes stand: their parents, and their places among the siblings and in the lists of the scene. The
  * result brings the very same nodes back there, from wherever they are by then. Those disposed since stay away.
  */
-export function rememberPlaces(editor: EditorWindow, nodes: readonly Node[]): () => void {
+export function rememberOrder(editor: EditorWindow, nodes: readonly Node[]): () => void {
 	const { preview } = editor.layout;
 	const scene = getSceneOf(editor, nodes);
 	const clusteredLights = preview.clusteredLightContainer?.lights ?? [];
-	const places = new ListPlaces(getLists(scene, clusteredLights, nodes), new Set(nodes));
+	const places = new ListOrder(getLists(scene, clusteredLights, nodes), new Set(nodes));
 	const parents = nodes.map((node) => node.parent);
 	const siblings = new Set(nodes.map(getSiblings));
 	return () => {
@@ -68,7 +68,7 @@ export function rememberPlaces(editor: EditorWindow, nodes: readonly Node[]): ()
 export function takeOutNodes(editor: EditorWindow, nodes: readonly Node[]): () => void {
 	const { preview } = editor.layout;
 	const scene = getSceneOf(editor, nodes);
-	const putBack = rememberPlaces(editor, nodes);
+	const putBack = rememberOrder(editor, nodes);
 	const removed = new Set<unknown>(nodes);
 	// The last ones first: lists are searched from their end.
 	for (const node of nodes.toReversed()) {

@@ -1,7 +1,7 @@
 import type { Light } from "korvale";
 import type { EditorWindow } from "../editor-window.ts";
 import { runEdit } from "./edit.ts";
-import { rememberPlaces } from "./scene-places.ts";
+import { rememberOrder } from "./scene-places.ts";
 
 /** Moves a light into the container of lights that are drawn together, or out of it. */
 export function setClustered(editor: EditorWindow, light: Light, isClustered: boolean): void {
@@ -10,7 +10,7 @@ export function setClustered(editor: EditorWindow, light: Light, isClustered: bo
 	if (!container) {
 		return;
 	}
-	const putBack = rememberPlaces(editor, [light]);
+	const putBack = rememberOrder(editor, [light]);
 	runEdit({
 		objects: [light],
 		redo: () => (isClustered ? container.addLight(light) : container.removeLight(light)),

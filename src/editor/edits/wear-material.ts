@@ -34,7 +34,7 @@ export function findCurrent(material: Material | null): Material | null {
 }
 
 /** A step of an edit: a mesh that is gone takes nothing. Its levels of detail wear the same, as they do when the scene is opened. */
-export function wearMaterial(wearer: AbstractMesh, material: Material | null): void {
+export function assignMaterial(wearer: AbstractMesh, material: Material | null): void {
 	// An instance looks as its source does.
 	const mesh = isInstancedMesh(wearer) ? wearer.sourceMesh : wearer;
 	if (mesh.isDisposed()) {

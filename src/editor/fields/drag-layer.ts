@@ -1,4 +1,4 @@
-export type Paint = (context: CanvasRenderingContext2D, width: number, height: number) => void;
+export type DrawCallback = (context: CanvasRenderingContext2D, width: number, height: number) => void;
 
 /** Milliseconds between two looks of a field: nobody reads more numbers in a second. */
 const pause = 100;
@@ -15,7 +15,7 @@ export class DragLayer {
 	private readonly element = document.createElement("div");
 	private readonly contexts = new Map<HTMLElement, CanvasRenderingContext2D>();
 	/** What elements have come to look like since they were painted last. */
-	private readonly waiting = new Map<HTMLElement, Paint>();
+	private readonly waiting = new Map<HTMLElement, DrawCallback>();
 	private readonly timer = window.setInterval(() => this.paint(), pause);
 
 	constructor() {
@@ -24,7 +24,7 @@ export class DragLayer {
 		present = this;
 	}
 
-	show(element: HTMLElement, look: string, paint: Paint): void {
+	show(element: HTMLElement, look: string, paint: DrawCallback): void {
 		if (!this.contexts.has(element)) {
 			this.contexts.set(element, this.cover(element, look));
 		}
@@ -72,7 +72,7 @@ export class DragLayer {
 }
 
 /** Shows this in place of an element until the drag ends. False if nothing is dragged: the element has to change itself. */
-export function showDragged(element: HTMLElement, look: string, paint: Paint): boolean {
+export function showDragged(element: HTMLElement, look: string, paint: DrawCallback): boolean {
 	present?.show(element, look, paint);
 	return present !== undefined;
 }

@@ -1,4 +1,4 @@
-import type { Paint } from "./drag-layer.ts";
+import type { DrawCallback } from "./drag-layer.ts";
 
 /** As the input cuts it: a number without its end would be taken for another one. */
 function cutText(context: CanvasRenderingContext2D, text: string, width: number): string {
@@ -10,7 +10,7 @@ function cutText(context: CanvasRenderingContext2D, text: string, width: number)
 }
 
 /** Paints a number's input as it will look with a text, `filled` percent of it in the colour that shows how far it is. */
-export function numberPainter(input: HTMLInputElement, isMarked: boolean): (text: string, filled?: number) => Paint {
+export function numberPainter(input: HTMLInputElement, isMarked: boolean): (text: string, filled?: number) => DrawCallback {
 	const style = getComputedStyle(input);
 	const { color, backgroundColor } = style;
 	const selection = style.getPropertyValue("--selection");

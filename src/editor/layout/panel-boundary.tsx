@@ -1,5 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
-import { findOutsidePlace } from "../../tools/reason.ts";
+import { findCodeLocation } from "../../tools/reason.ts";
 import { Button } from "../../ui/button.tsx";
 
 interface PanelBoundaryProps {
@@ -19,7 +19,7 @@ export class PanelBoundary extends Component<PanelBoundaryProps, { error: Error 
 
 	override componentDidCatch(error: Error, info: ErrorInfo) {
 		console.error(error, info.componentStack);
-		const place = findOutsidePlace(error);
+		const place = findCodeLocation(error);
 		this.props.onError(`The panel "${this.props.title}" failed: ${error.message}${place ? ` (${place})` : ""}`);
 	}
 

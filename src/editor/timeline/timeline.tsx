@@ -20,7 +20,7 @@ export interface KeyOfTrack<Track, Key> {
 	key: Key;
 }
 
-export interface RowPlace {
+export interface RowPosition {
 	index: number;
 	/** Pixels from the first row. */
 	top: number;
@@ -52,7 +52,7 @@ interface TimelineProps<Track extends object, Key extends object> {
 	 * Its element tells its place as `data-track`; those of its keys have `data-key`. Both are found by `data-shown`, which holds
 	 * what `getObjectKey` answers. `data-names` is on what stands beside the keys.
 	 */
-	drawRow(track: Track, place: RowPlace): ReactNode;
+	drawRow(track: Track, place: RowPosition): ReactNode;
 	/** Over the rows, with frame 0 at the left edge. */
 	children: ReactNode;
 	/** `frame`: under the pointer, maybe before the first one. */

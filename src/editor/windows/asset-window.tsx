@@ -2,7 +2,7 @@ import { currentWindow } from "desktop-shell/page";
 import { FileWarning } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import { followMoves, listUndone } from "../../project/moves/follow.ts";
-import { type MovedAssets, onAssetsMovedObservable, onOtherWindowsNews } from "../../tools/asset-news.ts";
+import { type MovedAssets, onAssetsMovedObservable, onAssetChangedElsewhere } from "../../tools/asset-news.ts";
 import { editText } from "../../tools/edit-text.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
@@ -15,7 +15,7 @@ import type { AssetFileOptions } from "../asset-file/asset-file.ts";
 import { useAssetFile } from "../asset-file/use-asset-file.ts";
 import { ChoosesFiles } from "../fields/choose-file.tsx";
 import { PanelBoundary } from "../layout/panel-boundary.tsx";
-import { tellOfRevival } from "../lost-page.tsx";
+import { reportRecovery } from "../lost-page.tsx";
 import { onEditorMessage } from "../messages.ts";
 import { UnsavedDot, useWindowTitle } from "../unsaved-dot.tsx";
 import { handleWindowKeys, toMenuRows, type WindowCommand, type WindowMenu } from "./commands.ts";
@@ -79,7 +79,7 @@ export function AssetWindow<C extends object>({
 	// Many may be open: by it the system's list of windows tells them apart.
 	useWindowTitle(file.name);
 	useEffect(followOtherWindows, []);
-	useEffect(tellOfRevival, []);
+	useEffect(reportRecovery, []);
 
 	return (
 		<main className="flex h-screen flex-col bg-background text-foreground">
@@ -147,7 +147,7 @@ function useCommands(commands: { readonly current: WindowCommand[] }) {
 }
 
 const followOtherWindows = () =>
-	onOtherWindowsNews((kind, data) => {
+	onAssetChangedElsewhere((kind, data) => {
 		if (kind === "moved") {
 			onAssetsMovedObservable.notify(data as MovedAssets); // as this kind of news has it
 		}

@@ -2,7 +2,7 @@ import { isDomTextInputFocused } from "../../tools/dom.ts";
 import { arePressed, describeKeys, type Keys } from "../../tools/keys.ts";
 import type { MenuRow } from "../../ui/menu-bar.tsx";
 import type { MenuEntry } from "../../ui/menu-groups.tsx";
-import { areKeysResting } from "../resting-keys.ts";
+import { areShortcutsPaused } from "../resting-keys.ts";
 
 /** What the user can do in the window of an asset. Its menus show it with its keys. */
 export interface WindowCommand extends Keys {
@@ -51,7 +51,7 @@ export const toMenuEntries = (groups: WindowCommand[][]): MenuEntry[][] =>
 export function handleWindowKeys(commands: WindowCommand[], event: KeyboardEvent): void {
 	const command = commands.find((command) => !command.isEvent && arePressed(command, event));
 	// Sliders and lists have uses of their own for the arrow keys.
-	if (!command || event.defaultPrevented || areKeysResting() || (command.isSceneKey && isDomTextInputFocused())) {
+	if (!command || event.defaultPrevented || areShortcutsPaused() || (command.isSceneKey && isDomTextInputFocused())) {
 		return;
 	}
 	event.preventDefault();

@@ -3,7 +3,7 @@ import { type ComponentType, createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { type EditorWindowName, type EditorWindows, editorWindowAddresses } from "../../tools/editor-windows.ts";
 import { onWindowMessage } from "../../tools/window-messages.ts";
-import { restIfNeeded } from "../lost-page.tsx";
+import { pauseAfterCrashes } from "../lost-page.tsx";
 
 // The page of a secondary window. The main process says after every load which window it is, and what it shows.
 
@@ -14,7 +14,7 @@ const pages: { [K in EditorWindowName]: () => Promise<{ default: ComponentType<E
 	scene: () => import("./scene/index.tsx"),
 };
 
-const root = restIfNeeded() ? null : createRoot(document.getElementById("korvale-editor-main-div")!);
+const root = pauseAfterCrashes() ? null : createRoot(document.getElementById("korvale-editor-main-div")!);
 
 onWindowMessage("window:launch", async (address, options) => {
 	const names = Object.keys(pages) as EditorWindowName[]; // the keys of a literal

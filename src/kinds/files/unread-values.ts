@@ -94,9 +94,9 @@ const getAt = (record: PlainRecord, path: string[]) =>
 	path.reduce<unknown>((inner, key) => (isRecord(inner) ? inner[key] : undefined), record);
 
 function setAt(record: PlainRecord, path: string[], value: unknown) {
-	const place = getAt(record, path.slice(0, -1));
-	if (isRecord(place)) {
-		place[path.at(-1)!] = value;
+	const parent = getAt(record, path.slice(0, -1));
+	if (isRecord(parent)) {
+		parent[path.at(-1)!] = value;
 	}
 }
 

@@ -1,11 +1,11 @@
 import type { AbstractMesh, PlainRecord } from "korvale";
 import { isCollisionMesh } from "../../tools/guards/nodes.ts";
-import { leaveOutPassingLook } from "../../tools/mesh/passing-look.ts";
+import { writeUnfadedLook } from "../../tools/mesh/passing-look.ts";
 import { getCollisionMeshFor } from "./collision.ts";
 
 /** Games see a mesh as it is without the pointer over it. It collides by its simple shape, if it has one. */
 export function completeMeshForGame(mesh: AbstractMesh, record: PlainRecord): void {
-	leaveOutPassingLook(mesh, record);
+	writeUnfadedLook(mesh, record);
 	const isShape = isCollisionMesh(mesh);
 	const instances: PlainRecord[] = record.instances ?? [];
 	if (!isShape && !getCollisionMeshFor(mesh)) {

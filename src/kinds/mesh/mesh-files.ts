@@ -3,7 +3,7 @@ import { ofClass } from "../../tools/guards/class-name.ts";
 import { isMultiMaterial } from "../../tools/guards/material.ts";
 import { isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
-import { leaveOutPassingLook } from "../../tools/mesh/passing-look.ts";
+import { writeUnfadedLook } from "../../tools/mesh/passing-look.ts";
 import { listOwn, listShownMaterials } from "../../tools/scene/contents.ts";
 import { readBaseSizes, writeBaseSizes } from "../../tools/texture/base-size.ts";
 import { restoreMissingReferences } from "../files/missing-references.ts";
@@ -64,8 +64,8 @@ class MeshSaver implements ObjectSaver<Mesh> {
 				});
 			}
 		}
-		for (const [place, entry] of unread) {
-			lods.splice(place, 0, entry);
+		for (const [index, entry] of unread) {
+			lods.splice(index, 0, entry);
 		}
 		await this._writer.save("meshes", `${master.id}.json`, failure, (need) => {
 			const file = this._createFile(master, need);
@@ -105,7 +105,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 			delete record.materialId;
 			delete record.materialUniqueId;
 		}
-		leaveOutPassingLook(mesh, record);
+		writeUnfadedLook(mesh, record);
 		nameParent(mesh, record);
 		writeBody(mesh, record);
 		const entries = new Map<string, PlainRecord>(record.instances.map((entry: PlainRecord) => [entry.id, entry]));

@@ -10,7 +10,7 @@ import {
 	TransformNode,
 } from "korvale";
 import { getAtlasImage, loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
-import { tellAssetFailure, watchPicture } from "../../tools/failed-assets.ts";
+import { tellAssetFailure, reportMissingImage } from "../../tools/failed-assets.ts";
 import { listen } from "../../tools/listen.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
@@ -181,7 +181,7 @@ export class SpriteManagerNode extends TransformNode {
 	override _readRecord(record: PlainRecord, rootUrl = getProjectAssetsRootUrl() ?? ""): void {
 		const tellFailure = (error: Error) => tellAssetFailure(`The atlas of "${this.name}"`, error);
 		const manager = readSpriteManager(record, this.getScene(), rootUrl, tellFailure);
-		watchPicture(manager?.texture ?? null, this);
+		reportMissingImage(manager?.texture ?? null, this);
 		this.sheet = manager && { manager, atlasPath: record.atlasJsonRelativePath ?? null };
 	}
 

@@ -16,7 +16,7 @@ import {
 	Vector3,
 } from "korvale";
 import { drawTiles, fitSpriteMapOptions, loadSpriteMap, readSpriteMapOptions, type SpriteMapTileConfiguration } from "korvale-editor-tools";
-import { tellAssetFailure, watchPicture } from "../../tools/failed-assets.ts";
+import { tellAssetFailure, reportMissingImage } from "../../tools/failed-assets.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
@@ -131,7 +131,7 @@ export class SpriteMapNode extends TransformNode {
 			return;
 		}
 		const texture = map.spriteSheet;
-		watchPicture(texture, this);
+		reportMissingImage(texture, this);
 		texture.name = texture.url = texture.name.replace(rootUrl, () => "");
 		this.spriteMap = map;
 		this.atlasJsonRelativePath = path.replace(rootUrl, () => "");

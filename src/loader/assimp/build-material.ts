@@ -3,9 +3,9 @@ import { number } from "../../tools/model-converter/left-handed.ts";
 import type { ConvertedMaterial } from "../../tools/model-converter/model.ts";
 
 /** Where a picture is that materials name, or its bytes. */
-export type PictureSource = { path: string } | { bytes: Uint8Array; mimeType: string; url: string };
+export type ImageFile = { path: string } | { bytes: Uint8Array; mimeType: string; url: string };
 /** By the names that materials have for them; missing ones are not in it. */
-export type PictureSources = ReadonlyMap<string, PictureSource>;
+export type ImageFiles = ReadonlyMap<string, ImageFile>;
 
 type TextureSlot = "albedoTexture" | "reflectivityTexture" | "ambientTexture" | "bumpTexture" | "emissiveTexture";
 type ColorSlot = "albedoColor" | "reflectivityColor" | "ambientColor" | "emissiveColor";
@@ -62,7 +62,7 @@ const getTextureSlot = ({ key, semantic = 0 }: ConvertedMaterial["properties"][n
 	own(materialPropertyMap, key) ?? (key === "$tex.file" ? own(slotsBySemantic, semantic) : undefined);
 
 /** The pictures that materials name, in their own words. */
-export const listPictureNames = (materials: readonly ConvertedMaterial[]): string[] => [
+export const listImageNames = (materials: readonly ConvertedMaterial[]): string[] => [
 	...new Set(
 		materials
 			.flatMap(({ properties }) => properties)
@@ -70,12 +70,12 @@ export const listPictureNames = (materials: readonly ConvertedMaterial[]): strin
 	),
 ];
 
-export function parseMaterial({ properties }: ConvertedMaterial, pictures: PictureSources, scene: Scene): PBRMaterial {
+export function parseMaterial({ properties }: ConvertedMaterial, images: ImageFiles, scene: Scene): PBRMaterial {
 	const material = new PBRMaterial("material", scene);
 	material.metallic = 0;
 	material.roughness = 1;
 	const wear = (slot: TextureSlot, name: unknown) => {
-		const source = pictures.get(name as string); // other values are no keys of it
+		const source = images.get(name as string); // other values are no keys of it
 		if (source) {
 			material[slot] = makeTexture(source, scene);
 		}
@@ -103,7 +103,7 @@ export function parseMaterial({ properties }: ConvertedMaterial, pictures: Pictu
 	return material;
 }
 
-function makeTexture(source: PictureSource, scene: Scene): Texture {
+function makeTexture(source: ImageFile, scene: Scene): Texture {
 	if ("path" in source) {
 		return new Texture(source.path, scene);
 	}

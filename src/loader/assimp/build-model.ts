@@ -13,13 +13,13 @@ import {
 	VertexData,
 } from "korvale";
 import type { ConvertedAnimation, ConvertedGeometry, ConvertedModel } from "../../tools/model-converter/model.ts";
-import { type PictureSources, parseMaterial } from "./build-material.ts";
+import { type ImageFiles, parseMaterial } from "./build-material.ts";
 import { findSkinSpace, SkinBuilder } from "./build-skin.ts";
 
 /** Makes the objects of a model, in one go. */
-export function buildModel(model: ConvertedModel, pictures: PictureSources, scene: Scene): void {
+export function buildModel(model: ConvertedModel, images: ImageFiles, scene: Scene): void {
 	const { nodes, animations } = model;
-	const materials = model.materials.map((material) => parseMaterial(material, pictures, scene));
+	const materials = model.materials.map((material) => parseMaterial(material, images, scene));
 	const joints = nodes.flatMap(({ geometry }) => geometry?.skin?.joints.map(({ node }) => node) ?? []);
 	const used = new Set([...nodes.map(({ parent }) => parent), ...joints]);
 	const spaces = nodes.map(({ geometry }, index) => (geometry?.skin ? findSkinSpace(nodes, index, geometry.skin) : index));

@@ -19,7 +19,7 @@ export function findSkinSpace(nodes: readonly ConvertedNode[], mesh: number, { j
 
 /** Makes the skeletons of one model. Meshes that were fitted alike share one. */
 export class SkinBuilder {
-	private readonly _known = new Map<string, { skeleton: Skeleton; places: number[] }>();
+	private readonly _known = new Map<string, { skeleton: Skeleton; boneIndices: number[] }>();
 
 	constructor(
 		private readonly nodes: readonly ConvertedNode[],
@@ -31,7 +31,7 @@ export class SkinBuilder {
 	apply(mesh: Mesh, index: number, space: number, skin: ConvertedSkin): void {
 		const { joints, indices, weights } = skin;
 		const hasLoose = indices.includes(joints.length);
-		const rest = hasLoose ? this._placeIn(space, index) : null;
+		const rest = hasLoose ? this._getJointMatrix(space, index) : null;
 		const key = JSON.stringify([
 			space,
 			joints.map(({ node, offset }) => [node, offset.map((value) => +value.toPrecision(5))]),
@@ -41,20 +41,20 @@ export class SkinBuilder {
 		this._known.set(key, known);
 		mesh.setVerticesData(
 			"matricesIndices",
-			indices.map((joint) => known.places[joint]!),
+			indices.map((joint) => known.boneIndices[joint]!),
 		);
 		mesh.setVerticesData("matricesWeights", weights);
 		mesh.skeleton = known.skeleton;
 	}
 
-	private _placeIn(space: number, index: number): Matrix {
+	private _getJointMatrix(space: number, index: number): Matrix {
 		const line = [...lineOf(this.nodes, index)];
 		const between = space < 0 ? line : line.slice(0, line.indexOf(space));
 		return between.reduce((product, at) => product.multiply(Matrix.FromArray(this.nodes[at]!.matrix)), new Matrix());
 	}
 
 	/** One bone for each joint and each node between joints; each follows its node. */
-	private _build(space: number, joints: ConvertedSkin["joints"], rest: Matrix | null): { skeleton: Skeleton; places: number[] } {
+	private _build(space: number, joints: ConvertedSkin["joints"], rest: Matrix | null): { skeleton: Skeleton; boneIndices: number[] } {
 		const members = new Set<number>();
 		for (const { node } of joints) {
 			for (const index of lineOf(this.nodes, node)) {
@@ -79,12 +79,12 @@ export class SkinBuilder {
 			bone.linkTransformNode(this.made[index]!);
 			bones.set(index, { bone, bind });
 		}
-		const places = joints.map(({ node }) => skeleton.bones.indexOf(bones.get(node)!.bone)); // each joint is a member
+		const boneIndices = joints.map(({ node }) => skeleton.bones.indexOf(bones.get(node)!.bone)); // each joint is a member
 		if (rest) {
 			// Vertices that no joint moves stay where the mesh was.
-			places.push(skeleton.bones.length);
+			boneIndices.push(skeleton.bones.length);
 			new Bone("rest", skeleton, null, rest, rest, new Matrix());
 		}
-		return { skeleton, places };
+		return { skeleton, boneIndices };
 	}
 }

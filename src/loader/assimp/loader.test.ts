@@ -187,7 +187,7 @@ function compose([x, y, z]: number[], [w, i, j, k]: number[], [sx, sy, sz]: numb
 }
 
 /** Where the converter's own rules put the vertices at the time of a key: helpers are nodes like all others. */
-function placeVertices({ rootnode, meshes, animations }: AssimpDocument, time: number | null): string[] {
+function transformVertices({ rootnode, meshes, animations }: AssimpDocument, time: number | null): string[] {
 	const worlds = new Map<string, Rows>();
 	const users: { mesh: number; world: Rows }[] = [];
 	const visit = (node: AssimpNode, above: Rows) => {
@@ -213,7 +213,7 @@ function placeVertices({ rootnode, meshes, animations }: AssimpDocument, time: n
 			const heaviest = all.sort((a, b) => b.weight - a.weight).slice(0, 4);
 			const sum = heaviest.reduce((total, { weight }) => total + weight, 0);
 			const parts = sum > 0 ? heaviest.map(({ weight, matrix }) => ({ weight: weight / sum, matrix })) : [{ weight: 1, matrix: world }];
-			const place = [0, 1, 2].map((row) =>
+			const position = [0, 1, 2].map((row) =>
 				parts.reduce((total, { weight, matrix }) => {
 					const moved = [0, 1, 2].reduce(
 						(value, column) => value + matrix[row * 4 + column]! * vertices[vertex * 3 + column]!,
@@ -222,7 +222,7 @@ function placeVertices({ rootnode, meshes, animations }: AssimpDocument, time: n
 					return total + weight * moved;
 				}, 0),
 			);
-			return round(new Vector3(place[0], place[1], -place[2]!));
+			return round(new Vector3(position[0], position[1], -position[2]!));
 		});
 	});
 }
@@ -233,12 +233,12 @@ function listSkinned({ meshes }: AssetContainer): string[] {
 		mesh.skeleton?.prepare(true);
 		const skin = mesh.skeleton?.getTransformMatrices(mesh);
 		return Array.from({ length: (positions?.length ?? 0) / 3 }, (_, vertex) => {
-			const place = Vector3.FromArray(positions!, vertex * 3);
+			const position = Vector3.FromArray(positions!, vertex * 3);
 			const moved = skin
 				? [0, 1, 2, 3].map((at) =>
-						Vector3.TransformPoint(place, Matrix.FromArray(skin, joints![vertex * 4 + at]! * 16)).scale(weights![vertex * 4 + at]!),
+						Vector3.TransformPoint(position, Matrix.FromArray(skin, joints![vertex * 4 + at]! * 16)).scale(weights![vertex * 4 + at]!),
 					)
-				: [place];
+				: [position];
 			return round(
 				Vector3.TransformPoint(
 					moved.reduce((sum, part) => sum.add(part)),
@@ -366,12 +366,12 @@ function makeRig(): AssimpDocument {
 test("a rig with helper nodes stands and moves as the program that made it shows it", () => {
 	const document = makeRig();
 	const loaded = BuildInContainer(scene, () => buildModel(readDocument(document), new Map(), scene));
-	expect(listSkinned(loaded)).toEqual(placeVertices(document, null));
+	expect(listSkinned(loaded)).toEqual(transformVertices(document, null));
 	const [group] = loaded.animationGroups;
 	expect([group!.from, group!.to, group!.targetedAnimations[0]!.animation.framePerSecond]).toEqual([0, 20, 20]);
 	for (const time of [0, 10, 20]) {
 		group!.goToFrame(time);
-		expect(listSkinned(loaded)).toEqual(placeVertices(document, time));
+		expect(listSkinned(loaded)).toEqual(transformVertices(document, time));
 	}
 	expect([...loaded.meshes, ...loaded.transformNodes].map(({ name }) => name).sort()).toEqual([
 		"armature",

@@ -1,9 +1,9 @@
 import { paths } from "desktop-shell/page";
 import { BuildInContainer, CreateContainerPlugin, type SceneLoaderPlugin } from "korvale";
 import { convertedExtensions } from "../../tools/model-converter/convert.ts";
-import type { ConvertedModel, ConvertedPicture } from "../../tools/model-converter/model.ts";
+import type { ConvertedModel, ConvertedImage } from "../../tools/model-converter/model.ts";
 import { findBeside, type ListFolder, listFolder } from "../find-beside.ts";
-import { listPictureNames, type PictureSource, type PictureSources } from "./build-material.ts";
+import { listImageNames, type ImageFile, type ImageFiles } from "./build-material.ts";
 import { buildModel } from "./build-model.ts";
 
 const mimeTypes: Record<string, string> = { jpg: "image/jpeg" };
@@ -27,10 +27,10 @@ export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 			const models = await convert(data as string); // as asked for
 			const folder = paths.normalize(rootUrl);
 			const { list = listFolder, onMissing } = options;
-			const pictures = await Promise.all(models.map((model) => findPictures(model, folder, fileName, list, onMissing)));
+			const images = await Promise.all(models.map((model) => findImages(model, folder, fileName, list, onMissing)));
 			return BuildInContainer(scene, () => {
 				for (const [index, model] of models.entries()) {
-					buildModel(model, pictures[index]!, scene);
+					buildModel(model, images[index]!, scene);
 				}
 			});
 		},
@@ -38,17 +38,17 @@ export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 }
 
 /** Before anything is built: while the scene collects nothing, there must be no waiting. */
-async function findPictures(
-	{ materials, pictures }: ConvertedModel,
+async function findImages(
+	{ materials, images }: ConvertedModel,
 	folder: string,
 	fileName: string,
 	list: ListFolder,
 	onMissing?: (name: string) => void,
-): Promise<PictureSources> {
-	const found = new Map<string, PictureSource>();
+): Promise<ImageFiles> {
+	const found = new Map<string, ImageFile>();
 	await Promise.all(
-		listPictureNames(materials).map(async (name) => {
-			const inside = /^\*\d+$/.test(name) ? pictures[Number(name.slice(1))] : undefined;
+		listImageNames(materials).map(async (name) => {
+			const inside = /^\*\d+$/.test(name) ? images[Number(name.slice(1))] : undefined;
 			const path = inside ? null : await findBeside(folder, name, list);
 			const source = inside ? readInside(inside, `data:${folder}/${fileName}${name}`) : path && { path };
 			if (source) {
@@ -61,6 +61,6 @@ async function findPictures(
 	return found;
 }
 
-function readInside({ extension, bytes }: ConvertedPicture, url: string): PictureSource | null {
+function readInside({ extension, bytes }: ConvertedImage, url: string): ImageFile | null {
 	return bytes.length > 0 ? { bytes, mimeType: mimeTypes[extension] ?? `image/${extension}`, url } : null;
 }

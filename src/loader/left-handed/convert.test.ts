@@ -40,7 +40,7 @@ afterEach(() => {
 const fixture = (name: string) => fileURLToPath(new URL(`../../../packages/korvale-loaders/src/fixtures/${name}`, import.meta.url));
 
 /** Places of all vertices in the world as they are drawn: morphed, skinned, and once for each thin instance. */
-function listPlaces(mesh: Mesh): number[][] {
+function listPositions(mesh: Mesh): number[][] {
 	const positions = mesh.getVerticesData("position") ?? new Float32Array();
 	const base = positions.slice();
 	const manager = mesh.morphTargetManager;
@@ -56,15 +56,15 @@ function listPlaces(mesh: Mesh): number[][] {
 	const copies = mesh.hasThinInstances ? mesh.thinInstanceGetWorldMatrices() : [new Matrix()];
 	return copies.flatMap((copy) =>
 		Array.from({ length: positions.length / 3 }, (_, vertex) => {
-			let place = Vector3.FromArray(positions, vertex * 3);
+			let position = Vector3.FromArray(positions, vertex * 3);
 			if (skin && joints && weights) {
 				const parts = [0, 1, 2, 3].map((part) => {
 					const matrix = Matrix.FromArray(skin, joints[vertex * 4 + part]! * 16);
-					return Vector3.TransformPoint(place, matrix).scale(weights[vertex * 4 + part]!);
+					return Vector3.TransformPoint(position, matrix).scale(weights[vertex * 4 + part]!);
 				});
-				place = parts.reduce((sum, part) => sum.add(part));
+				position = parts.reduce((sum, part) => sum.add(part));
 			}
-			return Vector3.TransformPoint(Vector3.TransformPoint(place, copy), mesh.getWorldMatrix()).asArray();
+			return Vector3.TransformPoint(Vector3.TransformPoint(position, copy), mesh.getWorldMatrix()).asArray();
 		}),
 	);
 }
@@ -76,7 +76,7 @@ function look({ meshes, lights, cameras, animationGroups }: AssetContainer, mome
 	}
 	const shining = lights.filter((light): light is SpotLight => "direction" in light);
 	return [
-		...meshes.flatMap((mesh) => (mesh.isAnInstance ? [mesh.getAbsolutePosition().asArray()] : listPlaces(mesh as Mesh))),
+		...meshes.flatMap((mesh) => (mesh.isAnInstance ? [mesh.getAbsolutePosition().asArray()] : listPositions(mesh as Mesh))),
 		...shining.map((light) => Vector3.TransformDirection(light.direction, light.parent!.getWorldMatrix()).normalize().asArray()),
 		...shining.map((light) => Vector3.TransformPoint(light.position, light.parent!.getWorldMatrix()).asArray()),
 		...cameras.map((camera: Camera) => camera.getWorldMatrix().asArray()),

@@ -88,7 +88,7 @@ class Conversion {
 			if (isLight(node)) {
 				this._turnLight(node);
 			} else if (isIn(node)) {
-				this._turnPlace(node);
+				this._convertTransform(node);
 			}
 		}
 		const meshes = [root, ...nodes].filter((node): node is Mesh => isAbstractMesh(node) && !node.isAnInstance);
@@ -124,7 +124,7 @@ class Conversion {
 		}
 	}
 
-	private _turnPlace(node: TransformNode): void {
+	private _convertTransform(node: TransformNode): void {
 		node.position = this.mirror.vector(node.position);
 		if (node.rotationQuaternion) {
 			node.rotationQuaternion = this.mirror.quaternion(node.rotationQuaternion);
@@ -209,9 +209,9 @@ class Conversion {
 	private _getTurn({ targetPropertyPath, dataType }: Animation): ((value: never) => unknown) | null {
 		const { mirror } = this;
 		const [property, owner] = targetPropertyPath.toReversed();
-		const isPlace = (name: string | undefined) => name === "position" || name === "direction";
+		const isPosition = (name: string | undefined) => name === "position" || name === "direction";
 		const isTurn = (name: string | undefined) => name === "rotation" || name === "rotationQuaternion";
-		if (isPlace(property)) {
+		if (isPosition(property)) {
 			return (value: Vector3) => mirror.vector(value);
 		}
 		if (property === "rotation") {
@@ -224,7 +224,7 @@ class Conversion {
 			return (value: Matrix) => mirror.matrix(value);
 		}
 		const axis = axisNames.indexOf(property as "x"); // any text may be asked for
-		const isTurned = axis === mirror.axis ? isPlace(owner) : axis >= 0 && isTurn(owner);
+		const isTurned = axis === mirror.axis ? isPosition(owner) : axis >= 0 && isTurn(owner);
 		return isTurned ? (value: number) => -value : null;
 	}
 }
@@ -233,7 +233,7 @@ const matrixType = 3;
 
 /** Cameras have no mirrored picture, whatever is above them: each goes on seeing what it saw. */
 function rememberView(camera: Camera): () => void {
-	const place = camera.getWorldMatrix().clone();
+	const transform = camera.getWorldMatrix().clone();
 	return () => {
 		const { parent } = camera;
 		if (!parent || !("rotation" in camera)) {
@@ -241,10 +241,10 @@ function rememberView(camera: Camera): () => void {
 		}
 		const toParent = parent.getWorldMatrix().inverse();
 		const [forward, up] = [Vector3.Forward(), Vector3.Up()].map((own) =>
-			Vector3.TransformDirection(Vector3.TransformDirection(own, place), toParent).normalize(),
+			Vector3.TransformDirection(Vector3.TransformDirection(own, transform), toParent).normalize(),
 		) as [Vector3, Vector3];
 		const turn = Quaternion.FromRotationMatrix(Matrix.LookAt(Vector3.Zero(), forward, up).inverse());
-		camera.position = Vector3.TransformPoint(place.getTranslation(), toParent);
+		camera.position = Vector3.TransformPoint(transform.getTranslation(), toParent);
 		if ("rotationQuaternion" in camera && camera.rotationQuaternion) {
 			camera.rotationQuaternion = turn;
 		} else {

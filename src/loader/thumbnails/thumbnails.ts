@@ -4,7 +4,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { ensureTemporaryDirectoryExists, temporaryDirectoryName } from "../../tools/project.ts";
 import { getProjectAssetsRootUrl, projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { createTurns } from "../../tools/turns.ts";
+import { createLimiter } from "../../tools/turns.ts";
 import type { ThumbnailWorkerQuestion, ThumbnailWorkerRequest, ThumbnailWorkerResponse } from "./worker.ts";
 
 export interface Thumbnail {
@@ -31,7 +31,7 @@ export interface ThumbnailOptions {
 /** By the path in the project. */
 export const thumbnailCache = new Map<string, Thumbnail>();
 
-const inTurn = createTurns(4);
+const inTurn = createLimiter(4);
 /** In milliseconds, without any progress: on a busy machine the first step alone takes ten seconds. */
 const longestPause = 30_000;
 
@@ -119,9 +119,9 @@ async function draw(editor: EditorWindow, options: ThumbnailOptions, rootUrl: st
 
 function drawOnce(editor: EditorWindow, options: ThumbnailOptions, rootUrl: string, lastModified: string): Promise<string> {
 	const wanted = [options.absolutePath, lastModified, options.overrideMaterialAbsolutePath].join("\n");
-	const picture = beingDrawn.get(wanted) ?? draw(editor, options, rootUrl).finally(() => beingDrawn.delete(wanted));
-	beingDrawn.set(wanted, picture);
-	return picture;
+	const image = beingDrawn.get(wanted) ?? draw(editor, options, rootUrl).finally(() => beingDrawn.delete(wanted));
+	beingDrawn.set(wanted, image);
+	return image;
 }
 
 /** A picture of the asset, drawn when its file has changed. Null without a project, empty when it can't be drawn. */

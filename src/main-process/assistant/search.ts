@@ -1,13 +1,13 @@
 import { existsSync, readdirSync } from "node:fs";
 import { access, constants, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import type { Agent, AgentExecutable, SearchPlaces } from "../../tools/agents/agent.ts";
+import type { Agent, AgentExecutable, SearchPaths } from "../../tools/agents/agent.ts";
 import { type ReadOptions, readOutput } from "../read-output.ts";
 
 /** How long the programs run that are asked, at most, is said here. */
 type Asking = Omit<ReadOptions, "timeout">;
 
-const getPlaces = (): SearchPlaces => ({
+const getSearchPaths = (): SearchPaths => ({
 	platform: process.platform,
 	home: homedir(),
 	env: process.env,
@@ -55,7 +55,7 @@ export async function findExecutable(
 	agent: Agent,
 	customPath: string | null,
 	asking: Asking = {},
-	places = getPlaces(),
+	environment = getSearchPaths(),
 ): Promise<AgentExecutable | null> {
 	const tried = new Set<string>();
 	const attempt = async (path: string | null, source: AgentExecutable["source"]): Promise<AgentExecutable | null> => {
@@ -71,7 +71,7 @@ export async function findExecutable(
 		return attempt(customPath, "custom");
 	}
 	let found = await attempt(await findInPath(agent.command, asking), "path");
-	for (const { path, source } of found ? [] : agent.getCandidates(places)) {
+	for (const { path, source } of found ? [] : agent.getCandidates(environment)) {
 		found = await attempt(path, source);
 		if (found) {
 			break;

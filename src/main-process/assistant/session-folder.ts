@@ -13,7 +13,7 @@ function isPrivate(folder: string): boolean {
 }
 
 /** Where the new folder's name begins. */
-function findPlace(): string {
+function getPrefix(): string {
 	const parent = join(tmpdir(), parentName);
 	try {
 		mkdirSync(parent, { recursive: true, mode: 0o700 });
@@ -28,7 +28,7 @@ function findPlace(): string {
 }
 
 /** A folder that only this user can read. Its name tells which process made it. */
-export const createSessionFolder = (): string => mkdtempSync(`${findPlace()}${process.pid}-`);
+export const createSessionFolder = (): string => mkdtempSync(`${getPrefix()}${process.pid}-`);
 
 export function writePrivateFiles(folder: string, files: Record<string, unknown>): void {
 	for (const [name, content] of Object.entries(files)) {

@@ -13,8 +13,8 @@ parentPort!.on("message", async ({ path }: ModelConverterRequest) => {
 	try {
 		const [assimp, file] = await Promise.all([assimpjs(), readBytes(path)]);
 		const models = convertModel(assimp, basename(path), file);
-		reply({ models: models.map(({ pictures: _, ...model }) => model) });
-		reply({ pictures: models.map(({ pictures }) => pictures) });
+		reply({ models: models.map(({ images: _, ...model }) => model) });
+		reply({ images: models.map(({ images }) => images) });
 	} catch (error) {
 		reply({ refusal: reasonOf(error) });
 	}

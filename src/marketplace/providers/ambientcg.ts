@@ -46,11 +46,11 @@ export class AmbientCGProvider extends MarketplaceProvider {
 	}
 
 	private _describe(id: string, data: Answer, size: string): MarketplaceAsset {
-		const pictures = pick(data, "preview_image_thumbnail", "uris");
+		const images = pick(data, "preview_image_thumbnail", "uris");
 		return {
 			id,
 			name: textOf(pick(data, "text", "title")) ?? id,
-			thumbnailUrl: this.readLink(pick(pictures, size)) ?? this.readLink(pick(pictures, "0")),
+			thumbnailUrl: this.readLink(pick(images, size)) ?? this.readLink(pick(images, "0")),
 			description: textOf(pick(data, "text", "description")),
 			author: service,
 			license: "CC0",

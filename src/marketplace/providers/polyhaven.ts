@@ -44,7 +44,7 @@ export class PolyHavenProvider extends MarketplaceProvider {
 		return [{ id: "assetType", label: "Asset Type", type: "select", options, defaultValue: "models" }];
 	}
 
-	private _getPicture(id: string): string {
+	private _getImageUrl(id: string): string {
 		return `${this.surroundings.addresses["polyhavenPictures"]}/asset_img/thumbs/${encodeURIComponent(id)}.png`;
 	}
 
@@ -76,7 +76,7 @@ export class PolyHavenProvider extends MarketplaceProvider {
 			texel_density,
 			max_resolution,
 			description: textOf(value["description"]),
-			thumbnailUrl: this._getPicture(id),
+			thumbnailUrl: this._getImageUrl(id),
 			author: namesOf(value["authors"]),
 		};
 	}
@@ -89,7 +89,7 @@ export class PolyHavenProvider extends MarketplaceProvider {
 		return {
 			id: assetId,
 			name: title,
-			thumbnailUrl: this._getPicture(assetId),
+			thumbnailUrl: this._getImageUrl(assetId),
 			description: textOf(description) ?? `A beautiful 3D model: ${title}`,
 			author: namesOf(authors) ?? "Unknown",
 			license: "CC0",

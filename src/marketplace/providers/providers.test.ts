@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Marketplaces } from "../../../tests/support/marketplaces.ts";
-import { type MarketplaceProvider, readAddresses, type Surroundings } from "../provider.ts";
+import { type MarketplaceProvider, readAddresses, type ProviderContext } from "../provider.ts";
 import type { MarketplaceFilters } from "../records.ts";
 import { AmbientCGProvider } from "./ambientcg.ts";
 import { PolyHavenProvider } from "./polyhaven.ts";
@@ -10,10 +10,10 @@ const services = new Marketplaces();
 beforeAll(() => services.start());
 afterAll(() => services.stop());
 
-function createProviders(getJson: Surroundings["getJson"], addresses: Record<string, string>) {
+function createProviders(getJson: ProviderContext["getJson"], addresses: Record<string, string>) {
 	let stored: Record<string, unknown> = {};
 	const opened: string[] = [];
-	const surroundings: Surroundings = {
+	const surroundings: ProviderContext = {
 		getJson,
 		addresses,
 		settings: { read: () => stored, write: (_, settings) => void (stored = settings) },
@@ -233,7 +233,7 @@ test.each([
 		asked.add(url);
 		return services.read(url);
 	};
-	const signedIn = (getJson: Surroundings["getJson"]) => {
+	const signedIn = (getJson: ProviderContext["getJson"]) => {
 		const provider = createProviders(getJson, services.addresses)[name];
 		provider.onSettingChanged("token", services.token);
 		return provider;

@@ -72,13 +72,13 @@ export class SketchfabProvider extends MarketplaceProvider {
 	}
 
 	/** `findPicture` chooses one of those that the model has; the first stands in for it. */
-	private _describe(id: string, model: unknown, findPicture: (images: unknown[]) => unknown): MarketplaceAsset {
+	private _describe(id: string, model: unknown, findImage: (images: unknown[]) => unknown): MarketplaceAsset {
 		const images = listOf(pick(model, "thumbnails", "images"));
 		const isDownloadable = pick(model, "isDownloadable") !== false;
 		return {
 			id,
 			name: textOf(pick(model, "name")) ?? id,
-			thumbnailUrl: this.readLink(pick(findPicture(images), "url")) ?? this.readLink(pick(images, 0, "url")),
+			thumbnailUrl: this.readLink(pick(findImage(images), "url")) ?? this.readLink(pick(images, 0, "url")),
 			description: textOf(pick(model, "description")),
 			author: textOf(pick(model, "user", "displayName")),
 			license: textOf(pick(model, "license", "label")) ?? "Unknown",

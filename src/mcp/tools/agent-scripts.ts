@@ -12,7 +12,7 @@ import { compileScript } from "../../tools/compile-script.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { wait } from "../../tools/tools.ts";
-import { createTurns } from "../../tools/turns.ts";
+import { createLimiter } from "../../tools/turns.ts";
 import type { agentScriptsTools } from "../descriptions/agent-scripts.ts";
 import { editorReference } from "../editor-reference.ts";
 import type { HandlersOf } from "../handler.ts";
@@ -131,15 +131,15 @@ async function guard<T>(compiled: string, signal: AbortSignal | undefined, work:
 		});
 		return await Promise.race([ended, done]);
 	} catch (error) {
-		const place = new GameSources(getProjectFolder(), compiled).findStart(error);
-		throw new Error(place ? `${reasonOf(error)} (${place})` : reasonOf(error));
+		const location = new GameSources(getProjectFolder(), compiled).findStart(error);
+		throw new Error(location ? `${reasonOf(error)} (${location})` : reasonOf(error));
 	} finally {
 		stopWatching();
 	}
 }
 
 /** From its text to its code one script follows the other: two without a name share a file. Then they run side by side. */
-const takeTurn = createTurns(1);
+const takeTurn = createLimiter(1);
 
 export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 	get_editor_api: () => ({ reference: editorReference }),

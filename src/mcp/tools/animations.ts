@@ -2,12 +2,12 @@ import { Animation, AnimationGroup, Color3, type PlainRecord, Quaternion, type S
 import { removeGroups } from "../../editor/layout/inspector/scene/animation-groups/edits.ts";
 import { turnByAngles } from "../../editor/timeline/animated-value.ts";
 import { findOwn, findShown, listShown } from "../../tools/scene/contents.ts";
-import { stopAnimations, tryAnimations } from "../../tools/scene/tried-animations.ts";
+import { stopAnimations, previewAnimations } from "../../tools/scene/tried-animations.ts";
 import type { animationsTools } from "../descriptions/animations.ts";
 import type { HandlersOf } from "../handler.ts";
 import { checkCanDelete, refuseLinked, resolveOwnNode } from "../objects.ts";
 import { coerceValueForExistingProperty, isListed, readPath, toVector3 } from "../properties.ts";
-import { changeAtRest, showInInspector } from "../show.ts";
+import { changeWithoutPreview, showInInspector } from "../show.ts";
 
 function findGroup(scene: Scene, name: unknown): AnimationGroup {
 	const group = findShown(scene, "animationGroups", "name", name);
@@ -71,7 +71,7 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 	play_animation_group(scene, { name, loop = true, speed = 1, from, to }, { editor }) {
 		const group = findGroup(scene, name);
 		stopAnimations(scene, [group]);
-		tryAnimations([group], { loop, speed, from: from ?? group.from, to: to ?? group.to });
+		previewAnimations([group], { loop, speed, from: from ?? group.from, to: to ?? group.to });
 		showInInspector(editor, scene);
 		return { playing: true, name: group.name };
 	},
@@ -97,7 +97,7 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 		if (former) {
 			removeGroup(scene, former);
 		}
-		const group = changeAtRest(editor, () => {
+		const group = changeWithoutPreview(editor, () => {
 			turnByAngles(node, targetProperty);
 			return new AnimationGroup(name, scene);
 		});

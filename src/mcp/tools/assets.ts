@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { type AbstractMesh, type AssetContainer, type Node, type TransformNode, Vector3 } from "korvale";
 import { reloadAsset } from "../../assets/reload.ts";
-import { Newcomers } from "../../project/newcomers.ts";
+import { AssetCopier } from "../../project/newcomers.ts";
 import { linkToSourceAsset } from "../../project/reload/meshes.ts";
 import { findAvailableFilename } from "../../tools/fs.ts";
 import { type assetsTools, assetTypes } from "../descriptions/assets.ts";
@@ -67,12 +67,12 @@ const preview: MCPToolHandler = async (_scene, { path }) => {
 	const isFolder = (await files.stat(asset))?.isFolder;
 	const folder = isFolder ? asset : paths.dirname(asset);
 	const name = /^\.(png|jpe?g|bmp)$/.test(extensionOf(asset)) ? paths.basename(asset) : await findPreview(folder);
-	const picture = name && paths.join(folder, name);
-	if (!picture || !(await files.exists(picture))) {
+	const imagePath = name && paths.join(folder, name);
+	if (!imagePath || !(await files.exists(imagePath))) {
 		throw new Error(`No preview found for asset: ${path}`);
 	}
-	const extension = extensionOf(picture).slice(1);
-	return { imageBase64: toBase64(await files.read(picture)), mimeType: `image/${/^(png|bmp)$/.test(extension) ? extension : "jpeg"}` };
+	const extension = extensionOf(imagePath).slice(1);
+	return { imageBase64: toBase64(await files.read(imagePath)), mimeType: `image/${/^(png|bmp)$/.test(extension) ? extension : "jpeg"}` };
 };
 
 const listImported = ({ meshes, transformNodes, lights }: AssetContainer): Node[] => [...meshes, ...transformNodes, ...lights];
@@ -172,7 +172,7 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 	const own = beside.length === 0 ? target : paths.join(target, overwrite ? base : await findAvailableFilename(target, base, ""));
 	const copy = paths.join(own, overwrite ? `${base}${extension}` : await findAvailableFilename(own, base, extension));
 	await freePath(editor, own === target ? copy : own);
-	const newcomers = new Newcomers(project);
+	const newcomers = new AssetCopier(project);
 	const copyTo = async (from: string, to: string) => {
 		await files.createFolder(paths.dirname(to));
 		await newcomers.copy(from, to);

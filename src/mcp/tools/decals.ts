@@ -1,6 +1,6 @@
 import { type AbstractMesh, type Material, type Mesh, type PlainRecord, Ray, type Scene, Vector3 } from "korvale";
 import { isAsset } from "../../assets/index.ts";
-import { type DecalPlace, dressDecal, keepDecal } from "../../editor/edits/decal.ts";
+import { type DecalPlacement, applyDecalMaterial, keepDecal } from "../../editor/edits/decal.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
@@ -21,7 +21,7 @@ import { getProjectFolder, resolveProjectPath } from "../project.ts";
 import { toVector3 } from "../properties.ts";
 import { showChanged } from "../show.ts";
 
-type Spot = Pick<DecalPlace, "position" | "normal">;
+type Spot = Pick<DecalPlacement, "position" | "normal">;
 
 function resolveTarget(scene: Scene, id: unknown, name: unknown): AbstractMesh {
 	const node = resolveNode(scene, id, name); // on what a link shows, decals last as well: they hang on the link
@@ -123,15 +123,15 @@ export const decalsHandlers: HandlersOf<typeof decalsTools> = {
 		if (!position) {
 			throw new Error("The `position` of the decal is required.");
 		}
-		const place: DecalPlace = { ...getSpot(scene, target, position, normal), size: getSize(size), angle };
-		const decal = createDecalMesh(target, place);
+		const placement: DecalPlacement = { ...getSpot(scene, target, position, normal), size: getSize(size), angle };
+		const decal = createDecalMesh(target, placement);
 		if (decal.getTotalVertices() === 0) {
 			decal.dispose();
 			failToCover(target);
 		}
 		decal.name = name || material.name;
-		dressDecal(decal, material);
-		keepDecal(decal, target, place);
+		applyDecalMaterial(decal, material);
+		keepDecal(decal, target, placement);
 		return showDecal(editor, decal);
 	},
 

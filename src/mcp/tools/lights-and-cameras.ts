@@ -28,7 +28,7 @@ import {
 	resolveOwnNode,
 	toNodeSummary,
 } from "../objects.ts";
-import { placeNode } from "../places.ts";
+import { setTransformValues } from "../places.ts";
 import { tellUnknown, toColor3 } from "../properties.ts";
 import { showChanged, showObject, tellChanged } from "../show.ts";
 
@@ -144,7 +144,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 		}
 		const light = complete(add(editor, parent ?? undefined), (light) => {
 			light.name = name || light.name;
-			placeNode(light, { position, direction });
+			setTransformValues(light, { position, direction });
 			if (color !== undefined) {
 				light.diffuse.copyFrom(toColor3(color));
 			}
@@ -212,7 +212,7 @@ export const lightsAndCamerasHandlers: HandlersOf<typeof lightsAndCamerasTools> 
 		}
 		const camera = complete(add(editor), (camera) => {
 			camera.name = name || camera.name;
-			placeNode(camera, { position, target });
+			setTransformValues(camera, { position, target });
 		});
 		showChanged(editor, camera);
 		return toNodeSummary(camera);

@@ -14,7 +14,7 @@ import { writeNewFile } from "../new-file.ts";
 import { checkIsThere, resolveOwnMaterial } from "../objects.ts";
 import { getProjectFolder, resolveProjectPath } from "../project.ts";
 import { checkTextureSlot, deepSetAll } from "../properties.ts";
-import { changeAtRest, checkIsOpen, showInInspector, tellChanged } from "../show.ts";
+import { changeWithoutPreview, checkIsOpen, showInInspector, tellChanged } from "../show.ts";
 
 /** In the order of the catalogue. */
 const makers = [...materialCommands, ...libraryMaterialCommands];
@@ -22,7 +22,7 @@ const makers = [...materialCommands, ...libraryMaterialCommands];
 const describe = (material: Material) => ({ id: material.id, name: material.name, className: material.getClassName() });
 
 /** The absolute path of a picture that an agent names by its path in the project. */
-async function findPicture(path: unknown): Promise<string> {
+async function findImage(path: unknown): Promise<string> {
 	const absolute = await resolveProjectPath(path);
 	if (!(await files.stat(absolute))?.isFile) {
 		throw new Error(`No picture found at ${path}.`);
@@ -40,13 +40,13 @@ function loadTexture(scene: Scene, path: string, acceptCubeTexture: boolean): Ba
 }
 
 const create: MCPToolHandler = async (scene, { type, name, folder }, { editor }) => {
-	const place = materialTypesCatalog.findIndex((entry) => entry.type === type);
-	if (place < 0) {
+	const index = materialTypesCatalog.findIndex((entry) => entry.type === type);
+	if (index < 0) {
 		throw new Error(`Unknown material type: ${type}`);
 	}
 	const target = folder ? await resolveProjectPath(folder) : paths.join(getProjectFolder(), "assets");
 	checkIsOpen(editor, scene);
-	const material = makers[place]!.make(scene);
+	const material = makers[index]!.make(scene);
 	if (name) {
 		material.name = String(name);
 	}
@@ -67,7 +67,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 
 	set_material_properties(scene, { materialId, properties }, { editor }) {
 		const material = resolveOwnMaterial(scene, materialId);
-		const news = changeAtRest(editor, () => deepSetAll(material, properties));
+		const news = changeWithoutPreview(editor, () => deepSetAll(material, properties));
 		showInInspector(editor, material);
 		return { ...describe(material), ...news };
 	},
@@ -75,7 +75,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 	async assign_texture_to_material(scene, { materialId, texturePath, channel }, { editor }) {
 		const material = resolveOwnMaterial(scene, materialId);
 		checkTextureSlot(material, channel);
-		const path = await findPicture(texturePath);
+		const path = await findImage(texturePath);
 		checkIsThere(material);
 		(material as unknown as Record<string, unknown>)[channel] = loadTexture(scene, path, channel === "reflectionTexture"); // any slot of its class
 		showInInspector(editor, material);
@@ -84,7 +84,7 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 	},
 
 	async set_environment_texture(scene, { texturePath, createSkybox = false }, { editor }) {
-		const path = await findPicture(texturePath);
+		const path = await findImage(texturePath);
 		if (!isAsset(path, "environment", "panorama", "exr")) {
 			throw new Error(`"${texturePath}" is no panorama: surroundings are .env and .hdr files.`);
 		}

@@ -2,12 +2,12 @@ import { type AbstractMesh, type Mesh, type Node, PhysicsMotionType, PhysicsShap
 import { attachBody, BodyValues, canHaveShape, createAggregate, createShape } from "../../editor/edits/body.ts";
 import { createMeshInstance } from "../../editor/edits/create-instance.ts";
 import { copyNode } from "../../editor/edits/paste.ts";
-import { wearMaterial } from "../../editor/edits/wear-material.ts";
+import { assignMaterial } from "../../editor/edits/wear-material.ts";
 import { cloneNode } from "../../kinds/clone.ts";
 import { getPhysicsShapeForMesh } from "../../kinds/mesh/body.ts";
 import { addMeshCommands } from "../../kinds/mesh/primitives.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
-import { lookThrough } from "../../tools/mesh/passing-look.ts";
+import { setFaded } from "../../tools/mesh/passing-look.ts";
 import type { meshesTools, motionTypes, shapeTypes } from "../descriptions/meshes.ts";
 import type { HandlersOf } from "../handler.ts";
 import { countParts, hasForm, isModel, listForms, measureBelow } from "../models.ts";
@@ -22,9 +22,9 @@ import {
 	toNodeSummary,
 } from "../objects.ts";
 import { withOwnMaterial } from "../own-copy.ts";
-import { placeNode } from "../places.ts";
+import { setTransformValues } from "../places.ts";
 import { toVector3 } from "../properties.ts";
-import { changeAtRest, showChanged, showObject } from "../show.ts";
+import { changeWithoutPreview, showChanged, showObject } from "../show.ts";
 
 /** "add-torus-knot-mesh" makes what agents call "torusknot". */
 const primitives = new Map(addMeshCommands.map(({ id, make }) => [id.split("-").slice(1, -1).join(""), make]));
@@ -163,7 +163,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 		}
 		const mesh = complete(make(editor, parent ?? undefined), (mesh) => {
 			mesh.name = name || mesh.name;
-			placeNode(mesh, { position });
+			setTransformValues(mesh, { position });
 		});
 		showChanged(editor, mesh);
 		return toNodeSummary(mesh);
@@ -178,14 +178,14 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 		const parent = resolveOptionalParent(scene, named);
 		const places = readTransforms(transforms ?? []);
 		const wanted = countInstances(count, places, countParts(source));
-		const instances = changeAtRest(editor, () => {
+		const instances = changeWithoutPreview(editor, () => {
 			const made = isWhole ? copyNode(editor, source, wanted) : Array.from({ length: wanted }, () => createMeshInstance(source as Mesh)); // see above
 			for (const [index, instance] of made.entries()) {
 				if (name) {
 					instance.name = wanted > 1 ? `${name} ${index}` : name;
 				}
 				instance.parent = parent ?? instance.parent;
-				placeNode(instance, places[index] ?? {});
+				setTransformValues(instance, places[index] ?? {});
 			}
 			return made;
 		});
@@ -198,7 +198,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 		const isWhole = isModel(source);
 		const options = { doNotCloneChildren: !isWhole, shareGeometry: !cloneGeometry, shareSkeleton: true };
 		const clone =
-			isMesh(source) || isWhole ? changeAtRest(editor, () => cloneNode(editor, source, options)) : refuseSource(source, "cloned");
+			isMesh(source) || isWhole ? changeWithoutPreview(editor, () => cloneNode(editor, source, options)) : refuseSource(source, "cloned");
 		if (!clone) {
 			throw new Error(`Source node "${source.name}" cannot be cloned.`);
 		}
@@ -211,7 +211,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 		const mesh = requireForm(resolveOwnNode(scene, nodeId, nodeName));
 		return withOwnMaterial(scene, resolveMaterial(scene, materialId), (material) => {
 			checkIsThere(mesh);
-			wearMaterial(mesh, material);
+			assignMaterial(mesh, material);
 			showChanged(editor, mesh);
 			return toNodeSummary(mesh);
 		});
@@ -224,12 +224,12 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 		} else if (!isModel(node)) {
 			requireMesh(node);
 		}
-		changeAtRest(editor, () => {
+		changeWithoutPreview(editor, () => {
 			node.setEnabled(isEnabled ?? node.isEnabled(false));
 			if (isAbstractMesh(node)) {
 				node.isVisible = isVisible ?? node.isVisible;
 				if (typeof visibility === "number") {
-					lookThrough(node, false); // it would get its former look back when the pointer leaves it
+					setFaded(node, false); // it would get its former look back when the pointer leaves it
 					node.visibility = visibility;
 				}
 			}

@@ -12,7 +12,7 @@ import type { HandlersOf, MCPToolHandler } from "../handler.ts";
 import { checkIsThere, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
 import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
 import { toVector3 } from "../properties.ts";
-import { changeAtRest, checkIsOpen, showChanged } from "../show.ts";
+import { changeWithoutPreview, checkIsOpen, showChanged } from "../show.ts";
 
 const list = async (endings: string[], getName: (path: string) => string) => {
 	const found = await findInProject(getProjectFolder(), endings);
@@ -108,7 +108,7 @@ export const particlesAndSoundsHandlers: HandlersOf<typeof particlesAndSoundsToo
 		if (!isSoundNode(node)) {
 			throw new Error(`Node "${node.name}" is not a SoundNode.`);
 		}
-		changeAtRest(editor, () => applySoundProperties(node, data));
+		changeWithoutPreview(editor, () => applySoundProperties(node, data));
 		return toNodeSummary(node);
 	},
 };

@@ -11,7 +11,7 @@ afterAll(() => game.close());
 
 test("a game in which nothing moves gives its picture, as it shows or in exactly the size asked for", async () => {
 	const pixel = [255, 0, 0, 255];
-	expect(await game.call("takePictures")).toEqual([
+	expect(await game.call("takeScreenshots")).toEqual([
 		{ size: [200, 100], pixel },
 		{ size: [320, 90], pixel },
 	]);

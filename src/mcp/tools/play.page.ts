@@ -18,7 +18,7 @@ async function play() {
 	return { canvas, scene, editor: { layout } as unknown as Editor };
 }
 
-async function readPicture({ imageBase64, mimeType }: { imageBase64: string; mimeType: string }) {
+async function readImage({ imageBase64, mimeType }: { imageBase64: string; mimeType: string }) {
 	const image = new Image();
 	image.src = `data:${mimeType};base64,${imageBase64}`;
 	await image.decode();
@@ -27,9 +27,9 @@ async function readPicture({ imageBase64, mimeType }: { imageBase64: string; mim
 	return { size: [image.width, image.height], pixel: [...context.getImageData(0, 0, 1, 1).data] };
 }
 
-export async function takePictures() {
+export async function takeScreenshots() {
 	const { scene, editor } = await play();
-	const take = async (data: object) => readPicture((await playHandlers.get_screenshot(scene, data, { editor })) as never);
+	const take = async (data: object) => readImage((await playHandlers.get_screenshot(scene, data, { editor })) as never);
 	await new Promise((resolve) => setTimeout(resolve, 500));
 	return [await take({ width: 300 }), await take({ width: 320, height: 90 })];
 }
@@ -49,7 +49,7 @@ export async function lightUp() {
 		box.scaling.set(2.5, 10, 1);
 		box.material = material;
 	}
-	const take = async () => readPicture((await playHandlers.get_screenshot(scene, {}, { editor })) as never);
+	const take = async () => readImage((await playHandlers.get_screenshot(scene, {}, { editor })) as never);
 	const { pixel: dark } = await take();
 	new PointLight("lamp", new Vector3(0, 0, -10), scene);
 	const { pixel: bright } = await take();

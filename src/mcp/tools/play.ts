@@ -7,7 +7,7 @@ import { isGameRunning, isPlaying } from "../../tools/activity.ts";
 import { isAbstractMesh, isAnyTransformNode } from "../../tools/guards/nodes.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findShownNode, listShown } from "../../tools/scene/contents.ts";
-import { getBase64SceneScreenshot, readNextPicture, resizePicture, type ScreenshotSize } from "../../tools/scene/screenshot.ts";
+import { getBase64SceneScreenshot, readNextFrame, resizeImage, type ScreenshotSize } from "../../tools/scene/screenshot.ts";
 import { readBlobAsDataUrl, wait } from "../../tools/tools.ts";
 import type { playTools } from "../descriptions/play.ts";
 import type { HandlersOf } from "../handler.ts";
@@ -114,9 +114,9 @@ function createPointer(target: HTMLElement, button: 0 | 2) {
 	let buttons = 0;
 	const send = (type: string, init: PointerEventInit) => {
 		const { left, top, width, height } = target.getBoundingClientRect();
-		const place = { clientX: left + width / 2, clientY: top + height / 2 };
+		const point = { clientX: left + width / 2, clientY: top + height / 2 };
 		const common = { pointerId: 1, pointerType: "mouse", isPrimary: true, bubbles: true, cancelable: true };
-		target.dispatchEvent(new PointerEvent(type, { ...common, ...place, buttons, ...init }));
+		target.dispatchEvent(new PointerEvent(type, { ...common, ...point, buttons, ...init }));
 	};
 	return {
 		down() {
@@ -151,7 +151,7 @@ function getSize(width: unknown, height: unknown): ScreenshotSize | undefined {
 }
 
 /** What was just made is drawn once its textures and shaders are there. False: lights are missing, and would take too long. */
-async function prepareForPicture(scene: Scene): Promise<boolean> {
+async function prepareForScreenshot(scene: Scene): Promise<boolean> {
 	const end = performance.now() + longestPreparation;
 	const engine = scene.getEngine();
 	const isLit = () => scene.isDisposed || !engine.renderer?.isHoldingLights?.(scene);
@@ -163,9 +163,9 @@ async function prepareForPicture(scene: Scene): Promise<boolean> {
 	return isLit();
 }
 
-async function takeGamePicture(scene: Scene, size: ScreenshotSize | undefined): Promise<string | null> {
-	const picture = await readNextPicture(scene);
-	return picture && readBlobAsDataUrl(size ? await resizePicture(picture, size) : picture);
+async function captureGame(scene: Scene, size: ScreenshotSize | undefined): Promise<string | null> {
+	const image = await readNextFrame(scene);
+	return image && readBlobAsDataUrl(size ? await resizeImage(image, size) : image);
 }
 
 /** What the camera frames: a mesh or another node with all below it, or the surroundings of what has no form. */
@@ -306,8 +306,8 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 	async get_screenshot(scene, { width, height }, { editor }) {
 		const size = getSize(width, height);
 		const playScene = isPlaying() ? getRequiredPlayScene(editor) : null;
-		const isWhole = await prepareForPicture(playScene ?? scene);
-		const picture = playScene ? await takeGamePicture(playScene, size) : await getBase64SceneScreenshot(scene, size);
+		const isWhole = await prepareForScreenshot(playScene ?? scene);
+		const picture = playScene ? await captureGame(playScene, size) : await getBase64SceneScreenshot(scene, size);
 		if (!picture) {
 			throw new Error("Failed to take a screenshot of the scene.");
 		}

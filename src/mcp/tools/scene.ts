@@ -21,10 +21,10 @@ import { addToCluster } from "../cluster.ts";
 import type { sceneTools } from "../descriptions/scene.ts";
 import type { HandlersOf } from "../handler.ts";
 import { checkCanDelete, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
-import { placeNames, placeNode } from "../places.ts";
+import { transformNames, setTransformValues } from "../places.ts";
 import { findInProject, getProjectFolder } from "../project.ts";
 import { deepSetAll } from "../properties.ts";
-import { changeAtRest, showChanged, showNow, showObject } from "../show.ts";
+import { changeWithoutPreview, showChanged, showNow, showObject } from "../show.ts";
 
 const describeTree = (node: Node): PlainRecord => ({
 	id: node.id,
@@ -133,19 +133,19 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	set_scene_settings(scene, { properties }, { editor }) {
 		checkAreSettings(scene, properties);
-		const news = changeAtRest(editor, () => deepSetAll(scene, properties));
+		const news = changeWithoutPreview(editor, () => deepSetAll(scene, properties));
 		return { ...describeSettings(scene), ...news };
 	},
 
 	get_node(scene, { nodeId, nodeName }) {
 		const node = resolveNode(scene, nodeId, nodeName);
 		const { isVisible, materialId, ...summary } = toNodeSummary(node);
-		const { id, name, className, isEnabled, parentId, ...place } = summary;
+		const { id, name, className, isEnabled, parentId, ...transform } = summary;
 		const { rotationQuaternion } = node as PlainRecord;
 		return {
 			...{ id, name, className, isEnabled, parentId },
 			metadata: node.metadata ?? null,
-			...place,
+			...transform,
 			...(rotationQuaternion && { rotationQuaternion: rotationQuaternion.asArray() }),
 			...describeKind(node),
 		};
@@ -153,8 +153,8 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	set_node_transform(scene, { nodeId, nodeName, ...values }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
-		if (!changeAtRest(editor, () => placeNode(node, values))) {
-			throw new Error(`Node "${node.name}" does not support any of the provided transform properties (${placeNames.join(", ")}).`);
+		if (!changeWithoutPreview(editor, () => setTransformValues(node, values))) {
+			throw new Error(`Node "${node.name}" does not support any of the provided transform properties (${transformNames.join(", ")}).`);
 		}
 		showObject(editor, node);
 		return toNodeSummary(node);
@@ -162,7 +162,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 
 	set_node_properties(scene, { nodeId, nodeName, properties }, { editor }) {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
-		const news = changeAtRest(editor, () => {
+		const news = changeWithoutPreview(editor, () => {
 			for (const path of Object.keys(properties ?? {})) {
 				turnByAngles(node, path);
 			}
@@ -178,7 +178,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		if (parent && isEquipment(node)) {
 			throw new Error(`"${node.name}" belongs to the editor, which keeps it at the scene's root.`);
 		}
-		changeAtRest(editor, () => {
+		changeWithoutPreview(editor, () => {
 			if (isAround(node, parent)) {
 				return;
 			}
@@ -208,8 +208,8 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
 		const equipment = [node, ...node.getDescendants()].find(isEquipment);
 		if (equipment) {
-			const place = equipment === node ? "" : `, and hangs below "${node.name}". Take it out with set_node_parent first`;
-			throw new Error(`"${equipment.name}" belongs to the editor and can't be deleted${place}.`);
+			const hint = equipment === node ? "" : `, and hangs below "${node.name}". Take it out with set_node_parent first`;
+			throw new Error(`"${equipment.name}" belongs to the editor and can't be deleted${hint}.`);
 		}
 		checkCanDelete();
 		const groups = [...listShown(scene, "animationGroups")];

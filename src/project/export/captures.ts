@@ -14,14 +14,14 @@ interface ExportedFolder {
  * Writes the splats of an exported scene's captures into files of their own, which their records name. Gives the names of all
  * these files. A capture that can't be written costs only itself.
  */
-export async function writeCaptures(
+export async function writeSplats(
 	scene: Scene,
 	record: PlainRecord,
 	exported: ExportedFolder,
 	onFailure: (meshName: string, error: unknown) => void,
 ): Promise<Set<string>> {
 	const written = new Set<string>();
-	const places = new Map<GaussianSplattingMesh, PlainRecord>();
+	const records = new Map<GaussianSplattingMesh, PlainRecord>();
 	const parts = new Map(
 		listShown(scene, "meshes")
 			.filter((mesh) => mesh instanceof GaussianSplattingPartProxyMesh)
@@ -33,15 +33,15 @@ export async function writeCaptures(
 		if (!capture?.splatsData) {
 			continue;
 		}
-		if (!places.has(capture)) {
+		if (!records.has(capture)) {
 			try {
-				places.set(capture, await writeCapture(capture, exported, written));
+				records.set(capture, await writeCapture(capture, exported, written));
 			} catch (error) {
-				places.set(capture, {});
+				records.set(capture, {});
 				onFailure(part!.name, error);
 			}
 		}
-		Object.assign(own, places.get(capture));
+		Object.assign(own, records.get(capture));
 	}
 	return written;
 }

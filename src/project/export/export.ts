@@ -5,12 +5,12 @@ import { isExportedAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
-import { endTrials, tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
+import { endPreviews, tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
 import { toJsonBlob } from "../json-blob.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
 import { isRemnant } from "../scene-folder.ts";
-import { writeCaptures } from "./captures.ts";
+import { writeSplats } from "./captures.ts";
 import { getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
 import { exportCachePath, exportFiles, listFiles } from "./files.ts";
@@ -137,7 +137,7 @@ export async function exportSceneForGame(
 		return false;
 	}
 	await completeLinks(editor);
-	endTrials(scene);
+	endPreviews(scene);
 	await followMaterials(scene);
 	const target = getExportFolder(projectFolder);
 	const folder = paths.join(target, name);
@@ -161,7 +161,7 @@ export async function exportSceneForGame(
 		console.error(`Export: Failed to write ${what} for mesh ${meshName}: ${reasonOf(error)}`);
 	};
 	await geometries.write(present, tellFailure("geometry"));
-	const captures = await writeCaptures(scene, record, { folder, name, present }, tellFailure("gaussian splatting data"));
+	const captures = await writeSplats(scene, record, { folder, name, present }, tellFailure("gaussian splatting data"));
 	stopWithScene();
 	record.geometries = { vertexData: geometries.inline };
 	await files.write(paths.join(target, `${name}.korvale`), await toJsonBlob(record));

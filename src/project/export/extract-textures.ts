@@ -6,7 +6,7 @@ import { isProjectTrusted } from "../../tools/project-trust.ts";
 import { askWeb } from "../../tools/web-thread.ts";
 
 /** What the extraction of textures asks of this window. */
-function getPictureTools({ state, layout }: EditorWindow): extraction.ImageTools {
+function getImageTools({ state, layout }: EditorWindow): extraction.ImageTools {
 	return {
 		files,
 		measure: images.metadata,
@@ -23,15 +23,15 @@ function getPictureTools({ state, layout }: EditorWindow): extraction.ImageTools
 
 /** Gives the pictures within a node material files of their own, and changes its record so. Answers the files' paths. */
 export const extractNodeMaterialTextures = (editor: EditorWindow, options: { materialData: PlainRecord; assetsDirectory: string }) =>
-	extraction.extractNodeMaterialTextures(getPictureTools(editor), options);
+	extraction.extractNodeMaterialTextures(getImageTools(editor), options);
 
 export const extractParticleSystemTextures = (editor: EditorWindow, particleSystem: PlainRecord, options: { assetsDirectory: string }) =>
-	extraction.extractParticleSystemTextures(getPictureTools(editor), particleSystem, options);
+	extraction.extractParticleSystemTextures(getImageTools(editor), particleSystem, options);
 
 export const extractNodeParticleSystemSetTextures = (
 	editor: EditorWindow,
 	options: { particlesData: PlainRecord; assetsDirectory: string },
-) => extraction.extractNodeParticleSystemSetTextures(getPictureTools(editor), options);
+) => extraction.extractNodeParticleSystemSetTextures(getImageTools(editor), options);
 
 /** All that an exported scene's records hold. */
 export async function extractSceneTextures(editor: EditorWindow, record: PlainRecord, assetsDirectory: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { Geometry, Mesh, PlainRecord } from "korvale";
 import { layOutGeometry } from "../../kinds/mesh/geometry-files.ts";
-import { Breath } from "../../tools/breath.ts";
+import { Yielder } from "../../tools/breath.ts";
 import { digestBytes } from "../../tools/digest.ts";
 import { forEachPooled } from "../../tools/pool.ts";
 import { readFiles } from "../load/read-files.ts";
@@ -77,7 +77,7 @@ export class ExportedGeometries {
 			await this._writeMerged();
 			return;
 		}
-		const breath = new Breath();
+		const breath = new Yielder();
 		await breath.pause();
 		await this._recognize(present, breath);
 		await forEachPooled(this._files, writesAtOnce, async ([geometry, { name, version, getBytes, users }]) => {
@@ -104,7 +104,7 @@ export class ExportedGeometries {
 	}
 
 	/** Files that hold already what this window would write into them for the first time. */
-	private async _recognize(present: ReadonlyMap<string, FileInfo>, breath: Breath): Promise<void> {
+	private async _recognize(present: ReadonlyMap<string, FileInfo>, breath: Yielder): Promise<void> {
 		const strange = new Map<string, [Geometry, GeometryFile]>();
 		for (const entry of this._files) {
 			const [geometry, { name }] = entry;

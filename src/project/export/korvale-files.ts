@@ -4,7 +4,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toFileName } from "../../tools/assets/file-name.ts";
 import { saveSingleFileDialog } from "../../tools/dialog.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { endTrials, tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
+import { endPreviews, tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { completeLinks } from "../reload/scene-links.ts";
 import { createNodeRecord, createWholeRecord } from "./node-record.ts";
@@ -15,7 +15,7 @@ async function write(editor: EditorWindow, what: "Scene" | "Node", path: string,
 	const { console, preview } = editor.layout;
 	if (preview.scene) {
 		await completeLinks(editor);
-		endTrials(preview.scene);
+		endPreviews(preview.scene);
 	}
 	try {
 		await files.write(path, JSON.stringify(await create()));

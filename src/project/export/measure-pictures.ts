@@ -8,7 +8,7 @@ import { type BaseSizes, readBaseSizes } from "../../tools/texture/base-size.ts"
  * Sizes of the pictures in a scene. Those that haven't come yet are measured in their files: what the game gets must not hang
  * on how fast they load.
  */
-export async function measurePictures(scene: Scene, projectFolder: string): Promise<BaseSizes> {
+export async function measureTextures(scene: Scene, projectFolder: string): Promise<BaseSizes> {
 	const textures = listShown(scene, "textures");
 	const sizes = readBaseSizes(textures);
 	const names = new Map<string, number[]>();

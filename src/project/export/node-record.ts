@@ -147,7 +147,7 @@ function createCompletion(scene: Scene): (object: object, record: PlainRecord) =
 			delete record.metadata?.sceneLink; // of groups: it is no link any more
 		}
 		if (isSpriteManagerNode(object) && object.spriteManager?.parent) {
-			record.spriteManager = placeInWorld(object.spriteManager);
+			record.spriteManager = recordInWorld(object.spriteManager);
 		}
 		if (object instanceof GaussianSplattingPartProxyMesh) {
 			addSplats(object, record, written);
@@ -156,7 +156,7 @@ function createCompletion(scene: Scene): (object: object, record: PlainRecord) =
 }
 
 /** Whoever opens the file has no link that moves them. */
-function placeInWorld(manager: SpriteManager): PlainRecord {
+function recordInWorld(manager: SpriteManager): PlainRecord {
 	const { parentId: _, ...record } = manager.serialize();
 	const sprites = manager.sprites.map((sprite) => ({
 		...sprite.serialize(),

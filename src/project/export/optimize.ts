@@ -26,7 +26,7 @@ export async function optimizeAsset(editor: EditorWindow, path: string, options:
 	await compressFileToKtx(editor, path, options);
 	if (isAsset(path, "image", "bitmap")) {
 		await processExportedTexture(editor, path, options);
-	} else if (findAssetFacts(path)?.holdsPictures) {
+	} else if (findAssetFacts(path)?.holdsTextures) {
 		await extractAssetTextures(editor, path, options);
 	}
 	// Otherwise what was cut off would count as done.
@@ -90,7 +90,7 @@ export async function removeStaleAssets(exportFolder: string, exportedAssets: re
 
 async function findNamedTextures(exportFolder: string, names: string[]): Promise<string[]> {
 	const readers = names
-		.filter((name) => isAsset(name, "korvale", "json") || findAssetFacts(name)?.holdsPictures)
+		.filter((name) => isAsset(name, "korvale", "json") || findAssetFacts(name)?.holdsTextures)
 		.map((name) => paths.join(exportFolder, name));
 	const pattern = new RegExp(`${extractedTexturesFolder}/([0-9a-f]{32})\\.\\w+`, "g");
 	const decoder = new TextDecoder();

@@ -5,12 +5,12 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Progress } from "../../ui/progress.tsx";
 import { GridSpinner } from "../../ui/spinner.tsx";
-import { RestingProgressComponent, showRestingProgress } from "../resting-progress.ts";
+import { PausingProgressComponent, showPausingProgress } from "../resting-progress.ts";
 
-export class ExportSceneProgressComponent extends RestingProgressComponent {}
+export class ExportSceneProgressComponent extends PausingProgressComponent {}
 
 export const showExportSceneProgressDialog = (editor: EditorWindow, name: string) =>
-	showRestingProgress(ExportSceneProgressComponent, editor, name);
+	showPausingProgress(ExportSceneProgressComponent, editor, name);
 
 /** The body of the notice that stands while a project is exported. The task bar follows it. */
 export class EditorExportProjectProgressComponent extends Component<object, { progress: number }> {

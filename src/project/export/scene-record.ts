@@ -12,7 +12,7 @@ import { listMenus } from "../../tools/scene/menus.ts";
 import { writeBaseSizes } from "../../tools/texture/base-size.ts";
 import type { ExportedGeometries } from "./geometries.ts";
 import { findLeftOut } from "./left-out.ts";
-import { measurePictures } from "./measure-pictures.ts";
+import { measureTextures } from "./measure-pictures.ts";
 import { createIdWriter } from "./plain-ids.ts";
 import { withInstances } from "./with-instances.ts";
 
@@ -70,7 +70,7 @@ export async function createSceneRecord(
 		const gui = menu as AdvancedDynamicTexture; // by its class name
 		return { name: gui.name, uniqueId: gui.uniqueId, content: gui.serializeContent() };
 	});
-	writeBaseSizes(record, await measurePictures(scene, projectFolder));
+	writeBaseSizes(record, await measureTextures(scene, projectFolder));
 	return record;
 }
 

@@ -102,8 +102,8 @@ async function pointManifest(projectFolder: string, packageManager: string, arch
 	const manifest = parseJsonFile(path, text) as Manifest;
 	pointDependencies(manifest, archives);
 	const overrides = getOverrides(manifest, archives);
-	const place = getPackageManager(packageManager).overridesKey;
-	manifest[place] = { ...manifest[place], ...overrides };
+	const key = getPackageManager(packageManager).overridesKey;
+	manifest[key] = { ...manifest[key], ...overrides };
 
 	const indent = /^([ \t]+)"/m.exec(text)?.[1] ?? "\t";
 	const changed = withLineEndsOf(text, JSON.stringify(manifest, null, indent) + (text.endsWith("\n") || text === "{}" ? "\n" : ""));

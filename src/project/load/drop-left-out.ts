@@ -1,7 +1,7 @@
 import type { AssetContainer, Mesh, Node } from "korvale";
 import type { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
-import { Belongings } from "../../tools/node/belongings.ts";
+import { NodeDependencies } from "../../tools/node/belongings.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { findLeftOut } from "../export/left-out.ts";
 
@@ -22,7 +22,7 @@ export function dropLeftOut(link: SceneLinkNode, content: AssetContainer): void 
 		...content.particleSystems.filter((system) => isLeftOut(system) && !system.isNodeGenerated),
 		...content.animationGroups.filter(({ doNotSerialize }) => doNotSerialize),
 	];
-	const belongings = dropped.size > 0 ? new Belongings(dropped, [...dropped].filter(isAbstractMesh)) : null; // looks through the whole scene
+	const belongings = dropped.size > 0 ? new NodeDependencies(dropped, [...dropped].filter(isAbstractMesh)) : null; // looks through the whole scene
 	for (const object of [...dropped, ...others]) {
 		object.dispose();
 	}

@@ -6,7 +6,7 @@ import { isCubeTexture, isHDRCubeTexture, isTexture } from "../../tools/guards/t
 import { getDecalSource, hangOnLink, isDecal } from "../../tools/mesh/decal.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findOwn, listOwn, listRootNodes, listShown } from "../../tools/scene/contents.ts";
-import { isMergedDecalFile, isObjectPlace } from "../scene-folder.ts";
+import { isMergedDecalFile, isObjectFile } from "../scene-folder.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
 // What can only be done when all kinds of objects are there.
@@ -107,7 +107,7 @@ export function nameTextures({ textures }: ObjectLists): void {
 }
 
 /** Pictures come in after what wears them. Each that can't be loaded is told once, however many textures show it. */
-export function watchPictures(scene: Scene, onFailure: (reason: string) => void): void {
+export function reportFailedTextures(scene: Scene, onFailure: (reason: string) => void): void {
 	const told = new Set<string>();
 	const tell = ({ error }: InternalTexture) => {
 		if (error && !scene.isDisposed && !told.has(error)) {
@@ -115,11 +115,11 @@ export function watchPictures(scene: Scene, onFailure: (reason: string) => void)
 			onFailure(error);
 		}
 	};
-	for (const picture of new Set(listShown(scene, "textures").map(({ internalTexture }) => internalTexture))) {
-		if (picture?.isReady || picture?.error) {
-			tell(picture);
+	for (const internalTexture of new Set(listShown(scene, "textures").map(({ internalTexture }) => internalTexture))) {
+		if (internalTexture?.isReady || internalTexture?.error) {
+			tell(internalTexture);
 		} else {
-			picture?.onLoadedObservable.addOnce(tell);
+			internalTexture?.onLoadedObservable.addOnce(tell);
 		}
 	}
 }
@@ -147,7 +147,7 @@ export function rememberFiles(scene: Scene, { claimed, files }: SceneReader): vo
 	}
 	// What no object claims may belong to one that is damaged, or missing today and back tomorrow.
 	for (const name of files.seen?.keys() ?? []) {
-		if (isObjectPlace(name) && !claimed.has(name) && !isMergedDecalFile(name)) {
+		if (isObjectFile(name) && !claimed.has(name) && !isMergedDecalFile(name)) {
 			files.kept.add(name);
 		}
 	}

@@ -7,7 +7,7 @@ import { kinds } from "../../kinds/index.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findMovedPaths } from "../assets-cache.ts";
 import { findStoredMaterials } from "../material-files.ts";
-import { mendInterruptedTransaction } from "../mend-transaction.ts";
+import { recoverInterruptedTransaction } from "../mend-transaction.ts";
 import { getRelativeScenePath, getSceneSubfolders, isMissing, listSceneFiles } from "../scene-folder.ts";
 import { createNewSceneDefaultNodes, identifyDefaultNodes } from "./default-nodes.ts";
 import { nameTextures, resolveParents } from "./finish.ts";
@@ -36,7 +36,7 @@ export async function readObjects(
 	reader: SceneReader,
 	applySettings?: (settings: PlainRecord, report: (error: unknown) => void) => void,
 ): Promise<PlainRecord> {
-	const news = await mendInterruptedTransaction(reader.scenePath, () => reader.progress.setName("Finishing an interrupted save"));
+	const news = await recoverInterruptedTransaction(reader.scenePath, () => reader.progress.setName("Finishing an interrupted save"));
 	if (news) {
 		editor.layout.console.warn(news);
 	}

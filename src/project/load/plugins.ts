@@ -12,10 +12,10 @@ export async function loadProjectPlugins(editor: EditorWindow, projectPath: stri
 		} catch (error) {
 			console.error(error);
 			editor.layout.console.error(`Failed to load plugin from project "${nameOrPath}": ${reasonOf(error)}`);
-			const place = locatePlugin(nameOrPath, projectPath);
-			if (place?.isLocal && projectConfiguration.path === projectPath) {
+			const plugin = locatePlugin(nameOrPath, projectPath);
+			if (plugin?.isLocal && projectConfiguration.path === projectPath) {
 				// It runs as soon as its author has mended it.
-				watchPlugin(editor, place.path, options);
+				watchPlugin(editor, plugin.path, options);
 			}
 		}
 	}

@@ -13,7 +13,7 @@ import { separateLinkedIdentities } from "../identities.ts";
 import { followMaterialFiles } from "../reload/material.ts";
 import { noteMaterialFiles } from "../reload/material-copies.ts";
 import { checkScenePath } from "../scene-folder.ts";
-import { takeTurn } from "../scene-turn.ts";
+import { withSceneLock } from "../scene-turn.ts";
 import { dropLeftOut } from "./drop-left-out.ts";
 import { hangDecalsOnLinks, refreshBounds } from "./finish.ts";
 import { followLinks } from "./follow-links.ts";
@@ -117,7 +117,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 	const content = new AssetContainer(scene);
 	const reader = new SceneReader(editor, scene, projectFolder, scenePath, noProgress, content);
 	try {
-		const { clusteredLight } = await takeTurn(scenePath, () => readObjects(editor, reader));
+		const { clusteredLight } = await withSceneLock(scenePath, () => readObjects(editor, reader));
 		await refreshBounds(reader);
 		const isAway = !link._isInScene;
 		if (isAway) {

@@ -4,7 +4,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { AssetRecords, ReadFile, SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { type MovedPath, replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
-import { Breath } from "../../tools/breath.ts";
+import { Yielder } from "../../tools/breath.ts";
 import { digestBytes, digestFile } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
@@ -19,7 +19,7 @@ import { decodeText, readFiles } from "./read-files.ts";
 /** Another scene took the place of the one being loaded. */
 export class SceneClosedError extends Error {}
 
-class LoadBreath extends Breath {
+class LoadBreath extends Yielder {
 	constructor(private readonly _scene: Scene) {
 		super();
 	}
@@ -62,7 +62,7 @@ export class SceneReader implements SceneLoading {
 	hasFailures = false;
 	/** What one file adds to the bar. */
 	progressStep = 0;
-	readonly breath: Breath;
+	readonly breath: Yielder;
 
 	readonly copies = new Map<string, string[]>();
 	readonly captures = new Map<string, PlainRecord>();

@@ -16,9 +16,9 @@ import { followMovesInScene } from "../moves/follow.ts";
 import { followPath, listMovedNames } from "../moves/follow-in-window.ts";
 import { serializeSceneSettings } from "../save/settings.ts";
 import { checkScenePath, getRelativeScenePath } from "../scene-folder.ts";
-import { takeTurn } from "../scene-turn.ts";
+import { withSceneLock } from "../scene-turn.ts";
 import { readSceneView } from "../scene-view.ts";
-import { fillClusteredLights, refreshBounds, rememberFiles, sortNodes, watchPictures } from "./finish.ts";
+import { fillClusteredLights, refreshBounds, rememberFiles, sortNodes, reportFailedTextures } from "./finish.ts";
 import { followLinks } from "./follow-links.ts";
 import { readObjects } from "./objects.ts";
 import { showLoadSceneProgressDialog } from "./progress.ts";
@@ -68,7 +68,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		if (reader.hasFailures) {
 			tellFailures();
 		}
-		watchPictures(scene, (reason) => {
+		reportFailedTextures(scene, (reason) => {
 			console.error(reason);
 			tellFailures();
 		});
@@ -93,7 +93,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 export async function fillScene(editor: EditorWindow, reader: SceneReader): Promise<void> {
 	const { projectPath, scenePath, scene } = reader;
 	await checkScenePath(projectPath, scenePath);
-	const settings = await takeTurn(scenePath, () => readSceneFolder(editor, scene, reader));
+	const settings = await withSceneLock(scenePath, () => readSceneFolder(editor, scene, reader));
 	await showLinkedScenes(editor, reader, [getRelativeScenePath(projectPath, scenePath)]);
 	await followLinks(scene);
 	// Effects can refer to what links show.

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { findCodeThatNames } from "./code-that-names.ts";
+import { findCodeReferences } from "./code-that-names.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
@@ -17,11 +17,11 @@ test("code that names a moved scene or file is found, and what only looks like i
 	);
 	const move = (from: string, to: string) => ({ from: join(folder, from), to: join(folder, to) });
 	expect(
-		await findCodeThatNames(folder, [move("assets/example.scene", "assets/level1.scene"), move("assets/art", "assets/pictures")]),
+		await findCodeReferences(folder, [move("assets/example.scene", "assets/level1.scene"), move("assets/art", "assets/pictures")]),
 	).toEqual([
 		'"src/scripts/ball.ts" says "scene/example.korvale", which is "scene/level1.korvale" now.',
 		'"src/scripts/ball.ts" says "scene/assets/art/wood.png?2", which is "scene/assets/pictures/wood.png?2" now.',
 		'"src/start-game.ts" says "example", which is "level1" now.',
 	]);
-	expect(await findCodeThatNames(folder, [move("assets/example.scene", "assets/levels/example.scene")])).toEqual([]);
+	expect(await findCodeReferences(folder, [move("assets/example.scene", "assets/levels/example.scene")])).toEqual([]);
 });

@@ -27,7 +27,7 @@ function translate(text: string, projectFolder: string, { from, to }: Move): str
  * Where the code of a game seems to name something that was moved, as sentences. Code is its author's: a word that is also the name
  * of a scene may mean something else.
  */
-export async function findCodeThatNames(projectFolder: string, moves: readonly Move[]): Promise<string[]> {
+export async function findCodeReferences(projectFolder: string, moves: readonly Move[]): Promise<string[]> {
 	const sources = await files.glob(
 		endings.map((ending) => `src/**/*.${ending}`),
 		{ cwd: projectFolder, nodir: true },

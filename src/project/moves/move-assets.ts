@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { findPackage, isAsset, isPackage } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { type MovedAssets, tellOtherWindows } from "../../tools/asset-news.ts";
+import { type MovedAssets, broadcastAssetChange } from "../../tools/asset-news.ts";
 import { projectConfiguration } from "../../tools/project-root.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
@@ -148,7 +148,7 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 	const named = [...joinNamed(moves)];
 	const news: MovedAssets = { projectFolder, moves: moves.map(({ from, to }) => ({ from, to })), named };
 	await followInWindow(editor, news);
-	tellOtherWindows("moved", projectFolder, news);
+	broadcastAssetChange("moved", projectFolder, news);
 	rewriteSoon(editor, projectFolder);
 	const movedScenes = named.filter(([path]) => isAsset(path, "scene"));
 	if (movedScenes.length > 0) {

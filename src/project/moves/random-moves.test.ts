@@ -9,7 +9,7 @@ import { project, scenePath, startWithSceneFolder, trouble } from "../../../test
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { finishReplacements } from "../drafts.ts";
 import { loadScene } from "../load/scene.ts";
-import { Newcomers } from "../newcomers.ts";
+import { AssetCopier } from "../newcomers.ts";
 import { saveScene } from "../save/scene.ts";
 import { freeNames, moveAssetsNow } from "./move-assets.ts";
 import { waitForRewriting } from "./rewrite-references.ts";
@@ -83,7 +83,7 @@ test(`after ${kills} crashes in moves there and back, and in folders brought in 
 		rmSync(source, { recursive: true, force: true });
 		fill(source);
 		await freeNames(window.editor, [`assets/${name}`]);
-		await new Newcomers(project()).copy(source, inAssets(name));
+		await new AssetCopier(project()).copy(source, inAssets(name));
 	};
 	const steps: Record<string, () => Promise<unknown>> = {
 		"rename a picture": () => {

@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { findPackage, isAsset, namesOthers } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { tellOtherWindows } from "../../tools/asset-news.ts";
+import { broadcastAssetChange } from "../../tools/asset-news.ts";
 import { PathReplacers } from "../../tools/assets/files-replace.ts";
 import type { MovedPath } from "../../tools/assets/replace-paths.ts";
 import type { RewriteReply, RewrittenFile } from "../../tools/assets/rewrite-files.ts";
@@ -9,8 +9,8 @@ import { clearTimeout, setTimeout } from "../../tools/load-time-timers.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findMovedPaths, forgetMoves, listRecordedMoves } from "../assets-cache.ts";
 import { listFiles } from "../export/files.ts";
-import { mendInterruptedTransaction } from "../mend-transaction.ts";
-import { takeTurn } from "../scene-turn.ts";
+import { recoverInterruptedTransaction } from "../mend-transaction.ts";
+import { withSceneLock } from "../scene-turn.ts";
 import { noteRewritten } from "./note-rewritten.ts";
 import { SearchedFiles } from "./searched-files.ts";
 
@@ -164,7 +164,7 @@ class Rewriting {
 		);
 		for (const [scenePath, names] of scenes) {
 			// Loads and saves wait for one scene at most.
-			await takeTurn(scenePath, () => this._rewriteScene(scenePath, names)).catch((error) =>
+			await withSceneLock(scenePath, () => this._rewriteScene(scenePath, names)).catch((error) =>
 				this._noteFailures([{ path: scenePath, message: reasonOf(error) }]),
 			);
 		}
@@ -172,7 +172,7 @@ class Rewriting {
 
 	private async _rewriteScene(scenePath: string, names: string[]): Promise<void> {
 		// An interrupted save is finished only in a folder that nobody has changed since.
-		const news = await mendInterruptedTransaction(scenePath, () => {});
+		const news = await recoverInterruptedTransaction(scenePath, () => {});
 		if (news) {
 			this._editor.layout.console.warn(news);
 		}
@@ -211,7 +211,7 @@ class Rewriting {
 	private _tell(scenePath: string | null, files: RewrittenFile[]): void {
 		if (files.length > 0) {
 			noteRewritten(this._editor, { scenePath, files });
-			tellOtherWindows("rewritten", this._projectFolder, { scenePath, files });
+			broadcastAssetChange("rewritten", this._projectFolder, { scenePath, files });
 		}
 	}
 

@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { replacePathsInFiles } from "../../tools/assets/files-replace.ts";
 import { findMovedPaths } from "../assets-cache.ts";
 import { getDraftPath } from "../drafts.ts";
-import { markName, takeTurn } from "../scene-turn.ts";
+import { lockFileName, withSceneLock } from "../scene-turn.ts";
 import { readSceneView, writeSceneView } from "../scene-view.ts";
 
 /** Lets the files of a scene folder that was copied name its own geometry, wherever they name the former folder. */
@@ -21,8 +21,8 @@ export async function copyScene(projectFolder: string, from: string, to: string)
 	// It gets its name when it is complete: nobody would see that half of a scene is missing.
 	const draft = getDraftPath(to);
 	try {
-		await takeTurn(from, () => files.copy(from, draft));
-		await files.remove(paths.join(draft, markName)).catch(() => {}); // where nobody may write there was none
+		await withSceneLock(from, () => files.copy(from, draft));
+		await files.remove(paths.join(draft, lockFileName)).catch(() => {}); // where nobody may write there was none
 		const name = paths.relative(projectFolder, from);
 		// Renamed a moment ago, it may know itself by an earlier one.
 		const earlier = (await findMovedPaths(projectFolder)).filter(([, { newRelativePath }]) => newRelativePath === name);

@@ -1,5 +1,5 @@
 import type { S3Options, UploadOptions, WorkerMethods } from "korvale-editor-cli";
-import type { UploadNews, UploadRequest } from "../../tools/workers/upload.ts";
+import type { UploadProgress, UploadRequest } from "../../tools/workers/upload.ts";
 
 /** In a worker: pages may not send files to other servers. Rejects when the user stops it. */
 export async function uploadGame(
@@ -11,7 +11,7 @@ export async function uploadGame(
 	const ended = new Promise<void>((resolve, reject) => {
 		worker.onerror = reject;
 		worker.onmessage = ({ data }) => {
-			const news = data as UploadNews; // that is all this worker sends
+			const news = data as UploadProgress; // that is all this worker sends
 			if ("progress" in news) {
 				onProgress?.(news.progress);
 			} else if ("message" in news) {

@@ -30,7 +30,7 @@ import { meshesHandlers } from "../../mcp/tools/meshes.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { isLinked, listOwn, listShown } from "../../tools/scene/contents.ts";
-import { stopAnimations, tryAnimations } from "../../tools/scene/tried-animations.ts";
+import { stopAnimations, previewAnimations } from "../../tools/scene/tried-animations.ts";
 import { clearUndoRedo, noteOtherEdit, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
 import { applyImportedGuiFile } from "../load/gui.ts";
 import { createSceneLink } from "../load/scene-link.ts";
@@ -228,7 +228,7 @@ test("copies take neither a moment of an animation nor what the scene's water mi
 	const group = new AnimationGroup("tide", scene);
 	group.addTargetedAnimation(tide, lake);
 	lake.waveHeight = 1;
-	tryAnimations([group]);
+	previewAnimations([group]);
 	lake.waveHeight = 5;
 	registerSimpleUndoRedo({ object: lake, property: "waveLength", oldValue: lake.waveLength, newValue: 7, executeRedo: true });
 	await frame();

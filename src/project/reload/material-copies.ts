@@ -4,7 +4,7 @@ import { digestRecord } from "../../tools/digest.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwn, listOwn, listShown } from "../../tools/scene/contents.ts";
-import { readAtRest } from "../../tools/scene/tried-animations.ts";
+import { readWithoutPreview } from "../../tools/scene/tried-animations.ts";
 import { findMovedPathsHere, nameByPresentPaths } from "../assets-cache.ts";
 import { findStoredMaterials } from "../material-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
@@ -111,7 +111,7 @@ function findBehind(scene: Scene, edited: ReadonlySet<object> | null): Behind {
 export async function followMaterials(scene: Scene, edited: ReadonlySet<object> | null = null): Promise<void> {
 	const { followers, left } = findBehind(scene, edited);
 	if (followers.size > 0) {
-		const looks = readAtRest(() => [...followers.keys()].map((own) => own.serialize()));
+		const looks = readWithoutPreview(() => [...followers.keys()].map((own) => own.serialize()));
 		for (const [index, [own, copies]] of [...followers].entries()) {
 			for (const copy of copies) {
 				dress(copy, looks[index]!, { uniqueId: own.uniqueId, own });

@@ -4,11 +4,11 @@ import { castSameShadows } from "../../kinds/clone.ts";
 import { copyBody } from "../../kinds/mesh/body.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { isAbstractMesh, isAnyTransformNode, isMesh, isNode } from "../../tools/guards/nodes.ts";
-import { Belongings } from "../../tools/node/belongings.ts";
+import { NodeDependencies } from "../../tools/node/belongings.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
-import { readAtRest } from "../../tools/scene/tried-animations.ts";
+import { readWithoutPreview } from "../../tools/scene/tried-animations.ts";
 
 /** On the root of a model that follows its file: the file's path in the project. */
 export const sourceAssetMetadataKey = "editorSourceAsset";
@@ -89,7 +89,7 @@ async function replaceMeshes(editor: EditorWindow, relativePath: string, absolut
 		// Somebody may have removed the model in the meantime.
 		if (first && others.length === 0 && !root.isDisposed()) {
 			linkToSourceAsset(first, relativePath);
-			readAtRest(() => replaceHierarchy(editor, root, first as Root)); // models have no light for a root
+			readWithoutPreview(() => replaceHierarchy(editor, root, first as Root)); // models have no light for a root
 			count++;
 		} else {
 			loaded?.dispose();
@@ -224,7 +224,7 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 		takeOver(node, former);
 	}
 	const renumbered = replaced.map(([{ id, uniqueId }, node]) => ({ node, id, uniqueId }));
-	const belongings = new Belongings(oldNodes, oldMeshes);
+	const belongings = new NodeDependencies(oldNodes, oldMeshes);
 	const isShown = isNode(inspector.state.editedObject) && oldNodes.has(inspector.state.editedObject);
 	oldRoot.dispose();
 	// Only now: two objects of one number would take each other's files.

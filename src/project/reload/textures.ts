@@ -16,7 +16,7 @@ interface Ends {
 }
 
 /** Fails when the picture is damaged: then everybody goes on showing the former one. */
-async function tryPicture(load: (ends: Ends) => BaseTexture): Promise<void> {
+async function tryTexture(load: (ends: Ends) => BaseTexture): Promise<void> {
 	let trial: BaseTexture | undefined;
 	try {
 		await new Promise<void>((onLoad, reject) => {
@@ -46,10 +46,10 @@ export async function reloadImage(scene: Scene, absolutePath: string): Promise<n
 	const [tag = null] = await files.getTags([absolutePath]);
 	const buffer = await files.read(absolutePath);
 	if (flat.length > 0) {
-		await tryPicture((ends) => new Texture(absolutePath, engine, { buffer, noMipmap: true, ...ends }));
+		await tryTexture((ends) => new Texture(absolutePath, engine, { buffer, noMipmap: true, ...ends }));
 	}
 	if (around.length > 0) {
-		await tryPicture((ends) => new CubeTexture(absolutePath, engine, { buffer, ...ends }));
+		await tryTexture((ends) => new CubeTexture(absolutePath, engine, { buffer, ...ends }));
 	}
 	// Whoever asks for the address from now on must not get the former picture.
 	engine.removeTextureFromCache(absolutePath);

@@ -8,19 +8,19 @@ import { sendToMainProcess } from "../../tools/window-messages.ts";
 const cardSize = 512;
 
 /** The middle of the picture. */
-async function makeCard(picture: HTMLCanvasElement): Promise<string> {
-	const { width, height } = picture;
+async function makeCard(canvas: HTMLCanvasElement): Promise<string> {
+	const { width, height } = canvas;
 	const side = Math.min(width, height);
 	const card = new OffscreenCanvas(cardSize, cardSize);
 	const context = card.getContext("2d")!; // every page has it
 	context.imageSmoothingQuality = "high";
-	context.drawImage(picture, (width - side) / 2, (height - side) / 2, side, side, 0, 0, cardSize, cardSize);
+	context.drawImage(canvas, (width - side) / 2, (height - side) / 2, side, side, 0, 0, cardSize, cardSize);
 	return readBlobAsDataUrl(await card.convertToBlob());
 }
 
 /** Shows the saved project first on the dashboard, with a picture of its scene. Without a new one it keeps the old. */
-export async function updateDashboardRecord(editor: EditorWindow, picture: HTMLCanvasElement | null): Promise<void> {
-	const preview = picture && (await makeCard(picture));
+export async function updateDashboardRecord(editor: EditorWindow, canvas: HTMLCanvasElement | null): Promise<void> {
+	const preview = canvas && (await makeCard(canvas));
 
 	const projects = tryGetProjectsFromLocalStorage();
 	const project = projects.find(({ absolutePath }) => absolutePath === editor.state.projectPath);

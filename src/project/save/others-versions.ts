@@ -11,7 +11,7 @@ interface LeftFile {
  * Decides which versions of others a save leaves on the disk. Records describe the layout of data in other files, so both
  * must come from the same hand.
  */
-export class OthersVersions {
+export class ExternalVersions {
 	private readonly _left = new Map<string, LeftFile>();
 	/** By data file: the records that describe it. */
 	private readonly _users = new Map<string, Set<string>>();

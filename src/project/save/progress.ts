@@ -1,7 +1,7 @@
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { RestingProgressComponent, showRestingProgress } from "../resting-progress.ts";
+import { PausingProgressComponent, showPausingProgress } from "../resting-progress.ts";
 
-export class SaveSceneProgressComponent extends RestingProgressComponent {}
+export class SaveSceneProgressComponent extends PausingProgressComponent {}
 
 export const showSaveSceneProgressDialog = (editor: EditorWindow, name: string) =>
-	showRestingProgress(SaveSceneProgressComponent, editor, name);
+	showPausingProgress(SaveSceneProgressComponent, editor, name);

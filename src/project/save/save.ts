@@ -4,13 +4,13 @@ import { createElement } from "react";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getKind } from "../../kinds/index.ts";
-import { tellOtherWindows } from "../../tools/asset-news.ts";
+import { broadcastAssetChange } from "../../tools/asset-news.ts";
 import { commitTypedText } from "../../tools/dom.ts";
 import { onProjectSavedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { listOwnNodes } from "../../tools/scene/contents.ts";
-import { takeViewPicture } from "../../tools/scene/screenshot.ts";
+import { captureView } from "../../tools/scene/screenshot.ts";
 import { tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
 import { getEditState, noteSavedState } from "../../tools/undoredo.ts";
 import { updateDashboardRecord } from "./dashboard-record.ts";
@@ -19,7 +19,7 @@ import { EditorSaveProjectProgressComponent } from "./notice.tsx";
 import { saveProjectConfiguration } from "./project-file.ts";
 import { settleRenamedScene } from "./renamed-scene.ts";
 import { saveScene } from "./scene.ts";
-import { saveScenePicture } from "./scene-picture.ts";
+import { saveScenePreview } from "./scene-picture.ts";
 
 let running: Promise<boolean> | null = null;
 let isWriting = false;
@@ -102,23 +102,23 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 }
 
 /** One picture serves the assets browser and the dashboard: a large scene takes long to draw. */
-async function savePictures(editor: EditorWindow): Promise<void> {
+async function savePreviews(editor: EditorWindow): Promise<void> {
 	const { scene, loadedScenePath } = editor.layout.preview;
-	const picture = scene ? await takeViewPicture(scene) : null;
-	if (picture && loadedScenePath && loadedScenePath === editor.state.lastOpenedScenePath) {
-		await saveScenePicture(picture, loadedScenePath).catch((error) => console.warn("The scene's picture could not be saved.", error));
+	const canvas = scene ? await captureView(scene) : null;
+	if (canvas && loadedScenePath && loadedScenePath === editor.state.lastOpenedScenePath) {
+		await saveScenePreview(canvas, loadedScenePath).catch((error) => console.warn("The scene's picture could not be saved.", error));
 	}
 	if (editor.props.editedScenePath === undefined) {
-		await updateDashboardRecord(editor, picture).catch((error) => console.warn("The dashboard keeps the project's old picture.", error));
+		await updateDashboardRecord(editor, canvas).catch((error) => console.warn("The dashboard keeps the project's old picture.", error));
 	}
 }
 
 async function followUp(editor: EditorWindow): Promise<void> {
-	await savePictures(editor);
+	await savePreviews(editor);
 	// Other windows may show this scene, or link to it.
 	const { loadedScenePath } = editor.layout.preview;
 	if (loadedScenePath) {
-		tellOtherWindows("scene", loadedScenePath);
+		broadcastAssetChange("scene", loadedScenePath);
 	}
 	try {
 		onProjectSavedObservable.notify();

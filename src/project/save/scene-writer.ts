@@ -2,19 +2,19 @@ import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { AssetRecords, FileText, Need, OthersVersion, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
-import { Breath } from "../../tools/breath.ts";
+import { Yielder } from "../../tools/breath.ts";
 import { digestBytes, digestFile, digestText } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { findMovedPaths } from "../assets-cache.ts";
 import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
-import { noticeOutsideChanges, type OutsideChanges } from "../outside-changes.ts";
+import { detectExternalChanges, type ExternalChanges } from "../outside-changes.ts";
 import { parseVersions } from "../parse-versions.ts";
 import { readAssets } from "../read-assets.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, standingFiles } from "../scene-folder.ts";
-import { OthersVersions } from "./others-versions.ts";
+import { ExternalVersions } from "./others-versions.ts";
 import { findStaleFiles } from "./stale-files.ts";
-import { describeOthers, tellOfEmptiedFolder, tellOfOthers } from "./tell-of-others.ts";
+import { describeExternalChanges, reportEmptiedFolder, reportExternalChanges } from "./tell-of-others.ts";
 
 const writesAtOnce = 32;
 
@@ -35,18 +35,18 @@ export class SceneWriter implements SceneSaving {
 	/** Names that the scene needs, written or not. */
 	readonly savedFiles = new Set<string>();
 	hasFailures = false;
-	readonly breath = new Breath();
+	readonly breath = new Yielder();
 
 	private readonly _transaction: FolderTransaction;
 	private readonly _running = new Set<Promise<void>>();
-	private _changes!: OutsideChanges;
+	private _changes!: ExternalChanges;
 	/** Digests that hold once the staged files are in place. */
 	private readonly _staged = new Map<string, number>();
 	private readonly _onStored = new Map<string, () => void>();
 	private readonly _foreign = new Set<string>();
 	/** Their former versions stay. */
 	private readonly _failed = new Set<string>();
-	private readonly _others: OthersVersions;
+	private readonly _others: ExternalVersions;
 	private _endsAll: Error | null = null;
 	private _wasEmptied = false;
 
@@ -58,11 +58,11 @@ export class SceneWriter implements SceneSaving {
 		private readonly _projectPath: string,
 	) {
 		this._transaction = new FolderTransaction(scenePath);
-		this._others = new OthersVersions(scenePath, files.theirs);
+		this._others = new ExternalVersions(scenePath, files.theirs);
 	}
 
 	async open(): Promise<void> {
-		this._changes = await noticeOutsideChanges(this.scenePath, this.files);
+		this._changes = await detectExternalChanges(this.scenePath, this.files);
 		await this.breath.pause();
 		if ([...this._changes.present.keys()].every((name) => standingFiles.has(name))) {
 			// Nobody empties a scene object by object: the folder was lost, and gets everything anew.
@@ -203,7 +203,7 @@ export class SceneWriter implements SceneSaving {
 		// Damaged since before the scene was opened. Of all damaged files, saves replace only this one.
 		const isUnread = (name: string) =>
 			name === "config.json" && !this.files.digests.has(name) && !this.files.theirs.has(name) && !this._changes.added.includes(name);
-		const news = await describeOthers(this.scenePath, {
+		const news = await describeExternalChanges(this.scenePath, {
 			left: left.filter((name) => this._changes.changed.includes(name) || this._changes.gone.includes(name)),
 			replaced: [...[...this._foreign].filter((name) => !isUnread(name)), ...stale.contested],
 			unreadable: [...this._foreign].filter(isUnread),
@@ -222,9 +222,9 @@ export class SceneWriter implements SceneSaving {
 			}
 		}
 		this._remember(written, removed, stale.added);
-		tellOfOthers(this._editor, news, failures);
+		reportExternalChanges(this._editor, news, failures);
 		if (this._wasEmptied) {
-			tellOfEmptiedFolder(this._editor);
+			reportEmptiedFolder(this._editor);
 		}
 	}
 

@@ -8,7 +8,7 @@ import { kinds } from "../../kinds/index.ts";
 import type { ObjectKind } from "../../kinds/kind.ts";
 import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
 import { keepOwn } from "../../tools/scene/contents.ts";
-import { endTrials } from "../../tools/scene/tried-animations.ts";
+import { endPreviews } from "../../tools/scene/tried-animations.ts";
 import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles } from "../material-files.ts";
 import { followListedMoves, followSavedMoves } from "../moves/follow-others.ts";
@@ -17,7 +17,7 @@ import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../scene-folder.ts";
-import { takeTurn } from "../scene-turn.ts";
+import { withSceneLock } from "../scene-turn.ts";
 import { writeSceneView } from "../scene-view.ts";
 import { saveMergedDecals } from "./merged-decals.ts";
 import { type SaveSceneProgressComponent, showSaveSceneProgressDialog } from "./progress.ts";
@@ -31,7 +31,7 @@ import { findContestedSettings, joinSceneSettings, serializeEditorCamera, serial
  */
 export async function saveScene(editor: EditorWindow, projectPath: string, scenePath: string): Promise<boolean> {
 	const scene = editor.layout.preview.scene!;
-	endTrials(scene);
+	endPreviews(scene);
 	// First: the viewport rests from here on, and leaves the page to the save.
 	const progress = await showSaveSceneProgressDialog(editor, "Saving scene");
 	let isComplete = false;
@@ -42,7 +42,7 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		await followListedMoves(scene, projectPath);
 		await completeLinks(editor);
 		await followMaterials(scene);
-		isComplete = await takeTurn(scenePath, async () => {
+		isComplete = await withSceneLock(scenePath, async () => {
 			await rewriteScene(editor, projectPath, scenePath);
 			return writeSceneFolder(editor, scene, projectPath, scenePath, progress);
 		});

@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { SceneFiles } from "../scene-files.ts";
-import { isMergedDecalFile, isObjectPlace } from "../scene-folder.ts";
+import { isMergedDecalFile, isObjectFile } from "../scene-folder.ts";
 
 /** What becomes of files that the saved scene doesn't need. */
 export interface StaleFiles {
@@ -49,10 +49,10 @@ export async function findStaleFiles(scenePath: string, names: string[], known: 
 
 /** Objects that others added, and data that may belong to them. */
 async function findObjects(scenePath: string, names: string[]): Promise<(name: string) => boolean> {
-	const texts = names.filter((name) => isObjectPlace(name) && isText(name));
+	const texts = names.filter((name) => isObjectFile(name) && isText(name));
 	const contents = await readTexts(scenePath, texts);
 	const objects = new Set(texts.filter((_, index) => holdsObject(contents[index]!)));
-	return (name) => objects.has(name) || (isObjectPlace(name) && isData(name));
+	return (name) => objects.has(name) || (isObjectFile(name) && isData(name));
 }
 
 function holdsObject(text: string | null): boolean {

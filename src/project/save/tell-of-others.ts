@@ -21,7 +21,7 @@ interface MetFiles {
 type News = { [K in keyof MetFiles]: { name: string; words: string }[] };
 
 /** Looks up what the objects are called, before their files may go. */
-export async function describeOthers(scenePath: string, met: MetFiles): Promise<News> {
+export async function describeExternalChanges(scenePath: string, met: MetFiles): Promise<News> {
 	const describe = async (names: string[]) => {
 		// Data says nothing that its object doesn't.
 		const texts = names.filter((name) => name.endsWith(".json"));
@@ -55,7 +55,7 @@ const enumerate = (list: { words: string }[]) =>
 		.map(({ words }) => words)
 		.join(", ") + (list.length > 10 ? ` and ${list.length - 10} more` : "");
 
-export function tellOfOthers(editor: EditorWindow, news: News, failures: TransactionFailures): void {
+export function reportExternalChanges(editor: EditorWindow, news: News, failures: TransactionFailures): void {
 	const { console } = editor.layout;
 	const isDone = ({ name }: { name: string }) => !failures.has(name);
 	const replaced = news.replaced.filter(isDone);
@@ -85,7 +85,7 @@ export function tellOfOthers(editor: EditorWindow, news: News, failures: Transac
 }
 
 /** As when git has gone to a branch without this scene: the user may not want it there. */
-export function tellOfEmptiedFolder(editor: EditorWindow): void {
+export function reportEmptiedFolder(editor: EditorWindow): void {
 	const text = "Another program had removed all files of this scene. They were written anew.";
 	editor.layout.console.warn(text);
 	toast.warning(text);

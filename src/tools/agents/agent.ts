@@ -12,7 +12,7 @@ export interface Listener {
 }
 
 /** Where to look for programs. */
-export interface SearchPlaces {
+export interface SearchPaths {
 	platform: string;
 	home: string;
 	env: Readonly<Record<string, string | undefined>>;
@@ -67,7 +67,7 @@ export interface Agent {
 	command: string;
 	/** Null: another program answered. */
 	parseVersion(output: string): string | null;
-	getCandidates(places: SearchPlaces): Candidate[];
+	getCandidates(paths: SearchPaths): Candidate[];
 	getLaunch(session: AgentSession): AgentLaunch;
 	/** Where it looks for skills in a project. Only for one that can be given them in no other way. */
 	skillsFolder?: string;
@@ -77,7 +77,7 @@ export interface Agent {
 	getHookEvents?(version: string): readonly string[];
 	/** What it wants to hear for an event. */
 	hookAnswer?: string;
-	followHook?(state: WorkState, event: string, input: HookInput): HookNews;
+	followHook?(state: WorkState, event: string, input: HookInput): HookNotification;
 	/** What the title of its terminal tells; null: nothing. */
 	readTitle?(title: string): WorkState | null;
 	/** Whether the end of its output is a question to the user. Nothing tells when he has answered. */
@@ -99,7 +99,7 @@ export interface UserPlugin {
 
 export type HookInput = Readonly<Record<string, unknown>>;
 
-export interface HookNews {
+export interface HookNotification {
 	state: WorkState;
 	/** What the user hears of it. */
 	tells?: "end" | "error" | "question";

@@ -1,7 +1,7 @@
 import { parse } from "smol-toml";
 import { expect, test } from "vitest";
 import { tools } from "../../mcp/descriptions/index.ts";
-import { type AgentSession, compareVersions, type HookInput, type HookNews, type WorkState } from "./agent.ts";
+import { type AgentSession, compareVersions, type HookInput, type HookNotification, type WorkState } from "./agent.ts";
 import { allowedTools, askingTools } from "./allowed-tools.ts";
 import { antigravity } from "./antigravity.ts";
 import { claude } from "./claude.ts";
@@ -96,7 +96,7 @@ test("Codex is told everything by its arguments", () => {
 	expect(env).toEqual({ KORVALE_EDITOR_MCP_URL: "http://127.0.0.1:1", KORVALE_EDITOR_MCP_TOKEN: "secret" });
 	const older = codex.getLaunch({ ...session, version: "0.157.9" }).args;
 	expect(older).toHaveLength(6);
-	const [server, title, instructions] = [1, 3, 5].map((place) => parse(older[place]!));
+	const [server, title, instructions] = [1, 3, 5].map((index) => parse(older[index]!));
 	expect(server).toEqual({
 		mcp_servers: {
 			"korvale-editor": {
@@ -169,7 +169,7 @@ test.each<[string, HookInput, [WorkState, WorkState, WorkState]]>([
 });
 
 const asked = { notification_type: "permission_prompt", message: "Allow?" };
-test.each<[string, WorkState, string, HookInput, HookNews]>([
+test.each<[string, WorkState, string, HookInput, HookNotification]>([
 	["claude", "idle", "Stop", { error: "old" }, { state: "idle", tells: "end" }],
 	["claude", "working", "StopFailure", { error: "busy" }, { state: "idle", tells: "error", text: "busy" }],
 	["claude", "working", "StopFailure", { error: "a", last_assistant_message: "b" }, { state: "idle", tells: "error", text: "b" }],

@@ -60,13 +60,13 @@ export const antigravity: Agent = {
 	},
 
 	getCandidates({ platform, home, env: { LOCALAPPDATA } }) {
-		const places =
+		const paths =
 			platform === "win32"
 				? LOCALAPPDATA
 					? [join(platform, LOCALAPPDATA, "agy\\bin\\agy.exe")]
 					: []
 				: [join(platform, home, ".local/bin/agy"), "/opt/homebrew/bin/agy", "/usr/local/bin/agy"];
-		return places.map((path) => ({ path, source: "installation" }));
+		return paths.map((path) => ({ path, source: "installation" }));
 	},
 
 	getLaunch: ({ resume, server, hooks }) => ({

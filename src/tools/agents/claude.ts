@@ -5,7 +5,7 @@ import {
 	type Candidate,
 	compareVersions,
 	type HookInput,
-	type HookNews,
+	type HookNotification,
 	join,
 	toolServerName,
 	versionPattern,
@@ -53,7 +53,7 @@ function getNextState(state: WorkState, event: string, type: unknown): WorkState
 	return state === "waiting" && goesOn.includes(event) ? "working" : state;
 }
 
-function followHook(before: WorkState, event: string, input: HookInput): HookNews {
+function followHook(before: WorkState, event: string, input: HookInput): HookNotification {
 	const type = event === "Notification" ? input["notification_type"] : undefined;
 	const state = getNextState(before, event, type);
 	if (event === "Stop") {

@@ -6,7 +6,7 @@ import { isCollisionMesh } from "../guards/nodes.ts";
 /** Meshes that the user looks through at present, with how visible they really are. */
 const visibilities = new WeakMap<AbstractMesh, number>();
 
-export function lookThrough(mesh: AbstractMesh, isLookedThrough: boolean): void {
+export function setFaded(mesh: AbstractMesh, isLookedThrough: boolean): void {
 	if (isLookedThrough && !visibilities.has(mesh)) {
 		visibilities.set(mesh, mesh.visibility);
 		mesh.visibility = 0.35;
@@ -19,7 +19,7 @@ export function lookThrough(mesh: AbstractMesh, isLookedThrough: boolean): void 
 export const getVisibility = (mesh: AbstractMesh): number => visibilities.get(mesh) ?? mesh.visibility;
 
 /** Puts the real look into a mesh's record. */
-export function leaveOutPassingLook(mesh: AbstractMesh, record: PlainRecord): void {
+export function writeUnfadedLook(mesh: AbstractMesh, record: PlainRecord): void {
 	Object.assign(record, { renderOverlay: false, overlayAlpha: 1, overlayColor: [0, 0, 0], visibility: getVisibility(mesh) });
 	for (const own of isCollisionMesh(mesh) ? [record, ...(record.instances ?? [])] : []) {
 		own.isVisible = false;

@@ -1,6 +1,6 @@
 import type { Assimp } from "assimpjs";
 import { type AssimpDocument, parseDocument } from "./document.ts";
-import type { ConvertedMaterial, ConvertedModel, ConvertedPicture } from "./model.ts";
+import type { ConvertedMaterial, ConvertedModel, ConvertedImage } from "./model.ts";
 import { readAnimations } from "./read-animations.ts";
 import { readNodes } from "./read-nodes.ts";
 
@@ -60,7 +60,7 @@ export function readDocument(document: AssimpDocument): ConvertedModel {
 	return {
 		nodes: nodes.nodes,
 		materials: readMaterials(document),
-		pictures: (document.textures ?? []).map(readPicture),
+		images: (document.textures ?? []).map(readImage),
 		animations: readAnimations(document, nodes),
 		isOrderFinal: false,
 	};
@@ -76,7 +76,7 @@ function readMaterials({ materials = [] }: AssimpDocument): ConvertedMaterial[] 
 }
 
 /** One that can't be used stays as an empty one: materials count them. */
-function readPicture({ formathint, data }: NonNullable<AssimpDocument["textures"]>[number]): ConvertedPicture {
+function readImage({ formathint, data }: NonNullable<AssimpDocument["textures"]>[number]): ConvertedImage {
 	const isUsable = typeof formathint === "string" && /^[a-z0-9]+$/i.test(formathint) && typeof data === "string";
 	return isUsable
 		? { extension: formathint.toLowerCase(), bytes: Uint8Array.from(atob(data), (character) => character.charCodeAt(0)) }

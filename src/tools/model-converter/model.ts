@@ -4,7 +4,7 @@ export interface ConvertedModel {
 	nodes: ConvertedNode[];
 	materials: ConvertedMaterial[];
 	/** Pictures that the file has inside. Materials call the first one "*0". */
-	pictures: ConvertedPicture[];
+	images: ConvertedImage[];
 	animations: ConvertedAnimation[];
 	/** The order of corners holds for triangles as they are seen, also where nodes mirror them. */
 	isOrderFinal: boolean;
@@ -51,7 +51,7 @@ export interface ConvertedMaterial {
 	properties: { key: string; semantic?: number; value: unknown }[];
 }
 
-export interface ConvertedPicture {
+export interface ConvertedImage {
 	/** "png" */
 	extension: string;
 	bytes: Uint8Array;

@@ -67,7 +67,7 @@ function readSkin(
 	vertexCount: number,
 	findNode: (name: string) => number | undefined,
 ): ConvertedSkin | null {
-	const joints = new Map<number, { node: number; offset: number[]; place: number }>();
+	const joints = new Map<number, { node: number; offset: number[]; index: number }>();
 	const indices = new Float32Array(vertexCount * influences);
 	const weights = new Float32Array(vertexCount * influences);
 	for (const [part, { bones = [] }] of meshes.entries()) {
@@ -77,11 +77,11 @@ function readSkin(
 			if (node === undefined) {
 				continue;
 			}
-			const joint = joints.get(node) ?? { node, offset: assimpMatrixToKorvale(offsetmatrix).asArray(), place: joints.size };
+			const joint = joints.get(node) ?? { node, offset: assimpMatrixToKorvale(offsetmatrix).asArray(), index: joints.size };
 			joints.set(node, joint);
 			for (const [vertex, weight] of records) {
 				if (vertex >= 0 && vertex < verticesCount && weight > 0) {
-					insertWeight(indices, weights, (verticesStart + vertex) * influences, joint.place, weight);
+					insertWeight(indices, weights, (verticesStart + vertex) * influences, joint.index, weight);
 				}
 			}
 		}

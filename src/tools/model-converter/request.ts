@@ -1,5 +1,5 @@
 import { workers } from "desktop-shell/page";
-import type { ConvertedModel, ConvertedPicture } from "./model.ts";
+import type { ConvertedModel, ConvertedImage } from "./model.ts";
 
 export interface ModelConverterRequest {
 	path: string;
@@ -10,9 +10,9 @@ export interface ModelConverterRequest {
  * the pictures that went to the disk.
  */
 export interface ModelConverterReply {
-	models?: Omit<ConvertedModel, "pictures">[];
+	models?: Omit<ConvertedModel, "images">[];
 	/** Of each model. */
-	pictures?: ConvertedPicture[][];
+	images?: ConvertedImage[][];
 	refusal?: string;
 }
 
@@ -27,11 +27,11 @@ export async function requestConversion(path: string, wait = longestWait): Promi
 		return await new Promise((resolve, reject) => {
 			const reply: ModelConverterReply = {};
 			worker.onmessage = ({ data }) => {
-				const { models, pictures, refusal } = Object.assign(reply, data); // the thread says nothing else
+				const { models, images, refusal } = Object.assign(reply, data); // the thread says nothing else
 				if (refusal !== undefined) {
 					reject(new Error(refusal));
-				} else if (models && pictures) {
-					resolve(models.map((model, index) => ({ ...model, pictures: pictures[index]! })));
+				} else if (models && images) {
+					resolve(models.map((model, index) => ({ ...model, images: images[index]! })));
 				}
 			};
 			worker.onerror = () => reject(new Error("the converter has failed on it"));

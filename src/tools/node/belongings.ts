@@ -11,7 +11,7 @@ const listMoved = (shaping: Shaping): unknown[] =>
 	"bones" in shaping ? shaping.bones : Array.from({ length: shaping.numTargets }, (_, index) => shaping.getTarget(index));
 
 /** What nodes use: it ends after them, as far as nobody else uses it. */
-export class Belongings {
+export class NodeDependencies {
 	private readonly _materials: Material[];
 	private readonly _textures;
 	private readonly _shaping: Set<Shaping>;

@@ -5,7 +5,7 @@
 import type { Camera, CameraEffect, PlainRecord, Scene, Texture } from "korvale";
 import { applyEffectRecord, type EffectKind, findEffect, parseEffect, serializeEffect, shareEffects } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { watchPicture } from "../failed-assets.ts";
+import { reportMissingImage } from "../failed-assets.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
 import { getInspectorPropertyValue } from "../property.ts";
 
@@ -46,7 +46,7 @@ class CameraConfigurations<E extends CameraEffect> extends Map<Camera, PlainReco
 			const effect = parseEffect(this.kind, camera.getScene(), camera, record, getProjectAssetsRootUrl());
 			super.set(camera, null);
 			for (const { key, property = key } of this.kind.fields.filter(({ isTexture, key }) => isTexture && record[key])) {
-				watchPicture(getInspectorPropertyValue(effect, property) as Texture | null, camera); // of a texture's record
+				reportMissingImage(getInspectorPropertyValue(effect, property) as Texture | null, camera); // of a texture's record
 			}
 		}
 		return this;

@@ -6,7 +6,7 @@ interface Copyable {
 }
 
 /** A copy of what an animation moves; undefined where its path leads nowhere now. */
-export function readMovedValue(object: object, path: string): unknown {
+export function copyAnimatedValue(object: object, path: string): unknown {
 	try {
 		const value = getInspectorPropertyValue(object, path) as Copyable | null | undefined;
 		return value?.clone?.() ?? value;
@@ -16,7 +16,7 @@ export function readMovedValue(object: object, path: string): unknown {
 }
 
 /** Puts a value back. Undefined changes nothing. */
-export function writeMovedValue(object: object, path: string, value: unknown): void {
+export function restoreAnimatedValue(object: object, path: string, value: unknown): void {
 	if (value === undefined) {
 		return;
 	}

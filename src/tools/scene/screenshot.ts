@@ -21,7 +21,7 @@ const longestDrawing = 30_000;
 const longestGathering = 3000;
 
 /** Lets the page wait until the canvas is drawn. Else it would go on at once, and pay for all pictures in the end. */
-function awaitPicture(canvas: CanvasImageSource) {
+function awaitCanvas(canvas: CanvasImageSource) {
 	const pixel = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!; // every page has it
 	pixel.drawImage(canvas, 0, 0, 1, 1);
 	pixel.getImageData(0, 0, 1, 1);
@@ -35,7 +35,7 @@ function finishEffects(scene: Scene) {
 	scene.isStill = true;
 	while (engine.renderer?.isAccumulating?.(scene) && performance.now() < end) {
 		scene.render();
-		awaitPicture(engine.getRenderingCanvas()!); // whoever takes a picture has one
+		awaitCanvas(engine.getRenderingCanvas()!); // whoever takes a picture has one
 	}
 	scene.isStill = isStill;
 }
@@ -63,7 +63,7 @@ function hideHelpers(scene: Scene): () => void {
  * The scene as the viewport shows it, in the same size; null while nobody draws it. It comes about as the viewport's own
  * pictures do: where drawing takes long, the page goes on meanwhile.
  */
-export async function takeViewPicture(scene: Scene): Promise<HTMLCanvasElement | null> {
+export async function captureView(scene: Scene): Promise<HTMLCanvasElement | null> {
 	const engine = scene.getEngine();
 	const camera = scene.activeCamera;
 	if (!engine.getRenderingCanvas() || !camera) {
@@ -132,11 +132,11 @@ async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob 
 		return null;
 	}
 	return new Promise((resolve, reject) => {
-		const finish = (picture: Blob | Promise<Blob> | null) => {
+		const finish = (image: Blob | Promise<Blob> | null) => {
 			clearTimeout(timeout);
 			scene.onAfterRenderObservable.remove(drawn);
 			engine.onBeginFrameObservable.remove(begun);
-			Promise.resolve(picture).then(resolve, reject);
+			Promise.resolve(image).then(resolve, reject);
 		};
 		const timeout = setTimeout(() => finish(null), longestWait);
 		let isDrawn = false;
@@ -157,12 +157,12 @@ async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob 
  * The next picture of a scene that must not be drawn once more for it, such as a game's: that would be one more turn of the game.
  * Null while nobody draws it.
  */
-export function readNextPicture(scene: Scene): Promise<Blob | null> {
+export function readNextFrame(scene: Scene): Promise<Blob | null> {
 	return new Promise((resolve, reject) => {
-		const finish = (picture: Promise<Blob> | null) => {
+		const finish = (image: Promise<Blob> | null) => {
 			clearTimeout(timeout);
 			scene.onAfterRenderObservable.remove(drawn);
-			Promise.resolve(picture).then(resolve, reject);
+			Promise.resolve(image).then(resolve, reject);
 		};
 		const timeout = setTimeout(() => finish(null), longestWait);
 		const drawn = scene.onAfterRenderObservable.add(() => finish(scene.getEngine().readCanvas()));
@@ -170,16 +170,16 @@ export function readNextPicture(scene: Scene): Promise<Blob | null> {
 }
 
 /** Stretches a picture. */
-export async function resizePicture(picture: Blob, { width, height }: ScreenshotSize): Promise<Blob> {
-	const bitmap = await createImageBitmap(picture, { resizeWidth: width, resizeHeight: height, resizeQuality: "high" });
+export async function resizeImage(image: Blob, { width, height }: ScreenshotSize): Promise<Blob> {
+	const bitmap = await createImageBitmap(image, { resizeWidth: width, resizeHeight: height, resizeQuality: "high" });
 	const canvas = new OffscreenCanvas(width, height);
 	canvas.getContext("2d")!.drawImage(bitmap, 0, 0); // a new canvas has one
 	bitmap.close();
 	return canvas.convertToBlob({ type: "image/png" });
 }
 
-export async function encodePicture(picture: HTMLCanvasElement): Promise<Blob> {
-	const png = await new Promise<Blob | null>((resolve) => picture.toBlob(resolve, "image/png"));
+export async function encodePng(canvas: HTMLCanvasElement): Promise<Blob> {
+	const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, "image/png"));
 	if (!png) {
 		throw new Error("The picture could not be encoded.");
 	}
@@ -191,31 +191,31 @@ async function takePng(scene: Scene, size?: ScreenshotSize): Promise<Blob | null
 	if (size) {
 		return takeScreenshot(scene, size);
 	}
-	const picture = await takeViewPicture(scene);
-	return picture && encodePicture(picture);
+	const canvas = await captureView(scene);
+	return canvas && encodePng(canvas);
 }
 
 /** As a PNG data URL; nothing when the scene is not being drawn. */
 export async function getBase64SceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<string | undefined> {
-	const picture = await takePng(scene, size);
-	return picture ? readBlobAsDataUrl(picture) : undefined;
+	const image = await takePng(scene, size);
+	return image ? readBlobAsDataUrl(image) : undefined;
 }
 
 export async function getBufferSceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<Uint8Array | null> {
-	const picture = await takePng(scene, size);
-	return picture && new Uint8Array(await picture.arrayBuffer());
+	const image = await takePng(scene, size);
+	return image && new Uint8Array(await image.arrayBuffer());
 }
 
 /** Asks the user where to. He is told when there is no picture to save, or no way to. */
 export async function saveSceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<void> {
 	try {
-		const picture = await getBufferSceneScreenshot(scene, size);
-		if (!picture) {
+		const image = await getBufferSceneScreenshot(scene, size);
+		if (!image) {
 			throw new Error("the scene is not being drawn");
 		}
 		const path = saveSingleFileDialog({ title: "Save scene screenshot", filters: [{ name: "PNG Image", extensions: ["png"] }] });
 		if (path) {
-			await files.write(path, picture);
+			await files.write(path, image);
 		}
 	} catch (error) {
 		toast.error(`The screenshot was not saved: ${reasonOf(error)}`);

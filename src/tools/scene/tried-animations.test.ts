@@ -1,7 +1,7 @@
 import { Animation, AnimationGroup, Mesh, NullEngine, Scene, StandardMaterial, Vector3 } from "korvale";
 import { beforeEach, expect, test } from "vitest";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, undo } from "../undoredo.ts";
-import { endTrials, stopAnimations, tryAnimations } from "./tried-animations.ts";
+import { endPreviews, stopAnimations, previewAnimations } from "./tried-animations.ts";
 
 let scene: Scene;
 let box: Mesh;
@@ -29,10 +29,10 @@ const pass = () => {
 test("an object returns to its place when the last group that moves it has stopped", () => {
 	const { position } = box;
 	const groups = [createGroup("Walk", "position", 50), createGroup("Run", "position", 90)];
-	tryAnimations([groups[0]!]);
+	previewAnimations([groups[0]!]);
 	pass();
 	expect(box.position.x).toBe(50);
-	tryAnimations([groups[1]!]);
+	previewAnimations([groups[1]!]);
 	pass();
 	stopAnimations(scene, [groups[0]!]);
 	expect(box.position.x).toBe(90);
@@ -43,8 +43,8 @@ test("an object returns to its place when the last group that moves it has stopp
 
 test("a group plays in games as before, however it was tried out", () => {
 	const group = createGroup("Walk", "position", 50);
-	tryAnimations([group]);
-	tryAnimations([group], { from: 0, to: 30, speed: 3 });
+	previewAnimations([group]);
+	previewAnimations([group], { from: 0, to: 30, speed: 3 });
 	stopAnimations(scene);
 	expect([group.loopAnimation, group.speedRatio]).toEqual([false, 1]);
 });
@@ -52,18 +52,18 @@ test("a group plays in games as before, however it was tried out", () => {
 test("an edit that is undone while a group plays counts for the place of rest", () => {
 	registerSimpleUndoRedo({ object: box, property: "position.x", oldValue: 1, newValue: 5 });
 	const group = createGroup("Walk", "position", 50);
-	tryAnimations([group]);
+	previewAnimations([group]);
 	pass();
 	undo();
 	pass();
 	expect([box.position.x, group.isPlaying]).toEqual([50, true]);
-	endTrials(scene);
+	endPreviews(scene);
 	expect([box.position.x, group.isPlaying]).toEqual([1, false]);
 });
 
 test("what is set by hand on a moving object is gone with the next frame, and no undo brings a moment of the movement", () => {
 	const group = createGroup("Walk", "position", 50);
-	tryAnimations([group]);
+	previewAnimations([group]);
 	pass();
 	box.position.x = 70;
 	registerSimpleUndoRedo({ object: box, property: "position.x", oldValue: 50, newValue: 70 });
@@ -78,7 +78,7 @@ test("what is set by hand on a moving object is gone with the next frame, and no
 
 test("a save goes on when the moved material has left its mesh", () => {
 	box.material = new StandardMaterial("Glow", scene);
-	tryAnimations([createGroup("Fade", "material.metadata", 1)]);
+	previewAnimations([createGroup("Fade", "material.metadata", 1)]);
 	box.material = null;
-	expect(() => endTrials(scene)).not.toThrow();
+	expect(() => endPreviews(scene)).not.toThrow();
 });

@@ -2,7 +2,7 @@ import { type AnimationGroup, Observable, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { onBeforeStepObservable, onEditedObservable } from "../undoredo.ts";
 import { listShown } from "./contents.ts";
-import { readMovedValue, writeMovedValue } from "./moved-values.ts";
+import { copyAnimatedValue, restoreAnimatedValue } from "./moved-values.ts";
 
 /*
  * What the user lets move in the editor to look at it: animation groups, ranges of skeletons, sprites. The engine leaves
@@ -22,11 +22,11 @@ export const onAfterSceneIsRead = new Observable<Scene>();
  * Whoever moves objects without meaning an edit says here where they are at rest: the call brings them there, its answer brings
  * them back. Nothing else changes by it.
  */
-export const restingPlaces = new Set<() => () => void>();
+export const previewRestorers = new Set<() => () => void>();
 
 /** Reads the scene as the user has left it, whatever a film or another movement shows at this moment. */
-export function readAtRest<T>(read: () => T): T {
-	const returns = [...restingPlaces].map((rest) => rest());
+export function readWithoutPreview<T>(read: () => T): T {
+	const returns = [...previewRestorers].map((rest) => rest());
 	try {
 		return read();
 	} finally {
@@ -37,12 +37,12 @@ export function readAtRest<T>(read: () => T): T {
 }
 
 /** Told before a movement begins: it takes what it finds for the place of rest. Whoever shows objects elsewhere puts them back now. */
-export const onBeforeMovement = new Observable<void>();
+export const onBeforePreview = new Observable<void>();
 
 /** Some movements have begun or come to their end. */
-export const onTriedAnimationsChanged = new Observable<void>();
+export const onPreviewsChanged = new Observable<void>();
 
-export interface Movement {
+export interface AnimationPreview {
 	/** The values that it changes. */
 	moved: readonly (readonly [object: object, path: string])[];
 	start(): void;
@@ -51,7 +51,7 @@ export interface Movement {
 
 interface Trial {
 	/** By what moves: a group, a skeleton, a sprite. */
-	movements: Map<object, Movement>;
+	movements: Map<object, AnimationPreview>;
 	/** The values at rest: object → path → value. */
 	resting: Map<object, Map<string, unknown>>;
 }
@@ -78,23 +78,23 @@ function getTrial(scene: Scene): Trial {
 }
 
 /** Starts a movement that goes on until it is stopped here, or the scene is written somewhere. */
-export function tryMovement(scene: Scene, mover: object, movement: Movement): void {
-	onBeforeMovement.notify();
+export function previewMovement(scene: Scene, mover: object, movement: AnimationPreview): void {
+	onBeforePreview.notify();
 	const { movements, resting } = getTrial(scene);
 	movements.set(mover, movement);
 	for (const [object, path] of movement.moved) {
 		const values = resting.get(object) ?? new Map<string, unknown>();
 		resting.set(object, values);
 		if (!values.has(path)) {
-			values.set(path, readMovedValue(object, path));
+			values.set(path, copyAnimatedValue(object, path));
 		}
 	}
 	movement.start();
-	onTriedAnimationsChanged.notify();
+	onPreviewsChanged.notify();
 }
 
 /** What was moved goes back to its place. */
-export function stopMovements(scene: Scene, movers: Iterable<object>): void {
+export function stopPreviewsOf(scene: Scene, movers: Iterable<object>): void {
 	const trial = getTrial(scene);
 	for (const mover of movers) {
 		trial.movements.get(mover)?.stop();
@@ -106,21 +106,21 @@ export function stopMovements(scene: Scene, movers: Iterable<object>): void {
 	}
 	forEachResting(trial, (object, path, values) => {
 		if (!moved.get(object)?.has(path)) {
-			writeMovedValue(object, path, values.get(path));
+			restoreAnimatedValue(object, path, values.get(path));
 			values.delete(path);
 		}
 		if (values.size === 0) {
 			trial.resting.delete(object);
 		}
 	});
-	onTriedAnimationsChanged.notify();
+	onPreviewsChanged.notify();
 }
 
 /** How groups play by themselves. They remember how they were played last, and a game would go on like that. */
 const ownWays = new WeakMap<AnimationGroup, { loopAnimation: boolean; speedRatio: number }>();
 
 /** Plays groups, or these frames of them, over and over. */
-export function tryAnimations(
+export function previewAnimations(
 	groups: Iterable<AnimationGroup>,
 	range?: { from: number; to: number; loop?: boolean; speed?: number },
 ): void {
@@ -128,7 +128,7 @@ export function tryAnimations(
 		const { loopAnimation, speedRatio } = group;
 		const ownWay = ownWays.get(group) ?? { loopAnimation, speedRatio };
 		ownWays.set(group, ownWay);
-		tryMovement(group.getScene(), group, {
+		previewMovement(group.getScene(), group, {
 			moved: group.targetedAnimations.map(({ animation, target }) => [target, animation.targetProperty]),
 			start: () => (range ? group.start(range.loop ?? true, range.speed ?? 1, range.from, range.to) : group.play(true)),
 			stop() {
@@ -146,14 +146,14 @@ export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = 
 	for (const group of all) {
 		group.stop();
 	}
-	stopMovements(scene, all);
+	stopPreviewsOf(scene, all);
 }
 
 /** Whatever is being tried out goes back to its place. */
-export function stopAllMovements(scene: Scene): void {
+export function stopAllPreviews(scene: Scene): void {
 	const trial = trials.get(scene);
 	if (trial && trial.movements.size > 0) {
-		stopMovements(scene, [...trial.movements.keys()]);
+		stopPreviewsOf(scene, [...trial.movements.keys()]);
 	}
 }
 
@@ -161,10 +161,10 @@ export function stopAllMovements(scene: Scene): void {
 const readers = new WeakMap<Scene, number>();
 
 /** Before the scene is written somewhere: it is to hold what the user has made, not a moment of a movement. */
-export function endTrials(scene: Scene): void {
+export function endPreviews(scene: Scene): void {
 	readers.set(scene, (readers.get(scene) ?? 0) + 1);
 	onBeforeSceneIsRead.notify(scene);
-	stopAllMovements(scene);
+	stopAllPreviews(scene);
 }
 
 /** The scene is written, or could not be. */
@@ -192,23 +192,23 @@ let keepWhatNeverCounted = () => {};
 onBeforeStepObservable.add((step) => {
 	isAtRest = true;
 	for (const trial of trials.values()) {
-		forEachResting(trial, (object, path, values) => writeMovedValue(object, path, values.get(path)));
+		forEachResting(trial, (object, path, values) => restoreAnimatedValue(object, path, values.get(path)));
 	}
 	const moved = (step && movedDuring.get(step)) ?? [];
-	const known = readAtRest(() => moved.map(([object, path]) => [object, path, readMovedValue(object, path)] as const));
+	const known = readWithoutPreview(() => moved.map(([object, path]) => [object, path, copyAnimatedValue(object, path)] as const));
 	keepWhatNeverCounted = () => {
 		for (const [object, path, value] of known) {
-			writeMovedValue(object, path, value);
+			restoreAnimatedValue(object, path, value);
 		}
 	};
 });
-restingPlaces.add(() => {
+previewRestorers.add(() => {
 	const returns: (() => void)[] = [];
 	for (const trial of isAtRest ? [] : trials.values()) {
 		forEachResting(trial, (object, path, values) => {
-			const shown = readMovedValue(object, path);
-			returns.push(() => writeMovedValue(object, path, shown));
-			writeMovedValue(object, path, values.get(path));
+			const shown = copyAnimatedValue(object, path);
+			returns.push(() => restoreAnimatedValue(object, path, shown));
+			restoreAnimatedValue(object, path, values.get(path));
 		});
 	}
 	return () => {
@@ -222,7 +222,7 @@ onEditedObservable.add(({ step }) => {
 		isAtRest = false;
 		keepWhatNeverCounted();
 		for (const trial of trials.values()) {
-			forEachResting(trial, (object, path, values) => values.set(path, readMovedValue(object, path)));
+			forEachResting(trial, (object, path, values) => values.set(path, copyAnimatedValue(object, path)));
 		}
 	} else if (step) {
 		const moved: [object, string][] = [];

@@ -11,7 +11,7 @@ export interface UploadRequest {
 	storage?: UploadOptions;
 }
 
-export type UploadNews = { progress: number } | { message: string; success?: boolean } | { end: true; error?: string };
+export type UploadProgress = { progress: number } | { message: string; success?: boolean } | { end: true; error?: string };
 
 type ReadFile = (path: string) => Promise<Uint8Array>;
 
@@ -19,7 +19,7 @@ type ReadFile = (path: string) => Promise<Uint8Array>;
 export async function uploadProject(
 	{ projectFolder, storage }: UploadRequest,
 	read: ReadFile,
-	tell: (news: UploadNews) => void,
+	tell: (news: UploadProgress) => void,
 	cancellationToken?: CancellationToken,
 ): Promise<void> {
 	try {

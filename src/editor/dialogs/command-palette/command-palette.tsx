@@ -13,7 +13,7 @@ import { getCommands, isCommandEnabled } from "../../commands.ts";
 import { selectObject } from "../../edits/select-object.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
-import { giveKeysToScene } from "../../own-keys.ts";
+import { giveKeyboardToScene } from "../../own-keys.ts";
 
 /** A line of the palette. */
 interface Entry {
@@ -126,7 +126,7 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 				text: object.name,
 				run: () => {
 					selectObject(editor, object as GraphObject, { focus: true }); // the scene's particle systems are whole objects
-					giveKeysToScene();
+					giveKeyboardToScene();
 				},
 			})),
 		});

@@ -8,7 +8,7 @@ import { toast } from "../../../ui/toaster.tsx";
 import type { Thumbnail } from "./thumbnails.ts";
 
 /** What the slot shows of a texture. */
-export function Picture({ texture, thumbnail }: { texture: BaseTexture | null; thumbnail: Thumbnail | null }) {
+export function TextureThumbnail({ texture, thumbnail }: { texture: BaseTexture | null; thumbnail: Thumbnail | null }) {
 	if (!texture) {
 		return <CircleHelp className="size-4 text-muted-foreground" />;
 	}
@@ -52,7 +52,7 @@ export function MissingFile({ address }: { address: string }) {
 	);
 }
 
-export function FailedPicture({ address, onReload }: { address: string; onReload(): void }) {
+export function FailedTexture({ address, onReload }: { address: string; onReload(): void }) {
 	return (
 		<div className="px-1 text-sm text-danger">
 			Failed to load texture

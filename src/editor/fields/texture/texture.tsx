@@ -15,7 +15,7 @@ import { IsSearched, useIsFound } from "../search.ts";
 import { EditorInspectorSwitchField } from "../switch.tsx";
 import { type EditedValue, readValue, recordEdit, writeValue } from "../value.ts";
 import { type AcceptedTextures, readDroppedTexture } from "./drop.ts";
-import { FailedPicture, MissingFile, Picture } from "./picture.tsx";
+import { FailedTexture, MissingFile, TextureThumbnail } from "./picture.tsx";
 import { reloadTexture } from "./reload.ts";
 import { TextureSettings } from "./settings.tsx";
 import { SizeField } from "./size.tsx";
@@ -77,7 +77,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 			lookAgain();
 			redraw();
 		});
-	const picture = <Picture texture={texture} thumbnail={thumbnail} />;
+	const picture = <TextureThumbnail texture={texture} thumbnail={thumbnail} />;
 	const pictureLook = `grid shrink-0 place-content-center overflow-hidden ${texture ? "field size-19" : "size-5"}`;
 	return (
 		<IsSearched value={false}>
@@ -112,7 +112,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 				<div className="flex min-w-0 flex-1 flex-col gap-1">
 					{label && <b className={`truncate ${texture ? "" : "text-muted-foreground"}`}>{label}</b>}
 					{texture && thumbnail?.isMissing && <MissingFile address={texture.url!} />}
-					{texture?.loadingError && <FailedPicture address={texture.url!} onReload={reload} />}
+					{texture?.loadingError && <FailedTexture address={texture.url!} onReload={reload} />}
 					{texture && !texture.loadingError && (
 						<QuickSettings {...{ texture, noUndoRedo, settle, hideLevel, hideSize, hideInvert }} onChange={tell} onInvert={reload} />
 					)}

@@ -3,7 +3,7 @@ import type { BaseTexture } from "korvale";
 import { useEffect, useReducer } from "react";
 import { isTexture } from "../../../tools/guards/texture.ts";
 import { getAssetPath } from "../../../tools/project-configuration.ts";
-import { createTurns } from "../../../tools/turns.ts";
+import { createLimiter } from "../../../tools/turns.ts";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 
 // Small pictures of textures and image files. Panels are built anew after every undo, and cells of the assets browser when
@@ -21,7 +21,7 @@ const size = 256;
 /** Some 20 KB each. */
 const largestCount = 300;
 /** The main process reads files with the same few threads. */
-const inTurn = createTurns(2);
+const limit = createLimiter(2);
 const thumbnails = new Map<string, Thumbnail>();
 
 function keep(key: string, thumbnail: Thumbnail): Thumbnail {
@@ -80,7 +80,7 @@ async function lookAtFile(path: string, isWanted: () => boolean): Promise<Thumbn
 	if (!facts) {
 		return findKnown() ?? keep(path, { address: null, isMissing: true, stamp });
 	}
-	return findKnown() ?? inTurn(async () => findKnown() ?? (isWanted() ? make(path, stamp, path) : null));
+	return findKnown() ?? limit(async () => findKnown() ?? (isWanted() ? make(path, stamp, path) : null));
 }
 
 interface Source {

@@ -12,7 +12,7 @@ import type { AnimationPanel } from "../../editor-window.ts";
 import type { AnimatedObject } from "../../edits/animation-tracks.ts";
 import type { Editor } from "../../main.tsx";
 import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
-import { areKeysResting } from "../../resting-keys.ts";
+import { areShortcutsPaused } from "../../resting-keys.ts";
 import type { Clock } from "../../timeline/clock.ts";
 import { TimelineHeader } from "../../timeline/look.tsx";
 import type { KeyOfTrack } from "../../timeline/timeline.tsx";
@@ -202,7 +202,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 
 	private _handleKey(event: KeyboardEvent) {
 		const hasKeys = this._isFocused && this._body.current?.matches(":hover");
-		if (event.key === " " && hasKeys && !isDomElementFocusable(document.activeElement) && !areKeysResting()) {
+		if (event.key === " " && hasKeys && !isDomElementFocusable(document.activeElement) && !areShortcutsPaused()) {
 			this.state.playing ? this.stop() : this.play();
 		}
 	}

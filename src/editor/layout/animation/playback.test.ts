@@ -1,6 +1,6 @@
 import { Animation, Mesh, NullEngine, Scene, Vector3 } from "korvale";
 import { expect, test } from "vitest";
-import { endTrials } from "../../../tools/scene/tried-animations.ts";
+import { endPreviews } from "../../../tools/scene/tried-animations.ts";
 import { registerSimpleUndoRedo, registerUndoRedo, undo } from "../../../tools/undoredo.ts";
 import { Playback } from "./playback.ts";
 
@@ -44,7 +44,7 @@ test("neither an undo nor a copy brings a moment of the playback into the scene"
 
 test("a save ends the playback, and finds the object where it was", () => {
 	const { scene, box, pass, countEnds } = playRisingBox();
-	endTrials(scene);
+	endPreviews(scene);
 	pass();
 	expect([box.position.y, countEnds()]).toEqual([5, 1]);
 });
@@ -53,6 +53,6 @@ test("a playback whose object has ended is over with its stop", () => {
 	const { scene, box, playback, countEnds } = playRisingBox();
 	box.dispose();
 	playback.stop();
-	endTrials(scene);
+	endPreviews(scene);
 	expect(countEnds()).toBe(1);
 });

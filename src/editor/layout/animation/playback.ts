@@ -1,7 +1,7 @@
 import type { Animation, Scene } from "korvale";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
-import { stopMovements, tryMovement } from "../../../tools/scene/tried-animations.ts";
+import { stopPreviewsOf, previewMovement } from "../../../tools/scene/tried-animations.ts";
 import type { AnimatedObject } from "../../edits/animation-tracks.ts";
 import { fitsTrack } from "../../timeline/animated-value.ts";
 import { RunningTime } from "../../timeline/running-time.ts";
@@ -54,7 +54,7 @@ export class Playback {
 		}
 		const from = start < this.end ? start : 0;
 		const tracks = getFittingTracks(object);
-		tryMovement(scene, this, {
+		previewMovement(scene, this, {
 			moved: tracks.map(({ targetProperty }) => [object, targetProperty]),
 			start: () => {
 				scene.stopAnimation(object);
@@ -68,7 +68,7 @@ export class Playback {
 	stop(): void {
 		// The object may have ended, with a model whose file has changed.
 		if (this._scene && !isDisposed(this._scene)) {
-			stopMovements(this._scene, [this]);
+			stopPreviewsOf(this._scene, [this]);
 		} else {
 			this._end();
 		}

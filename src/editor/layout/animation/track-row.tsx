@@ -5,11 +5,11 @@ import { Button } from "../../../ui/button.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { type AnimatedObject, removeTrack } from "../../edits/animation-tracks.ts";
 import { fitsTrack } from "../../timeline/animated-value.ts";
-import { type RowPlace, timelineMargin } from "../../timeline/timeline.tsx";
+import { type RowPosition, timelineMargin } from "../../timeline/timeline.tsx";
 
 interface RowProps {
 	track: Animation;
-	place: RowPlace;
+	place: RowPosition;
 	height: number;
 	scale: number;
 	animatable: AnimatedObject;
@@ -23,7 +23,7 @@ interface RowProps {
 const mostKeys = 150;
 
 /** The keys in view. Of a recording, whose keys form a strip, it takes as many as show that. */
-function listKeys(track: Animation, scale: number, { from, to }: RowPlace["view"]) {
+function listKeys(track: Animation, scale: number, { from, to }: RowPosition["view"]) {
 	const seen = track
 		.getKeys()
 		.map((key) => ({ key, x: key.frame * scale }))

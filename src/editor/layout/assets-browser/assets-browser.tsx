@@ -167,7 +167,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	}
 
 	/** Changes when the picture of a file has to be made anew. */
-	getPictureKey(path: string): string {
+	getThumbnailKey(path: string): string {
 		return `${this._refreshes} ${this._changes.get(path) ?? 0}`;
 	}
 

@@ -3,7 +3,7 @@ import { Folder, FolderOpen } from "lucide-react";
 import { Component, useState } from "react";
 import { getPackageExtensions } from "../../../assets/index.ts";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
-import { Breath } from "../../../tools/breath.ts";
+import { Yielder } from "../../../tools/breath.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { SearchField } from "../../../ui/search-field.tsx";
 import { Tree } from "../../../ui/tree.tsx";
@@ -71,7 +71,7 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 		const { search } = this.state;
 		let folders = this._folders;
 		if (search !== "") {
-			const found = await searchFolders(folders, search, new Breath());
+			const found = await searchFolders(folders, search, new Yielder());
 			folders = found.folders;
 			for (const id of build === this._builds ? found.opened : []) {
 				this._expanded.add(id);

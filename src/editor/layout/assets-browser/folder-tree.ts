@@ -1,4 +1,4 @@
-import type { Breath } from "../../../tools/breath.ts";
+import type { Yielder } from "../../../tools/breath.ts";
 
 // The tree of a project's folders, made from their paths in the project. These come in the order of the tree: whatever a
 // folder holds stands right behind it. Of fifty thousand folders a user opens twenty, so only those become nodes.
@@ -82,14 +82,14 @@ interface Found {
 	opened: Set<string>;
 }
 
-export async function searchFolders(folders: readonly string[], text: string, breath: Breath): Promise<Found> {
+export async function searchFolders(folders: readonly string[], text: string, yielder: Yielder): Promise<Found> {
 	const wanted = text.toLowerCase();
 	const found: Found = { folders: [], opened: new Set() };
 	/** The folders on the way to the present one. */
 	const way: { id: string; isFound: boolean; isListed: boolean }[] = [];
 	for (const [index, id] of folders.entries()) {
 		if (index % 100 === 0) {
-			await breath.take();
+			await yielder.take();
 		}
 		while (way.length > 0 && !id.startsWith(`${way.at(-1)!.id}/`)) {
 			way.pop();

@@ -2,8 +2,8 @@ import { paths } from "desktop-shell/page";
 import type { DragEvent } from "react";
 import { isPackage } from "../../../assets/index.ts";
 import { getAssetKind } from "../../../assets/kind.ts";
-import { FolderPicture } from "../../../assets/pictures/folder.tsx";
-import { UnknownPicture } from "../../../assets/pictures/pictures.tsx";
+import { FolderThumbnail } from "../../../assets/pictures/folder.tsx";
+import { UnknownThumbnail } from "../../../assets/pictures/pictures.tsx";
 import { cn } from "../../../ui/class-names.ts";
 import { RenameInput } from "../../../ui/rename-input.tsx";
 import { assetsDragType } from "../../dragged.ts";
@@ -22,8 +22,8 @@ export interface AssetsBrowserItemProps {
 export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenaming }: AssetsBrowserItemProps) {
 	const name = paths.basename(path);
 	const kind = getAssetKind(path);
-	const Picture = kind?.Picture ?? (isFolder ? FolderPicture : UnknownPicture);
-	const isKnown = isFolder || kind?.Picture !== undefined;
+	const Picture = kind?.Thumbnail ?? (isFolder ? FolderThumbnail : UnknownThumbnail);
+	const isKnown = isFolder || kind?.Thumbnail !== undefined;
 	const takesDrops = isFolder && !isPackage(path);
 	return (
 		<div
@@ -55,7 +55,7 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 			}}
 		>
 			<div className="pointer-events-none grid min-h-0 flex-1 grid-rows-[minmax(0,1fr)] overflow-hidden [&_button]:pointer-events-auto">
-				<Picture key={browser.getPictureKey(path)} editor={browser.props.editor} path={path} isFolder={isFolder} />
+				<Picture key={browser.getThumbnailKey(path)} editor={browser.props.editor} path={path} isFolder={isFolder} />
 			</div>
 			{isRenaming ? (
 				<div className="flex shrink-0">

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from "vitest";
-import { Breath } from "../../../tools/breath.ts";
+import { Yielder } from "../../../tools/breath.ts";
 import { getDraggedAssets } from "./drag.ts";
 import { type AssetsTreeNode, createFolderTree, leaveOut, searchFolders } from "./folder-tree.ts";
 import { selectByClick } from "./selection.ts";
@@ -66,7 +66,7 @@ describe("the tree of folders", () => {
 		["wood", "agentdata*(wood) assets*(textures*(wood))"],
 		["nothing", ""],
 	])("searched for %j", async (search, result) => {
-		const found = await searchFolders(folders, search, new Breath());
+		const found = await searchFolders(folders, search, new Yielder());
 		expect(createFolderTree(found.folders, found.opened).childNodes.map(write).join(" ")).toBe(result);
 	});
 });

@@ -4,7 +4,7 @@ import { getReloadableAssetType, reloadAsset } from "../../../assets/reload.ts";
 import { isKnownMaterial } from "../../../project/material-files.ts";
 import { listFollowedModels } from "../../../project/reload/meshes.ts";
 import { waitForRunningSave } from "../../../project/save/save.ts";
-import { type MovedAssets, onAssetsMovedObservable, onOtherWindowsNews } from "../../../tools/asset-news.ts";
+import { type MovedAssets, onAssetsMovedObservable, onAssetChangedElsewhere } from "../../../tools/asset-news.ts";
 import { listen } from "../../../tools/listen.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { reasonOf } from "../../../tools/reason.ts";
@@ -45,7 +45,7 @@ export class AssistantAssetsWatcher {
 		);
 		// They show in this window by another way.
 		this._stops.push(
-			onOtherWindowsNews((_kind, _data, path) => void this._readDigest(path)),
+			onAssetChangedElsewhere((_kind, _data, path) => void this._readDigest(path)),
 			listen(onAssetsMovedObservable, (news) => this._followMoves(news)),
 			// Another model may have come.
 			listen(onEditedObservable, () => {

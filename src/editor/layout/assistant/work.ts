@@ -1,4 +1,4 @@
-import type { Agent, HookInput, HookNews, WorkState } from "../../../tools/agents/agent.ts";
+import type { Agent, HookInput, HookNotification, WorkState } from "../../../tools/agents/agent.ts";
 import { afterInput } from "../../../tools/agents/index.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import { RecentOutput } from "./recent-output.ts";
@@ -96,7 +96,7 @@ export class AgentWork {
 	}
 
 	/** With a way to the panel, when it is hidden. */
-	private _tell({ tells, text }: Pick<HookNews, "tells" | "text">) {
+	private _tell({ tells, text }: Pick<HookNotification, "tells" | "text">) {
 		const options = {
 			...(typeof text === "string" && text && { description: text }),
 			...(!this._panel.isShown() && { action: { label: "Show", onClick: () => this._panel.show() } }),

@@ -9,7 +9,7 @@ import { useRedraw } from "../../../ui/use-redraw.ts";
 import { AssetFileProblem } from "../../asset-file/asset-file-notes.tsx";
 import { jsonFile } from "../../asset-file/formats.ts";
 import { useAssetFile } from "../../asset-file/use-asset-file.ts";
-import { areKeysResting } from "../../resting-keys.ts";
+import { areShortcutsPaused } from "../../resting-keys.ts";
 import { TimelineHeader } from "../../timeline/look.tsx";
 import { CinematicEditorCurves } from "./curves/curves.tsx";
 import { CinematicEditorInspector } from "./inspector.tsx";
@@ -77,7 +77,7 @@ function useSpaceBar(session: CinematicSession, root: RefObject<HTMLElement | nu
 			"keydown",
 			(event) => {
 				const isOver = root.current?.matches(":hover") ?? false;
-				if (event.key === " " && isOver && !isDomElementFocusable(document.activeElement) && !areKeysResting()) {
+				if (event.key === " " && isOver && !isDomElementFocusable(document.activeElement) && !areShortcutsPaused()) {
 					event.preventDefault();
 					event.stopPropagation();
 					if (!event.repeat) {

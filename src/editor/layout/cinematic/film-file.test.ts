@@ -1,6 +1,6 @@
 import { AnimationGroup, MeshBuilder, NullEngine, Scene, StandardMaterial, TransformNode } from "korvale";
 import { expect, test } from "vitest";
-import { findMissing, readFilm, serializeCinematic } from "./film-file.ts";
+import { findMissing, readCinematic, serializeCinematic } from "./film-file.ts";
 
 const record = {
 	name: "Film",
@@ -29,7 +29,7 @@ const record = {
 };
 
 const place = { getSound: () => null, tell: () => {} };
-const read = (scene: Scene, film: object = record) => readFilm(structuredClone(film), scene, place);
+const read = (scene: Scene, film: object = record) => readCinematic(structuredClone(film), scene, place);
 
 test("a scene that lacks what a film is about loses nothing of the file, also when a track is edited there", () => {
 	const film = read(new Scene(new NullEngine()));

@@ -42,13 +42,13 @@ export interface StoredTrack {
 	missing: (typeof parts)[number][];
 }
 
-export interface Film {
+export interface CinematicDocument {
 	cinematic: Cinematic;
 	unread: Unread;
 }
 
 /** Throws when the record is no film. */
-export function readFilm(record: PlainRecord, scene: Scene, place: CinematicContext): Film {
+export function readCinematic(record: PlainRecord, scene: Scene, place: CinematicContext): CinematicDocument {
 	const cinematic = parseCinematic({ ...record, tracks: Array.isArray(record.tracks) ? [] : record.tracks }, scene, place);
 	const { tracks: _, ...rest } = record;
 	const unread: Unread = { record: rest, said: serializeSettings(cinematic), tracks: [], stored: new Map() };
@@ -80,18 +80,18 @@ function readTrack(kept: StoredTrack, scene: Scene, place: CinematicContext, { s
 }
 
 /** The scene, or the camera, lacks tracks or parts of them. */
-export const lacksParts = ({ unread }: Film): boolean =>
+export const lacksParts = ({ unread }: CinematicDocument): boolean =>
 	unread.tracks.length > 0 || [...unread.stored.values()].some(({ missing }) => missing.length > 0);
 
 /** The properties that the film animates on effects which the viewport's camera doesn't have. */
-export function listWithoutEffect({ cinematic: { tracks }, unread }: Film): string[] {
+export function listWithoutEffect({ cinematic: { tracks }, unread }: CinematicDocument): string[] {
 	const all = [...tracks, ...unread.tracks.map(({ kept }) => (kept.record ?? {}) as CinematicTrack)]; // asked only for what names its target
 	const lacking = all.filter((track) => getEffectName(track) && !findTarget(track));
 	return lacking.map((track) => `${getEffectName(track)}: ${track.propertyPath?.split(".").at(-1) ?? "No property"}`);
 }
 
 /** Models and linked scenes that are read again bring others in place of the objects that the film had found. */
-export const hasEnded = ({ cinematic: { tracks } }: Film, scene: Scene): boolean =>
+export const hasEnded = ({ cinematic: { tracks } }: CinematicDocument, scene: Scene): boolean =>
 	tracks.some(
 		({ node, sound, animationGroup, keyFrameEvents = [] }) =>
 			[node, sound, ...keyFrameEvents.map(getHeld)].some((object) => object && isDisposed(object)) ||
@@ -111,7 +111,7 @@ function findSuccessors(track: CinematicTrack, scene: Scene, { getSound }: Cinem
 }
 
 /** What the scene lacked may have come since: by an undo, an import, an effect that was switched on. Tells whether something has. */
-export function findMissing({ cinematic: { tracks }, unread }: Film, scene: Scene, place: CinematicContext): boolean {
+export function findMissing({ cinematic: { tracks }, unread }: CinematicDocument, scene: Scene, place: CinematicContext): boolean {
 	const hasSuccessors = tracks.filter((track) => findSuccessors(track, scene, place)).length > 0;
 	const hasParts = [...unread.stored].filter(([track, kept]) => findParts(track, kept, scene, place)).length > 0;
 	const hasObjects = tracks.flatMap(({ keyFrameEvents = [] }) => keyFrameEvents).filter((event) => findObject(event, scene)).length > 0;
@@ -248,7 +248,7 @@ const serializeSettings = ({ name, framesPerSecond, outputFramesPerSecond }: Cin
 	outputFramesPerSecond,
 });
 
-export function serializeCinematic({ cinematic, unread }: Film): PlainRecord {
+export function serializeCinematic({ cinematic, unread }: CinematicDocument): PlainRecord {
 	const { tracks } = cinematic;
 	// A track that was removed since takes nobody with it.
 	const unreadAfter = (track: CinematicTrack | null) =>

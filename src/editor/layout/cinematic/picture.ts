@@ -4,9 +4,9 @@ import { listen } from "../../../tools/listen.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { onSceneClosingObservable } from "../../../tools/observables.ts";
 import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
-import { onBeforeMovement, restingPlaces, stopAllMovements } from "../../../tools/scene/tried-animations.ts";
+import { onBeforePreview, previewRestorers, stopAllPreviews } from "../../../tools/scene/tried-animations.ts";
 import { onBeforeStepObservable, onEditedObservable } from "../../../tools/undoredo.ts";
-import { Stage } from "./stage.ts";
+import { AnimatedState } from "./stage.ts";
 
 /** Milliseconds after the last new picture. Then the inspector shows its values, and the film's group is let go. */
 const rest = 300;
@@ -21,8 +21,8 @@ interface Owner {
 }
 
 /** The edited scene has one, and a single film on it: two would take each other's pictures for what the user has made. */
-const stage = new Stage();
-let onStage: FilmPicture | null = null;
+const stage = new AnimatedState();
+let onStage: CinematicPreview | null = null;
 
 // Also for steps that are undone when the tab is closed: they were made on a picture of its film.
 onBeforeStepObservable.add(() => {
@@ -40,15 +40,15 @@ onEditedObservable.add(({ step, isAside }) => {
 	}
 });
 // Two that move the same object would take each other's moments for what the user has made.
-onBeforeMovement.add(() => onStage?.owner.leave());
-restingPlaces.add(() => stage.visitRest(onStage?.isPlaying ?? false));
+onBeforePreview.add(() => onStage?.owner.leave());
+previewRestorers.add(() => stage.visitRest(onStage?.isPlaying ?? false));
 onSceneClosingObservable.add(() => {
 	onStage?.owner.leave();
 	stage.forget();
 });
 
 /** A film in the edited scene: a frame that is looked at, the film as it plays, or frames of a video. */
-export class FilmPicture {
+export class CinematicPreview {
 	private _frame = 0;
 	private _group: CinematicAnimationGroup | null = null;
 	private _restTimer: ReturnType<typeof setTimeout> | undefined;
@@ -172,7 +172,7 @@ export class FilmPicture {
 	}
 
 	private _enterStage(scene: Scene): void {
-		stopAllMovements(scene);
+		stopAllPreviews(scene);
 		if (onStage !== this) {
 			onStage?.owner.leave();
 			onStage = this;

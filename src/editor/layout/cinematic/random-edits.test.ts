@@ -7,7 +7,7 @@ import { createRandom, editAtRandom, getSceneNodes, type Random } from "../../..
 import { createSelectingEditor, type SelectingEditor } from "../../../../tests/support/selecting-editor.ts";
 import { isArcRotateCamera, isEditorCamera } from "../../../tools/guards/nodes.ts";
 import { onCameraSwitchedObservable } from "../../../tools/observables.ts";
-import { readAtRest, stopAnimations, tryAnimations } from "../../../tools/scene/tried-animations.ts";
+import { readWithoutPreview, stopAnimations, previewAnimations } from "../../../tools/scene/tried-animations.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, stack, undo } from "../../../tools/undoredo.ts";
 import type { Editor } from "../../main.tsx";
 import { getEditableProperties, getEditablePropertyValue, setEditablePropertyValue } from "./curves/geometry.ts";
@@ -102,7 +102,7 @@ const edits: Record<string, (work: Work) => unknown> = {
 		const nodes = getSceneNodes(window.editor).filter((node) => !isEditorCamera(node) && !isArcRotateCamera(node));
 		editAtRandom(window, nodes, random);
 	},
-	tryAnimation: ({ scene }) => scene.animationGroups[0] && tryAnimations([scene.animationGroups[0]]),
+	tryAnimation: ({ scene }) => scene.animationGroups[0] && previewAnimations([scene.animationGroups[0]]),
 	stopAnimation: ({ scene }) => stopAnimations(scene),
 	drawFrame: ({ scene }) => scene.render(),
 	scrub: ({ session, random }) => session.setCurrentTime(random.pick(frames)),
@@ -155,7 +155,7 @@ test.each<[string, number, typeof edits, (session: CinematicSession) => unknown]
 		session.open();
 		session.take(structuredClone(harbour));
 		const random = createRandom(seed * 7919);
-		const read = () => `${JSON.stringify(collect(session))}\n${readAtRest(() => readScene(window))}`;
+		const read = () => `${JSON.stringify(collect(session))}\n${readWithoutPreview(() => readScene(window))}`;
 		const states = [read()];
 		const done: string[] = [];
 		let present = 0;

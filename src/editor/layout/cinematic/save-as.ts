@@ -8,7 +8,7 @@ import { tellFailure } from "../../tell-failure.ts";
 import type { CinematicSession } from "./session.ts";
 
 /** Writes a copy. The tab goes on with its own file; chosen here, that is saved as always. */
-export async function saveFilmAs(session: CinematicSession, file: AssetFile<PlainRecord>): Promise<void> {
+export async function saveCinematicAs(session: CinematicSession, file: AssetFile<PlainRecord>): Promise<void> {
 	const path = saveSingleFileDialog({ title: "Save Cinematic File", filters: [{ name: "Cinematic Files", extensions: ["cinematic"] }] });
 	if (!path) {
 		return;

@@ -22,7 +22,7 @@ import { saveScene } from "../../../project/save/scene.ts";
 import { setActivity } from "../../../tools/activity.ts";
 import { onCameraSwitchedObservable, onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { createDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
-import { endTrials, readAtRest, tellSceneIsRead, tryAnimations } from "../../../tools/scene/tried-animations.ts";
+import { endPreviews, readWithoutPreview, tellSceneIsRead, previewAnimations } from "../../../tools/scene/tried-animations.ts";
 import { clearUndoRedo, onEditedObservable, onUndoObservable, redo, registerSimpleUndoRedo, undo } from "../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
@@ -142,7 +142,7 @@ test("a film plays until its slowest group is through, as in a game", async () =
 
 test("who reads the scene at rest finds it as the user has left it, and the film goes on", async () => {
 	const { scene, session, rest } = await openHarbour();
-	const readRest = () => readAtRest(() => readFilmed(scene));
+	const readRest = () => readWithoutPreview(() => readFilmed(scene));
 	session.setCurrentTime(120);
 	const picture = readFilmed(scene);
 	expect(readRest()).toEqual(rest);
@@ -305,7 +305,7 @@ test("a film and an animation that is tried out follow each other, and neither l
 	const group = new AnimationGroup("Swing", scene);
 	group.addTargetedAnimation(swing, door);
 	session.setCurrentTime(50);
-	tryAnimations([group]);
+	previewAnimations([group]);
 	run(scene, 2);
 	expect(door.position.x).toBe(70);
 	session.setCurrentTime(50);
@@ -380,8 +380,8 @@ test("a film goes on with what stands in the place of its objects, once the file
 test("a film comes back once nobody reads the scene any more, as a save and the export after it", () => {
 	const { editor, scene, session, door } = openDoor();
 	session.setCurrentTime(50);
-	endTrials(scene);
-	endTrials(scene);
+	endPreviews(scene);
+	endPreviews(scene);
 	tellSceneIsRead(editor);
 	expect(door.position.x).toBe(5);
 	tellSceneIsRead(editor);

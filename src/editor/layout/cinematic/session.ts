@@ -12,8 +12,8 @@ import type { Editor } from "../../main.tsx";
 import type { Clock } from "../../timeline/clock.ts";
 import { RunningTime } from "../../timeline/running-time.ts";
 import type { KeyOfTrack } from "../../timeline/timeline.tsx";
-import { type Film, findMissing, hasEnded, lacksParts, readFilm, serializeCinematic } from "./film-file.ts";
-import { FilmPicture } from "./picture.ts";
+import { type CinematicDocument, findMissing, hasEnded, lacksParts, readCinematic, serializeCinematic } from "./film-file.ts";
+import { CinematicPreview } from "./picture.ts";
 
 /** A key that is edited, with its track. */
 export type EditedKey = KeyOfTrack<CinematicTrack, AnyCinematicKey>;
@@ -55,11 +55,11 @@ export class CinematicSession implements Clock {
 	/** By how many pixels the timelines are scrolled: they are drawn anew after the curves. */
 	readonly scrolled = { left: 0, top: 0 };
 	/** In the edited scene. */
-	picture = new FilmPicture(this);
+	picture = new CinematicPreview(this);
 	/** Of all steps since the film was read. */
 	source: StepSource = { isOver: false };
 
-	private _film: Film = {
+	private _film: CinematicDocument = {
 		cinematic: { name: "", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [] },
 		unread: { record: {}, said: {}, tracks: [], stored: new Map() },
 	};
@@ -74,7 +74,7 @@ export class CinematicSession implements Clock {
 
 	constructor(readonly editor: Editor) {}
 
-	get film(): Film {
+	get film(): CinematicDocument {
 		return this._film;
 	}
 
@@ -100,7 +100,7 @@ export class CinematicSession implements Clock {
 		}
 		shareEditedEffects();
 		const faults: string[] = [];
-		this._film = readFilm(record, scene, { getSound, tell: (fault) => void faults.push(fault) });
+		this._film = readCinematic(record, scene, { getSound, tell: (fault) => void faults.push(fault) });
 		this.source.isOver = true;
 		this.source = { isOver: false };
 		this._record = null;
@@ -155,7 +155,7 @@ export class CinematicSession implements Clock {
 		if (this.scene) {
 			const record = this.collect();
 			this.leave();
-			this.picture = new FilmPicture(this);
+			this.picture = new CinematicPreview(this);
 			this._record = record;
 			this.setView({ selectedTrack: null, editedKey: null });
 		}

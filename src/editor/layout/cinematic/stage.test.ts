@@ -1,9 +1,9 @@
 import { Animation, AnimationGroup, NullEngine, Scene, TransformNode } from "korvale";
 import { beforeEach, expect, test } from "vitest";
-import { Stage } from "./stage.ts";
+import { AnimatedState } from "./stage.ts";
 
 let door: TransformNode;
-let stage: Stage;
+let stage: AnimatedState;
 let group: AnimationGroup;
 const film = { name: "", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [] };
 
@@ -13,7 +13,7 @@ beforeEach(() => {
 	door.position.set(5, 1, 1);
 	group = new AnimationGroup("film", scene);
 	group.addTargetedAnimation(new Animation("place", "position", 60, Animation.ANIMATIONTYPE_VECTOR3), door);
-	stage = new Stage();
+	stage = new AnimatedState();
 });
 
 /** A picture of the film, which has the door in another place. */

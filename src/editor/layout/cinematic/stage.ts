@@ -2,7 +2,7 @@ import { type AnimationGroup, type Node, PhysicsMotionType, type Scene, type Tra
 import { type Cinematic, type EnabledObject, getAnimationTypeForObject } from "korvale-editor-tools";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { listShown } from "../../../tools/scene/contents.ts";
-import { readMovedValue, writeMovedValue } from "../../../tools/scene/moved-values.ts";
+import { copyAnimatedValue, restoreAnimatedValue } from "../../../tools/scene/moved-values.ts";
 import { copyValue, readAnimatedValue } from "../../timeline/animated-value.ts";
 import { getChannels } from "./curves/geometry.ts";
 
@@ -64,7 +64,7 @@ const places = ["position", "rotation", "rotationQuaternion", "scaling"];
  * Everything that a film moves in the edited scene. A picture of the film edits nothing: at rest each value is what the user
  * has made it. What he changes by hand on such a picture is his from then on.
  */
-export class Stage {
+export class AnimatedState {
 	private readonly _moved = new Map<object, Map<string, Moved>>();
 	/** Objects whose place is the film's, and not their body's. */
 	private _placed = new Set<object>();
@@ -107,8 +107,8 @@ export class Stage {
 		const isPart = getAnimationTypeForObject(readAnimatedValue(object, holderPath)) !== null;
 		const path = isPart ? holderPath : animatedPath;
 		this._take(object, path, {
-			read: () => readMovedValue(object, path),
-			write: (value) => writeMovedValue(object, path, value),
+			read: () => copyAnimatedValue(object, path),
+			write: (value) => restoreAnimatedValue(object, path, value),
 		});
 	}
 

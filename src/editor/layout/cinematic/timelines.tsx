@@ -15,7 +15,7 @@ import { followDrag } from "../../timeline/drag.ts";
 import { describeTime } from "../../timeline/frames.ts";
 import { KeyHint } from "../../timeline/key-hint.tsx";
 import { scrub } from "../../timeline/scrub.ts";
-import { type RowPlace, Timeline, timelineMargin } from "../../timeline/timeline.tsx";
+import { type RowPosition, Timeline, timelineMargin } from "../../timeline/timeline.tsx";
 import { KeysMove } from "./edits/drags.ts";
 import { addAnimationGroupKey, addAnimationKey, addEventKey, addSoundKey, removeKey, transformKey } from "./edits/keys.ts";
 import { isTrackInFilter } from "./filter.ts";
@@ -24,7 +24,7 @@ import { getKeyFrame, getTimelineKeys } from "./keys.ts";
 import type { CinematicSession, EditedKey } from "./session.ts";
 import { CinematicEditorTracker } from "./time-cursor.tsx";
 import { TrackControls } from "./track-controls.tsx";
-import { EmptyFilm, namesWidth, rowHeight, TracksHeader } from "./tracks.tsx";
+import { EmptyCinematic, namesWidth, rowHeight, TracksHeader } from "./tracks.tsx";
 
 /** Property and event keys on frame 0 are where the film begins. */
 const isFixed = (key: AnyCinematicKey) => getKeyFrame(key) === 0 && !isCinematicGroup(key) && !isCinematicSound(key);
@@ -105,7 +105,7 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 					{describeTime(getKeyFrame(moving.key), { digits: 2, gap: "" })}
 				</KeyHint>
 			)}
-			{session.cinematic.tracks.length === 0 && <EmptyFilm session={session} />}
+			{session.cinematic.tracks.length === 0 && <EmptyCinematic session={session} />}
 		</Timeline>
 	);
 }
@@ -120,7 +120,7 @@ interface RowProps {
 	index: number;
 	top: number;
 	scale: number;
-	view: RowPlace["view"];
+	view: RowPosition["view"];
 	isSelected: boolean;
 	editedKey: AnyCinematicKey | undefined;
 	/** Another one draws the row anew: the film's objects never tell of changes. */

@@ -6,7 +6,7 @@ import { Slider } from "../../../ui/slider.tsx";
 import type { AssetFile } from "../../asset-file/asset-file.ts";
 import { AssetFileName } from "../../asset-file/asset-file-notes.tsx";
 import { openRenderDialog } from "./render/dialog.tsx";
-import { saveFilmAs } from "./save-as.ts";
+import { saveCinematicAs } from "./save-as.ts";
 import type { CinematicSession } from "./session.ts";
 
 const editTypes = [
@@ -28,7 +28,7 @@ export function CinematicEditorToolbar({ session, file }: { session: CinematicSe
 								{ text: "Load From File...", disabled: true },
 								null,
 								{ text: "Save", action: () => file.save() },
-								{ text: "Save As...", action: () => saveFilmAs(session, file) },
+								{ text: "Save As...", action: () => saveCinematicAs(session, file) },
 							],
 						],
 						[

@@ -73,7 +73,7 @@ export function TracksHeader({ session }: { session: CinematicSession }) {
 }
 
 /** What a film without tracks shows. */
-export function EmptyFilm({ session }: { session: CinematicSession }) {
+export function EmptyCinematic({ session }: { session: CinematicSession }) {
 	return (
 		<div
 			className="pointer-events-auto absolute inset-0 flex flex-col items-center justify-center gap-3 text-muted-foreground"

@@ -42,12 +42,12 @@ export class NodeClipboard {
 	 * Moves what was cut, or adds clones of what was copied. With `keepPlace` the world transforms stay. Without a target
 	 * cut nodes go to the root, and clones stand beside their sources.
 	 */
-	paste(target: Node | null, keepPlace: boolean): void {
+	paste(target: Node | null, keepWorldTransform: boolean): void {
 		const [cut, copied] = [this._keepPresent(this._cut), this._keepPresent(this._copied)];
 		if (cut.length > 0) {
-			pasteCutNodes(this.editor, cut.filter(isNode), target, keepPlace);
+			pasteCutNodes(this.editor, cut.filter(isNode), target, keepWorldTransform);
 		} else if (copied.length > 0) {
-			pasteCopies(this.editor, copied, target, keepPlace);
+			pasteCopies(this.editor, copied, target, keepWorldTransform);
 		} else if (!this.isEmpty) {
 			toast.warning("Nothing was pasted: what you copied or cut is not in this scene any more.");
 		}

@@ -26,8 +26,8 @@ import { renameObject } from "../../edits/rename.ts";
 import { keepSelectionTogether, showCameraView } from "../../edits/select-object.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
-import { doKeysMeanScene } from "../../own-keys.ts";
-import { areKeysResting } from "../../resting-keys.ts";
+import { isSceneInScope } from "../../own-keys.ts";
+import { areShortcutsPaused } from "../../resting-keys.ts";
 import { NodeClipboard } from "./clipboard.ts";
 import { EditorGraphContextMenu } from "./context-menu.tsx";
 import { GraphEmptyArea } from "./empty-area.tsx";
@@ -115,7 +115,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			paste: () => this.pasteSelectedNodes(),
 		};
 		for (const [name, run] of Object.entries(clipboardEvents)) {
-			document.addEventListener(name, () => !isDomTextInputFocused() && !areKeysResting() && doKeysMeanScene() && run(), { signal });
+			document.addEventListener(name, () => !isDomTextInputFocused() && !areShortcutsPaused() && isSceneInScope() && run(), { signal });
 		}
 		// The release of the Enter that ends a rename would begin the next one.
 		document.addEventListener("keydown", (event) => this._handleRenameKey(event), { signal });
@@ -183,8 +183,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		this.clipboard.cut(this.getSelectedNodes().map((row) => row.nodeData));
 	}
 
-	pasteSelectedNodes(target: Node | null = null, keepPlace = false): void {
-		this.clipboard.paste(target, keepPlace);
+	pasteSelectedNodes(target: Node | null = null, keepWorldTransform = false): void {
+		this.clipboard.paste(target, keepWorldTransform);
 	}
 
 	copySelectedNodeTransform(node: Node): void {
@@ -387,7 +387,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 
 	/** F2 (Enter on macOS) renames the selected rows, while no text input has the keys. */
 	private _handleRenameKey(event: KeyboardEvent) {
-		if (event.key !== (isDarwin() ? "Enter" : "F2") || !this.isFocused || isDomTextInputFocused() || areKeysResting()) {
+		if (event.key !== (isDarwin() ? "Enter" : "F2") || !this.isFocused || isDomTextInputFocused() || areShortcutsPaused()) {
 			return;
 		}
 		event.preventDefault();

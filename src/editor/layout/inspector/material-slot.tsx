@@ -20,7 +20,7 @@ import { on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { Searched } from "../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../fields/section.tsx";
-import { Wearer } from "./material/wearer.ts";
+import { MaterialOwner } from "./material/wearer.ts";
 import { findInspectors } from "./object-inspector.ts";
 
 /** The material of a mesh, by the table that accepts it; a mesh without one gets it here. */
@@ -30,9 +30,9 @@ export function MaterialSlot({ editor, object: mesh }: { editor: EditorWindow; o
 		return <EmptySlot editor={editor} mesh={mesh} />;
 	}
 	return findInspectors(material).length > 0 ? (
-		<Wearer value={mesh}>
+		<MaterialOwner value={mesh}>
 			<MaterialRows editor={editor} material={material} />
-		</Wearer>
+		</MaterialOwner>
 	) : (
 		<EditorInspectorSectionField title="Material">
 			<p className="text-center text-muted-foreground">Unsupported material type: {material.getClassName()}</p>

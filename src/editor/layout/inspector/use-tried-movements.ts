@@ -1,11 +1,11 @@
 import { useEffect } from "react";
 import { listen } from "../../../tools/listen.ts";
-import { onTriedAnimationsChanged } from "../../../tools/scene/tried-animations.ts";
+import { onPreviewsChanged } from "../../../tools/scene/tried-animations.ts";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 
 /** For buttons that say whether something plays: a save ends it, too. */
-export function useTriedMovements(): () => void {
+export function useAnimationPreviews(): () => void {
 	const redraw = useRedraw();
-	useEffect(() => listen(onTriedAnimationsChanged, redraw), [redraw]);
+	useEffect(() => listen(onPreviewsChanged, redraw), [redraw]);
 	return redraw;
 }

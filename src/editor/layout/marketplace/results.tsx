@@ -1,6 +1,6 @@
 import { ImageOff, Store } from "lucide-react";
 import type { MarketplaceAsset } from "../../../marketplace/records.ts";
-import { WebPicture } from "../../../marketplace/web-picture.tsx";
+import { WebImage } from "../../../marketplace/web-picture.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
@@ -65,7 +65,7 @@ const MarketplaceItem = ({ asset, isSelected, onSelect }: ItemProps) => (
 		}}
 	>
 		{asset.thumbnailUrl ? (
-			<WebPicture url={asset.thumbnailUrl} className="w-full flex-1" />
+			<WebImage url={asset.thumbnailUrl} className="w-full flex-1" />
 		) : (
 			<ImageOff aria-hidden className="size-8 flex-1 text-muted-foreground opacity-40" />
 		)}

@@ -19,7 +19,7 @@ import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tool
 import { reasonOf } from "../../../tools/reason.ts";
 import { findShownNode } from "../../../tools/scene/contents.ts";
 import { initializeRecast } from "../../../tools/scene/recast.ts";
-import { readAtRest } from "../../../tools/scene/tried-animations.ts";
+import { readWithoutPreview } from "../../../tools/scene/tried-animations.ts";
 import { wait } from "../../../tools/tools.ts";
 import { onEditedObservable, type StepSource, type UndoRedoConfiguration } from "../../../tools/undoredo.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
@@ -79,7 +79,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	private _debugNavMesh: Mesh | null = null;
 	private _debugObstacles: DebugObstacle[] = [];
 	/** Of the meshes for which the obstacles stand, when they were placed. */
-	private _places = "";
+	private _indices = "";
 	private _generating = false;
 	private _generationRequested = false;
 	private _isClosed = false;
@@ -144,7 +144,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	}
 
 	/** Why there is nothing to make or to clear. */
-	get hindrance(): string | null {
+	get disabledReason(): string | null {
 		return this.configuration.staticMeshes.length === 0 && !this._data
 			? "There is nothing to walk on yet. Drop meshes of the scene tree on the list of static meshes."
 			: null;
@@ -193,11 +193,11 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	async createDebugObstacles(): Promise<void> {
 		const { scene } = this.props.editor.layout.preview;
 		this._disposeDebugObstacles();
-		this._places = this._describePlaces();
+		this._indices = this._describePlaces();
 		if (scene && this.plugin?.tileCache && this.configuration.obstacleMeshes.length > 0) {
 			const refused: string[] = [];
 			const { plugin } = this;
-			this._debugObstacles = readAtRest(() =>
+			this._debugObstacles = readWithoutPreview(() =>
 				placeObstacles(scene, plugin, this.configuration.obstacleMeshes, this._isOwnScene(), (id) => refused.push(id)),
 			);
 			if (refused.length > 0) {
@@ -213,7 +213,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 
 	/** Listed meshes get other names, go and come back. A crate is moved, and games find its place in the file. */
 	private _followEdit(): void {
-		if (this.plugin?.tileCache && this._describePlaces() !== this._places && this._isOwnScene()) {
+		if (this.plugin?.tileCache && this._describePlaces() !== this._indices && this._isOwnScene()) {
 			void this.createDebugObstacles();
 		} else {
 			this.forceUpdate();
@@ -230,7 +230,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 				return mesh && measureObstacle(mesh, type);
 			});
 		// A film may show a door open that stands in the way when the game begins.
-		return JSON.stringify(readAtRest(measure));
+		return JSON.stringify(readWithoutPreview(measure));
 	}
 
 	/** Of the fields in this tab. Lists have no undo. */
@@ -298,7 +298,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	private async _generate(plugin: NavigationPlugin): Promise<void> {
 		const { staticMeshes, useLowestLods, navMeshParameters } = this.configuration;
 		const { scene } = this.props.editor.layout.preview;
-		const meshes = scene ? readAtRest(() => getStaticMeshes(scene, staticMeshes, useLowestLods)) : [];
+		const meshes = scene ? readWithoutPreview(() => getStaticMeshes(scene, staticMeshes, useLowestLods)) : [];
 		if (meshes.length === 0) {
 			throw new Error("none of the static meshes is in this scene and switched on");
 		}

@@ -11,7 +11,7 @@ import { MenuGroups } from "../../../ui/menu-groups.tsx";
 import { SearchField } from "../../../ui/search-field.tsx";
 import { graphNodeDragType, useDropZone } from "../../dragged.ts";
 import type { EditorWindow } from "../../editor-window.ts";
-import { useOwnKeys } from "../../own-keys.ts";
+import { useKeyboardScope } from "../../own-keys.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { NavMeshObstacleMeshEntry, NavMeshStaticMeshEntry } from "./configuration.ts";
 import type NavMeshEditor from "./editor.tsx";
@@ -80,7 +80,7 @@ function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: Nav
 		const removed = new Set(selected);
 		onItemsChange(items.filter(({ id }) => !removed.has(id)));
 	};
-	const list = useOwnKeys({ remove });
+	const list = useKeyboardScope({ remove });
 	const virtualizer = useVirtualizer({
 		count: shown.length,
 		getScrollElement: () => list.current,

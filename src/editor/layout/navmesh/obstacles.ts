@@ -52,7 +52,7 @@ const isNear = (value: unknown, former: unknown): boolean =>
 		: Math.abs(Number(value) - Number(former)) < leastMove;
 
 /** Lets an entry say where its obstacle stands. One that hasn't moved keeps every digit: there is nothing to save. */
-export function storePlace(entry: StoredObstacle, place: Partial<StoredObstacle>): void {
+export function storeTransform(entry: StoredObstacle, place: Partial<StoredObstacle>): void {
 	const former: PlainRecord = { ...entry };
 	if (!Object.entries(place).every(([name, value]) => isNear(value, former[name]))) {
 		Object.assign(entry, place);
@@ -77,7 +77,7 @@ export function placeObstacles(
 	for (const config of entries.filter(({ enabled }) => enabled)) {
 		const mesh = found.get(config);
 		if (mesh) {
-			storePlace(config, measureObstacle(mesh, config.type));
+			storeTransform(config, measureObstacle(mesh, config.type));
 		} else if (isOwnScene && config.position) {
 			// Its mesh has left the scene. Games must not walk round it either. The key keeps its place for an undo.
 			config.position = undefined;

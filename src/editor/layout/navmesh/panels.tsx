@@ -1,5 +1,5 @@
 import type { EditorWindow } from "../../editor-window.ts";
-import { useOwnKeys } from "../../own-keys.ts";
+import { useKeyboardScope } from "../../own-keys.ts";
 import type NavMeshEditor from "./editor.tsx";
 import type { GenerationProgress } from "./generate/generate-nav-mesh.ts";
 import { NavMeshEditorMeshesList, NavMeshEditorObstacles } from "./meshes-lists.tsx";
@@ -14,7 +14,7 @@ interface PanelsProps {
 
 /** All that the tab shows of a folder that can be edited. */
 export const NavMeshEditorPanels = ({ editor, navMeshEditor, generationProgress }: PanelsProps) => (
-	<div ref={useOwnKeys({ isOwnStep: (step) => navMeshEditor.isOwnStep(step) })} className="flex h-full flex-col">
+	<div ref={useKeyboardScope({ isOwnStep: (step) => navMeshEditor.isOwnStep(step) })} className="flex h-full flex-col">
 		<NavMeshEditorToolbar navMeshEditor={navMeshEditor} />
 		<h2 className="py-2 text-center text-lg font-semibold">Navmesh Editor</h2>
 		<div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-2 pb-2">

@@ -1,6 +1,6 @@
 import type { NavigationParameters } from "korvale-addons";
 import { Button } from "../../../ui/button.tsx";
-import { Hindered } from "../../../ui/hindered.tsx";
+import { DisabledReason } from "../../../ui/hindered.tsx";
 import { GridSpinner } from "../../../ui/spinner.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
 import type { SceneEntity } from "../../fields/entity.tsx";
@@ -93,22 +93,22 @@ export interface NavMeshEditorInspectorProps {
 }
 
 export function NavMeshEditorInspector({ editor, navMeshEditor, generationProgress }: NavMeshEditorInspectorProps) {
-	const { hindrance } = navMeshEditor;
+	const { disabledReason } = navMeshEditor;
 	return (
 		<>
 			<Rows rows={aside(parameterRows, navMeshEditor.source)} object={navMeshEditor.configuration} editor={editor} />
 			{/* In sight, however far its panel is scrolled: it is what each change leads to. */}
 			<div className="sticky -bottom-2 -mb-2 bg-card pt-1 pb-2">
-				<Hindered hindrance={hindrance}>
+				<DisabledReason disabledReason={disabledReason}>
 					<Button
 						variant="secondary"
 						className="relative w-full overflow-hidden"
-						disabled={generationProgress !== null || hindrance !== null}
+						disabled={generationProgress !== null || disabledReason !== null}
 						onClick={() => navMeshEditor.updateNavMesh()}
 					>
 						{generationProgress ? <Progress {...generationProgress} /> : "Rebuild NavMesh"}
 					</Button>
-				</Hindered>
+				</DisabledReason>
 			</div>
 		</>
 	);

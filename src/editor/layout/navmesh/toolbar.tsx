@@ -9,7 +9,7 @@ export function NavMeshEditorToolbar({ navMeshEditor }: { navMeshEditor: NavMesh
 			<MenuBar
 				menus={[
 					["File", [{ text: "Save", action: () => navMeshEditor.save() }]],
-					["Edit", [{ text: "Update NavMesh", hindrance: navMeshEditor.hindrance, action: () => navMeshEditor.updateNavMesh() }]],
+					["Edit", [{ text: "Update NavMesh", disabledReason: navMeshEditor.disabledReason, action: () => navMeshEditor.updateNavMesh() }]],
 				]}
 			/>
 			<AssetFileName file={navMeshEditor.file} />

@@ -20,7 +20,7 @@ export function applyFixedDimensions(engine: Engine, view: EngineView, dimension
 }
 
 /** Where a point of the picture stands in the canvas that shows it. A picture with a size of its own is letterboxed. */
-export function placeInCanvas(engine: Engine, canvas: HTMLCanvasElement): (point: { x: number; y: number }) => { x: number; y: number } {
+export function toCanvasPoint(engine: Engine, canvas: HTMLCanvasElement): (point: { x: number; y: number }) => { x: number; y: number } {
 	const width = engine.getRenderWidth() * engine.hardwareScalingLevel;
 	const height = engine.getRenderHeight() * engine.hardwareScalingLevel;
 	const { clientWidth, clientHeight } = canvas;

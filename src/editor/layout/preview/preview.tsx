@@ -21,7 +21,7 @@ import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapS
 import { initializePhysics } from "../../../tools/scene/physics.ts";
 import { waitUntil } from "../../../tools/tools.ts";
 import { cn } from "../../../ui/class-names.ts";
-import { hasGraphicsCard } from "../../../ui/graphics-card.ts";
+import { hasGpu } from "../../../ui/graphics-card.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
@@ -291,12 +291,12 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 					data-testid="preview-toolbar"
 					className={cn(
 						"@container absolute inset-x-0 top-0 z-10 flex h-9.5 items-center justify-between gap-2 bg-card/85 px-1.5",
-						hasGraphicsCard() && "backdrop-blur-sm",
+						hasGpu() && "backdrop-blur-sm",
 					)}
 				>
 					{editor.layout?.preview && !isGameOn && <EditorPreviewToolbar editor={editor} />}
 					{editor.layout?.preview && (
-						<EditorPreviewPlayComponent editor={editor} enabled={playEnabled} hindrance={playHindrance} ref={this._mountPlay} />
+						<EditorPreviewPlayComponent editor={editor} enabled={playEnabled} disabledReason={playHindrance} ref={this._mountPlay} />
 					)}
 				</div>
 				<div

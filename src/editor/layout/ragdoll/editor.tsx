@@ -16,7 +16,7 @@ import { AssetFileName, AssetFileProblem } from "../../asset-file/asset-file-not
 import { jsonFile } from "../../asset-file/formats.ts";
 import { useAssetFile } from "../../asset-file/use-asset-file.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
-import { useOwnKeys } from "../../own-keys.ts";
+import { useKeyboardScope } from "../../own-keys.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import { RagdollEditorInspector } from "./inspector.tsx";
 import { RagdollPreview } from "./preview.ts";
@@ -27,7 +27,7 @@ const modelEndings = [".korvale", ".glb", ".gltf"];
 export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditorProps) {
 	const [session] = useState(() => new RagdollSession(editor));
 	const redraw = useRedraw();
-	const root = useOwnKeys({ isOwnStep: () => false });
+	const root = useKeyboardScope({ isOwnStep: () => false });
 	const canvas = useRef<HTMLCanvasElement>(null);
 	const file = useAssetFile(() => ({
 		path: absolutePath,

@@ -2,7 +2,7 @@ import { type RagdollBodyConfiguration, Vector3 } from "korvale";
 import { Minus, PersonStanding, Plus, X } from "lucide-react";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
-import { Hindered } from "../../../ui/hindered.tsx";
+import { DisabledReason } from "../../../ui/hindered.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { ReorderableList } from "../../../ui/reorderable-list.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
@@ -11,7 +11,7 @@ import type { Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { EditorInspectorSectionField } from "../../fields/section.tsx";
 import type { ValueConversion } from "../../fields/value.ts";
-import { useOwnKeys } from "../../own-keys.ts";
+import { useKeyboardScope } from "../../own-keys.ts";
 import type { RagdollSession } from "./session.ts";
 
 export interface RagdollInspectorProps {
@@ -87,8 +87,8 @@ export function RagdollEditorInspector({ editor, session }: RagdollInspectorProp
 		<div className="flex flex-col gap-2">
 			<EditorInspectorSectionField title="Ragdoll">
 				<Rows rows={ragdollRows} object={session} editor={editor} />
-				<Hindered
-					hindrance={configurations.length === 0 ? "Apply a template or add a configuration first: the ragdoll has no bodies." : null}
+				<DisabledReason
+					disabledReason={configurations.length === 0 ? "Apply a template or add a configuration first: the ragdoll has no bodies." : null}
 				>
 					<Button
 						variant={isRunning ? "destructive" : "secondary"}
@@ -98,7 +98,7 @@ export function RagdollEditorInspector({ editor, session }: RagdollInspectorProp
 					>
 						Apply and preview Ragdoll
 					</Button>
-				</Hindered>
+				</DisabledReason>
 			</EditorInspectorSectionField>
 			{configurations.length === 0 && (
 				<EditorInspectorSectionField title="Templates">
@@ -119,7 +119,7 @@ export function RagdollEditorInspector({ editor, session }: RagdollInspectorProp
 
 function Configurations({ session }: { session: RagdollSession }) {
 	const { configurations, selectedConfiguration: selected } = session;
-	const list = useOwnKeys({ remove: () => session.removeSelected() });
+	const list = useKeyboardScope({ remove: () => session.removeSelected() });
 	return (
 		<EditorInspectorSectionField title="Configuration">
 			<div className="flex justify-end gap-1">

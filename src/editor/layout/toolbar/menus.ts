@@ -29,7 +29,7 @@ function getRows(editor: Editor, menu: Menu, isTyping: boolean): MenuRow[] {
 			text: window?.text ?? text,
 			shortcut: window?.remark ?? describeKeys(keys),
 			disabled: command?.isIdle?.(editor, isTyping) || !command || !isCommandEnabled(editor, command),
-			hindrance: command?.getDisabledReason?.(editor) ?? null,
+			disabledReason: command?.getDisabledReason?.(editor) ?? null,
 			isChecked: command?.isChecked?.(editor),
 			action: () => runCommand(editor, id),
 		};

@@ -4,7 +4,7 @@ import { getZoomMenu } from "../zoom-menu.ts";
 import type { Design } from "./design.ts";
 import { newControls } from "./new-controls.ts";
 import { nudge } from "./nudge.ts";
-import type { Stage } from "./stage.ts";
+import type { DesignCanvas } from "./stage.ts";
 import { addControl, copySelected, paste, removeSelected, shiftSelected } from "./tree-edits.ts";
 
 export const getCopied = (design: Design): CopiedSelection => ({
@@ -40,7 +40,7 @@ export function getEditCommands(design: Design): WindowCommand[][] {
 	];
 }
 
-export function getMenus(design: Design, stage: Stage): WindowMenu[] {
+export function getMenus(design: Design, stage: DesignCanvas): WindowMenu[] {
 	const isEnabled = () => design.movable.length > 0;
 	/** In the tree these keys go from row to row. */
 	const isMovable = () => isEnabled() && !document.activeElement?.closest("[role=tree]");

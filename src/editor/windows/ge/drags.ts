@@ -1,7 +1,7 @@
 import { Container, type Control } from "korvale-gui";
 import type { TimelineGesture } from "../../timeline/drag.ts";
 import type { Design } from "./design.ts";
-import { isAlongWidth, isLine, overlap, Placing, type Rectangle } from "./place.ts";
+import { isAlongWidth, isLine, overlap, ControlTransform, type Rectangle } from "./place.ts";
 import { TreeEdit } from "./tree-edit.ts";
 import { findButton, inOrder, putTogether } from "./tree-edits.ts";
 
@@ -21,7 +21,7 @@ export function startMove(design: Design, from: Point): TimelineGesture {
 	if (isReordering) {
 		return startReordering(design, controls, first.parent!, from);
 	}
-	const placing = new Placing(
+	const placing = new ControlTransform(
 		design,
 		controls.filter(({ parent }) => !isLine(parent)),
 	);
@@ -55,7 +55,7 @@ export interface Handle {
 
 /** Pulls sides of what is selected; those opposite stay where they are. */
 export function startResizing(design: Design, { x, y }: Handle): TimelineGesture {
-	const placing = new Placing(design);
+	const placing = new ControlTransform(design);
 	const { left, top, width, height } = placing.around;
 	return {
 		move(right, down) {

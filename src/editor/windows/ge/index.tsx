@@ -12,7 +12,7 @@ import { Design } from "./design.ts";
 import { Inspector } from "./inspector.tsx";
 import { newControls } from "./new-controls.ts";
 import { Outline } from "./outline.tsx";
-import { Stage } from "./stage.ts";
+import { DesignCanvas } from "./stage.ts";
 import { addControl } from "./tree-edits.ts";
 import { DesignView } from "./view.tsx";
 
@@ -20,7 +20,7 @@ import { DesignView } from "./view.tsx";
 export default function GuiEditorWindow({ filePath, projectPath }: { filePath: string; projectPath: string }) {
 	const { design, stage } = useMemo(() => {
 		const design = new Design();
-		return { design, stage: new Stage(design) };
+		return { design, stage: new DesignCanvas(design) };
 	}, []);
 	useEffect(() => listen(onEditedObservable, () => design.refresh()), [design]);
 	useEffect(() => listenToClipboard(getCopied(design)), [design]);

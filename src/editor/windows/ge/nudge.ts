@@ -1,10 +1,10 @@
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import type { Design } from "./design.ts";
-import { Placing } from "./place.ts";
+import { ControlTransform } from "./place.ts";
 
 /** Moves by the keyboard that belong together. */
 interface Nudge {
-	placing: Placing;
+	placing: ControlTransform;
 	right: number;
 	down: number;
 	timer: ReturnType<typeof setTimeout> | undefined;
@@ -14,7 +14,7 @@ let running: Nudge | null = null;
 
 /** Moves what is selected by some pixels. However long a key is held down, one undo takes it all back. */
 export function nudge(design: Design, right: number, down: number): void {
-	running ??= { placing: new Placing(design), right: 0, down: 0, timer: undefined };
+	running ??= { placing: new ControlTransform(design), right: 0, down: 0, timer: undefined };
 	running.right += right;
 	running.down += down;
 	running.placing.moveBy(running.right, running.down);

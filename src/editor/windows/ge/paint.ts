@@ -1,9 +1,9 @@
 import { Container, type Control, Image } from "korvale-gui";
 import type { Design } from "./design.ts";
-import { type Rectangle, surround } from "./place.ts";
+import { type Rectangle, getBoundingRectangle } from "./place.ts";
 
 /** How the menu lies in the view: pixels of the page for one of the menu, and where its corner is. */
-export interface Look {
+export interface ViewTransform {
 	zoom: number;
 	left: number;
 	top: number;
@@ -19,7 +19,7 @@ const colors = {
 	pointed: "#5b9dff99",
 };
 
-export const toView = ({ left, top, width, height }: Rectangle, look: Look): Rectangle => ({
+export const toView = ({ left, top, width, height }: Rectangle, look: ViewTransform): Rectangle => ({
 	left: look.left + left * look.zoom,
 	top: look.top + top * look.zoom,
 	width: width * look.zoom,
@@ -27,7 +27,7 @@ export const toView = ({ left, top, width, height }: Rectangle, look: Look): Rec
 });
 
 /** Paints the menu as it will be, and over it what only its author sees. */
-export function paintDesign(brush: CanvasRenderingContext2D, design: Design, look: Look, pointed: Control | null): void {
+export function paintDesign(brush: CanvasRenderingContext2D, design: Design, look: ViewTransform, pointed: Control | null): void {
 	const { designSize } = design.gui;
 	const fineness = window.devicePixelRatio;
 	const sheet = { left: 0, top: 0, ...designSize };
@@ -64,7 +64,7 @@ export function paintDesign(brush: CanvasRenderingContext2D, design: Design, loo
 		outline(control.box, colors.chosen, isShown(control) ? [] : [2, 2]);
 	}
 	if (design.movable.length > 1) {
-		outline(surround(design.movable.map(({ box }) => box)), colors.chosen);
+		outline(getBoundingRectangle(design.movable.map(({ box }) => box)), colors.chosen);
 	}
 }
 

@@ -50,7 +50,7 @@ function resize(length: Placement["width"], pixels: number, room: number): Place
 }
 
 /** Moves and sizes controls as one, within the rectangle around them. `before` is what they were when the drag began. */
-export class Placing {
+export class ControlTransform {
 	readonly around: Rectangle;
 	private readonly before: { control: Control; placement: Placement; box: Rectangle; room: { width: number; height: number } }[];
 
@@ -64,7 +64,7 @@ export class Placing {
 			box: { ...control.box },
 			room: getRoom(control, design),
 		}));
-		this.around = surround(controls.map(({ box }) => box));
+		this.around = getBoundingRectangle(controls.map(({ box }) => box));
 	}
 
 	/** Lets the controls fill another rectangle, each its part of it. Whole pixels, as anybody would type them. */
@@ -110,7 +110,7 @@ export class Placing {
 	}
 }
 
-export function surround(boxes: readonly Rectangle[]): Rectangle {
+export function getBoundingRectangle(boxes: readonly Rectangle[]): Rectangle {
 	const left = Math.min(...boxes.map((box) => box.left));
 	const top = Math.min(...boxes.map((box) => box.top));
 	const right = Math.max(...boxes.map((box) => box.left + box.width));

@@ -2,11 +2,11 @@ import { Button, Container, type Control, Text } from "korvale-gui";
 import { followDrag, type TimelineGesture } from "../../timeline/drag.ts";
 import type { Design } from "./design.ts";
 import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
-import { type Look, largestZoom, paintDesign, smallestZoom, toView } from "./paint.ts";
-import { type Rectangle, surround } from "./place.ts";
+import { type ViewTransform, largestZoom, paintDesign, smallestZoom, toView } from "./paint.ts";
+import { type Rectangle, getBoundingRectangle } from "./place.ts";
 
 /** What the stage draws on, and what lies over that. */
-export interface StageElements {
+export interface DesignCanvasElements {
 	canvas: HTMLCanvasElement;
 	/** The ground of the menu, below the canvas: painted with each step of a drag, it would cost as much as the controls. */
 	sheet: HTMLElement;
@@ -21,13 +21,13 @@ const margin = 24;
 const limit = (zoom: number) => Math.min(largestZoom, Math.max(smallestZoom, zoom));
 
 /** Shows the menu at any size and place, and lets it be edited there. None of this is part of the menu. */
-export class Stage {
-	look: Look = { zoom: 1, left: 0, top: 0 };
+export class DesignCanvas {
+	look: ViewTransform = { zoom: 1, left: 0, top: 0 };
 	/** Told when the zoom has changed. */
 	onZoom = () => {};
 	/** Fills the view, whatever size that gets, until the user looks closer. */
 	private isFitted = true;
-	private elements: StageElements | null = null;
+	private elements: DesignCanvasElements | null = null;
 	private pointed: Control | null = null;
 	private frame = 0;
 	private pictures = -1;
@@ -35,7 +35,7 @@ export class Stage {
 	constructor(private readonly design: Design) {}
 
 	/** Returns how to end it. */
-	mount(elements: StageElements): () => void {
+	mount(elements: DesignCanvasElements): () => void {
 		this.elements = elements;
 		const { canvas } = elements;
 		const repaint = this.design.onRepaint.add(() => this.paintSoon());
@@ -160,7 +160,7 @@ export class Stage {
 		const { handles } = this.elements!; // while it paints
 		handles.hidden = movable.length === 0;
 		if (movable.length > 0) {
-			const { left, top, width, height } = toView(surround(movable.map(({ box }) => box)), this.look);
+			const { left, top, width, height } = toView(getBoundingRectangle(movable.map(({ box }) => box)), this.look);
 			// Something must be left to take hold of: around what is small there are fewer handles, and they stand apart.
 			const isSmall = Math.min(width, height) < 32;
 			const gap = isSmall ? 6 : 0;

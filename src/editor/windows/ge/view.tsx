@@ -8,7 +8,7 @@ import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Design } from "./design.ts";
 import type { Handle } from "./drags.ts";
 import { selectText } from "./inspector.tsx";
-import type { Stage } from "./stage.ts";
+import type { DesignCanvas } from "./stage.ts";
 import { addControl } from "./tree-edits.ts";
 import { useDesign } from "./use-design.ts";
 
@@ -24,7 +24,7 @@ const handles: (Handle & { name: string; look: string })[] = [
 ];
 
 /** The menu as it will be, to be edited by hand. */
-export function DesignView({ design, stage }: { design: Design; stage: Stage }) {
+export function DesignView({ design, stage }: { design: Design; stage: DesignCanvas }) {
 	const canvas = useRef<HTMLCanvasElement>(null);
 	const sheet = useRef<HTMLDivElement>(null);
 	const frame = useRef<HTMLDivElement>(null);
@@ -94,7 +94,7 @@ function FirstStep({ design }: { design: Design }) {
 	);
 }
 
-function ZoomBar({ stage }: { stage: Stage }) {
+function ZoomBar({ stage }: { stage: DesignCanvas }) {
 	const redraw = useRedraw();
 	useEffect(() => {
 		stage.onZoom = redraw;

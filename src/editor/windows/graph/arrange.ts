@@ -1,7 +1,7 @@
 import { graphlib, layout } from "@dagrejs/dagre";
 import type { GraphBlock } from "korvale";
 
-export interface Place {
+export interface BlockPosition {
 	x: number;
 	y: number;
 }
@@ -15,7 +15,7 @@ export const getBlockHeight = ({ kind }: GraphBlock): number =>
 	headHeight + 10 + Math.max(1, kind.inputs.length, kind.outputs.length) * plugHeight;
 
 /** From left to right as the values go, without one block on another. */
-export function arrange<B extends GraphBlock>(blocks: readonly B[]): Map<B, Place> {
+export function arrange<B extends GraphBlock>(blocks: readonly B[]): Map<B, BlockPosition> {
 	const graph = new graphlib.Graph();
 	graph.setGraph({ rankdir: "LR", ranksep: 70, nodesep: 25 });
 	graph.setDefaultEdgeLabel(() => ({}));

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../../../ui/command.tsx";
-import type { Place } from "./arrange.ts";
+import type { BlockPosition } from "./arrange.ts";
 
 interface FoundBlock {
 	key: string;
@@ -17,7 +17,7 @@ export interface BlockSearchProps {
 	placeholder: string;
 	blocks: readonly FoundBlock[];
 	/** In the page. */
-	at: Place;
+	at: BlockPosition;
 	/** What has been typed already. */
 	query: string;
 	onClose(): void;

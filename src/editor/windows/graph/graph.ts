@@ -1,7 +1,7 @@
 import { type GraphBlock, GraphError, GraphRisk, Observable, type PlainRecord, readBlocks } from "korvale";
 import { reasonOf } from "../../../tools/reason.ts";
 import { runEdit } from "../../edits/edit.ts";
-import { arrange, blockWidth, getBlockHeight, type Place } from "./arrange.ts";
+import { arrange, blockWidth, getBlockHeight, type BlockPosition } from "./arrange.ts";
 import { toKindTitle } from "./titles.ts";
 
 /** Something that can be added to a graph. */
@@ -75,7 +75,7 @@ export class Graph<B extends GraphBlock> {
 
 	/** All that the file holds, besides the blocks and, once somebody has moved one, their places. */
 	private _record: PlainRecord = {};
-	private readonly _places = new WeakMap<GraphBlock, Place>();
+	private readonly _indices = new WeakMap<GraphBlock, BlockPosition>();
 	/** Somebody has moved a block. Until then the file keeps the layout that it has, or none. */
 	private _isArranged = false;
 
@@ -105,12 +105,12 @@ export class Graph<B extends GraphBlock> {
 		const known = new Map(locations.map((location) => [location?.blockId, { x: location?.x, y: location?.y }]));
 		const isPlaced = ({ id }: B) => Number.isFinite(known.get(id)?.x) && Number.isFinite(known.get(id)?.y);
 		for (const block of blocks.filter(isPlaced)) {
-			this._places.set(block, known.get(block.id)!); // just tested
+			this._indices.set(block, known.get(block.id)!); // just tested
 		}
 		const { x, y } = this.findPlaceBelow(blocks.filter(isPlaced));
 		const others = arrange(blocks.filter((block) => !isPlaced(block)));
 		for (const [block, place] of others) {
-			this._places.set(block, { x: x + place.x, y: y + place.y });
+			this._indices.set(block, { x: x + place.x, y: y + place.y });
 		}
 		this.onChanged.notify();
 	}
@@ -126,18 +126,18 @@ export class Graph<B extends GraphBlock> {
 
 	// ── What is there ──
 
-	getPlace(block: B): Place {
-		return this._places.get(block) ?? { x: 0, y: 0 };
+	getPlace(block: B): BlockPosition {
+		return this._indices.get(block) ?? { x: 0, y: 0 };
 	}
 
 	/** Where a block of this height covers no other: as near to the middle of this part of the graph as can be. Null: it is full. */
-	findRoom(from: Place, to: Place, height: number): Place | null {
+	findRoom(from: BlockPosition, to: BlockPosition, height: number): BlockPosition | null {
 		const [gap, step] = [15, 40];
 		const taken = this.blocks.map((block) => ({ ...this.getPlace(block), height: getBlockHeight(block) }));
-		const isFree = ({ x, y }: Place) =>
+		const isFree = ({ x, y }: BlockPosition) =>
 			taken.every((other) => Math.abs(other.x - x) >= blockWidth + gap || other.y >= y + height + gap || y >= other.y + other.height + gap);
 		const last = { x: to.x - blockWidth - gap, y: to.y - height - gap };
-		const places: (Place & { distance: number })[] = [];
+		const places: (BlockPosition & { distance: number })[] = [];
 		for (let x = from.x + gap; x <= last.x; x += step) {
 			for (let y = from.y + gap; y <= last.y; y += step) {
 				places.push({ x, y, distance: Math.hypot(x - (from.x + last.x) / 2, y - (from.y + last.y) / 2) });
@@ -147,7 +147,7 @@ export class Graph<B extends GraphBlock> {
 	}
 
 	/** Below these. */
-	findPlaceBelow(blocks: readonly B[]): Place {
+	findPlaceBelow(blocks: readonly B[]): BlockPosition {
 		const places = blocks.map((block) => ({ block, ...this.getPlace(block) }));
 		return {
 			x: places.length > 0 ? Math.min(...places.map(({ x }) => x)) : 0,
@@ -279,19 +279,19 @@ export class Graph<B extends GraphBlock> {
 				for (const [input, output] of connections) {
 					block.connections.set(input, output);
 				}
-				this._places.set(block, place);
+				this._indices.set(block, place);
 			}
 			this._isArranged = isArranged;
 		};
 	}
 
-	private _place(block: B, place: Place): void {
-		this._places.set(block, { x: Math.round(place.x), y: Math.round(place.y) });
+	private _place(block: B, place: BlockPosition): void {
+		this._indices.set(block, { x: Math.round(place.x), y: Math.round(place.y) });
 		this._isArranged = true;
 	}
 
 	/** With a wire to the loose end, if there is one. */
-	add({ title, make }: NewBlock<B>, place: Place, end: LooseEnd<B> | null = null): void {
+	add({ title, make }: NewBlock<B>, place: BlockPosition, end: LooseEnd<B> | null = null): void {
 		const block = make();
 		block.name = title;
 		const wire = end && this.findWire(end, block);
@@ -310,7 +310,7 @@ export class Graph<B extends GraphBlock> {
 		}
 	}
 
-	move(places: ReadonlyMap<B, Place>): void {
+	move(places: ReadonlyMap<B, BlockPosition>): void {
 		this._edit(() => {
 			for (const [block, place] of places) {
 				this._place(block, place);
@@ -361,7 +361,7 @@ export class Graph<B extends GraphBlock> {
 
 	/** False when the text holds no blocks of such a graph. */
 	paste(text: string): boolean {
-		let records: { record: PlainRecord; place: Place }[];
+		let records: { record: PlainRecord; place: BlockPosition }[];
 		try {
 			// Copies are things of their own.
 			records = JSON.parse(text, (name, value) => (name === "uniqueId" ? undefined : value))[marker];
@@ -382,7 +382,7 @@ export class Graph<B extends GraphBlock> {
 		}
 		/** Behind their originals, and behind copies that are there already. */
 		let offset = 30;
-		const isCovering = ({ place }: { place: Place }) =>
+		const isCovering = ({ place }: { place: BlockPosition }) =>
 			this.blocks.some((block) => this.getPlace(block).x === place.x + offset && this.getPlace(block).y === place.y + offset);
 		while (records.some(isCovering)) {
 			offset += 30;

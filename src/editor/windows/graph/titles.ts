@@ -7,5 +7,5 @@ export const toKindTitle = (className: string): string =>
 		.replace(/([A-Z]+)([A-Z][a-z])/g, "$1 $2");
 
 /** The name of a picture's file, wherever that lies. One that is embedded has none. */
-export const toPictureName = (address: string | null | undefined): string =>
+export const toImageName = (address: string | null | undefined): string =>
 	!address || address.startsWith("data:") ? "" : address.slice(address.lastIndexOf("/") + 1);

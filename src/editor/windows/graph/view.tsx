@@ -29,7 +29,7 @@ import {
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { listen } from "../../../tools/listen.ts";
 import type { Zoomed } from "../zoom-menu.ts";
-import { blockWidth, getBlockHeight, type Place } from "./arrange.ts";
+import { blockWidth, getBlockHeight, type BlockPosition } from "./arrange.ts";
 import { type BlockData, BlockNode } from "./block.tsx";
 import { BlockSearch } from "./block-search.tsx";
 import { type Graph, getWireKey, type LooseEnd, type NewBlock, type Wire } from "./graph.ts";
@@ -119,7 +119,7 @@ const settings: ReactFlowProps = {
 function followGestures<B extends GraphBlock>(
 	graph: Graph<B>,
 	setNodes: Dispatch<SetStateAction<Node[]>>,
-	drop: (end: LooseEnd<B>, place: Place) => void,
+	drop: (end: LooseEnd<B>, place: BlockPosition) => void,
 ): ReactFlowProps {
 	const find = (id: string | null) => graph.blocks.find((block) => toKey(block) === id);
 	const toWire = ({ source, sourceHandle, target, targetHandle }: Connection | Edge): Wire<B> | null => {
@@ -127,7 +127,7 @@ function followGestures<B extends GraphBlock>(
 		return from && to && sourceHandle && targetHandle ? { from, output: sourceHandle, to, input: targetHandle } : null;
 	};
 	/** Where the user has put blocks, until he lets go of them, or of an arrow key. */
-	const moved = new Map<B, Place>();
+	const moved = new Map<B, BlockPosition>();
 	const keepPlaces = () => {
 		const changed = [...moved].filter(([block, { x, y }]) => graph.getPlace(block).x !== x || graph.getPlace(block).y !== y);
 		moved.clear();
@@ -215,7 +215,7 @@ export interface GraphViewHandle<B extends GraphBlock> extends Zoomed {
 	search(isFinding: boolean): void;
 }
 
-interface Search<B> extends Place {
+interface Search<B> extends BlockPosition {
 	query: string;
 	/** Looks for one that is there, instead of adding one. */
 	isFinding: boolean;

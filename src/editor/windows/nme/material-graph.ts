@@ -1,7 +1,7 @@
 import { BlockValueTypes, NodeMaterialBlock, NullEngine, nodeMaterialBlockKinds, nodeMaterialSources, Scene } from "korvale";
 import type { Row } from "../../fields/row-kinds.ts";
 import { Graph, type NewBlock } from "../graph/graph.ts";
-import { toKindTitle, toPictureName } from "../graph/titles.ts";
+import { toKindTitle, toImageName } from "../graph/titles.ts";
 import { getCommonRows, getValueRows, listValues } from "../graph/value-rows.ts";
 
 const { Float, Vector2, Vector3, Vector4, Color3, Color4 } = BlockValueTypes;
@@ -49,7 +49,7 @@ export const makeMaterialGraph = (rootUrl: string, scene = new Scene(new NullEng
 		requiredName: "FragmentOutputBlock",
 		risk: "This may not be drawn in every game",
 		describe: ({ isTexture, texture, source, option }) =>
-			isTexture ? toPictureName(texture?.name) : source === null ? toKindTitle(option) : toSourceTitle(source),
+			isTexture ? toImageName(texture?.name) : source === null ? toKindTitle(option) : toSourceTitle(source),
 	});
 
 const isShown = ({ hasValue, visibleInInspector }: NodeMaterialBlock) => hasValue && visibleInInspector;

@@ -1,7 +1,7 @@
 import { BlockValueTypes, NodeParticleBlock, nodeParticleBlockKinds } from "korvale";
 import { on, type Row } from "../../fields/row-kinds.ts";
 import { Graph, type NewBlock } from "../graph/graph.ts";
-import { toKindTitle, toPictureName } from "../graph/titles.ts";
+import { toKindTitle, toImageName } from "../graph/titles.ts";
 import { getCommonRows, getValueRows, listValues } from "../graph/value-rows.ts";
 import { refuseMixture } from "./contents.ts";
 
@@ -45,7 +45,7 @@ export const makeEffectGraph = (): Graph<NodeParticleBlock> =>
 		customType: "KORVALE.NodeParticleSystemSet",
 		newBlocks,
 		read: NodeParticleBlock.Parse,
-		describe: ({ url, textureDataUrl }) => toPictureName(url) || (textureDataUrl ? "Embedded" : ""),
+		describe: ({ url, textureDataUrl }) => toImageName(url) || (textureDataUrl ? "Embedded" : ""),
 		refuse: refuseMixture,
 		risk: "A wire does nothing",
 	});

@@ -11,7 +11,7 @@ const beginnings: Record<string, string> = {
 };
 
 const webPage = /^\s*<(!doctype html|html|head|body|h1)/i;
-const pictures = /\.(png|jpe?g|webp)$/i;
+const imageExtensions = /\.(png|jpe?g|webp)$/i;
 /** More would fill the memory of any graphics card. */
 const mostPixels = 2 ** 29;
 
@@ -34,7 +34,7 @@ export async function checkContent(path: string, measure: Measure): Promise<void
 	if (webPage.test(beginning)) {
 		throw refuse("is a web page");
 	}
-	if (pictures.test(path)) {
+	if (imageExtensions.test(path)) {
 		const { width, height } = await measure(path).catch(() => {
 			throw refuse("is no picture");
 		});

@@ -31,8 +31,8 @@ export async function packNormalParallax(images: Images, normal: string, displac
 /** Occlusion, roughness and metalness in one picture, as large as the first of these that there is. */
 export async function packOrm(images: Images, { ao, roughness, metallic }: OrmMaps): Promise<Uint8Array> {
 	const { width, height } = await images.metadata((roughness ?? ao ?? metallic)!); // nobody packs nothing
-	const picture = { data: new Uint8Array(width * height * 3), width, height, channels: 3 };
+	const image = { data: new Uint8Array(width * height * 3), width, height, channels: 3 };
 	const sources = [ao ?? 255, roughness ?? 255, metallic ?? 0];
-	await Promise.all(sources.map((source, channel) => fillChannel(images, picture, channel, source)));
-	return images.png(picture.data, width, height, 3);
+	await Promise.all(sources.map((source, channel) => fillChannel(images, image, channel, source)));
+	return images.png(image.data, width, height, 3);
 }

@@ -34,43 +34,43 @@ function stage(): Staging & { root: string } {
 }
 
 /** The steps of an import's end. What is replaced goes to the trash in between. */
-async function bring(place: Staging): Promise<void> {
-	for (const path of await prepareMove(place, anywhere)) {
+async function bring(folders: Staging): Promise<void> {
+	for (const path of await prepareMove(folders, anywhere)) {
 		await fs.rm(path);
 	}
-	await move(place, anywhere);
+	await move(folders, anywhere);
 }
 
 afterEach(() => vi.restoreAllMocks());
 
 test("new files join those of an earlier import, and nothing else stays", async () => {
-	const place = stage();
-	await bring(place);
-	await clear(place, anywhere);
-	expect(read(place.target)).toEqual({ ...former, ...next });
-	expect(readdirSync(place.root)).toEqual(["wall"]);
+	const folders = stage();
+	await bring(folders);
+	await clear(folders, anywhere);
+	expect(read(folders.target)).toEqual({ ...former, ...next });
+	expect(readdirSync(folders.root)).toEqual(["wall"]);
 });
 
 test("a first import arrives as a whole folder", async () => {
-	const place = stage();
-	await fs.rm(place.target, { recursive: true });
-	await bring(place);
-	await clear(place, anywhere);
-	expect(read(place.root)).toEqual(Object.fromEntries(Object.entries(next).map(([name, text]) => [`wall/${name}`, text])));
+	const folders = stage();
+	await fs.rm(folders.target, { recursive: true });
+	await bring(folders);
+	await clear(folders, anywhere);
+	expect(read(folders.root)).toEqual(Object.fromEntries(Object.entries(next).map(([name, text]) => [`wall/${name}`, text])));
 });
 
 test("a first import that comes to nothing leaves no folder", async () => {
-	const place = stage();
-	await fs.rm(place.target, { recursive: true });
-	await clear(place, anywhere);
-	expect(existsSync(place.root)).toBe(false);
+	const folders = stage();
+	await fs.rm(folders.target, { recursive: true });
+	await clear(folders, anywhere);
+	expect(existsSync(folders.root)).toBe(false);
 });
 
 const steps = ["rename", "link", "mkdir", "unlink", "writeFile", "rm"] as const;
 
 test("wherever it ends, by a failure or for good, the folder is what it was", async () => {
 	for (let last = 0, isDone = false; !isDone; last++) {
-		const place = stage();
+		const folders = stage();
 		let count = 0;
 		const spies = steps.map((name) => {
 			const original = fs[name] as (...args: unknown[]) => Promise<unknown>;
@@ -81,7 +81,7 @@ test("wherever it ends, by a failure or for good, the folder is what it was", as
 				return original.apply(fs, args);
 			}) as never);
 		});
-		isDone = await bring(place).then(
+		isDone = await bring(folders).then(
 			() => count <= last,
 			() => false,
 		);
@@ -89,34 +89,34 @@ test("wherever it ends, by a failure or for good, the folder is what it was", as
 			spy.mockRestore();
 		}
 		if (!isDone) {
-			await clear(place, anywhere);
+			await clear(folders, anywhere);
 			// A disk that knows no second names for files gets copies, and the import goes on.
-			expect([former, { ...former, ...next }], `step ${last}`).toContainEqual(read(place.target));
-			expect(readdirSync(place.root)).toEqual(["wall"]);
+			expect([former, { ...former, ...next }], `step ${last}`).toContainEqual(read(folders.target));
+			expect(readdirSync(folders.root)).toEqual(["wall"]);
 		}
 	}
 });
 
 test("what somebody has written since then stays", async () => {
-	const place = stage();
-	await prepareMove(place, anywhere);
-	await fs.rename(join(place.staging, "files/a.jpg"), join(place.target, "a.jpg"));
-	writeFileSync(join(place.target, "a.jpg"), "painted");
-	await clear(place, anywhere);
-	expect(read(place.target)).toEqual({ ...former, "a.jpg": "painted" });
+	const folders = stage();
+	await prepareMove(folders, anywhere);
+	await fs.rename(join(folders.staging, "files/a.jpg"), join(folders.target, "a.jpg"));
+	writeFileSync(join(folders.target, "a.jpg"), "painted");
+	await clear(folders, anywhere);
+	expect(read(folders.target)).toEqual({ ...former, "a.jpg": "painted" });
 });
 
 test("a stranger's journal leads nowhere", async () => {
-	const place = stage();
+	const folders = stage();
 	const refuse = async (path: string) => {
-		if (!path.startsWith(`${place.root}/`) || path.includes("link/")) {
+		if (!path.startsWith(`${folders.root}/`) || path.includes("link/")) {
 			throw new Error("outside");
 		}
 		return path;
 	};
-	symlinkSync(tmpdir(), join(place.target, "link"));
+	symlinkSync(tmpdir(), join(folders.target, "link"));
 	for (const name of ["../../x", "link/x"]) {
-		writeFileSync(join(place.staging, "journal.json"), JSON.stringify({ [name]: { size: 1, modified: 1, isReplaced: false } }));
-		await expect(clear(place, refuse)).rejects.toThrow("outside");
+		writeFileSync(join(folders.staging, "journal.json"), JSON.stringify({ [name]: { size: 1, modified: 1, isReplaced: false } }));
+		await expect(clear(folders, refuse)).rejects.toThrow("outside");
 	}
 });

@@ -16,7 +16,7 @@ const journalName = "journal.json";
 type Journal = Record<string, { size: number; modified: number; isReplaced: boolean }>;
 
 /** The real place of an entry that is to change. Fails when it is none of the window's business. */
-type FindPlace = (path: string) => Promise<string>;
+type ResolvePath = (path: string) => Promise<string>;
 
 async function listFiles(folder: string): Promise<string[]> {
 	const entries = await fs.readdir(folder, { recursive: true, withFileTypes: true });
@@ -42,7 +42,7 @@ async function isSame(a: string, b: string): Promise<boolean> {
 const keep = (from: string, to: string) => fs.link(from, to).catch(() => fs.copyFile(from, to));
 
 /** Answers which files get other bytes. What is the same stays as it is. */
-export async function prepareMove({ staging, target }: Staging, findPlace: FindPlace): Promise<string[]> {
+export async function prepareMove({ staging, target }: Staging, resolvePath: ResolvePath): Promise<string[]> {
 	if (!existsSync(target)) {
 		return [];
 	}
@@ -50,7 +50,7 @@ export async function prepareMove({ staging, target }: Staging, findPlace: FindP
 	const replaced: string[] = [];
 	for (const name of await listFiles(join(staging, stagedFiles))) {
 		const file = join(staging, stagedFiles, name);
-		const place = await findPlace(join(target, name));
+		const place = await resolvePath(join(target, name));
 		const isReplaced = existsSync(place);
 		if (isReplaced && (await isSame(file, place))) {
 			await fs.unlink(file);
@@ -71,14 +71,14 @@ export async function prepareMove({ staging, target }: Staging, findPlace: FindP
 	return replaced;
 }
 
-export async function move({ staging, target }: Staging, findPlace: FindPlace): Promise<void> {
+export async function move({ staging, target }: Staging, resolvePath: ResolvePath): Promise<void> {
 	const files = join(staging, stagedFiles);
 	if (!existsSync(target)) {
 		await fs.rename(files, target);
 		return;
 	}
 	for (const name of await listFiles(files)) {
-		const place = await findPlace(join(target, name));
+		const place = await resolvePath(join(target, name));
 		await fs.mkdir(dirname(place), { recursive: true });
 		await fs.rename(join(files, name), place);
 	}
@@ -86,10 +86,10 @@ export async function move({ staging, target }: Staging, findPlace: FindPlace): 
 	await fs.rm(join(staging, journalName), { force: true });
 }
 
-async function takeBack({ staging, target }: Staging, findPlace: FindPlace): Promise<void> {
+async function takeBack({ staging, target }: Staging, resolvePath: ResolvePath): Promise<void> {
 	const journal: Journal = JSON.parse(await fs.readFile(join(staging, journalName), "utf8"));
 	for (const [name, { size, modified, isReplaced }] of Object.entries(journal)) {
-		const place = await findPlace(join(target, name));
+		const place = await resolvePath(join(target, name));
 		const now = await stat(place);
 		// Whatever somebody has written there since then is not ours.
 		const isOurs = now?.size === size && now.mtimeMs === modified;
@@ -104,10 +104,10 @@ async function takeBack({ staging, target }: Staging, findPlace: FindPlace): Pro
 }
 
 /** Takes back a move that hasn't come to its end, and leaves nothing behind. */
-export async function clear(staging: Staging, findPlace: FindPlace): Promise<void> {
-	const folder = await findPlace(staging.staging);
+export async function clear(staging: Staging, resolvePath: ResolvePath): Promise<void> {
+	const folder = await resolvePath(staging.staging);
 	if (existsSync(join(folder, journalName))) {
-		await takeBack(staging, findPlace);
+		await takeBack(staging, resolvePath);
 	}
 	await fs.rm(folder, { recursive: true, force: true });
 	// The service's own folder, when this was its first import and nothing came of it.

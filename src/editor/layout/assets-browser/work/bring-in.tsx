@@ -4,7 +4,7 @@ import { assetsAllSupportedExtensions } from "../../../../assets/extensions.ts";
 import { findPackage, getExtension, isPackage } from "../../../../assets/index.ts";
 import { getReloadableAssetType, reloadAsset } from "../../../../assets/reload.ts";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
-import { Newcomers } from "../../../../project/newcomers.ts";
+import { AssetCopier } from "../../../../project/newcomers.ts";
 import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
@@ -73,7 +73,7 @@ export async function bringIn(browser: EditorAssetsBrowser, folder: string, sour
 		browser.props.editor,
 		sources.map((source) => paths.join(inProject, paths.basename(source))),
 	);
-	const newcomers = new Newcomers(browser.projectFolder!);
+	const newcomers = new AssetCopier(browser.projectFolder!);
 	const results = await Promise.allSettled(sources.map((source) => newcomers.copy(source, paths.join(folder, paths.basename(source)))));
 	await showArrived(browser, newcomers.arrived);
 	const failures = results.flatMap((result, index) => (result.status === "rejected" ? [[sources[index]!, result.reason] as const] : []));

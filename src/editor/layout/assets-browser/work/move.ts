@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { toast } from "sonner";
-import { findCodeThatNames } from "../../../../project/moves/code-that-names.ts";
+import { findCodeReferences } from "../../../../project/moves/code-that-names.ts";
 import { type AssetMove, moveAssets } from "../../../../project/moves/move-assets.ts";
 import { isPlainName } from "../../../../tools/assets/file-name.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
@@ -75,7 +75,7 @@ async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFa
 
 /** Scenes and assets follow a move by themselves; a game whose code asks for the former name stays black. */
 async function tellCodeThatNames(editor: EditorWindow, moves: readonly AssetMove[]) {
-	const findings = await findCodeThatNames(paths.dirname(editor.state.projectPath!), moves);
+	const findings = await findCodeReferences(paths.dirname(editor.state.projectPath!), moves);
 	for (const finding of findings) {
 		editor.layout.console.warn(finding);
 	}

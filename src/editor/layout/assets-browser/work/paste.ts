@@ -1,5 +1,5 @@
 import { files, paths, system } from "desktop-shell/page";
-import { createTurns } from "../../../../tools/turns.ts";
+import { createLimiter } from "../../../../tools/turns.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { bringIn } from "./bring-in.tsx";
 
@@ -13,7 +13,7 @@ export async function copySelected(browser: EditorAssetsBrowser): Promise<void> 
 	await system.writeClipboard(browser.copiedFiles.map((path) => paths.relative(folder, path)).join("\n"));
 }
 
-const takeTurn = createTurns(1);
+const takeTurn = createLimiter(1);
 
 /** Copies files into the browsed folder. Folders and taken names are left out. */
 export async function pasteFiles(browser: EditorAssetsBrowser): Promise<void> {

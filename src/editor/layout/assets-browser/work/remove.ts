@@ -1,6 +1,6 @@
 import { paths, system } from "desktop-shell/page";
 import { toast } from "sonner";
-import { findUsers } from "../../../../project/asset-users.ts";
+import { findReferencingAssets } from "../../../../project/asset-users.ts";
 import { isNamedInScene } from "../../../../project/moves/follow.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
@@ -21,7 +21,7 @@ export async function removeSelected(browser: EditorAssetsBrowser): Promise<void
 
 /** Once they are back from the trash, whoever names them finds them again. */
 async function tellUsers({ layout: { preview } }: EditorWindow, projectFolder: string, removed: readonly string[]) {
-	const users = await findUsers(projectFolder, removed);
+	const users = await findReferencingAssets(projectFolder, removed);
 	const { scene, loadedScenePath } = preview;
 	const openScene = loadedScenePath && paths.relative(projectFolder, loadedScenePath);
 	const names = removed.map((path) => paths.relative(projectFolder, path));

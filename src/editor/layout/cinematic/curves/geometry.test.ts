@@ -1,7 +1,7 @@
 import { Color3, Color4, Matrix, NullEngine, type PlainRecord, Quaternion, Scene, TransformNode, Vector2, Vector3 } from "korvale";
 import { type CinematicValueKey, generateCinematicAnimationGroup, getCinematicValues } from "korvale-editor-tools";
 import { describe, expect, test } from "vitest";
-import { readFilm, serializeCinematic } from "../film-file.ts";
+import { readCinematic, serializeCinematic } from "../film-file.ts";
 import { type End, getEditableProperties, getEditablePropertyValue, getSegment } from "./geometry.ts";
 
 const turn = (angle: number) => new Vector3(0, angle, 0).toQuaternion();
@@ -37,7 +37,7 @@ describe.each(types)("a %s", (_, present, [first, before, after, last], tangent,
 				],
 			};
 			const record = { name: "Film", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [track] };
-			const film = readFilm(record, scene, { getSound: () => null, tell: (fault) => expect.fail(fault) });
+			const film = readCinematic(record, scene, { getSound: () => null, tell: (fault) => expect.fail(fault) });
 			film.unread.stored.clear(); // as after an edit
 			expect(JSON.parse(JSON.stringify(serializeCinematic(film)))).toEqual(record);
 

@@ -2,7 +2,7 @@ import type { AnyCinematicKey, CinematicTrack } from "korvale-editor-tools";
 import { toWholeFrame } from "../../../timeline/frames.ts";
 import { getCurve, getKeyFrame, getKeyLists, setKeyFrame, sortKeys } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
-import { editFilm } from "./edit.ts";
+import { editCinematic } from "./edit.ts";
 import { moveMissingKeys } from "./missing-keys.ts";
 
 /** The keys that a drag takes along: the pressed one, or with Shift all later ones of all tracks, with loudness and weights. */
@@ -58,7 +58,7 @@ export class KeysMove {
 			missing?.undo();
 			putBack();
 		};
-		editFilm(this._session, { redo, undo });
+		editCinematic(this._session, { redo, undo });
 	}
 
 	cancel(): void {
@@ -123,7 +123,7 @@ export class CurveDrag {
 				this._dropCurve();
 			},
 		};
-		editFilm(session, edit, "always");
+		editCinematic(session, edit, "always");
 	}
 
 	/** Everything is as before the press. A mere click shows no other picture. */

@@ -5,7 +5,7 @@ import type { CinematicSession } from "../session.ts";
 
 // All edits of a film go through here. Each is one step of the window's history, which passes over it once the tab is closed.
 
-export interface FilmEdit {
+export interface CinematicEdit {
 	redo(): void;
 	undo(): void;
 }
@@ -13,14 +13,14 @@ export interface FilmEdit {
 /** Whether the scene shows the film anew: at the edit as well as at its undo and redo, or only at those. */
 type Shows = "never" | "always" | "afterwards";
 
-export function editFilm(session: CinematicSession, edit: FilmEdit, shows: Shows = "never"): void {
+export function editCinematic(session: CinematicSession, edit: CinematicEdit, shows: Shows = "never"): void {
 	let isShown = shows === "always";
 	session.stop();
 	runListedEdit({ objects: [session.cinematic], isAside: true, ...makeSteps(session, edit, () => isShown) });
 	isShown = shows !== "never";
 }
 
-export function makeSteps(session: CinematicSession, { redo, undo }: FilmEdit, isShown = () => false): FilmEdit & { source: StepSource } {
+export function makeSteps(session: CinematicSession, { redo, undo }: CinematicEdit, isShown = () => false): CinematicEdit & { source: StepSource } {
 	const { source } = session;
 	const step = (run: () => void) => () => {
 		if (!source.isOver) {
@@ -41,5 +41,5 @@ export function makeSteps(session: CinematicSession, { redo, undo }: FilmEdit, i
 export function editTrack(session: CinematicSession, track: CinematicTrack, change: Partial<CinematicTrack>): void {
 	const names = Object.keys(change) as (keyof CinematicTrack)[];
 	const before = Object.fromEntries(names.map((name) => [name, track[name]]));
-	editFilm(session, { redo: () => Object.assign(track, change), undo: () => Object.assign(track, before) });
+	editCinematic(session, { redo: () => Object.assign(track, change), undo: () => Object.assign(track, before) });
 }

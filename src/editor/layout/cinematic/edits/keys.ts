@@ -19,7 +19,7 @@ import { framesPerSecond, toWholeFrame } from "../../../timeline/frames.ts";
 import { getCurve, getKeyFrame, getKeyLists, sortKeys } from "../keys.ts";
 import type { CinematicSession } from "../session.ts";
 import { findTarget } from "../target.ts";
-import { editFilm, editTrack } from "./edit.ts";
+import { editCinematic, editTrack } from "./edit.ts";
 
 function addKey(session: CinematicSession, list: AnyCinematicKey[], key: AnyCinematicKey): void {
 	// A taken frame gets no second key.
@@ -27,7 +27,7 @@ function addKey(session: CinematicSession, list: AnyCinematicKey[], key: AnyCine
 		return;
 	}
 	const { tracks } = session.cinematic;
-	editFilm(session, {
+	editCinematic(session, {
 		redo: () => {
 			list.push(key);
 			sortKeys(tracks);
@@ -63,7 +63,7 @@ export function addAnimationKey(session: CinematicSession, type: "key" | "cut", 
 	} else if (!curve.keys.some((other) => getKeyFrame(other) === frame)) {
 		const before = track[curve.name];
 		const keys = [...curve.keys, key].sort((a, b) => getKeyFrame(a) - getKeyFrame(b));
-		editFilm(session, {
+		editCinematic(session, {
 			redo: () => Object.assign(track, { [curve.name]: keys }),
 			undo: () => Object.assign(track, { [curve.name]: before }),
 		});
@@ -121,7 +121,7 @@ export function removeKey(session: CinematicSession, track: CinematicTrack, key:
 		return;
 	}
 	let putBack = () => {};
-	editFilm(session, {
+	editCinematic(session, {
 		redo: () => {
 			const returns = getKeyLists(track).map((list) => takeOutOf(list, new Set([key])));
 			putBack = () => {
@@ -157,7 +157,7 @@ export function transformKey(session: CinematicSession, key: CinematicValueKey):
 		}
 		Object.assign(key, fields);
 	};
-	editFilm(session, { redo: become(after), undo: become(before) });
+	editCinematic(session, { redo: become(after), undo: become(before) });
 }
 
 /** The key takes what its object shows now, as after a drag of the gizmo. */
@@ -172,5 +172,5 @@ export function takeCurrentValue(session: CinematicSession, track: CinematicTrac
 		half.value = value;
 	};
 	// The scene shows already what was just copied.
-	editFilm(session, { redo: write(after), undo: write(before) }, "afterwards");
+	editCinematic(session, { redo: write(after), undo: write(before) }, "afterwards");
 }

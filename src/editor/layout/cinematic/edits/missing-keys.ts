@@ -1,20 +1,20 @@
 import type { PlainRecord } from "korvale";
 import type { AnyCinematicKey } from "korvale-editor-tools";
 import { isRecord } from "../../../../kinds/files/unread-values.ts";
-import type { Film, StoredTrack } from "../film-file.ts";
+import type { CinematicDocument, StoredTrack } from "../film-file.ts";
 import { getKeyFrame, setKeyFrame, sortKeys } from "../keys.ts";
-import type { FilmEdit } from "./edit.ts";
+import type { CinematicEdit } from "./edit.ts";
 
 /**
  * Moves the keys of properties that the scene lacks at present, such as those of an effect that this camera doesn't have: only the
  * records of the file hold them. Undo and redo also find them where they were read since.
  */
-export function moveMissingKeys(film: Film, toFrame: (frame: number) => number): FilmEdit {
+export function moveMissingKeys(film: CinematicDocument, toFrame: (frame: number) => number): CinematicEdit {
 	const { tracks, stored } = film.unread;
 	const edits = [...tracks.map(({ kept }) => kept), ...stored.values()]
 		.filter(({ record, missing }) => missing.includes("keyFrameAnimations") && Array.isArray(record?.keyFrameAnimations))
 		.map((kept) => moveStoredKeys(film, kept, toFrame));
-	const run = (step: keyof FilmEdit) => () => {
+	const run = (step: keyof CinematicEdit) => () => {
 		for (const edit of edits) {
 			edit[step]();
 		}
@@ -30,7 +30,7 @@ const isKey = (key: unknown): key is AnyCinematicKey =>
 
 type Frames = readonly (readonly [from: number, to: number])[];
 
-function moveStoredKeys({ unread }: Film, kept: StoredTrack, toFrame: (frame: number) => number): FilmEdit {
+function moveStoredKeys({ unread }: CinematicDocument, kept: StoredTrack, toFrame: (frame: number) => number): CinematicEdit {
 	const before = kept.record;
 	const keys: unknown[] = structuredClone(before.keyFrameAnimations);
 	const frames = keys.filter(isKey).map((key) => {
@@ -60,7 +60,7 @@ function moveStoredKeys({ unread }: Film, kept: StoredTrack, toFrame: (frame: nu
 }
 
 /** Those that were made of the records are in the same order. */
-function moveReadKeys(stored: Film["unread"]["stored"], kept: StoredTrack, frames: Frames): void {
+function moveReadKeys(stored: CinematicDocument["unread"]["stored"], kept: StoredTrack, frames: Frames): void {
 	const [track] = [...stored].find(([, other]) => other === kept)!; // it was read
 	if (track.propertyPath !== kept.record.propertyPath) {
 		return;

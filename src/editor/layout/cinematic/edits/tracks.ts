@@ -4,16 +4,16 @@ import { removeFrom, takeOutOf } from "../../../edits/list-places.ts";
 import { copyValue, isTurnedByQuaternion, readAnimatedValue, turnByAngles } from "../../../timeline/animated-value.ts";
 import type { CinematicSession } from "../session.ts";
 import { findTarget } from "../target.ts";
-import { editFilm, type FilmEdit, makeSteps } from "./edit.ts";
+import { editCinematic, type CinematicEdit, makeSteps } from "./edit.ts";
 
 export function addTrack(session: CinematicSession, track: CinematicTrack): void {
 	const { tracks } = session.cinematic;
-	editFilm(session, { redo: () => tracks.push(track), undo: () => removeFrom(tracks, [track]) });
+	editCinematic(session, { redo: () => tracks.push(track), undo: () => removeFrom(tracks, [track]) });
 }
 
 export function removeTrack(session: CinematicSession, track: CinematicTrack): void {
 	let putBack = () => {};
-	editFilm(session, {
+	editCinematic(session, {
 		redo: () => {
 			putBack = takeOutOf(session.cinematic.tracks, new Set([track]));
 		},
@@ -48,9 +48,9 @@ export function addPropertyTrack(session: CinematicSession, options: PropertyTra
  * An edit by which a track comes to animate a property. Angles don't count while a quaternion turns the node: then it changes
  * over with the edit, and back with its undo, which is an edit of the scene, too.
  */
-function editTarget(session: CinematicSession, object: object, path: string | undefined, edit: FilmEdit): void {
+function editTarget(session: CinematicSession, object: object, path: string | undefined, edit: CinematicEdit): void {
 	if (!path || !isTurnedByQuaternion(object, path)) {
-		editFilm(session, edit);
+		editCinematic(session, edit);
 		return;
 	}
 	let turnBack = () => {};

@@ -8,7 +8,7 @@ import { Rows } from "../../../fields/rows.tsx";
 import { listWithoutEffect } from "../film-file.ts";
 import type { CinematicSession } from "../session.ts";
 import { getTypedRange, type TypedRange, toFrames } from "./range.ts";
-import { isHinderedByGame, type RenderType, renderFilm } from "./render.tsx";
+import { isBlockedByGame, type RenderType, renderCinematic } from "./render.tsx";
 
 const getRows = (last: number): Row<TypedRange, null>[] => [
 	{ kind: "number", label: "Start frame", property: "from", min: 0, max: last, step: 1, noUndoRedo: true },
@@ -16,7 +16,7 @@ const getRows = (last: number): Row<TypedRange, null>[] => [
 ];
 
 export function openRenderDialog(session: CinematicSession, type: RenderType): void {
-	if (isHinderedByGame()) {
+	if (isBlockedByGame()) {
 		return;
 	}
 	session.stop();
@@ -57,7 +57,7 @@ export function openRenderDialog(session: CinematicSession, type: RenderType): v
 				<AlertDialogAction
 					onClick={() => {
 						close();
-						void renderFilm(session, toFrames(range, last), type);
+						void renderCinematic(session, toFrames(range, last), type);
 					}}
 				>
 					Render

@@ -28,7 +28,7 @@ const sizes: Record<RenderType, { width: number; height: number }> = {
 export const getVideoDimensions = (type: RenderType) => sizes[type];
 
 /** One would take the viewport from the other. Tells the user so. */
-export function isHinderedByGame(): boolean {
+export function isBlockedByGame(): boolean {
 	if (isPlaying()) {
 		toast.warning("A cinematic can't be rendered while a game runs. Stop it first.");
 	}
@@ -36,7 +36,7 @@ export function isHinderedByGame(): boolean {
 }
 
 /** Asks where to, draws the frames while the window waits, and makes the MP4 of them while the user works on. */
-export async function renderFilm(session: CinematicSession, range: { from: number; to: number }, type: RenderType): Promise<void> {
+export async function renderCinematic(session: CinematicSession, range: { from: number; to: number }, type: RenderType): Promise<void> {
 	const { scene, editor } = session;
 	const ffmpeg = editor.path && (await findFfmpeg(editor.path));
 	if (!ffmpeg) {
@@ -47,7 +47,7 @@ export async function renderFilm(session: CinematicSession, range: { from: numbe
 		title: "Save cinematic video as...",
 		filters: [{ name: "Mpeg-4 Video", extensions: ["mp4"] }],
 	});
-	if (!destination || !scene || isHinderedByGame()) {
+	if (!destination || !scene || isBlockedByGame()) {
 		return;
 	}
 	const video = makeVideo(session, scene, { ffmpeg, destination, ...range, type });

@@ -6,7 +6,7 @@ import { setNodeSerializable, setNodeVisibleInGraph } from "../../../../tools/no
 import { listShown } from "../../../../tools/scene/contents.ts";
 import { isOverlay } from "../../../../tools/scene/overlay.ts";
 import { registerUndoRedo } from "../../../../tools/undoredo.ts";
-import { dressDecal, keepDecal } from "../../../edits/decal.ts";
+import { applyDecalMaterial, keepDecal } from "../../../edits/decal.ts";
 import { takeOutNodes } from "../../../edits/scene-places.ts";
 import type { Editor } from "../../../main.tsx";
 
@@ -68,7 +68,7 @@ export class DecalPainter {
 		// Neither a save nor the tree may take it for a part of the scene.
 		setNodeSerializable(decal, false);
 		setNodeVisibleInGraph(decal, false);
-		dressDecal(decal, this.material);
+		applyDecalMaterial(decal, this.material);
 		this.decal = decal;
 	}
 

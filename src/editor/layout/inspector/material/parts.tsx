@@ -8,7 +8,7 @@ import { applyMaterialAssetToPart } from "../../../edits/apply-material.ts";
 import { Searched } from "../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../fields/section.tsx";
 import { MaterialRows } from "../material-slot.tsx";
-import { Wearer } from "./wearer.ts";
+import { MaterialOwner } from "./wearer.ts";
 
 /** The part that is edited of each multi-material, and the click that has chosen it. */
 const chosen = new WeakMap<MultiMaterial, { part: number; click: PickingInfo | null }>();
@@ -56,9 +56,9 @@ export function MaterialParts({ editor, object: whole }: { editor: EditorWindow;
 				</Searched>
 			</EditorInspectorSectionField>
 			{material ? (
-				<Wearer value={null}>
+				<MaterialOwner value={null}>
 					<MaterialRows key={material.uniqueId} editor={editor} material={material} />
-				</Wearer>
+				</MaterialOwner>
 			) : (
 				<p className="text-center text-muted-foreground">No material</p>
 			)}

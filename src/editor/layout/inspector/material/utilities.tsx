@@ -3,7 +3,7 @@ import type { AbstractMesh, Material, PlainRecord } from "korvale";
 import { reloadAsset } from "../../../../assets/reload.ts";
 import { toTextAsRead } from "../../../../kinds/files/unread-values.ts";
 import { rememberMaterial, toMaterialText } from "../../../../project/material-files.ts";
-import { Newcomers } from "../../../../project/newcomers.ts";
+import { AssetCopier } from "../../../../project/newcomers.ts";
 import { saveSingleFileDialog } from "../../../../tools/dialog.ts";
 import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
 import { Button } from "../../../../ui/button.tsx";
@@ -11,14 +11,14 @@ import { showConfirm } from "../../../../ui/dialog.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runEdit } from "../../../edits/edit.ts";
-import { wearMaterial } from "../../../edits/wear-material.ts";
+import { assignMaterial } from "../../../edits/wear-material.ts";
 import { Searched } from "../../../fields/search.ts";
 import { tellFailure } from "../../../tell-failure.ts";
-import { useWearer } from "./wearer.ts";
+import { useMaterialOwner } from "./wearer.ts";
 
 /** Writes a material into a file of its own, and takes it off its mesh. */
 export function MaterialUtilities({ editor, object: material }: { editor: EditorWindow; object: Material }) {
-	const mesh = useWearer();
+	const mesh = useMaterialOwner();
 	return (
 		<Searched label="Export... Remove">
 			<div className="flex gap-2">
@@ -48,7 +48,7 @@ async function exportMaterial(editor: EditorWindow, material: Material): Promise
 	}
 	try {
 		// A material that has a file keeps it: of two with one number, only one would follow it.
-		const own = root ? await new Newcomers(root).separateRecord(record, path) : record;
+		const own = root ? await new AssetCopier(root).separateRecord(record, path) : record;
 		const isInProject = root && paths.isInside(root, path);
 		await files.write(path, `${toTextAsRead(isInProject ? own : record, "    ")}\n`);
 		if (own === record) {
@@ -68,5 +68,5 @@ async function takeOff(mesh: AbstractMesh): Promise<void> {
 		return;
 	}
 	const { material } = mesh;
-	runEdit({ objects: [mesh], redo: () => wearMaterial(mesh, null), undo: () => wearMaterial(mesh, material) });
+	runEdit({ objects: [mesh], redo: () => assignMaterial(mesh, null), undo: () => assignMaterial(mesh, material) });
 }

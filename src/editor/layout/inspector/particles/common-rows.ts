@@ -20,7 +20,7 @@ export const commonSections: Row<System>[] = [
 	{ kind: "section", title: "Actions", rows: [{ kind: "component", component: ParticleActions }] },
 ];
 
-export const placeRows: Row<System>[] = [
+export const motionRows: Row<System>[] = [
 	{ kind: "vector", label: "Offset", property: "worldOffset" },
 	{ kind: "vector", label: "Gravity", property: "gravity" },
 ];

@@ -10,7 +10,7 @@ import {
 	commonSections,
 	emissionRows,
 	lastSections,
-	placeRows,
+	motionRows,
 	rangeRows,
 	spinRows,
 	textureSection,
@@ -43,7 +43,7 @@ export const inspector: ObjectInspector<GPUParticleSystem> = {
 	accepts: (object): object is GPUParticleSystem => isGPUParticleSystem(object),
 	rows: [
 		...rowsOf(commonSections),
-		{ kind: "section", title: "Transforms", rows: rowsOf(placeRows) },
+		{ kind: "section", title: "Transforms", rows: rowsOf(motionRows) },
 		textureSection as Row<GPUParticleSystem>,
 		{
 			kind: "section",

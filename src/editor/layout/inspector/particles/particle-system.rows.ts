@@ -8,7 +8,7 @@ import {
 	commonSections,
 	emissionRows,
 	lastSections,
-	placeRows,
+	motionRows,
 	rangeRows,
 	spinRows,
 	textureSection,
@@ -48,7 +48,7 @@ export const inspector: ObjectInspector<ParticleSystem> = {
 			kind: "section",
 			title: "Transforms",
 			rows: [
-				...(placeRows as Row<ParticleSystem>[]),
+				...(motionRows as Row<ParticleSystem>[]),
 				{ kind: "switch", label: "Is Local", property: "isLocal" },
 				{ kind: "switch", label: "Is Billboard Based", property: "isBillboardBased" },
 				{

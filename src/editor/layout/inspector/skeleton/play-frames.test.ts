@@ -1,6 +1,6 @@
 import { Animation, AnimationGroup, Bone, Matrix, NullEngine, Scene, Skeleton, TransformNode, Vector3 } from "korvale";
 import { expect, test } from "vitest";
-import { endTrials } from "../../../../tools/scene/tried-animations.ts";
+import { endPreviews } from "../../../../tools/scene/tried-animations.ts";
 import { playFrames } from "./play-frames.ts";
 
 test("an imported skeleton, moved by a group through nodes, stands as it does at a frame, and is saved as it was", () => {
@@ -15,7 +15,7 @@ test("an imported skeleton, moved by a group through nodes, stands as it does at
 	scene.getEngine().beginFrame();
 	scene.render();
 	expect(joint.position.x).toBe(20);
-	endTrials(scene);
+	endPreviews(scene);
 	expect(joint.position.x).toBe(0);
 });
 
@@ -31,7 +31,7 @@ test("a skeleton whose bones have movements of their own is saved as it was", ()
 	scene.getEngine().beginFrame();
 	scene.render();
 	expect(bone.getLocalMatrix().getTranslation().x).toBe(20);
-	endTrials(scene);
+	endPreviews(scene);
 	expect(skeleton.serialize()).toEqual(before);
 	expect(scene.animatables).toEqual([]);
 });

@@ -1,6 +1,6 @@
 import type { AnimationGroup, Skeleton } from "korvale";
 import { listShown } from "../../../../tools/scene/contents.ts";
-import { tryAnimations, tryMovement } from "../../../../tools/scene/tried-animations.ts";
+import { previewAnimations, previewMovement } from "../../../../tools/scene/tried-animations.ts";
 
 /** The first group of the scene that moves a skeleton without movements of its own, as those of imported models. */
 function findGroup(skeleton: Skeleton): AnimationGroup | undefined {
@@ -16,11 +16,11 @@ function findGroup(skeleton: Skeleton): AnimationGroup | undefined {
 export function playFrames(skeleton: Skeleton, from: number, to: number): void {
 	const group = findGroup(skeleton);
 	if (group) {
-		tryAnimations([group], { from, to });
+		previewAnimations([group], { from, to });
 		return;
 	}
 	const scene = skeleton.getScene();
-	tryMovement(scene, skeleton, {
+	previewMovement(scene, skeleton, {
 		moved: skeleton.bones.flatMap((bone) => (bone.animations ?? []).map(({ targetProperty }) => [bone, targetProperty] as const)),
 		start: () => scene.beginAnimation(skeleton, from, to, true),
 		stop: () => scene.stopAnimation(skeleton),

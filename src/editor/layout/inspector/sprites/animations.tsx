@@ -1,14 +1,14 @@
 import type { Sprite } from "korvale";
 import { Play, Square } from "lucide-react";
 import { ensureNodeMetadata } from "../../../../tools/node/metadata.ts";
-import { stopMovements, tryMovement } from "../../../../tools/scene/tried-animations.ts";
+import { stopPreviewsOf, previewMovement } from "../../../../tools/scene/tried-animations.ts";
 import { Button } from "../../../../ui/button.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runListedEdit } from "../../../edits/edit.ts";
 import type { RowsOf } from "../../../fields/row-kinds.ts";
 import { Rows } from "../../../fields/rows.tsx";
 import { Searched } from "../../../fields/search.ts";
-import { useTriedMovements } from "../use-tried-movements.ts";
+import { useAnimationPreviews } from "../use-tried-movements.ts";
 import { listFrames } from "./frames.ts";
 import { PickedList } from "./picked-list.tsx";
 
@@ -41,10 +41,10 @@ function removeAnimation(sprite: Sprite, removed: SpriteAnimationConfiguration) 
 
 /** Runs through cells of the sheet that games play by their names. */
 export function SpriteAnimations({ editor, object: sprite }: { editor: EditorWindow; object: Sprite }) {
-	const redraw = useTriedMovements();
-	const stop = () => stopMovements(sprite.getScene(), [sprite]);
+	const redraw = useAnimationPreviews();
+	const stop = () => stopPreviewsOf(sprite.getScene(), [sprite]);
 	const play = ({ from, to, loop, delay }: SpriteAnimationConfiguration) =>
-		tryMovement(sprite.getScene(), sprite, {
+		previewMovement(sprite.getScene(), sprite, {
 			moved: [
 				[sprite, "cellIndex"],
 				[sprite, "cellRef"],

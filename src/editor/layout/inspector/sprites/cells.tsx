@@ -9,7 +9,7 @@ import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { type SpriteDragPayload, spriteDragType } from "../../../dragged.ts";
 
 /** One cell of a sheet, as large as fits into a square of this many pixels. */
-export function CellPicture({ texture, cell, size }: { texture: BaseTexture | null; cell: SheetCell; size: number }) {
+export function CellImage({ texture, cell, size }: { texture: BaseTexture | null; cell: SheetCell; size: number }) {
 	const address = texture && getAssetPath(texture.name);
 	if (!address) {
 		return null;
@@ -80,7 +80,7 @@ function Cell({ node, manager, shown }: SheetCellsProps & { shown: Shown }) {
 					event.dataTransfer.setData(spriteDragType, JSON.stringify(payload));
 				}}
 			>
-				<CellPicture texture={manager.texture} cell={cell} size={60} />
+				<CellImage texture={manager.texture} cell={cell} size={60} />
 			</div>
 		)
 	);

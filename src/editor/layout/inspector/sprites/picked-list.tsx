@@ -5,7 +5,7 @@ import { getObjectKey } from "../../../../ui/object-key.ts";
 import { ReorderableList } from "../../../../ui/reorderable-list.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { Searched } from "../../../fields/search.ts";
-import { useOwnKeys } from "../../../own-keys.ts";
+import { useKeyboardScope } from "../../../own-keys.ts";
 
 interface PickedListProps<T extends object> {
 	/** What the list belongs to. */
@@ -36,7 +36,7 @@ export function PickedList<T extends { name: string }>(props: PickedListProps<T>
 		redraw();
 	};
 	const remove = () => selected && onRemove(selected);
-	const list = useOwnKeys({ remove, owner });
+	const list = useKeyboardScope({ remove, owner });
 	const row = (item: T) => (
 		<div
 			role="option"

@@ -6,7 +6,7 @@ import { on } from "../../../fields/row-kinds.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
 import { SpriteAnimations } from "./animations.tsx";
-import { CellPicture } from "./cells.tsx";
+import { CellImage } from "./cells.tsx";
 import { listFrames } from "./frames.ts";
 
 function listItems(sprite: Sprite) {
@@ -15,7 +15,7 @@ function listItems(sprite: Sprite) {
 		return {
 			text: frame.cellRef || `Frame ${frame.cellIndex}`,
 			value: frame.cellRef || frame.cellIndex,
-			icon: cell && <CellPicture texture={sprite.manager.texture} cell={cell} size={16} />,
+			icon: cell && <CellImage texture={sprite.manager.texture} cell={cell} size={16} />,
 		};
 	});
 }

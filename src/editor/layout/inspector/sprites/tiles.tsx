@@ -5,7 +5,7 @@ import type { EditorWindow } from "../../../editor-window.ts";
 import { runListedEdit } from "../../../edits/edit.ts";
 import type { RowsOf } from "../../../fields/row-kinds.ts";
 import { Rows, useRowsRedraw } from "../../../fields/rows.tsx";
-import { CellPicture } from "./cells.tsx";
+import { CellImage } from "./cells.tsx";
 import { PickedList } from "./picked-list.tsx";
 
 type Tile = SpriteMapTileConfiguration;
@@ -55,7 +55,7 @@ const listFrames = ({ spriteMap }: SpriteMapNode) =>
 		key: `${value}`,
 		text: filename,
 		value,
-		icon: <CellPicture texture={spriteMap!.spriteSheet} cell={frame} size={16} />,
+		icon: <CellImage texture={spriteMap!.spriteSheet} cell={frame} size={16} />,
 	}));
 
 /** What is drawn on a sprite map: a list, and the fields of the selected tile. */

@@ -9,7 +9,7 @@ import { dropRows } from "./rows.ts";
 import { dropSprite } from "./sprite.ts";
 
 /** Where in the scene something was dropped. */
-export interface DropPlace {
+export interface DropPoint {
 	/** Null: on nothing. */
 	mesh: AbstractMesh | null;
 	point: Vector3 | null;
@@ -21,7 +21,7 @@ function roundPlace({ x, y, z }: Vector3): Vector3 {
 	return new Vector3(round(x), round(y), round(z));
 }
 
-function findPlace({ layout: { preview } }: Editor, event: DragEvent): DropPlace {
+function findPlace({ layout: { preview } }: Editor, event: DragEvent): DropPoint {
 	const { scene, engine, canvas } = preview;
 	if (!scene || !engine || !canvas) {
 		return { mesh: null, point: null };

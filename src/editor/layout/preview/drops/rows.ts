@@ -4,7 +4,7 @@ import { isAbstractMesh, isAnyTransformNode } from "../../../../tools/guards/nod
 import { isSprite } from "../../../../tools/guards/sprites.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runEdit } from "../../../edits/edit.ts";
-import type { DropPlace } from "./drops.ts";
+import type { DropPoint } from "./drops.ts";
 
 interface Moved {
 	object: { position: Vector3 };
@@ -24,7 +24,7 @@ function prepare(object: unknown): Moved[] {
 }
 
 /** Puts what is selected in the scene tree to the place where it was dropped. */
-export function dropRows({ layout: { graph } }: EditorWindow, { point }: DropPlace): void {
+export function dropRows({ layout: { graph } }: EditorWindow, { point }: DropPoint): void {
 	// The tree lists parents before their children, so that each comes to lie there whatever its parent does.
 	const moved = graph.getSelectedNodes().flatMap(({ nodeData }) => prepare(nodeData));
 	if (!point || moved.length === 0) {

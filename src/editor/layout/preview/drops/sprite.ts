@@ -5,7 +5,7 @@ import { UniqueNumber } from "../../../../tools/tools.ts";
 import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import type { SpriteDragPayload } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
-import type { DropPlace } from "./drops.ts";
+import type { DropPoint } from "./drops.ts";
 
 function readPayload(text: string): Partial<SpriteDragPayload> {
 	try {
@@ -19,7 +19,7 @@ function readPayload(text: string): Partial<SpriteDragPayload> {
  * A sprite with the dragged picture stands where it was dropped. Its sheet stays selected, so that the next one can follow;
  * it is no step of the history.
  */
-export function dropSprite(editor: EditorWindow, dragged: string, { point }: DropPlace): void {
+export function dropSprite(editor: EditorWindow, dragged: string, { point }: DropPoint): void {
 	const { preview } = editor.layout;
 	const { cellIndex, cellRef, spriteNodeId } = readPayload(dragged);
 	const node = preview.scene && findOwn(preview.scene, "transformNodes", "id", spriteNodeId);

@@ -7,7 +7,7 @@ import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import { getOwnFor } from "../../../../tools/scene/contents.ts";
 import { selectObject, showCameraView } from "../../../edits/select-object.ts";
 import type { Editor } from "../../../main.tsx";
-import { placeInCanvas } from "../fixed-dimensions.ts";
+import { toCanvasPoint } from "../fixed-dimensions.ts";
 import { isPickable } from "../picking.ts";
 import { clickTolerance } from "../pointer.ts";
 
@@ -64,7 +64,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 				});
 			}
 			// Something came or went, by whatever way: an icon must not outlive its object.
-			const objects = listPictured(this.props.editor.layout.preview.scene);
+			const objects = listWithIcons(this.props.editor.layout.preview.scene);
 			if (count !== objects.length) {
 				count = objects.length;
 				elapsed = rebuildInterval;
@@ -137,7 +137,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 							this.props.editor.layout.preview.setState({ rightClickedObject: getOwnFor(node) });
 						}}
 					>
-						<KindPicture node={node} />
+						<KindIcon node={node} />
 					</button>
 				))}
 			</div>
@@ -239,7 +239,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		if (!engine || !scene || !canvas) {
 			return;
 		}
-		const toPage = placeInCanvas(engine, canvas);
+		const toPage = toCanvasPoint(engine, canvas);
 		for (const node of this.state.nodes) {
 			const element = this._elements.get(node);
 			if (!element) {
@@ -257,19 +257,19 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 }
 
 /** All that can have an icon. */
-export function listPictured(scene: Scene | undefined): Node[] {
+export function listWithIcons(scene: Scene | undefined): Node[] {
 	if (!scene) {
 		return [];
 	}
-	const objects = kinds.flatMap(({ picture, isPictured, list }) => {
-		const all = (picture && list?.(scene)) || [];
-		return isPictured ? all.filter((object) => isPictured(object)) : all;
+	const objects = kinds.flatMap(({ viewportIcon, hasViewportIcon, list }) => {
+		const all = (viewportIcon && list?.(scene)) || [];
+		return hasViewportIcon ? all.filter((object) => hasViewportIcon(object)) : all;
 	}) as Node[]; // with a place to show
 	return objects.filter((object) => object !== scene.activeCamera);
 }
 
-export function KindPicture({ node }: { node: Node }) {
-	const Picture = getKind(node)?.picture;
+export function KindIcon({ node }: { node: Node }) {
+	const Picture = getKind(node)?.viewportIcon;
 	return Picture && <Picture />;
 }
 

@@ -8,7 +8,7 @@ interface PlayControlsProps {
 	/** The project's packages are installed. */
 	enabled: boolean;
 	/** Why they aren't. */
-	hindrance: string;
+	disabledReason: string;
 	playing: boolean;
 	preparingPlay: boolean;
 	currentFPS: number;
@@ -20,7 +20,7 @@ interface PlayControlsProps {
 
 /** "Play", and what a running game shows in place of the viewport's toolbar. */
 export function PlayControls(props: PlayControlsProps) {
-	const { enabled, hindrance, playing, preparingPlay, currentFPS, activeMeshes, totalMeshes, onToggle, onRestart } = props;
+	const { enabled, disabledReason, playing, preparingPlay, currentFPS, activeMeshes, totalMeshes, onToggle, onRestart } = props;
 	return (
 		<div className={`flex shrink-0 items-center justify-between gap-2 ${playing ? "w-full" : ""}`}>
 			{playing && (
@@ -57,7 +57,7 @@ export function PlayControls(props: PlayControlsProps) {
 							</Button>
 						</span>
 					</TooltipTrigger>
-					<TooltipContent>{enabled ? "Play the scene" : hindrance}</TooltipContent>
+					<TooltipContent>{enabled ? "Play the scene" : disabledReason}</TooltipContent>
 				</Tooltip>
 			</div>
 		</div>

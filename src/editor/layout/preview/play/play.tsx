@@ -40,7 +40,7 @@ interface PlayProps {
 	/** The project's packages are installed. */
 	enabled: boolean;
 	/** Why they aren't. */
-	hindrance: string;
+	disabledReason: string;
 }
 
 interface PlayState {

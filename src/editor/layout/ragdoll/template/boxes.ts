@@ -12,7 +12,7 @@ const minimumPointCount = 16;
 const mostPasses = 4;
 
 /** Where a bone is in the world. */
-export type PlaceBone = (bone: Bone) => Triple;
+export type GetBonePosition = (bone: Bone) => Triple;
 
 export function computeCharacterHeight(bodies: readonly RagdollTemplateBody[], [x, y, z]: Triple, pointsCount: number): number {
 	let [lowest, highest] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
@@ -31,7 +31,7 @@ export function computeCharacterHeight(bodies: readonly RagdollTemplateBody[], [
 const getPercentile = (sorted: Float64Array, share: number) => sorted[Math.round(share * (sorted.length - 1))]!;
 
 /** Around the vertices of the body, which are let go afterwards. */
-export function fitBox(body: RagdollTemplateBody, placeBone: PlaceBone, minimumHalfExtent: number): void {
+export function fitBox(body: RagdollTemplateBody, placeBone: GetBonePosition, minimumHalfExtent: number): void {
 	const { points } = body;
 	body.points = [];
 	const count = points.length / 3;
@@ -51,7 +51,7 @@ export function fitBox(body: RagdollTemplateBody, placeBone: PlaceBone, minimumH
 	}
 }
 
-function fitBoxOnBones(body: RagdollTemplateBody, placeBone: PlaceBone, minimumHalfExtent: number): void {
+function fitBoxOnBones(body: RagdollTemplateBody, placeBone: GetBonePosition, minimumHalfExtent: number): void {
 	const { bone, parent, position } = body;
 	const ends = bone.children.map(placeBone);
 	const end =

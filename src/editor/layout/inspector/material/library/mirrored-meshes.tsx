@@ -8,13 +8,13 @@ import { noteOtherEdit } from "../../../../../tools/undoredo.ts";
 import { SearchField } from "../../../../../ui/search-field.tsx";
 import { Switch } from "../../../../../ui/switch.tsx";
 import { useRedraw } from "../../../../../ui/use-redraw.ts";
-import { useWearer } from "../wearer.ts";
+import { useMaterialOwner } from "../wearer.ts";
 
 const rowHeight = 24;
 
 /** Which meshes the water mirrors. It can't mirror the one that wears it. */
 export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
-	const wearer = useWearer();
+	const wearer = useMaterialOwner();
 	const [search, setSearch] = useState("");
 	const redraw = useRedraw();
 	const list = useRef<HTMLDivElement>(null);

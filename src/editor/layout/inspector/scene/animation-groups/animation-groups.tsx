@@ -2,7 +2,7 @@ import type { AnimationGroup, Scene } from "korvale";
 import { Minus, Play, Square } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import { listOwn } from "../../../../../tools/scene/contents.ts";
-import { stopAnimations, tryAnimations } from "../../../../../tools/scene/tried-animations.ts";
+import { stopAnimations, previewAnimations } from "../../../../../tools/scene/tried-animations.ts";
 import { Button } from "../../../../../ui/button.tsx";
 import { cn } from "../../../../../ui/class-names.ts";
 import {
@@ -21,15 +21,15 @@ import { SearchField } from "../../../../../ui/search-field.tsx";
 import { FieldControls, FieldRow } from "../../../../fields/field-row.tsx";
 import { Searched } from "../../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../../fields/section.tsx";
-import { useOwnKeys } from "../../../../own-keys.ts";
-import { useTriedMovements } from "../../use-tried-movements.ts";
+import { useKeyboardScope } from "../../../../own-keys.ts";
+import { useAnimationPreviews } from "../../use-tried-movements.ts";
 import { leaveOutOfGames, mergeGroups, removeGroups, renameGroup, reorderGroups, selectByClick } from "./edits.ts";
 
 const title = "Animation Groups";
 
 /** All animation groups of a scene, to play, rename, reorder, merge and remove them. */
 export function EditorSceneAnimationGroupsInspector({ object: scene }: { object: Scene }) {
-	const redraw = useTriedMovements();
+	const redraw = useAnimationPreviews();
 	return (
 		<EditorInspectorSectionField title={title}>
 			<Searched label={title}>
@@ -49,13 +49,13 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 	const listPresent = () => listOwn(scene, "animationGroups").filter((group) => selected.includes(group));
 	const playSelected = () => {
 		stopAnimations(scene);
-		tryAnimations(listPresent());
+		previewAnimations(listPresent());
 	};
 	const remove = () => {
 		removeGroups(scene, selected);
 		redraw();
 	};
-	const list = useOwnKeys({ remove });
+	const list = useKeyboardScope({ remove });
 	const merge = async () => {
 		const name = await showPrompt("Merge Animation Groups", "Enter a name for the merged animation group", "Merged Animation Group");
 		if (name && !scene.isDisposed) {
@@ -163,7 +163,7 @@ function PlayButton({ scene, group }: { scene: Scene; group: AnimationGroup }) {
 			type="button"
 			aria-label={isPlaying ? "Stop" : "Play"}
 			className="grid size-6 shrink-0 place-content-center rounded-sm hover:bg-accent"
-			onClick={() => (isPlaying ? stopAnimations(scene, [group]) : tryAnimations([group]))}
+			onClick={() => (isPlaying ? stopAnimations(scene, [group]) : previewAnimations([group]))}
 			onDoubleClick={(event) => event.stopPropagation()}
 		>
 			{isPlaying ? <Square className="size-3.5 fill-current" /> : <Play className="size-3.5" />}
