@@ -32,7 +32,7 @@ const built = join(process.cwd(), "build", `tests-${process.pid}`);
 if (extra.length === 0) {
 	check("type check", bin("tsc"), ["--noEmit"]);
 	check("lint", bin("biome"), ["ci", "."]);
-	check("rooms", process.execPath, ["scripts/check-rooms.mjs"]);
+	check("imports", process.execPath, ["scripts/check-imports.mjs"]);
 	if (check("build", process.execPath, ["scripts/build.mjs", built])) {
 		process.env.KORVALE_BUILD = built;
 	}

@@ -2,10 +2,10 @@ import "../../src/ui/theme.css";
 import type { PlainRecord } from "korvale";
 import { createRoot } from "react-dom/client";
 import { Design } from "../../src/editor/windows/ge/design.ts";
+import { DesignCanvas } from "../../src/editor/windows/ge/design-canvas.ts";
 import { startMove } from "../../src/editor/windows/ge/drags.ts";
 import { Inspector } from "../../src/editor/windows/ge/inspector.tsx";
 import { Outline } from "../../src/editor/windows/ge/outline.tsx";
-import { DesignCanvas } from "../../src/editor/windows/ge/stage.ts";
 import { DesignView } from "../../src/editor/windows/ge/view.tsx";
 
 /** Half of them buttons, half of them their texts. */

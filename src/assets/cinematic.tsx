@@ -2,7 +2,7 @@ import { Clapperboard } from "lucide-react";
 import type { Editor } from "../editor/main.tsx";
 import type { AssetKind } from "./kind.ts";
 import { createJsonAsset } from "./new-asset.ts";
-import { icon } from "./pictures/pictures.tsx";
+import { icon } from "./thumbnails/icons.tsx";
 
 export const cinematic: AssetKind = {
 	create: [[{ text: "Cinematic", make: addCinematic }]],

@@ -1,6 +1,6 @@
 import { paths, system } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { showDropHint } from "../editor/edits/tell-drop-place.ts";
+import { showDropHint } from "../editor/edits/drop-hint.ts";
 import type { Editor } from "../editor/main.tsx";
 import { isGameRunning } from "../tools/activity.ts";
 import { isAsset } from "./index.ts";

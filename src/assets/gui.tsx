@@ -5,14 +5,14 @@ import { LayoutTemplate } from "lucide-react";
 import { createObjects } from "../editor/edits/create-objects.ts";
 import type { Editor } from "../editor/main.tsx";
 import { tellFailure } from "../editor/tell-failure.ts";
-import { readNamingAsset } from "../project/assets-cache.ts";
 import { applyImportedGuiFile } from "../project/load/gui.ts";
+import { readNamingAsset } from "../project/moves/asset-moves.ts";
 import { reloadGuiTexture } from "../project/reload/gui.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 import { useLoaded } from "../ui/use-loaded.ts";
 import type { AssetKind, AssetProps } from "./kind.ts";
 import { createJsonAsset, describeNew } from "./new-asset.ts";
-import { icon } from "./pictures/pictures.tsx";
+import { icon } from "./thumbnails/icons.tsx";
 
 export const gui: AssetKind = {
 	create: [[{ text: "Fullscreen GUI", make: addFullScreenGUI }]],

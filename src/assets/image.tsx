@@ -13,10 +13,10 @@ import { toast } from "../ui/toaster.tsx";
 import { isAsset } from "./index.ts";
 import { inspectFile } from "./inspect.ts";
 import type { AssetKind, AssetProps, AssetReload } from "./kind.ts";
-import { convertSelected, convertibleThumbnail } from "./pictures/conversion.tsx";
-import { DamagedThumbnail, ImageThumbnail, icon } from "./pictures/pictures.tsx";
 import { EditorInspectorImageComponent } from "./previews/image.tsx";
 import { reloadAsset } from "./reload.ts";
+import { convertibleThumbnail, convertSelected } from "./thumbnails/conversion.tsx";
+import { DamagedThumbnail, ImageThumbnail, icon } from "./thumbnails/icons.tsx";
 import { openEnvViewer } from "./viewers/open.ts";
 
 const reload: AssetReload = { type: "texture", fromFile: reloadTextures };

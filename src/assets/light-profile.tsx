@@ -1,5 +1,5 @@
 import { LampCeiling } from "lucide-react";
 import type { AssetKind } from "./kind.ts";
-import { icon } from "./pictures/pictures.tsx";
+import { icon } from "./thumbnails/icons.tsx";
 
 export const lightProfile: AssetKind = { Thumbnail: icon(LampCeiling) };

@@ -5,18 +5,18 @@ import { applyMaterialAssetToObject } from "../editor/edits/apply-material.ts";
 import type { Editor } from "../editor/main.tsx";
 import { toTextAsRead } from "../kinds/files/unread-values.ts";
 import { libraryMaterialCommands, materialCommands } from "../project/add/material.ts";
-import { findMovedPathsHere, nameByPresentPaths } from "../project/assets-cache.ts";
+import { withNewIds } from "../project/asset-copier.ts";
+import { findMovedPathsHere, nameByPresentPaths } from "../project/moves/asset-moves.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
-import { withNewIds } from "../project/newcomers.ts";
 import { followNodeMaterial, reloadMaterial } from "../project/reload/material.ts";
 import { isPlainName, toFileName } from "../tools/assets/file-name.ts";
 import { showAlert, showPrompt } from "../ui/dialog.tsx";
 import type { AssetCreation, AssetKind } from "./kind.ts";
 import { createJsonAsset, describeNew } from "./new-asset.ts";
 import { openAssetWindow } from "./open.ts";
-import { renderedThumbnail } from "./pictures/drawn-picture.tsx";
-import { icon } from "./pictures/pictures.tsx";
 import { hasSnippets, loadSnippet, parseSnippet } from "./snippet.ts";
+import { icon } from "./thumbnails/icons.tsx";
+import { renderedThumbnail } from "./thumbnails/rendered-thumbnail.tsx";
 import { openMaterialViewer } from "./viewers/open.ts";
 
 export const material: AssetKind = {

@@ -9,9 +9,9 @@ import { createWholeRecord } from "../project/export/node-record.ts";
 import { reloadMeshes } from "../project/reload/meshes.ts";
 import { getAssetName } from "../tools/project-configuration.ts";
 import type { AssetKind, DropTarget } from "./kind.ts";
-import { convertSelected, convertibleThumbnail } from "./pictures/conversion.tsx";
-import { renderedThumbnail } from "./pictures/drawn-picture.tsx";
-import { icon } from "./pictures/pictures.tsx";
+import { convertibleThumbnail, convertSelected } from "./thumbnails/conversion.tsx";
+import { icon } from "./thumbnails/icons.tsx";
+import { renderedThumbnail } from "./thumbnails/rendered-thumbnail.tsx";
 import { openModelViewer } from "./viewers/open.ts";
 
 export const model: AssetKind = {

@@ -3,7 +3,7 @@ import { Route } from "lucide-react";
 import type { Editor } from "../editor/main.tsx";
 import type { AssetKind } from "./kind.ts";
 import { createAsset, toJson } from "./new-asset.ts";
-import { icon } from "./pictures/pictures.tsx";
+import { icon } from "./thumbnails/icons.tsx";
 
 export const navmesh: AssetKind = {
 	create: [[{ text: "Navmesh", make: addNavmesh }]],

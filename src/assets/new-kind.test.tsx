@@ -78,7 +78,7 @@ test("a kind that nobody knows is made, seen, dropped, followed, opened, moved a
 		props: { editor },
 		state: { browsedPath: inAssets("") },
 		isAssetsFolder: () => true,
-		getPictureKey: () => "",
+		getThumbnailKey: () => "",
 	} as unknown as EditorAssetsBrowser; // as far as menu and cells use it
 	const entry = getAddGroups(browser)
 		.flat()

@@ -2,7 +2,7 @@ import { paths } from "desktop-shell/page";
 import { createElement } from "react";
 import type { Editor } from "../editor/main.tsx";
 import { followPath } from "../project/moves/follow-in-window.ts";
-import { onAssetsMovedObservable } from "../tools/asset-news.ts";
+import { onAssetsMovedObservable } from "../tools/asset-broadcasts.ts";
 import type { EditorWindows } from "../tools/editor-windows.ts";
 import { getProjectAssetsRootUrl } from "../tools/project-configuration.ts";
 import { openEditorWindow } from "../tools/window-messages.ts";

@@ -2,12 +2,12 @@ import { NodeParticleSystemSet } from "korvale";
 import { Sparkles } from "lucide-react";
 import { applyParticleSetAsset } from "../editor/edits/apply-particle-set.ts";
 import type { Editor } from "../editor/main.tsx";
-import { readNamingAsset } from "../project/assets-cache.ts";
+import { readNamingAsset } from "../project/moves/asset-moves.ts";
 import { reloadNodeParticleSystemSets } from "../project/reload/particle-sets.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 import type { AssetKind } from "./kind.ts";
 import { createJsonAsset } from "./new-asset.ts";
-import { icon } from "./pictures/pictures.tsx";
+import { icon } from "./thumbnails/icons.tsx";
 
 export const nodeParticleSystemSet: AssetKind = {
 	create: [[{ text: "Node Particle System", make: addNodeParticleSystem }]],

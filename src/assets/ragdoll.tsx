@@ -2,7 +2,7 @@ import { Bone } from "lucide-react";
 import type { Editor } from "../editor/main.tsx";
 import type { AssetKind } from "./kind.ts";
 import { createJsonAsset } from "./new-asset.ts";
-import { icon } from "./pictures/pictures.tsx";
+import { icon } from "./thumbnails/icons.tsx";
 
 export const ragdoll: AssetKind = {
 	create: [[{ text: "Ragdoll", make: addRagdoll }]],

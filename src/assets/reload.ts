@@ -1,7 +1,7 @@
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { followInWindow } from "../project/moves/follow-in-window.ts";
 import { noteRewritten } from "../project/moves/note-rewritten.ts";
-import { type MovedAssets, onAssetChangedElsewhere } from "../tools/asset-news.ts";
+import { type MovedAssets, onAssetChangedElsewhere } from "../tools/asset-broadcasts.ts";
 import { onScenePictureSavedObservable } from "../tools/observables.ts";
 import { getAssetName } from "../tools/project-configuration.ts";
 import { reasonOf } from "../tools/reason.ts";

@@ -17,9 +17,9 @@ import { onScenePictureSavedObservable } from "../tools/observables.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { openEditorWindow } from "../tools/window-messages.ts";
 import { showConfirm, showPrompt } from "../ui/dialog.tsx";
-import { useImageUrl } from "../ui/picture-address.ts";
+import { useImageUrl } from "../ui/image-url.ts";
 import { toast } from "../ui/toaster.tsx";
-import type { AssetKind, DropTarget, AssetProps } from "./kind.ts";
+import type { AssetKind, AssetProps, DropTarget } from "./kind.ts";
 import { createAsset, toJson } from "./new-asset.ts";
 
 export const scene: AssetKind = {

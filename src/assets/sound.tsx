@@ -2,8 +2,8 @@ import { FileMusic } from "lucide-react";
 import { applySoundAsset } from "../editor/edits/apply-sound.ts";
 import { inspectFile } from "./inspect.ts";
 import type { AssetKind } from "./kind.ts";
-import { icon } from "./pictures/pictures.tsx";
 import { EditorInspectorSoundComponent } from "./previews/sound.tsx";
+import { icon } from "./thumbnails/icons.tsx";
 
 export const sound: AssetKind = {
 	Thumbnail: icon(FileMusic),

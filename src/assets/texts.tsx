@@ -6,9 +6,9 @@ import type { Editor } from "../editor/main.tsx";
 import { inspectFile } from "./inspect.ts";
 import type { AssetKind } from "./kind.ts";
 import { createAsset } from "./new-asset.ts";
-import { icon } from "./pictures/pictures.tsx";
 import { EditorInspectorMarkdownComponent } from "./previews/markdown.tsx";
 import { getScriptMenu } from "./run-script.ts";
+import { icon } from "./thumbnails/icons.tsx";
 
 const yellow = icon(FileCode, { className: "text-yellow-500" });
 
@@ -27,7 +27,11 @@ export const typescript: AssetKind = {
 };
 export const shader: AssetKind = { Thumbnail: icon(FileCode), open: openInCodeEditor };
 export const style: AssetKind = { Thumbnail: icon(FileType) };
-export const markdown: AssetKind = { Thumbnail: icon(FileText, { size: 80 }), Preview: EditorInspectorMarkdownComponent, open: inspectFile };
+export const markdown: AssetKind = {
+	Thumbnail: icon(FileText, { size: 80 }),
+	Preview: EditorInspectorMarkdownComponent,
+	open: inspectFile,
+};
 export const project: AssetKind = { Thumbnail: () => <img src={logo} alt="" draggable={false} className="m-auto size-16" /> };
 
 async function addScript(editor: Editor, folder: string, template: string): Promise<void> {

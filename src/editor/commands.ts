@@ -7,7 +7,7 @@ import { arePressed, describeKeys, type Keys } from "../tools/keys.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { getAddCommands } from "./commands/add.ts";
 import type { Editor } from "./main.tsx";
-import { areShortcutsPaused } from "./resting-keys.ts";
+import { areShortcutsPaused } from "./paused-shortcuts.ts";
 
 /*
  * What the commands of the window do, by topic in the folder beside this file. Each file there exports `commands`: id → what

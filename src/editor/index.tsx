@@ -1,7 +1,7 @@
 import "../ui/theme.css";
 import "./layout.css";
 import "./overrides.ts";
-import { pauseAfterCrashes } from "./lost-page.tsx";
+import { pauseAfterCrashes } from "./crash-recovery.tsx";
 import { createEditor } from "./main.tsx";
 
 // The start-up script of the editor window.

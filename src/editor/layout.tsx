@@ -1,6 +1,7 @@
 import { type Action, Actions, DockLocation, ICloseType, Layout, Model, type TabNode, TabSetNode } from "flexlayout-react";
 import { Observable } from "korvale";
 import { Component, cloneElement, type PropsWithChildren, type ReactElement, type ReactNode } from "react";
+import { useKeyboardScope } from "./keyboard-scope.ts";
 import { EditorAnimation } from "./layout/animation/animation.tsx";
 import { EditorAssetsBrowser } from "./layout/assets-browser/assets-browser.tsx";
 import { EditorAssistant } from "./layout/assistant/assistant.tsx";
@@ -16,7 +17,6 @@ import { SidePanel } from "./layout/side-panel.tsx";
 import { EditorTerminal } from "./layout/terminal/terminal.tsx";
 import { EditorToolbar } from "./layout/toolbar/toolbar.tsx";
 import type { Editor } from "./main.tsx";
-import { useKeyboardScope } from "./own-keys.ts";
 import { UnsavedDot } from "./unsaved-dot.tsx";
 import { offerToSave } from "./unsaved-work.ts";
 

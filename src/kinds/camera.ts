@@ -7,7 +7,7 @@ import { loadCameraEffects, serializeCameraEffects } from "../tools/rendering/in
 import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
-import { CameraViewportIcon } from "./pictures.tsx";
+import { CameraViewportIcon } from "./viewport-icons.tsx";
 
 export function addFreeCamera(editor: EditorWindow, parent?: Node): FreeCamera {
 	return configureAddedCamera(editor, new FreeCamera("New Free Camera", Vector3.Zero(), editor.layout.preview.scene!, false), parent);

@@ -3,7 +3,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { isAbstractMesh, isMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { getOwnShadowLists } from "../tools/light/casters.ts";
-import { getVisibility } from "../tools/mesh/passing-look.ts";
+import { getVisibility } from "../tools/mesh/faded-meshes.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";

@@ -1,4 +1,4 @@
-// What a scene can be made of. One file here says all that is peculiar to one kind of object, and this list is the only
+// What a scene can be made of: the registry of its types. One file here says all that is peculiar to one kind of object, and this list is the only
 // one: scene tree, clipboard, viewport, menus, palette, loader and saver loop over it. To add a kind, copy the neighbour
 // that is most like it (light.ts for a node with a file of its own, sprite.ts for something that lives inside another
 // object), and name it below. kind.ts says what can be said of a kind; files/scene-file-kind.ts how it is stored. Two things

@@ -8,8 +8,8 @@ import { giveNewIds } from "../tools/new-ids.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
-import { LightViewportIcon } from "./pictures.tsx";
 import { readShadowGenerator } from "./shadow-generator.ts";
+import { LightViewportIcon } from "./viewport-icons.tsx";
 
 const meshLists = ["includedOnlyMeshesIds", "excludedMeshesIds"] as const;
 

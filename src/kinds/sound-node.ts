@@ -5,8 +5,8 @@ import { isSoundNode } from "../tools/guards/sound.ts";
 import { listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
-import { SpeakerViewportIcon } from "./pictures.tsx";
 import { SoundNode } from "./sound/sound-node.ts";
+import { SpeakerViewportIcon } from "./viewport-icons.tsx";
 
 export function addSoundNode(editor: EditorWindow, parent?: Node): SoundNode {
 	const node = new SoundNode("New Sound Node", editor.layout.preview.scene!);

@@ -11,7 +11,7 @@ import { toast } from "../ui/toaster.tsx";
 import type { ImportChoice } from "./import-asset.ts";
 import type { MarketplaceProvider } from "./provider.ts";
 import type { MarketplaceAsset } from "./records.ts";
-import { WebImage } from "./web-picture.tsx";
+import { WebImage } from "./web-image.tsx";
 
 interface ImportProps {
 	isImporting: boolean;

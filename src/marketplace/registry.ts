@@ -4,7 +4,7 @@ import { reasonOf } from "../tools/reason.ts";
 import { askWeb } from "../tools/web-thread.ts";
 import { askMainProcess, onWindowMessage, sendToMainProcess } from "../tools/window-messages.ts";
 import { toast } from "../ui/toaster.tsx";
-import { type MarketplaceProvider, readAddresses, type ProviderContext } from "./provider.ts";
+import { type MarketplaceProvider, type ProviderContext, readAddresses } from "./provider.ts";
 import { AmbientCGProvider } from "./providers/ambientcg.ts";
 import { PolyHavenProvider } from "./providers/polyhaven.ts";
 import { SketchfabProvider } from "./providers/sketchfab.ts";

@@ -42,7 +42,7 @@ async function listRead(name: string): Promise<{ names: string[]; takesRest: boo
 
 /** The sources of all tools, where what is passed on is read. */
 const sources = [
-	"places",
+	"transform-values",
 	"objects",
 	"properties",
 	...["lights-and-cameras", "meshes", "decals", "particles-and-sounds"].map((name) => `tools/${name}`),

@@ -1,5 +1,5 @@
 import type { Scene } from "korvale";
-import { isPresent } from "../editor/edits/scene-places.ts";
+import { isPresent } from "../editor/edits/scene-order.ts";
 import { selectObject } from "../editor/edits/select-object.ts";
 import type { GraphObject } from "../editor/graph-object.ts";
 import type { Editor } from "../editor/main.tsx";

@@ -1,13 +1,13 @@
 import { type FileInfo, files, paths, system } from "desktop-shell/page";
-import { Yielder } from "../tools/breath.ts";
 import { digestBytes, digestText } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
+import { Yielder } from "../tools/yielder.ts";
 import { toJsonBlob } from "./json-blob.ts";
 
 // Changes many files of a folder as one: either all changes happen or none. New contents first gather in a hidden folder
-// beside the files; a journal then names what goes where. Without it, a mesh could come to name geometry that was not
+// beside the files; a journal, as the write-ahead log of a database, then names what goes where. Without it, a mesh could come to name geometry that was not
 // written yet. Each step lies on the disk before the next begins: a power cut could keep the later one alone. What becomes of
-// changes that were cut off says mend-transaction.ts.
+// changes that were cut off says recover-transaction.ts.
 
 /** Hidden, so that no reader of the folder looks into it. */
 export const stagingName = ".save";

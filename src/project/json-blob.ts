@@ -1,4 +1,4 @@
-import { Yielder } from "../tools/breath.ts";
+import { Yielder } from "../tools/yielder.ts";
 
 /** Long enough that few parts make up a file, short enough that none holds up the page. */
 const partLength = 200_000;

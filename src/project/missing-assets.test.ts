@@ -17,7 +17,7 @@ import type { NodeParticleSystemSetMesh } from "../kinds/particles/node-particle
 import type { SpriteManagerNode } from "../kinds/sprites/sprite-manager-node.ts";
 import type { SpriteMapNode } from "../kinds/sprites/sprite-map-node.ts";
 import { onAssetFailedObservable } from "../tools/failed-assets.ts";
-import { findReferencingAssets } from "./asset-users.ts";
+import { findReferencingAssets } from "./asset-references.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));

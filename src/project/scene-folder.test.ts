@@ -32,8 +32,8 @@ import { registerKind } from "../kinds/index.ts";
 import { isClusteredLightContainer, isEditorCamera, isLight } from "../tools/guards/nodes.ts";
 import { isNodeParticleSystemSetMesh } from "../tools/guards/particles.ts";
 import { raiseLightCount } from "../tools/material/lights.ts";
-import { setFaded } from "../tools/mesh/passing-look.ts";
-import { forgetMoves, listRecordedMoves, recordMoves } from "./assets-cache.ts";
+import { setFaded } from "../tools/mesh/faded-meshes.ts";
+import { forgetMoves, listRecordedMoves, recordMoves } from "./moves/asset-moves.ts";
 import { saveScene } from "./save/scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));

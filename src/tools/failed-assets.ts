@@ -11,6 +11,7 @@ export function tellAssetFailure(what: string, error: unknown): void {
 /** For pictures that have no slot in which their failure shows. */
 export function reportMissingImage(texture: Texture | null, owner: { name: string }): void {
 	const internalTexture = texture?.internalTexture;
-	const tell = () => internalTexture?.error && onAssetFailedObservable.notify(`"${owner.name}" lacks its picture. ${internalTexture.error}`);
+	const tell = () =>
+		internalTexture?.error && onAssetFailedObservable.notify(`"${owner.name}" lacks its picture. ${internalTexture.error}`);
 	internalTexture?.error ? tell() : internalTexture?.onLoadedObservable.addOnce(tell);
 }

@@ -2,8 +2,8 @@ import { AlertDialog as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { buttonVariants } from "./button.tsx";
 import { cn } from "./class-names.ts";
-import { dialogClasses, DialogFooter, DialogHeader, FocusReturn, overlayClasses } from "./dialog-parts.tsx";
-import { styled } from "./dress.tsx";
+import { DialogFooter, DialogHeader, dialogClasses, FocusReturn, overlayClasses } from "./dialog-parts.tsx";
+import { styled } from "./styled.tsx";
 
 /** A question that only its buttons answer. Escape asks `onOpenChange`, which may refuse. */
 export const AlertDialog = Parts.Root;

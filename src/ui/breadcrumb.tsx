@@ -2,7 +2,7 @@ import { ChevronRight, Ellipsis } from "lucide-react";
 import { Slot } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
-import { styled } from "./dress.tsx";
+import { styled } from "./styled.tsx";
 
 export const Breadcrumb = (props: ComponentProps<"nav">) => <nav aria-label="breadcrumb" {...props} />;
 export const BreadcrumbList = styled("ol", "flex min-w-0 items-center gap-0.5 text-sm text-muted-foreground");

@@ -16,8 +16,8 @@ import {
 } from "react";
 import { cn } from "./class-names.ts";
 import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
-import { styled } from "./dress.tsx";
 import { readElementText } from "./element-text.ts";
+import { styled } from "./styled.tsx";
 import { filterByText } from "./text-match.ts";
 
 /*

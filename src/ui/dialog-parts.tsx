@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { styled } from "./dress.tsx";
+import { styled } from "./styled.tsx";
 
 // What dialogs of both kinds share: those with a question and those with any content.
 

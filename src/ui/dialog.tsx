@@ -3,7 +3,7 @@ import { Dialog as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
 import { dialogClasses, FocusReturn, leaveEscapeToField, overlayClasses } from "./dialog-parts.tsx";
-import { styled } from "./dress.tsx";
+import { styled } from "./styled.tsx";
 
 // Questions that code asks from anywhere stand beside this: `showAlert`, `showConfirm`, `showPrompt`, `showDialog`.
 export { DialogFooter, DialogHeader } from "./dialog-parts.tsx";

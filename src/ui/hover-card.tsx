@@ -1,6 +1,6 @@
 import { HoverCard as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
-import { styled } from "./dress.tsx";
+import { styled } from "./styled.tsx";
 
 export const HoverCard = (props: ComponentProps<typeof Parts.Root>) => <Parts.Root openDelay={150} closeDelay={150} {...props} />;
 export const HoverCardTrigger = Parts.Trigger;

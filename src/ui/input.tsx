@@ -1,4 +1,4 @@
-import { styled } from "./dress.tsx";
+import { styled } from "./styled.tsx";
 
 export const fieldClasses =
 	"field w-full min-w-0 px-2 text-foreground disabled:pointer-events-none disabled:opacity-50 aria-invalid:outline-destructive";

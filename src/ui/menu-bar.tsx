@@ -1,5 +1,5 @@
 import { type ReactNode, type RefObject, useRef } from "react";
-import { DisabledReason } from "./hindered.tsx";
+import { DisabledReason } from "./disabled-reason.tsx";
 import {
 	Menubar,
 	MenubarCheckboxItem,

@@ -1,7 +1,7 @@
 import { Check, ChevronRight, Circle } from "lucide-react";
 import type { DropdownMenu } from "radix-ui";
 import type { ReactNode } from "react";
-import { styled } from "./dress.tsx";
+import { styled } from "./styled.tsx";
 
 // Menu bar, drop-down and context menu differ in how they open. What they show is made here, once for all three.
 

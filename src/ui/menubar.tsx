@@ -1,7 +1,7 @@
 import { Menubar as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
-import { styled } from "./dress.tsx";
 import { createMenuParts } from "./menu-parts.tsx";
+import { styled } from "./styled.tsx";
 
 export const Menubar = styled(Parts.Root, "flex items-center gap-0.5");
 export const MenubarMenu = Parts.Menu;

@@ -1,5 +1,5 @@
 import type { ComponentProps } from "react";
-import { styled } from "./dress.tsx";
+import { styled } from "./styled.tsx";
 
 /** The row of controls at the top of a panel: buttons of size "sm" or "icon", a search field at the right. It needs an `aria-label`. */
 export const PanelToolbar = styled(

@@ -1,7 +1,7 @@
 import { RadioGroup as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
-import { styled } from "./dress.tsx";
+import { styled } from "./styled.tsx";
 
 export const RadioGroup = styled(Parts.Root, "grid gap-2");
 

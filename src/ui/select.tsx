@@ -2,8 +2,8 @@ import { Check, ChevronDown } from "lucide-react";
 import { Select as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
-import { styled } from "./dress.tsx";
 import { layerClasses } from "./menu-parts.tsx";
+import { styled } from "./styled.tsx";
 
 export const Select = Parts.Root;
 export const SelectGroup = Parts.Group;

@@ -1,5 +1,5 @@
 import { Separator as Parts } from "radix-ui";
-import { styled } from "./dress.tsx";
+import { styled } from "./styled.tsx";
 
 export const Separator = styled(
 	Parts.Root,

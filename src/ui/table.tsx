@@ -1,6 +1,6 @@
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
-import { styled } from "./dress.tsx";
+import { styled } from "./styled.tsx";
 
 export function Table({ className, ...props }: ComponentProps<"table">) {
 	return (

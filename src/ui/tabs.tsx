@@ -1,5 +1,5 @@
 import { Tabs as Parts } from "radix-ui";
-import { styled } from "./dress.tsx";
+import { styled } from "./styled.tsx";
 
 /** The content of a tab exists only while the tab is selected. */
 export const Tabs = styled(Parts.Root, "flex flex-col gap-2");

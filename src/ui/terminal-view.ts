@@ -6,7 +6,7 @@ import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
 import { system } from "desktop-shell/page";
 import { clearTimeout, setTimeout } from "../tools/load-time-timers.ts";
-import { hasGpu } from "./graphics-card.ts";
+import { hasGpu } from "./gpu.ts";
 
 const settings: ITerminalOptions = {
 	fontSize: 14,

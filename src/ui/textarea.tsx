@@ -1,4 +1,4 @@
-import { styled } from "./dress.tsx";
 import { fieldClasses } from "./input.tsx";
+import { styled } from "./styled.tsx";
 
 export const Textarea = styled("textarea", `${fieldClasses} min-h-16 py-1`);

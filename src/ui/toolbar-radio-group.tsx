@@ -1,7 +1,7 @@
 import { RadioGroup as Parts } from "radix-ui";
 import type { ComponentProps, ReactNode } from "react";
 import { cn } from "./class-names.ts";
-import { styled } from "./dress.tsx";
+import { styled } from "./styled.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "./tooltip.tsx";
 
 /** A row of icon buttons, one of them chosen. */

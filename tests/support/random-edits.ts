@@ -17,8 +17,8 @@ import { setClustered } from "../../src/editor/edits/set-clustered.ts";
 import type { GraphObject } from "../../src/editor/graph-object.ts";
 import { getKind, kinds } from "../../src/kinds/index.ts";
 import { isAbstractMesh, isLight, isMesh, isNode } from "../../src/tools/guards/nodes.ts";
+import { readWithoutPreview } from "../../src/tools/scene/animation-preview.ts";
 import { listOwn } from "../../src/tools/scene/contents.ts";
-import { readWithoutPreview } from "../../src/tools/scene/tried-animations.ts";
 import { registerSimpleUndoRedo, registerUndoRedo } from "../../src/tools/undoredo.ts";
 import type { SelectingEditor } from "./selecting-editor.ts";
 

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect } from "vitest";
 import { loadScene } from "../../src/project/load/scene.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
-import { tellSceneIsRead } from "../../src/tools/scene/tried-animations.ts";
+import { tellSceneIsRead } from "../../src/tools/scene/animation-preview.ts";
 import { buildEveryKind } from "./every-kind.ts";
 import { clean, shell } from "./file-shell.ts";
 import { createSceneEditor } from "./scene-editor.ts";

@@ -1,7 +1,7 @@
 import { Image } from "lucide-react";
 import { useState } from "react";
 import type { FileInspectorObject } from "../../tools/assets/file-inspector-object.ts";
-import { useImageUrl } from "../../ui/picture-address.ts";
+import { useImageUrl } from "../../ui/image-url.ts";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "../../ui/table.tsx";
 import { FilePreview } from "./header.tsx";
 

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { PlainRecord } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
-import { onAssetRewrittenObservable, onAssetsMovedObservable } from "../../tools/asset-news.ts";
+import { onAssetRewrittenObservable, onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
 import { onEditedObservable } from "../../tools/undoredo.ts";
 import { isKnownUnsaved } from "../unsaved-work.ts";
 import { AssetFile } from "./asset-file.ts";

@@ -1,15 +1,15 @@
 import { paths } from "desktop-shell/page";
 import { Observable, type PlainRecord } from "korvale";
-import { findMovedPathsHere } from "../../project/assets-cache.ts";
+import { findMovedPathsHere } from "../../project/moves/asset-moves.ts";
 import { followMoves, type Moves } from "../../project/moves/follow.ts";
 import { followPath, listMovedNames } from "../../project/moves/follow-in-window.ts";
 import {
+	broadcastAssetChange,
 	type MovedAssets,
 	onAssetRewrittenObservable,
 	onAssetsMovedObservable,
 	type RewrittenAsset,
-	broadcastAssetChange,
-} from "../../tools/asset-news.ts";
+} from "../../tools/asset-broadcasts.ts";
 import { commitTypedText } from "../../tools/dom.ts";
 import { listen } from "../../tools/listen.ts";
 import { reasonOf } from "../../tools/reason.ts";

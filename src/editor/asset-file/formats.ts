@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { toTextAsRead } from "../../kinds/files/unread-values.ts";
 import { FolderTransaction } from "../../project/folder-transaction.ts";
-import { recoverInterruptedTransaction } from "../../project/mend-transaction.ts";
+import { recoverInterruptedTransaction } from "../../project/recover-transaction.ts";
 import { replaceOthers } from "../../project/replace-others.ts";
 import { digestBytes } from "../../tools/digest.ts";
 

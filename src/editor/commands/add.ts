@@ -6,7 +6,7 @@ import type { Command } from "../commands.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { createObjects } from "../edits/create-objects.ts";
 import type { GraphObject } from "../graph-object.ts";
-import { giveKeyboardToScene } from "../own-keys.ts";
+import { giveKeyboardToScene } from "../keyboard-scope.ts";
 
 // What adds an object stands with its kind, in src/kinds.
 

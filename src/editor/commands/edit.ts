@@ -3,7 +3,7 @@ import { editText } from "../../tools/edit-text.ts";
 import { getNextStep, redo, undo } from "../../tools/undoredo.ts";
 import type { Command } from "../commands.ts";
 import { removeNodes } from "../edits/remove.ts";
-import { isSceneInScope, isUndoInScope, selectAll } from "../own-keys.ts";
+import { isSceneInScope, isUndoInScope, selectAll } from "../keyboard-scope.ts";
 
 type Way = "undo" | "redo";
 

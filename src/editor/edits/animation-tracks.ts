@@ -4,7 +4,7 @@ import { registerUndoRedo } from "../../tools/undoredo.ts";
 import { copyValue, fitsTrack, readAnimatedValue, turnByAngles } from "../timeline/animated-value.ts";
 import { framesPerSecond } from "../timeline/frames.ts";
 import { runListedEdit, tellFollowers } from "./edit.ts";
-import { removeFrom, takeOutOf } from "./list-places.ts";
+import { removeFrom, takeOutOf } from "./list-order.ts";
 
 // Tracks are the engine's own animations of an object, each with the live list of its keys. Nothing else knows of them.
 

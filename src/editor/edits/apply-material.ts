@@ -6,9 +6,9 @@ import { listOwnMaterials } from "../../tools/scene/contents.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
+import { assignMaterial, findCurrent, holdMaterial, keepWithScene } from "./assign-material.ts";
+import { showDropHint } from "./drop-hint.ts";
 import { runEdit } from "./edit.ts";
-import { showDropHint } from "./tell-drop-place.ts";
-import { findCurrent, holdMaterial, keepWithScene, assignMaterial } from "./wear-material.ts";
 
 /** Gives a material to a mesh and to its levels of detail. Others than plain meshes keep what they have. */
 export function applyMaterialToObject(_editor: EditorWindow, object: unknown, material: Material): void {

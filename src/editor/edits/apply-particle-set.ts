@@ -1,14 +1,14 @@
 import { paths } from "desktop-shell/page";
 import type { AbstractMesh, Scene } from "korvale";
 import { NodeParticleSystemSetMesh } from "../../kinds/particles/node-particle-system-set-mesh.ts";
-import { readNamingAsset } from "../../project/assets-cache.ts";
+import { readNamingAsset } from "../../project/moves/asset-moves.ts";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
-import { showDropHint } from "./tell-drop-place.ts";
+import { showDropHint } from "./drop-hint.ts";
 
 /** Places the effect of a ".npss" file below a mesh. Fails, and leaves nothing, for files that describe none. */
 export async function loadImportedParticleSystemFile(scene: Scene, target: AbstractMesh, path: string): Promise<NodeParticleSystemSetMesh> {

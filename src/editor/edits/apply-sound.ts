@@ -7,7 +7,7 @@ import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
-import { showDropHint } from "./tell-drop-place.ts";
+import { showDropHint } from "./drop-hint.ts";
 
 /** Places a sound of the project below an object; at the top for the scene itself, or without a parent. */
 export async function applySoundAsset(editor: EditorWindow, parent: unknown, path: string): Promise<void> {

@@ -9,8 +9,8 @@ import { Button } from "../../ui/button.tsx";
 import { showDialog } from "../../ui/show-dialog.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { loadDroppedTexture } from "../fields/texture/drop.ts";
+import { showDropHint } from "./drop-hint.ts";
 import { runEdit } from "./edit.ts";
-import { showDropHint } from "./tell-drop-place.ts";
 
 function getSlots(material: Material): string[] {
 	if (isPBRMaterial(material)) {

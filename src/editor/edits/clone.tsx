@@ -9,7 +9,7 @@ import { EditorInspectorSwitchField } from "../fields/switch.tsx";
 import type { GraphObject } from "../graph-object.ts";
 import { createMeshInstance } from "./create-instance.ts";
 import { createObjects } from "./create-objects.ts";
-import { isPresent } from "./scene-places.ts";
+import { isPresent } from "./scene-order.ts";
 
 export function createInstance(editor: EditorWindow, mesh: Mesh): void {
 	createObjects(editor, () => [createMeshInstance(mesh)]);

@@ -1,7 +1,7 @@
 import type { AbstractMesh, Material, Scene } from "korvale";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
+import { assignMaterial, holdMaterial } from "./assign-material.ts";
 import { runEdit } from "./edit.ts";
-import { holdMaterial, assignMaterial } from "./wear-material.ts";
 
 /** Gives a new material to a mesh that has none. */
 export function createMaterial(mesh: AbstractMesh, make: (scene: Scene) => Material | undefined): void {

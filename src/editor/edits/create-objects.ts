@@ -1,13 +1,13 @@
 import type { Node } from "korvale";
 import { isAbstractMesh, isNode } from "../../tools/guards/nodes.ts";
-import { NodeDependencies } from "../../tools/node/belongings.ts";
+import { NodeDependencies } from "../../tools/node/dependencies.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { isLinked } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { runEdit } from "./edit.ts";
 import { createMove } from "./move-nodes.ts";
-import { isPresent } from "./scene-places.ts";
+import { isPresent } from "./scene-order.ts";
 import { selectObject } from "./select-object.ts";
 import { takeOut } from "./take-out.ts";
 

@@ -17,7 +17,7 @@ export interface Edits {
 
 type Follower = (editor: EditorWindow, edits: Edits) => unknown;
 
-/** Each brings up to date what it is named after. To add one, put it in here. */
+/** The observers of edits. Each brings up to date what it is named after. To add one, put it in here. */
 const followers: Record<string, Follower> = {
 	// It would show by itself, a moment later.
 	viewport: ({ layout: { preview } }) => preview.engine?.wake(),

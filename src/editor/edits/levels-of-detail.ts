@@ -2,9 +2,9 @@ import { type LevelOfDetail, type Mesh, Quaternion, Vector3 } from "korvale";
 import { isMesh } from "../../tools/guards/nodes.ts";
 import { applyNodeParentingConfiguration, getNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import type { EditorWindow } from "../editor-window.ts";
+import { assignMaterial } from "./assign-material.ts";
 import { runEdit } from "./edit.ts";
 import { selectObject } from "./select-object.ts";
-import { assignMaterial } from "./wear-material.ts";
 
 // The coarser meshes that are drawn in a mesh's place from certain distances on, the farthest first.
 

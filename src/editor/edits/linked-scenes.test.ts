@@ -42,7 +42,7 @@ import { lightScattering } from "../../tools/rendering/light-scattering.ts";
 import { getFullName } from "../../tools/scene/contents.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
-import { findMissing, readCinematic, serializeCinematic } from "../layout/cinematic/film-file.ts";
+import { findMissing, readCinematic, serializeCinematic } from "../layout/cinematic/document.ts";
 import { removeObjects } from "./remove.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));

@@ -14,10 +14,10 @@ import { createSelectingEditor, type SelectingEditor } from "../../../tests/supp
 import { createDecalMesh, projectDecal, setDecalRecord } from "../../tools/mesh/decal.ts";
 import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
 import { applyMaterialToObject } from "./apply-material.ts";
+import { assignMaterial } from "./assign-material.ts";
 import { castsShadows, setCastsShadows } from "./cast-shadows.ts";
 import { addLevels, LevelSpacing, removeLevel } from "./levels-of-detail.ts";
 import { setClustered } from "./set-clustered.ts";
-import { assignMaterial } from "./wear-material.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 

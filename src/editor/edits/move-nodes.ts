@@ -11,7 +11,7 @@ import {
 import { reasonOf } from "../../tools/reason.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { Edit } from "./edit.ts";
-import { rememberOrder } from "./scene-places.ts";
+import { rememberOrder } from "./scene-order.ts";
 
 /** Where nodes can go: under a node, to the root (the scene, or null), or into the clustered light container. */
 export type NewParent = Node | Scene | null;

@@ -1,7 +1,7 @@
 import type { Light } from "korvale";
 import type { EditorWindow } from "../editor-window.ts";
 import { runEdit } from "./edit.ts";
-import { rememberOrder } from "./scene-places.ts";
+import { rememberOrder } from "./scene-order.ts";
 
 /** Moves a light into the container of lights that are drawn together, or out of it. */
 export function setClustered(editor: EditorWindow, light: Light, isClustered: boolean): void {

@@ -6,8 +6,8 @@ import { getLinkedAnimationGroupsFor } from "../../tools/scene/animations.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
-import { takeOutOf } from "./list-places.ts";
-import { getSceneOf, takeOutNodes } from "./scene-places.ts";
+import { takeOutOf } from "./list-order.ts";
+import { getSceneOf, takeOutNodes } from "./scene-order.ts";
 
 /**
  * Takes objects out of the scene with all that hangs on them. Nothing is disposed: the result puts the very same

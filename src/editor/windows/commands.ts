@@ -2,7 +2,7 @@ import { isDomTextInputFocused } from "../../tools/dom.ts";
 import { arePressed, describeKeys, type Keys } from "../../tools/keys.ts";
 import type { MenuRow } from "../../ui/menu-bar.tsx";
 import type { MenuEntry } from "../../ui/menu-groups.tsx";
-import { areShortcutsPaused } from "../resting-keys.ts";
+import { areShortcutsPaused } from "../paused-shortcuts.ts";
 
 /** What the user can do in the window of an asset. Its menus show it with its keys. */
 export interface WindowCommand extends Keys {

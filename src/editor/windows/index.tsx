@@ -3,7 +3,7 @@ import { type ComponentType, createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { type EditorWindowName, type EditorWindows, editorWindowAddresses } from "../../tools/editor-windows.ts";
 import { onWindowMessage } from "../../tools/window-messages.ts";
-import { pauseAfterCrashes } from "../lost-page.tsx";
+import { pauseAfterCrashes } from "../crash-recovery.tsx";
 
 // The page of a secondary window. The main process says after every load which window it is, and what it shows.
 

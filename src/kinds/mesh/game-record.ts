@@ -1,6 +1,6 @@
 import type { AbstractMesh, PlainRecord } from "korvale";
 import { isCollisionMesh } from "../../tools/guards/nodes.ts";
-import { writeUnfadedLook } from "../../tools/mesh/passing-look.ts";
+import { writeUnfadedLook } from "../../tools/mesh/faded-meshes.ts";
 import { getCollisionMeshFor } from "./collision.ts";
 
 /** Games see a mesh as it is without the pointer over it. It collides by its simple shape, if it has one. */

@@ -3,7 +3,7 @@ import { ofClass } from "../../tools/guards/class-name.ts";
 import { isMultiMaterial } from "../../tools/guards/material.ts";
 import { isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
-import { writeUnfadedLook } from "../../tools/mesh/passing-look.ts";
+import { writeUnfadedLook } from "../../tools/mesh/faded-meshes.ts";
 import { listOwn, listShownMaterials } from "../../tools/scene/contents.ts";
 import { readBaseSizes, writeBaseSizes } from "../../tools/texture/base-size.ts";
 import { restoreMissingReferences } from "../files/missing-references.ts";

@@ -11,7 +11,7 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
-import { recordMoves } from "../../project/assets-cache.ts";
+import { recordMoves } from "../../project/moves/asset-moves.ts";
 import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 

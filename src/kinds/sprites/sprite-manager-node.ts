@@ -10,7 +10,7 @@ import {
 	TransformNode,
 } from "korvale";
 import { getAtlasImage, loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
-import { tellAssetFailure, reportMissingImage } from "../../tools/failed-assets.ts";
+import { reportMissingImage, tellAssetFailure } from "../../tools/failed-assets.ts";
 import { listen } from "../../tools/listen.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";

@@ -16,7 +16,7 @@ import {
 	Vector3,
 } from "korvale";
 import { drawTiles, fitSpriteMapOptions, loadSpriteMap, readSpriteMapOptions, type SpriteMapTileConfiguration } from "korvale-editor-tools";
-import { tellAssetFailure, reportMissingImage } from "../../tools/failed-assets.ts";
+import { reportMissingImage, tellAssetFailure } from "../../tools/failed-assets.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";

@@ -1,9 +1,9 @@
 import { paths } from "desktop-shell/page";
 import { BuildInContainer, CreateContainerPlugin, type SceneLoaderPlugin } from "korvale";
 import { convertedExtensions } from "../../tools/model-converter/convert.ts";
-import type { ConvertedModel, ConvertedImage } from "../../tools/model-converter/model.ts";
+import type { ConvertedImage, ConvertedModel } from "../../tools/model-converter/model.ts";
 import { findBeside, type ListFolder, listFolder } from "../find-beside.ts";
-import { listImageNames, type ImageFile, type ImageFiles } from "./build-material.ts";
+import { type ImageFile, type ImageFiles, listImageNames } from "./build-material.ts";
 import { buildModel } from "./build-model.ts";
 
 const mimeTypes: Record<string, string> = { jpg: "image/jpeg" };

@@ -1,10 +1,10 @@
 import { files, paths } from "desktop-shell/page";
 import { type PlainRecord, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { createLimiter } from "../../tools/limiter.ts";
 import { ensureTemporaryDirectoryExists, temporaryDirectoryName } from "../../tools/project.ts";
 import { getProjectAssetsRootUrl, projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { createLimiter } from "../../tools/turns.ts";
 import type { ThumbnailWorkerQuestion, ThumbnailWorkerRequest, ThumbnailWorkerResponse } from "./worker.ts";
 
 export interface Thumbnail {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Marketplaces } from "../../../tests/support/marketplaces.ts";
-import { type MarketplaceProvider, readAddresses, type ProviderContext } from "../provider.ts";
+import { type MarketplaceProvider, type ProviderContext, readAddresses } from "../provider.ts";
 import type { MarketplaceFilters } from "../records.ts";
 import { AmbientCGProvider } from "./ambientcg.ts";
 import { PolyHavenProvider } from "./polyhaven.ts";

@@ -9,10 +9,10 @@ import {
 	getAgentScriptsBuildDirectory,
 } from "../../project/agent-data.ts";
 import { compileScript } from "../../tools/compile-script.ts";
+import { createLimiter } from "../../tools/limiter.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { wait } from "../../tools/tools.ts";
-import { createLimiter } from "../../tools/turns.ts";
 import type { agentScriptsTools } from "../descriptions/agent-scripts.ts";
 import { editorReference } from "../editor-reference.ts";
 import type { HandlersOf } from "../handler.ts";

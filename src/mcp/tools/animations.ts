@@ -1,8 +1,8 @@
 import { Animation, AnimationGroup, Color3, type PlainRecord, Quaternion, type Scene, Vector2, Vector3 } from "korvale";
 import { removeGroups } from "../../editor/layout/inspector/scene/animation-groups/edits.ts";
 import { turnByAngles } from "../../editor/timeline/animated-value.ts";
+import { previewAnimations, stopAnimations } from "../../tools/scene/animation-preview.ts";
 import { findOwn, findShown, listShown } from "../../tools/scene/contents.ts";
-import { stopAnimations, previewAnimations } from "../../tools/scene/tried-animations.ts";
 import type { animationsTools } from "../descriptions/animations.ts";
 import type { HandlersOf } from "../handler.ts";
 import { checkCanDelete, refuseLinked, resolveOwnNode } from "../objects.ts";

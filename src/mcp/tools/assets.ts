@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { type AbstractMesh, type AssetContainer, type Node, type TransformNode, Vector3 } from "korvale";
 import { reloadAsset } from "../../assets/reload.ts";
-import { AssetCopier } from "../../project/newcomers.ts";
+import { AssetCopier } from "../../project/asset-copier.ts";
 import { linkToSourceAsset } from "../../project/reload/meshes.ts";
 import { findAvailableFilename } from "../../tools/fs.ts";
 import { type assetsTools, assetTypes } from "../descriptions/assets.ts";

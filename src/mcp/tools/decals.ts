@@ -1,6 +1,6 @@
 import { type AbstractMesh, type Material, type Mesh, type PlainRecord, Ray, type Scene, Vector3 } from "korvale";
 import { isAsset } from "../../assets/index.ts";
-import { type DecalPlacement, applyDecalMaterial, keepDecal } from "../../editor/edits/decal.ts";
+import { applyDecalMaterial, type DecalPlacement, keepDecal } from "../../editor/edits/decal.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";

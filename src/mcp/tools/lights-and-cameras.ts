@@ -28,9 +28,9 @@ import {
 	resolveOwnNode,
 	toNodeSummary,
 } from "../objects.ts";
-import { setTransformValues } from "../places.ts";
 import { tellUnknown, toColor3 } from "../properties.ts";
 import { showChanged, showObject, tellChanged } from "../show.ts";
+import { setTransformValues } from "../transform-values.ts";
 
 type Add<T> = (editor: Editor, parent?: Node) => T;
 

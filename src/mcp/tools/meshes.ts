@@ -1,13 +1,13 @@
 import { type AbstractMesh, type Mesh, type Node, PhysicsMotionType, PhysicsShapeType, type PlainRecord, type Vector3 } from "korvale";
+import { assignMaterial } from "../../editor/edits/assign-material.ts";
 import { attachBody, BodyValues, canHaveShape, createAggregate, createShape } from "../../editor/edits/body.ts";
 import { createMeshInstance } from "../../editor/edits/create-instance.ts";
 import { copyNode } from "../../editor/edits/paste.ts";
-import { assignMaterial } from "../../editor/edits/wear-material.ts";
 import { cloneNode } from "../../kinds/clone.ts";
 import { getPhysicsShapeForMesh } from "../../kinds/mesh/body.ts";
 import { addMeshCommands } from "../../kinds/mesh/primitives.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
-import { setFaded } from "../../tools/mesh/passing-look.ts";
+import { setFaded } from "../../tools/mesh/faded-meshes.ts";
 import type { meshesTools, motionTypes, shapeTypes } from "../descriptions/meshes.ts";
 import type { HandlersOf } from "../handler.ts";
 import { countParts, hasForm, isModel, listForms, measureBelow } from "../models.ts";
@@ -22,9 +22,9 @@ import {
 	toNodeSummary,
 } from "../objects.ts";
 import { withOwnMaterial } from "../own-copy.ts";
-import { setTransformValues } from "../places.ts";
 import { toVector3 } from "../properties.ts";
 import { changeWithoutPreview, showChanged, showObject } from "../show.ts";
+import { setTransformValues } from "../transform-values.ts";
 
 /** "add-torus-knot-mesh" makes what agents call "torusknot". */
 const primitives = new Map(addMeshCommands.map(({ id, make }) => [id.split("-").slice(1, -1).join(""), make]));

@@ -21,10 +21,10 @@ import { addToCluster } from "../cluster.ts";
 import type { sceneTools } from "../descriptions/scene.ts";
 import type { HandlersOf } from "../handler.ts";
 import { checkCanDelete, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
-import { transformNames, setTransformValues } from "../places.ts";
 import { findInProject, getProjectFolder } from "../project.ts";
 import { deepSetAll } from "../properties.ts";
 import { changeWithoutPreview, showChanged, showNow, showObject } from "../show.ts";
+import { setTransformValues, transformNames } from "../transform-values.ts";
 
 const describeTree = (node: Node): PlainRecord => ({
 	id: node.id,

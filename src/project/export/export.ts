@@ -5,12 +5,11 @@ import { isExportedAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
-import { endPreviews, tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
+import { endPreviews, tellSceneIsRead } from "../../tools/scene/animation-preview.ts";
 import { toJsonBlob } from "../json-blob.ts";
 import { followMaterials } from "../reload/material-copies.ts";
 import { completeLinks } from "../reload/scene-links.ts";
 import { isRemnant } from "../scene-folder.ts";
-import { writeSplats } from "./captures.ts";
 import { getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
 import { exportCachePath, exportFiles, listFiles } from "./files.ts";
@@ -19,6 +18,7 @@ import { optimizeAsset, removeStaleAssets } from "./optimize.ts";
 import { type ExportProgress, showExportProgress } from "./progress.tsx";
 import { createSceneRecord } from "./scene-record.ts";
 import { handleExportScripts } from "./scripts.ts";
+import { writeSplats } from "./splats.ts";
 
 /*
  * Turns the open scene into what its game loads: public/scene/<name>.korvale with a folder of geometry, the project's assets

@@ -1,9 +1,9 @@
 import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { Geometry, Mesh, PlainRecord } from "korvale";
 import { layOutGeometry } from "../../kinds/mesh/geometry-files.ts";
-import { Yielder } from "../../tools/breath.ts";
 import { digestBytes } from "../../tools/digest.ts";
 import { forEachPooled } from "../../tools/pool.ts";
+import { Yielder } from "../../tools/yielder.ts";
 import { readFiles } from "../load/read-files.ts";
 import { nameOfId } from "./files.ts";
 

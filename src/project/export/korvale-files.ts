@@ -4,7 +4,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toFileName } from "../../tools/assets/file-name.ts";
 import { saveSingleFileDialog } from "../../tools/dialog.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { endPreviews, tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
+import { endPreviews, tellSceneIsRead } from "../../tools/scene/animation-preview.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { completeLinks } from "../reload/scene-links.ts";
 import { createNodeRecord, createWholeRecord } from "./node-record.ts";

@@ -5,7 +5,7 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Progress } from "../../ui/progress.tsx";
 import { GridSpinner } from "../../ui/spinner.tsx";
-import { PausingProgressComponent, showPausingProgress } from "../resting-progress.ts";
+import { PausingProgressComponent, showPausingProgress } from "../pausing-progress.ts";
 
 export class ExportSceneProgressComponent extends PausingProgressComponent {}
 

@@ -12,7 +12,7 @@ import { listMenus } from "../../tools/scene/menus.ts";
 import { writeBaseSizes } from "../../tools/texture/base-size.ts";
 import type { ExportedGeometries } from "./geometries.ts";
 import { findLeftOut } from "./left-out.ts";
-import { measureTextures } from "./measure-pictures.ts";
+import { measureTextures } from "./measure-textures.ts";
 import { createIdWriter } from "./plain-ids.ts";
 import { withInstances } from "./with-instances.ts";
 

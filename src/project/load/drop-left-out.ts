@@ -1,7 +1,7 @@
 import type { AssetContainer, Mesh, Node } from "korvale";
 import type { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
-import { NodeDependencies } from "../../tools/node/belongings.ts";
+import { NodeDependencies } from "../../tools/node/dependencies.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { findLeftOut } from "../export/left-out.ts";
 

@@ -4,7 +4,7 @@ import { createGui } from "../../kinds/gui-files.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwn } from "../../tools/scene/contents.ts";
 import { showAlert } from "../../ui/show-dialog.tsx";
-import { readNamingAsset } from "../assets-cache.ts";
+import { readNamingAsset } from "../moves/asset-moves.ts";
 
 /** Lays the GUI of a file over the open scene, once. */
 export async function applyImportedGuiFile(editor: EditorWindow, absolutePath: string): Promise<AdvancedDynamicTexture | null> {

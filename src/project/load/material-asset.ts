@@ -5,9 +5,9 @@ import { explainUnread } from "../../kinds/mesh/unread-material.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { findOwnMaterial, getOwner, listShown } from "../../tools/scene/contents.ts";
-import { findMovedPathsHere, nameByPresentPaths } from "../assets-cache.ts";
 import { separateLinkedIdentities } from "../identities.ts";
 import { rememberMaterial } from "../material-files.ts";
+import { findMovedPathsHere, nameByPresentPaths } from "../moves/asset-moves.ts";
 
 /** What links show gets other names, as if it had been read after the scene's own. */
 function giveWay(material: Material): void {

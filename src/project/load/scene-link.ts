@@ -13,7 +13,7 @@ import { separateLinkedIdentities } from "../identities.ts";
 import { followMaterialFiles } from "../reload/material.ts";
 import { noteMaterialFiles } from "../reload/material-copies.ts";
 import { checkScenePath } from "../scene-folder.ts";
-import { withSceneLock } from "../scene-turn.ts";
+import { withSceneLock } from "../scene-lock.ts";
 import { dropLeftOut } from "./drop-left-out.ts";
 import { hangDecalsOnLinks, refreshBounds } from "./finish.ts";
 import { followLinks } from "./follow-links.ts";

@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import type { MovedAssets } from "../../tools/asset-news.ts";
+import type { MovedAssets } from "../../tools/asset-broadcasts.ts";
 import { followPath } from "./follow-in-window.ts";
 
 /**

@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { type MovedAssets, onAssetsMovedObservable } from "../../tools/asset-news.ts";
+import { type MovedAssets, onAssetsMovedObservable } from "../../tools/asset-broadcasts.ts";
 import { FileInspectorObject } from "../../tools/assets/file-inspector-object.ts";
 import { followMoves, followMovesInScene, type Moves } from "./follow.ts";
 

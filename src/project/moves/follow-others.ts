@@ -3,9 +3,9 @@ import type { PlainRecord, Scene } from "korvale";
 import { type MovedPath, replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { digestFile } from "../../tools/digest.ts";
 import { listShown } from "../../tools/scene/contents.ts";
-import { findMovedPaths } from "../assets-cache.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
+import { findMovedPaths } from "./asset-moves.ts";
 import { followMovesInScene } from "./follow.ts";
 import { listMovedNames } from "./follow-in-window.ts";
 

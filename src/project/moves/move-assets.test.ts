@@ -15,13 +15,13 @@ import {
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
 import { attachScripts } from "../../editor/layout/inspector/script/attach.ts";
-import type { MovedAssets } from "../../tools/asset-news.ts";
+import type { MovedAssets } from "../../tools/asset-broadcasts.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
-import { findMovedPaths, listRecordedMoves } from "../assets-cache.ts";
 import { loadScene } from "../load/scene.ts";
 import { saveProject } from "../save/save.ts";
 import { saveScene } from "../save/scene.ts";
+import { findMovedPaths, listRecordedMoves } from "./asset-moves.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { moveAssets, moveAssetsNow } from "./move-assets.ts";
 import { waitForRewriting } from "./rewrite-references.ts";

@@ -1,15 +1,15 @@
 import { files, paths } from "desktop-shell/page";
 import { findPackage, isAsset, isPackage } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { type MovedAssets, broadcastAssetChange } from "../../tools/asset-news.ts";
+import { broadcastAssetChange, type MovedAssets } from "../../tools/asset-broadcasts.ts";
 import { projectConfiguration } from "../../tools/project-root.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
-import { findReturning, forgetOldPaths, hasRecorded, recordMoves } from "../assets-cache.ts";
 import { removeExportedScene } from "../export/exported-scene.ts";
 import { saveProjectConfiguration } from "../save/project-file.ts";
 import { holdSaves } from "../save/save.ts";
 import { moveSceneView } from "../scene-view.ts";
+import { findReturning, forgetOldPaths, hasRecorded, recordMoves } from "./asset-moves.ts";
 import { followInProjectFile } from "./follow-in-project-file.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { rewriteReferences, rewriteSoon } from "./rewrite-references.ts";

@@ -3,10 +3,10 @@ import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
 import { digestRecord } from "../../tools/digest.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
+import { readWithoutPreview } from "../../tools/scene/animation-preview.ts";
 import { findOwn, listOwn, listShown } from "../../tools/scene/contents.ts";
-import { readWithoutPreview } from "../../tools/scene/tried-animations.ts";
-import { findMovedPathsHere, nameByPresentPaths } from "../assets-cache.ts";
 import { findStoredMaterials } from "../material-files.ts";
+import { findMovedPathsHere, nameByPresentPaths } from "../moves/asset-moves.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { changeLook, completeLook } from "./replace-material.ts";
 

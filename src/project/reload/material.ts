@@ -3,8 +3,8 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
 import type { MovedPath } from "../../tools/assets/replace-paths.ts";
 import { findOwn } from "../../tools/scene/contents.ts";
-import { nameByPresentPaths } from "../assets-cache.ts";
 import { isKnownMaterial, isUntouched, rememberMaterial } from "../material-files.ts";
+import { nameByPresentPaths } from "../moves/asset-moves.ts";
 import { dressFromFile, followMaterials, listCopies } from "./material-copies.ts";
 import { changeLook, completeLook, replaceGraph, replaceMaterial } from "./replace-material.ts";
 

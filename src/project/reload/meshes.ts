@@ -4,11 +4,11 @@ import { castSameShadows } from "../../kinds/clone.ts";
 import { copyBody } from "../../kinds/mesh/body.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { isAbstractMesh, isAnyTransformNode, isMesh, isNode } from "../../tools/guards/nodes.ts";
-import { NodeDependencies } from "../../tools/node/belongings.ts";
+import { NodeDependencies } from "../../tools/node/dependencies.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
+import { readWithoutPreview } from "../../tools/scene/animation-preview.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
-import { readWithoutPreview } from "../../tools/scene/tried-animations.ts";
 
 /** On the root of a model that follows its file: the file's path in the project. */
 export const sourceAssetMetadataKey = "editorSourceAsset";

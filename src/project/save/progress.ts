@@ -1,5 +1,5 @@
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { PausingProgressComponent, showPausingProgress } from "../resting-progress.ts";
+import { PausingProgressComponent, showPausingProgress } from "../pausing-progress.ts";
 
 export class SaveSceneProgressComponent extends PausingProgressComponent {}
 

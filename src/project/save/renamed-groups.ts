@@ -3,7 +3,7 @@ import type { PlainRecord, Scene } from "korvale";
 import { isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { forgetFormerNames, getFormerNames, mayBeFileOf } from "../../kinds/animation-group.ts";
-import { onAssetRewrittenObservable } from "../../tools/asset-news.ts";
+import { onAssetRewrittenObservable } from "../../tools/asset-broadcasts.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
 import { toast } from "../../ui/toaster.tsx";

@@ -2,19 +2,19 @@ import { type FileInfo, files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { AssetRecords, FileText, Need, OthersVersion, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
-import { Yielder } from "../../tools/breath.ts";
 import { digestBytes, digestFile, digestText } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { findMovedPaths } from "../assets-cache.ts";
+import { Yielder } from "../../tools/yielder.ts";
+import { detectExternalChanges, type ExternalChanges } from "../external-changes.ts";
 import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
-import { detectExternalChanges, type ExternalChanges } from "../outside-changes.ts";
+import { findMovedPaths } from "../moves/asset-moves.ts";
 import { parseVersions } from "../parse-versions.ts";
 import { readAssets } from "../read-assets.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, standingFiles } from "../scene-folder.ts";
-import { ExternalVersions } from "./others-versions.ts";
+import { ExternalVersions } from "./external-versions.ts";
+import { describeExternalChanges, reportEmptiedFolder, reportExternalChanges } from "./report-external-changes.ts";
 import { findStaleFiles } from "./stale-files.ts";
-import { describeExternalChanges, reportEmptiedFolder, reportExternalChanges } from "./tell-of-others.ts";
 
 const writesAtOnce = 32;
 

@@ -1,6 +1,6 @@
 import type { Assimp } from "assimpjs";
 import { type AssimpDocument, parseDocument } from "./document.ts";
-import type { ConvertedMaterial, ConvertedModel, ConvertedImage } from "./model.ts";
+import type { ConvertedImage, ConvertedMaterial, ConvertedModel } from "./model.ts";
 import { readAnimations } from "./read-animations.ts";
 import { readNodes } from "./read-nodes.ts";
 

@@ -1,5 +1,5 @@
 import { workers } from "desktop-shell/page";
-import type { ConvertedModel, ConvertedImage } from "./model.ts";
+import type { ConvertedImage, ConvertedModel } from "./model.ts";
 
 export interface ModelConverterRequest {
 	path: string;

@@ -12,8 +12,8 @@ import { addObject, getAddGroups } from "../../commands/add.ts";
 import { getCommands, isCommandEnabled } from "../../commands.ts";
 import { selectObject } from "../../edits/select-object.ts";
 import type { GraphObject } from "../../graph-object.ts";
+import { giveKeyboardToScene } from "../../keyboard-scope.ts";
 import type { Editor } from "../../main.tsx";
-import { giveKeyboardToScene } from "../../own-keys.ts";
 
 /** A line of the palette. */
 interface Entry {

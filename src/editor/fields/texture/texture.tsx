@@ -15,10 +15,10 @@ import { IsSearched, useIsFound } from "../search.ts";
 import { EditorInspectorSwitchField } from "../switch.tsx";
 import { type EditedValue, readValue, recordEdit, writeValue } from "../value.ts";
 import { type AcceptedTextures, readDroppedTexture } from "./drop.ts";
-import { FailedTexture, MissingFile, TextureThumbnail } from "./picture.tsx";
 import { reloadTexture } from "./reload.ts";
 import { TextureSettings } from "./settings.tsx";
 import { SizeField } from "./size.tsx";
+import { FailedTexture, MissingFile, TextureThumbnail } from "./texture-thumbnail.tsx";
 import { useThumbnail } from "./thumbnails.ts";
 
 export interface EditorInspectorTextureFieldProps extends EditedValue, AcceptedTextures {

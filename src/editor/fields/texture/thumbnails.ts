@@ -2,8 +2,8 @@ import { files, images } from "desktop-shell/page";
 import type { BaseTexture } from "korvale";
 import { useEffect, useReducer } from "react";
 import { isTexture } from "../../../tools/guards/texture.ts";
+import { createLimiter } from "../../../tools/limiter.ts";
 import { getAssetPath } from "../../../tools/project-configuration.ts";
-import { createLimiter } from "../../../tools/turns.ts";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 
 // Small pictures of textures and image files. Panels are built anew after every undo, and cells of the assets browser when

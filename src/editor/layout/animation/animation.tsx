@@ -12,7 +12,7 @@ import type { AnimationPanel } from "../../editor-window.ts";
 import type { AnimatedObject } from "../../edits/animation-tracks.ts";
 import type { Editor } from "../../main.tsx";
 import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
-import { areShortcutsPaused } from "../../resting-keys.ts";
+import { areShortcutsPaused } from "../../paused-shortcuts.ts";
 import type { Clock } from "../../timeline/clock.ts";
 import { TimelineHeader } from "../../timeline/look.tsx";
 import type { KeyOfTrack } from "../../timeline/timeline.tsx";

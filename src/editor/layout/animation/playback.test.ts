@@ -1,6 +1,6 @@
 import { Animation, Mesh, NullEngine, Scene, Vector3 } from "korvale";
 import { expect, test } from "vitest";
-import { endPreviews } from "../../../tools/scene/tried-animations.ts";
+import { endPreviews } from "../../../tools/scene/animation-preview.ts";
 import { registerSimpleUndoRedo, registerUndoRedo, undo } from "../../../tools/undoredo.ts";
 import { Playback } from "./playback.ts";
 

@@ -1,7 +1,7 @@
 import type { Animation, Scene } from "korvale";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
-import { stopPreviewsOf, previewMovement } from "../../../tools/scene/tried-animations.ts";
+import { previewMovement, stopPreviewsOf } from "../../../tools/scene/animation-preview.ts";
 import type { AnimatedObject } from "../../edits/animation-tracks.ts";
 import { fitsTrack } from "../../timeline/animated-value.ts";
 import { RunningTime } from "../../timeline/running-time.ts";

@@ -1,5 +1,5 @@
 import type { PropsWithChildren } from "react";
-import { useKeyboardScope } from "../../own-keys.ts";
+import { useKeyboardScope } from "../../keyboard-scope.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { pasteFiles } from "./work/paste.ts";

@@ -3,7 +3,7 @@ import { Folder, FolderOpen } from "lucide-react";
 import { Component, useState } from "react";
 import { getPackageExtensions } from "../../../assets/index.ts";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
-import { Yielder } from "../../../tools/breath.ts";
+import { Yielder } from "../../../tools/yielder.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { SearchField } from "../../../ui/search-field.tsx";
 import { Tree } from "../../../ui/tree.tsx";

@@ -1,4 +1,4 @@
-import type { Yielder } from "../../../tools/breath.ts";
+import type { Yielder } from "../../../tools/yielder.ts";
 
 // The tree of a project's folders, made from their paths in the project. These come in the order of the tree: whatever a
 // folder holds stands right behind it. Of fifty thousand folders a user opens twenty, so only those become nodes.

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from "vitest";
-import { Yielder } from "../../../tools/breath.ts";
+import { Yielder } from "../../../tools/yielder.ts";
 import { getDraggedAssets } from "./drag.ts";
 import { type AssetsTreeNode, createFolderTree, leaveOut, searchFolders } from "./folder-tree.ts";
 import { selectByClick } from "./selection.ts";

@@ -4,7 +4,7 @@ import { getReloadableAssetType, reloadAsset } from "../../../assets/reload.ts";
 import { isKnownMaterial } from "../../../project/material-files.ts";
 import { listFollowedModels } from "../../../project/reload/meshes.ts";
 import { waitForRunningSave } from "../../../project/save/save.ts";
-import { type MovedAssets, onAssetsMovedObservable, onAssetChangedElsewhere } from "../../../tools/asset-news.ts";
+import { type MovedAssets, onAssetChangedElsewhere, onAssetsMovedObservable } from "../../../tools/asset-broadcasts.ts";
 import { listen } from "../../../tools/listen.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { reasonOf } from "../../../tools/reason.ts";

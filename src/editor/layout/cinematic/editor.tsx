@@ -1,4 +1,4 @@
-// The tab that stages a film in the edited scene. session.ts holds the film, picture.ts shows it in the scene, edits/ has all that
+// The tab that stages a film in the edited scene. session.ts holds the film, preview.ts shows it in the scene, edits/ has all that
 // changes it; the panes beside this file only show it. How a film plays stands in the runtime package: games show the same.
 
 import { type RefObject, useEffect, useRef, useState } from "react";
@@ -9,7 +9,7 @@ import { useRedraw } from "../../../ui/use-redraw.ts";
 import { AssetFileProblem } from "../../asset-file/asset-file-notes.tsx";
 import { jsonFile } from "../../asset-file/formats.ts";
 import { useAssetFile } from "../../asset-file/use-asset-file.ts";
-import { areShortcutsPaused } from "../../resting-keys.ts";
+import { areShortcutsPaused } from "../../paused-shortcuts.ts";
 import { TimelineHeader } from "../../timeline/look.tsx";
 import { CinematicEditorCurves } from "./curves/curves.tsx";
 import { CinematicEditorInspector } from "./inspector.tsx";

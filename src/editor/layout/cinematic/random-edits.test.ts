@@ -7,7 +7,7 @@ import { createRandom, editAtRandom, getSceneNodes, type Random } from "../../..
 import { createSelectingEditor, type SelectingEditor } from "../../../../tests/support/selecting-editor.ts";
 import { isArcRotateCamera, isEditorCamera } from "../../../tools/guards/nodes.ts";
 import { onCameraSwitchedObservable } from "../../../tools/observables.ts";
-import { readWithoutPreview, stopAnimations, previewAnimations } from "../../../tools/scene/tried-animations.ts";
+import { previewAnimations, readWithoutPreview, stopAnimations } from "../../../tools/scene/animation-preview.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, stack, undo } from "../../../tools/undoredo.ts";
 import type { Editor } from "../../main.tsx";
 import { getEditableProperties, getEditablePropertyValue, setEditablePropertyValue } from "./curves/geometry.ts";

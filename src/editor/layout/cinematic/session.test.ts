@@ -22,15 +22,15 @@ import { saveScene } from "../../../project/save/scene.ts";
 import { setActivity } from "../../../tools/activity.ts";
 import { onCameraSwitchedObservable, onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { createDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
-import { endPreviews, readWithoutPreview, tellSceneIsRead, previewAnimations } from "../../../tools/scene/tried-animations.ts";
+import { endPreviews, previewAnimations, readWithoutPreview, tellSceneIsRead } from "../../../tools/scene/animation-preview.ts";
 import { clearUndoRedo, onEditedObservable, onUndoObservable, redo, registerSimpleUndoRedo, undo } from "../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
 import { removeNodes } from "../../edits/remove.ts";
 import type { Editor } from "../../main.tsx";
+import { listWithoutEffect } from "./document.ts";
 import { addAnimationGroupKey, addSoundKey, transformKey } from "./edits/keys.ts";
 import { addPropertyTrack } from "./edits/tracks.ts";
-import { listWithoutEffect } from "./film-file.ts";
 import { CinematicSession } from "./session.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));

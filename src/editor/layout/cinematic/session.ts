@@ -5,15 +5,15 @@ import { isSoundNode } from "../../../tools/guards/sound.ts";
 import { listen } from "../../../tools/listen.ts";
 import { onCameraSwitchedObservable, onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
-import { onAfterSceneIsRead, onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
+import { onAfterSceneIsRead, onBeforeSceneIsRead } from "../../../tools/scene/animation-preview.ts";
 import { onEditedObservable, onRedoObservable, onUndoObservable, type StepSource } from "../../../tools/undoredo.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
 import type { Clock } from "../../timeline/clock.ts";
 import { RunningTime } from "../../timeline/running-time.ts";
 import type { KeyOfTrack } from "../../timeline/timeline.tsx";
-import { type CinematicDocument, findMissing, hasEnded, lacksParts, readCinematic, serializeCinematic } from "./film-file.ts";
-import { CinematicPreview } from "./picture.ts";
+import { type CinematicDocument, findMissing, hasEnded, lacksParts, readCinematic, serializeCinematic } from "./document.ts";
+import { CinematicPreview } from "./preview.ts";
 
 /** A key that is edited, with its track. */
 export type EditedKey = KeyOfTrack<CinematicTrack, AnyCinematicKey>;

@@ -28,7 +28,7 @@ import { showAlert } from "../../../ui/dialog.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../ui/select.tsx";
 import { graphNodeDragType, useDropZone } from "../../dragged.ts";
-import { isPresent } from "../../edits/scene-places.ts";
+import { isPresent } from "../../edits/scene-order.ts";
 import { showAddTrackPrompt } from "../../timeline/add-track-prompt.tsx";
 import { readAnimatedValue } from "../../timeline/animated-value.ts";
 import { editTrack } from "./edits/edit.ts";

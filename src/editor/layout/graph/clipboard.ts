@@ -5,7 +5,7 @@ import { isNode } from "../../../tools/guards/nodes.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
 import { pasteTransform } from "../../edits/paste-transform.ts";
-import { isPresent } from "../../edits/scene-places.ts";
+import { isPresent } from "../../edits/scene-order.ts";
 import type { GraphObject } from "../../graph-object.ts";
 
 /** Copied, cut and transform-copied objects of one window. Nothing goes to the system's clipboard. */

@@ -20,7 +20,7 @@ import { on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { Searched } from "../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../fields/section.tsx";
-import { MaterialOwner } from "./material/wearer.ts";
+import { MaterialOwner } from "./material/material-owner.ts";
 import { findInspectors } from "./object-inspector.ts";
 
 /** The material of a mesh, by the table that accepts it; a mesh without one gets it here. */

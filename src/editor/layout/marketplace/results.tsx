@@ -1,6 +1,6 @@
 import { ImageOff, Store } from "lucide-react";
 import type { MarketplaceAsset } from "../../../marketplace/records.ts";
-import { WebImage } from "../../../marketplace/web-picture.tsx";
+import { WebImage } from "../../../marketplace/web-image.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";

@@ -11,7 +11,7 @@ import { MenuGroups } from "../../../ui/menu-groups.tsx";
 import { SearchField } from "../../../ui/search-field.tsx";
 import { graphNodeDragType, useDropZone } from "../../dragged.ts";
 import type { EditorWindow } from "../../editor-window.ts";
-import { useKeyboardScope } from "../../own-keys.ts";
+import { useKeyboardScope } from "../../keyboard-scope.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { NavMeshObstacleMeshEntry, NavMeshStaticMeshEntry } from "./configuration.ts";
 import type NavMeshEditor from "./editor.tsx";

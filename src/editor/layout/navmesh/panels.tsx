@@ -1,5 +1,5 @@
 import type { EditorWindow } from "../../editor-window.ts";
-import { useKeyboardScope } from "../../own-keys.ts";
+import { useKeyboardScope } from "../../keyboard-scope.ts";
 import type NavMeshEditor from "./editor.tsx";
 import type { GenerationProgress } from "./generate/generate-nav-mesh.ts";
 import { NavMeshEditorMeshesList, NavMeshEditorObstacles } from "./meshes-lists.tsx";

@@ -1,6 +1,6 @@
 import type { NavigationParameters } from "korvale-addons";
 import { Button } from "../../../ui/button.tsx";
-import { DisabledReason } from "../../../ui/hindered.tsx";
+import { DisabledReason } from "../../../ui/disabled-reason.tsx";
 import { GridSpinner } from "../../../ui/spinner.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
 import type { SceneEntity } from "../../fields/entity.tsx";

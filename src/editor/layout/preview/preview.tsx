@@ -21,7 +21,7 @@ import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapS
 import { initializePhysics } from "../../../tools/scene/physics.ts";
 import { waitUntil } from "../../../tools/tools.ts";
 import { cn } from "../../../ui/class-names.ts";
-import { hasGpu } from "../../../ui/graphics-card.ts";
+import { hasGpu } from "../../../ui/gpu.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";

@@ -16,7 +16,7 @@ import { AssetFileName, AssetFileProblem } from "../../asset-file/asset-file-not
 import { jsonFile } from "../../asset-file/formats.ts";
 import { useAssetFile } from "../../asset-file/use-asset-file.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
-import { useKeyboardScope } from "../../own-keys.ts";
+import { useKeyboardScope } from "../../keyboard-scope.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import { RagdollEditorInspector } from "./inspector.tsx";
 import { RagdollPreview } from "./preview.ts";

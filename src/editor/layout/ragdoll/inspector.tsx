@@ -2,7 +2,7 @@ import { type RagdollBodyConfiguration, Vector3 } from "korvale";
 import { Minus, PersonStanding, Plus, X } from "lucide-react";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
-import { DisabledReason } from "../../../ui/hindered.tsx";
+import { DisabledReason } from "../../../ui/disabled-reason.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { ReorderableList } from "../../../ui/reorderable-list.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
@@ -11,7 +11,7 @@ import type { Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { EditorInspectorSectionField } from "../../fields/section.tsx";
 import type { ValueConversion } from "../../fields/value.ts";
-import { useKeyboardScope } from "../../own-keys.ts";
+import { useKeyboardScope } from "../../keyboard-scope.ts";
 import type { RagdollSession } from "./session.ts";
 
 export interface RagdollInspectorProps {

@@ -2,9 +2,9 @@ import { type CopiedSelection, getClipboardCommands } from "../clipboard.ts";
 import type { WindowCommand, WindowMenu } from "../commands.ts";
 import { getZoomMenu } from "../zoom-menu.ts";
 import type { Design } from "./design.ts";
+import type { DesignCanvas } from "./design-canvas.ts";
 import { newControls } from "./new-controls.ts";
 import { nudge } from "./nudge.ts";
-import type { DesignCanvas } from "./stage.ts";
 import { addControl, copySelected, paste, removeSelected, shiftSelected } from "./tree-edits.ts";
 
 export const getCopied = (design: Design): CopiedSelection => ({

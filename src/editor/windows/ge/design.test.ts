@@ -2,10 +2,10 @@ import { type Button, type Column, type Container, Control, type Image, type Tex
 import { beforeEach, expect, test, vi } from "vitest";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { clearUndoRedo, onEditedObservable, redo, stack, undo } from "../../../tools/undoredo.ts";
+import { overlap } from "./control-layout.ts";
 import { Design } from "./design.ts";
 import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
 import { newControls } from "./new-controls.ts";
-import { overlap } from "./place.ts";
 import { addControl, canHold, copySelected, moveSelected, paste, removeSelected, shiftSelected } from "./tree-edits.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));

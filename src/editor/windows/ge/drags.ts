@@ -1,7 +1,7 @@
 import { Container, type Control } from "korvale-gui";
 import type { TimelineGesture } from "../../timeline/drag.ts";
+import { ControlTransform, isAlongWidth, isLine, overlap, type Rectangle } from "./control-layout.ts";
 import type { Design } from "./design.ts";
-import { isAlongWidth, isLine, overlap, ControlTransform, type Rectangle } from "./place.ts";
 import { TreeEdit } from "./tree-edit.ts";
 import { findButton, inOrder, putTogether } from "./tree-edits.ts";
 

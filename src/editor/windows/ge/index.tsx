@@ -9,10 +9,10 @@ import { listenToClipboard } from "../clipboard.ts";
 import { EditMenu } from "../edit-menu.tsx";
 import { getCopied, getEditCommands, getMenus } from "./commands.ts";
 import { Design } from "./design.ts";
+import { DesignCanvas } from "./design-canvas.ts";
 import { Inspector } from "./inspector.tsx";
 import { newControls } from "./new-controls.ts";
 import { Outline } from "./outline.tsx";
-import { DesignCanvas } from "./stage.ts";
 import { addControl } from "./tree-edits.ts";
 import { DesignView } from "./view.tsx";
 

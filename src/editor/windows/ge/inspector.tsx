@@ -6,8 +6,8 @@ import { EmptyState } from "../../../ui/empty-state.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
 import { on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
+import { getRoom } from "./control-layout.ts";
 import type { Design } from "./design.ts";
-import { getRoom } from "./place.ts";
 import { useDesign } from "./use-design.ts";
 
 /** Slots say null where controls have an empty text. */

@@ -1,6 +1,6 @@
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
+import { ControlTransform } from "./control-layout.ts";
 import type { Design } from "./design.ts";
-import { ControlTransform } from "./place.ts";
 
 /** Moves by the keyboard that belong together. */
 interface Nudge {

@@ -1,6 +1,6 @@
 import { Container, type Control, Image } from "korvale-gui";
+import { getBoundingRectangle, type Rectangle } from "./control-layout.ts";
 import type { Design } from "./design.ts";
-import { type Rectangle, getBoundingRectangle } from "./place.ts";
 
 /** How the menu lies in the view: pixels of the page for one of the menu, and where its corner is. */
 export interface ViewTransform {

@@ -1,7 +1,7 @@
 import type { PlainRecord } from "korvale";
 import { Button, Container, Control } from "korvale-gui";
+import { isLine, placeFreely } from "./control-layout.ts";
 import { type Design, listParents } from "./design.ts";
-import { isLine, placeFreely } from "./place.ts";
 import { TreeEdit } from "./tree-edit.ts";
 
 /** In which a control lies, if it does. */

@@ -6,9 +6,9 @@ import { Button } from "../../../ui/button.tsx";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Design } from "./design.ts";
+import type { DesignCanvas } from "./design-canvas.ts";
 import type { Handle } from "./drags.ts";
 import { selectText } from "./inspector.tsx";
-import type { DesignCanvas } from "./stage.ts";
 import { addControl } from "./tree-edits.ts";
 import { useDesign } from "./use-design.ts";
 

@@ -1,7 +1,7 @@
 import { type GraphBlock, GraphError, GraphRisk, Observable, type PlainRecord, readBlocks } from "korvale";
 import { reasonOf } from "../../../tools/reason.ts";
 import { runEdit } from "../../edits/edit.ts";
-import { arrange, blockWidth, getBlockHeight, type BlockPosition } from "./arrange.ts";
+import { arrange, type BlockPosition, blockWidth, getBlockHeight } from "./arrange.ts";
 import { toKindTitle } from "./titles.ts";
 
 /** Something that can be added to a graph. */

@@ -29,7 +29,7 @@ import {
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { listen } from "../../../tools/listen.ts";
 import type { Zoomed } from "../zoom-menu.ts";
-import { blockWidth, getBlockHeight, type BlockPosition } from "./arrange.ts";
+import { type BlockPosition, blockWidth, getBlockHeight } from "./arrange.ts";
 import { type BlockData, BlockNode } from "./block.tsx";
 import { BlockSearch } from "./block-search.tsx";
 import { type Graph, getWireKey, type LooseEnd, type NewBlock, type Wire } from "./graph.ts";

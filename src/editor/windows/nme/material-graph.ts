@@ -1,7 +1,7 @@
 import { BlockValueTypes, NodeMaterialBlock, NullEngine, nodeMaterialBlockKinds, nodeMaterialSources, Scene } from "korvale";
 import type { Row } from "../../fields/row-kinds.ts";
 import { Graph, type NewBlock } from "../graph/graph.ts";
-import { toKindTitle, toImageName } from "../graph/titles.ts";
+import { toImageName, toKindTitle } from "../graph/titles.ts";
 import { getCommonRows, getValueRows, listValues } from "../graph/value-rows.ts";
 
 const { Float, Vector2, Vector3, Vector4, Color3, Color4 } = BlockValueTypes;

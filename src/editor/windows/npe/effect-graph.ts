@@ -1,7 +1,7 @@
 import { BlockValueTypes, NodeParticleBlock, nodeParticleBlockKinds } from "korvale";
 import { on, type Row } from "../../fields/row-kinds.ts";
 import { Graph, type NewBlock } from "../graph/graph.ts";
-import { toKindTitle, toImageName } from "../graph/titles.ts";
+import { toImageName, toKindTitle } from "../graph/titles.ts";
 import { getCommonRows, getValueRows, listValues } from "../graph/value-rows.ts";
 import { refuseMixture } from "./contents.ts";
 

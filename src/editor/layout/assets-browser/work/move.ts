@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { toast } from "sonner";
-import { findCodeReferences } from "../../../../project/moves/code-that-names.ts";
+import { findCodeReferences } from "../../../../project/moves/code-references.ts";
 import { type AssetMove, moveAssets } from "../../../../project/moves/move-assets.ts";
 import { isPlainName } from "../../../../tools/assets/file-name.ts";
 import { reasonOf } from "../../../../tools/reason.ts";

@@ -1,5 +1,5 @@
 import { files, paths, system } from "desktop-shell/page";
-import { createLimiter } from "../../../../tools/turns.ts";
+import { createLimiter } from "../../../../tools/limiter.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { bringIn } from "./bring-in.tsx";
 

@@ -1,6 +1,6 @@
 import { paths, system } from "desktop-shell/page";
 import { toast } from "sonner";
-import { findReferencingAssets } from "../../../../project/asset-users.ts";
+import { findReferencingAssets } from "../../../../project/asset-references.ts";
 import { isNamedInScene } from "../../../../project/moves/follow.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";

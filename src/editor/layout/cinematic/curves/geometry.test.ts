@@ -1,7 +1,7 @@
 import { Color3, Color4, Matrix, NullEngine, type PlainRecord, Quaternion, Scene, TransformNode, Vector2, Vector3 } from "korvale";
 import { type CinematicValueKey, generateCinematicAnimationGroup, getCinematicValues } from "korvale-editor-tools";
 import { describe, expect, test } from "vitest";
-import { readCinematic, serializeCinematic } from "../film-file.ts";
+import { readCinematic, serializeCinematic } from "../document.ts";
 import { type End, getEditableProperties, getEditablePropertyValue, getSegment } from "./geometry.ts";
 
 const turn = (angle: number) => new Vector3(0, angle, 0).toQuaternion();

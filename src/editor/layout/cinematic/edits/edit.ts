@@ -20,7 +20,11 @@ export function editCinematic(session: CinematicSession, edit: CinematicEdit, sh
 	isShown = shows !== "never";
 }
 
-export function makeSteps(session: CinematicSession, { redo, undo }: CinematicEdit, isShown = () => false): CinematicEdit & { source: StepSource } {
+export function makeSteps(
+	session: CinematicSession,
+	{ redo, undo }: CinematicEdit,
+	isShown = () => false,
+): CinematicEdit & { source: StepSource } {
 	const { source } = session;
 	const step = (run: () => void) => () => {
 		if (!source.isOver) {

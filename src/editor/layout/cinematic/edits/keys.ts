@@ -13,7 +13,7 @@ import {
 } from "korvale-editor-tools";
 import type { SoundNode } from "../../../../kinds/sound/sound-node.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
-import { removeFrom, takeOutOf } from "../../../edits/list-places.ts";
+import { removeFrom, takeOutOf } from "../../../edits/list-order.ts";
 import { copyValue, readAnimatedValue } from "../../../timeline/animated-value.ts";
 import { framesPerSecond, toWholeFrame } from "../../../timeline/frames.ts";
 import { getCurve, getKeyFrame, getKeyLists, sortKeys } from "../keys.ts";

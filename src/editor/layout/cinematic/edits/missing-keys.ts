@@ -1,7 +1,7 @@
 import type { PlainRecord } from "korvale";
 import type { AnyCinematicKey } from "korvale-editor-tools";
 import { isRecord } from "../../../../kinds/files/unread-values.ts";
-import type { CinematicDocument, StoredTrack } from "../film-file.ts";
+import type { CinematicDocument, StoredTrack } from "../document.ts";
 import { getKeyFrame, setKeyFrame, sortKeys } from "../keys.ts";
 import type { CinematicEdit } from "./edit.ts";
 

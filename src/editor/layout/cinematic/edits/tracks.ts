@@ -1,10 +1,10 @@
 import type { CinematicTrack, CinematicValueKey } from "korvale-editor-tools";
 import { runEdit } from "../../../edits/edit.ts";
-import { removeFrom, takeOutOf } from "../../../edits/list-places.ts";
+import { removeFrom, takeOutOf } from "../../../edits/list-order.ts";
 import { copyValue, isTurnedByQuaternion, readAnimatedValue, turnByAngles } from "../../../timeline/animated-value.ts";
 import type { CinematicSession } from "../session.ts";
 import { findTarget } from "../target.ts";
-import { editCinematic, type CinematicEdit, makeSteps } from "./edit.ts";
+import { type CinematicEdit, editCinematic, makeSteps } from "./edit.ts";
 
 export function addTrack(session: CinematicSession, track: CinematicTrack): void {
 	const { tracks } = session.cinematic;

@@ -5,7 +5,7 @@ import { showAlert } from "../../../../ui/dialog.tsx";
 import { openLayer } from "../../../../ui/show-dialog.tsx";
 import type { Row } from "../../../fields/row-kinds.ts";
 import { Rows } from "../../../fields/rows.tsx";
-import { listWithoutEffect } from "../film-file.ts";
+import { listWithoutEffect } from "../document.ts";
 import type { CinematicSession } from "../session.ts";
 import { getTypedRange, type TypedRange, toFrames } from "./range.ts";
 import { isBlockedByGame, type RenderType, renderCinematic } from "./render.tsx";

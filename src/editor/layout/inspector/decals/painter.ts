@@ -7,7 +7,7 @@ import { listShown } from "../../../../tools/scene/contents.ts";
 import { isOverlay } from "../../../../tools/scene/overlay.ts";
 import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import { applyDecalMaterial, keepDecal } from "../../../edits/decal.ts";
-import { takeOutNodes } from "../../../edits/scene-places.ts";
+import { takeOutNodes } from "../../../edits/scene-order.ts";
 import type { Editor } from "../../../main.tsx";
 
 /** How decals are painted. Kept as long as the window lives. */

@@ -8,7 +8,7 @@ import { applyMaterialAssetToPart } from "../../../edits/apply-material.ts";
 import { Searched } from "../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../fields/section.tsx";
 import { MaterialRows } from "../material-slot.tsx";
-import { MaterialOwner } from "./wearer.ts";
+import { MaterialOwner } from "./material-owner.ts";
 
 /** The part that is edited of each multi-material, and the click that has chosen it. */
 const chosen = new WeakMap<MultiMaterial, { part: number; click: PickingInfo | null }>();

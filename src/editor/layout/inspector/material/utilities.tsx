@@ -2,19 +2,19 @@ import { files, paths } from "desktop-shell/page";
 import type { AbstractMesh, Material, PlainRecord } from "korvale";
 import { reloadAsset } from "../../../../assets/reload.ts";
 import { toTextAsRead } from "../../../../kinds/files/unread-values.ts";
+import { AssetCopier } from "../../../../project/asset-copier.ts";
 import { rememberMaterial, toMaterialText } from "../../../../project/material-files.ts";
-import { AssetCopier } from "../../../../project/newcomers.ts";
 import { saveSingleFileDialog } from "../../../../tools/dialog.ts";
 import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
 import { Button } from "../../../../ui/button.tsx";
 import { showConfirm } from "../../../../ui/dialog.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
+import { assignMaterial } from "../../../edits/assign-material.ts";
 import { runEdit } from "../../../edits/edit.ts";
-import { assignMaterial } from "../../../edits/wear-material.ts";
 import { Searched } from "../../../fields/search.ts";
 import { tellFailure } from "../../../tell-failure.ts";
-import { useMaterialOwner } from "./wearer.ts";
+import { useMaterialOwner } from "./material-owner.ts";
 
 /** Writes a material into a file of its own, and takes it off its mesh. */
 export function MaterialUtilities({ editor, object: material }: { editor: EditorWindow; object: Material }) {

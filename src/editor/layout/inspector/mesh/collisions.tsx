@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 import { getCollisionMeshFor } from "../../../../kinds/mesh/collision.ts";
 import { CollisionMesh, type CollisionMeshType } from "../../../../kinds/mesh/collision-mesh.ts";
 import { isInstancedMesh, isMesh } from "../../../../tools/guards/nodes.ts";
-import { setFaded } from "../../../../tools/mesh/passing-look.ts";
+import { setFaded } from "../../../../tools/mesh/faded-meshes.ts";
 import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { Button } from "../../../../ui/button.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";

@@ -1,6 +1,6 @@
 import { Animation, AnimationGroup, Bone, Matrix, NullEngine, Scene, Skeleton, TransformNode, Vector3 } from "korvale";
 import { expect, test } from "vitest";
-import { endPreviews } from "../../../../tools/scene/tried-animations.ts";
+import { endPreviews } from "../../../../tools/scene/animation-preview.ts";
 import { playFrames } from "./play-frames.ts";
 
 test("an imported skeleton, moved by a group through nodes, stands as it does at a frame, and is saved as it was", () => {

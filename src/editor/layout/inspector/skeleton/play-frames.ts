@@ -1,6 +1,6 @@
 import type { AnimationGroup, Skeleton } from "korvale";
+import { previewAnimations, previewMovement } from "../../../../tools/scene/animation-preview.ts";
 import { listShown } from "../../../../tools/scene/contents.ts";
-import { previewAnimations, previewMovement } from "../../../../tools/scene/tried-animations.ts";
 
 /** The first group of the scene that moves a skeleton without movements of its own, as those of imported models. */
 function findGroup(skeleton: Skeleton): AnimationGroup | undefined {

@@ -1,14 +1,14 @@
 import type { Sprite } from "korvale";
 import { Play, Square } from "lucide-react";
 import { ensureNodeMetadata } from "../../../../tools/node/metadata.ts";
-import { stopPreviewsOf, previewMovement } from "../../../../tools/scene/tried-animations.ts";
+import { previewMovement, stopPreviewsOf } from "../../../../tools/scene/animation-preview.ts";
 import { Button } from "../../../../ui/button.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runListedEdit } from "../../../edits/edit.ts";
 import type { RowsOf } from "../../../fields/row-kinds.ts";
 import { Rows } from "../../../fields/rows.tsx";
 import { Searched } from "../../../fields/search.ts";
-import { useAnimationPreviews } from "../use-tried-movements.ts";
+import { useAnimationPreviews } from "../use-animation-previews.ts";
 import { listFrames } from "./frames.ts";
 import { PickedList } from "./picked-list.tsx";
 

@@ -5,7 +5,7 @@ import { getObjectKey } from "../../../../ui/object-key.ts";
 import { ReorderableList } from "../../../../ui/reorderable-list.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { Searched } from "../../../fields/search.ts";
-import { useKeyboardScope } from "../../../own-keys.ts";
+import { useKeyboardScope } from "../../../keyboard-scope.ts";
 
 interface PickedListProps<T extends object> {
 	/** What the list belongs to. */

@@ -8,7 +8,7 @@ import { noteOtherEdit } from "../../../../../tools/undoredo.ts";
 import { SearchField } from "../../../../../ui/search-field.tsx";
 import { Switch } from "../../../../../ui/switch.tsx";
 import { useRedraw } from "../../../../../ui/use-redraw.ts";
-import { useMaterialOwner } from "../wearer.ts";
+import { useMaterialOwner } from "../material-owner.ts";
 
 const rowHeight = 24;
 

@@ -1,8 +1,8 @@
 import type { AnimationGroup, Scene } from "korvale";
 import { Minus, Play, Square } from "lucide-react";
 import { type MouseEvent, useState } from "react";
+import { previewAnimations, stopAnimations } from "../../../../../tools/scene/animation-preview.ts";
 import { listOwn } from "../../../../../tools/scene/contents.ts";
-import { stopAnimations, previewAnimations } from "../../../../../tools/scene/tried-animations.ts";
 import { Button } from "../../../../../ui/button.tsx";
 import { cn } from "../../../../../ui/class-names.ts";
 import {
@@ -21,8 +21,8 @@ import { SearchField } from "../../../../../ui/search-field.tsx";
 import { FieldControls, FieldRow } from "../../../../fields/field-row.tsx";
 import { Searched } from "../../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../../fields/section.tsx";
-import { useKeyboardScope } from "../../../../own-keys.ts";
-import { useAnimationPreviews } from "../../use-tried-movements.ts";
+import { useKeyboardScope } from "../../../../keyboard-scope.ts";
+import { useAnimationPreviews } from "../../use-animation-previews.ts";
 import { leaveOutOfGames, mergeGroups, removeGroups, renameGroup, reorderGroups, selectByClick } from "./edits.ts";
 
 const title = "Animation Groups";

@@ -2,8 +2,8 @@ import { AnimationGroup, type Scene } from "korvale";
 import { getScriptedObjects } from "korvale-editor-tools";
 import { renameAnimationGroup } from "../../../../../kinds/animation-group.ts";
 import { followObjects } from "../../../../../kinds/named-objects.ts";
+import { stopAnimations } from "../../../../../tools/scene/animation-preview.ts";
 import { keepOwn, listOwn, listShown } from "../../../../../tools/scene/contents.ts";
-import { stopAnimations } from "../../../../../tools/scene/tried-animations.ts";
 import { noteOtherEdit } from "../../../../../tools/undoredo.ts";
 import { runListedEdit } from "../../../../edits/edit.ts";
 

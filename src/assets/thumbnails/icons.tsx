@@ -1,7 +1,7 @@
 import { File, ImageOff, type LucideIcon } from "lucide-react";
 import { type ComponentType, useState } from "react";
 import { cn } from "../../ui/class-names.ts";
-import { useImageUrl } from "../../ui/picture-address.ts";
+import { useImageUrl } from "../../ui/image-url.ts";
 import type { AssetProps } from "../kind.ts";
 
 interface IconLook {

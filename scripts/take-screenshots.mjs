@@ -1,4 +1,4 @@
-// `node scripts/take-pictures.mjs [folder] [name …]`: takes pictures of the panels and the most used dialogs, in both themes and in two
+// `node scripts/take-screenshots.mjs [folder] [name …]`: takes pictures of the panels and the most used dialogs, in both themes and in two
 // sizes of window. Look at them before and after you change how something looks. Without a folder they lie in build/pictures.
 import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";

@@ -3,7 +3,7 @@ import { isInstancedMesh } from "../../tools/guards/nodes.ts";
 import { getShadowLists, renewLinkedCasters } from "../../tools/light/casters.ts";
 import { getSiblings, listShown } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
-import { ListOrder, removeFrom } from "./list-places.ts";
+import { ListOrder, removeFrom } from "./list-order.ts";
 
 /** Removed nodes are still alive, but neither in the scene nor in its clustered light container. */
 export function isPresent(editor: EditorWindow, node: Node): boolean {

@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import { broadcastAssetChange } from "../../tools/asset-news.ts";
+import { broadcastAssetChange } from "../../tools/asset-broadcasts.ts";
 import { onScenePictureSavedObservable } from "../../tools/observables.ts";
 import { encodePng } from "../../tools/scene/screenshot.ts";
 

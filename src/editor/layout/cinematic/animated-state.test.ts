@@ -1,6 +1,6 @@
 import { Animation, AnimationGroup, NullEngine, Scene, TransformNode } from "korvale";
 import { beforeEach, expect, test } from "vitest";
-import { AnimatedState } from "./stage.ts";
+import { AnimatedState } from "./animated-state.ts";
 
 let door: TransformNode;
 let stage: AnimatedState;

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { listen } from "../../../tools/listen.ts";
-import { onPreviewsChanged } from "../../../tools/scene/tried-animations.ts";
+import { onPreviewsChanged } from "../../../tools/scene/animation-preview.ts";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 
 /** For buttons that say whether something plays: a save ends it, too. */

@@ -4,9 +4,9 @@ import { listen } from "../../../tools/listen.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { onSceneClosingObservable } from "../../../tools/observables.ts";
 import { shareEditedEffects } from "../../../tools/rendering/camera-effects.ts";
-import { onBeforePreview, previewRestorers, stopAllPreviews } from "../../../tools/scene/tried-animations.ts";
+import { onBeforePreview, previewRestorers, stopAllPreviews } from "../../../tools/scene/animation-preview.ts";
 import { onBeforeStepObservable, onEditedObservable } from "../../../tools/undoredo.ts";
-import { AnimatedState } from "./stage.ts";
+import { AnimatedState } from "./animated-state.ts";
 
 /** Milliseconds after the last new picture. Then the inspector shows its values, and the film's group is let go. */
 const rest = 300;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 
 // The script is plain JavaScript, so its types stand here.
-const script = new URL("./check-rooms.mjs", import.meta.url).href;
+const script = new URL("./check-imports.mjs", import.meta.url).href;
 type Check = (file: string, text: string) => string[];
 const { findForbiddenImports, findRawLists }: { findForbiddenImports: Check; findRawLists: Check } = await import(script);
 

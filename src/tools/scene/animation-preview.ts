@@ -1,8 +1,8 @@
 import { type AnimationGroup, Observable, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { onBeforeStepObservable, onEditedObservable } from "../undoredo.ts";
+import { copyAnimatedValue, restoreAnimatedValue } from "./animated-values.ts";
 import { listShown } from "./contents.ts";
-import { copyAnimatedValue, restoreAnimatedValue } from "./moved-values.ts";
 
 /*
  * What the user lets move in the editor to look at it: animation groups, ranges of skeletons, sprites. The engine leaves

@@ -3,7 +3,7 @@ import { isRecord } from "../kinds/files/unread-values.ts";
 import { digestBytes } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
 import { carryOut, type FileChange, filesAtOnce, type Journal, journalName, removeStaging, stagingName } from "./folder-transaction.ts";
-import { isLegacyJournal, convertLegacyJournal } from "./former-journal.ts";
+import { convertLegacyJournal, isLegacyJournal } from "./legacy-journal.ts";
 import { isMissing, listSceneFiles } from "./scene-folder.ts";
 
 const rescueName = "Interrupted save";

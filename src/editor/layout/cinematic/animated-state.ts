@@ -1,8 +1,8 @@
 import { type AnimationGroup, type Node, PhysicsMotionType, type Scene, type TransformNode } from "korvale";
 import { type Cinematic, type EnabledObject, getAnimationTypeForObject } from "korvale-editor-tools";
 import { isDisposed } from "../../../tools/disposed.ts";
+import { copyAnimatedValue, restoreAnimatedValue } from "../../../tools/scene/animated-values.ts";
 import { listShown } from "../../../tools/scene/contents.ts";
-import { copyAnimatedValue, restoreAnimatedValue } from "../../../tools/scene/moved-values.ts";
 import { copyValue, readAnimatedValue } from "../../timeline/animated-value.ts";
 import { getChannels } from "./curves/geometry.ts";
 

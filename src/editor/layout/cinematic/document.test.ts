@@ -1,6 +1,6 @@
 import { AnimationGroup, MeshBuilder, NullEngine, Scene, StandardMaterial, TransformNode } from "korvale";
 import { expect, test } from "vitest";
-import { findMissing, readCinematic, serializeCinematic } from "./film-file.ts";
+import { findMissing, readCinematic, serializeCinematic } from "./document.ts";
 
 const record = {
 	name: "Film",

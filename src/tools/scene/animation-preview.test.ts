@@ -1,7 +1,7 @@
 import { Animation, AnimationGroup, Mesh, NullEngine, Scene, StandardMaterial, Vector3 } from "korvale";
 import { beforeEach, expect, test } from "vitest";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, undo } from "../undoredo.ts";
-import { endPreviews, stopAnimations, previewAnimations } from "./tried-animations.ts";
+import { endPreviews, previewAnimations, stopAnimations } from "./animation-preview.ts";
 
 let scene: Scene;
 let box: Mesh;

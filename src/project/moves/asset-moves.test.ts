@@ -2,13 +2,13 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { shell } from "../../tests/support/file-shell.ts";
-import { createSceneEditor } from "../../tests/support/scene-editor.ts";
-import { project, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
-import { findMovedPaths, listRecordedMoves, recordMoves } from "./assets-cache.ts";
-import { finishMoves } from "./moves/rewrite-references.ts";
+import { shell } from "../../../tests/support/file-shell.ts";
+import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
+import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
+import { findMovedPaths, listRecordedMoves, recordMoves } from "./asset-moves.ts";
+import { finishMoves } from "./rewrite-references.ts";
 
-vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
 startWithSceneFolder();
 

@@ -1,9 +1,9 @@
 import { Button, Container, type Control, Text } from "korvale-gui";
 import { followDrag, type TimelineGesture } from "../../timeline/drag.ts";
+import { getBoundingRectangle, type Rectangle } from "./control-layout.ts";
 import type { Design } from "./design.ts";
 import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
-import { type ViewTransform, largestZoom, paintDesign, smallestZoom, toView } from "./paint.ts";
-import { type Rectangle, getBoundingRectangle } from "./place.ts";
+import { largestZoom, paintDesign, smallestZoom, toView, type ViewTransform } from "./paint.ts";
 
 /** What the stage draws on, and what lies over that. */
 export interface DesignCanvasElements {

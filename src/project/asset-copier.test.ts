@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { shell } from "../../tests/support/file-shell.ts";
-import { AssetCopier } from "./newcomers.ts";
+import { AssetCopier } from "./asset-copier.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 

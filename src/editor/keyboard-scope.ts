@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { isDomTextInputFocused } from "../tools/dom.ts";
 import type { UndoRedoConfiguration } from "../tools/undoredo.ts";
-import { areShortcutsPaused } from "./resting-keys.ts";
+import { areShortcutsPaused } from "./paused-shortcuts.ts";
 
 /*
  * Who has the keyboard. It is the scene's: Delete, cut, copy and paste mean what is selected there. Who clicks into a panel, a tab
