@@ -31,10 +31,13 @@ export function joinList(stored: unknown, said: unknown, now: unknown): unknown 
 	if (!Array.isArray(now)) {
 		return now;
 	}
-	const former: string[] = Array.isArray(stored) ? stored : [];
-	const [present, known, then] = [new Set<string>(now), new Set(former), new Set<string>(Array.isArray(said) ? said : [])];
+	const present = new Set<string>(now);
+	if (!Array.isArray(stored)) {
+		return sortInto([], [...present]);
+	}
+	const [known, then] = [new Set<string>(stored), new Set<string>(Array.isArray(said) ? said : [])];
 	return sortInto(
-		former.filter((id) => present.has(id) || !then.has(id)),
+		stored.filter((id: string) => present.has(id) || !then.has(id)),
 		[...present].filter((id) => !known.has(id) && !then.has(id)),
 	);
 }

@@ -29,14 +29,14 @@ export async function followSavedMoves(scene: Scene, projectFolder: string, scen
 		return;
 	}
 	const texts = new Map<string, string>();
-	const found = new Map<string, string>();
+	const found = new Map<string, Set<string>>();
 	for await (const { name, content } of readFiles(scenePath, changed)) {
 		try {
 			const text = decodeText(content);
 			JSON.parse(text, (_, value: PlainRecord | null) => {
 				const former = lost.get(value?.["uniqueId"]);
 				if (former && typeof value!["name"] === "string") {
-					found.set(former, value!["name"]);
+					found.set(former, (found.get(former) ?? new Set()).add(value!["name"]));
 				}
 				return value;
 			});
@@ -45,8 +45,12 @@ export async function followSavedMoves(scene: Scene, projectFolder: string, scen
 			// The save says what becomes of a damaged one.
 		}
 	}
-	const tags = await files.getTags([...found.values()].map((name) => paths.join(projectFolder, name)));
-	const named = [...found].filter((_, index) => tags[index] !== null);
+	// Where textures of one image show several by now, somebody has chosen others for them.
+	const renamed = [...found].flatMap(([former, [present, ...others]]): [string, string][] =>
+		others.length > 0 ? [] : [[former, present!]],
+	);
+	const tags = await files.getTags(renamed.map(([, present]) => paths.join(projectFolder, present)));
+	const named = renamed.filter((_, index) => tags[index] !== null);
 	if (named.length === 0) {
 		return;
 	}
