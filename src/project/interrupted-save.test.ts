@@ -1,4 +1,4 @@
-import { chmod, mkdir, readdir, readFile, stat, symlink, utimes, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readdir, readFile, stat, symlink, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { Mesh, Scene } from "korvale";
 import { expect, test, vi } from "vitest";
@@ -339,30 +339,6 @@ async function interruptSave(staged: Record<string, string>) {
 		await writeFile(join(scenePath(), ".save", name), content);
 	}
 }
-
-test.each([false, true])(
-	"a save that a first version left half done is finished, or set aside after others' work: %s",
-	async (isChanged) => {
-		const { saved } = await createScene();
-		const rename = (name: string, text: string) => saved[name]!.replace(/"name": "[^"]*"/, `"name": "${text}"`);
-		const journal = { replaced: { "lights/sun.json": "1", "lights/lamp.json": "2" }, removed: ["lights/torch.json"] };
-		await writeFile(join(scenePath(), "lights/sun.json"), rename("lights/sun.json", "Saved sun"));
-		await interruptSave({ "2": rename("lights/lamp.json", "Saved lamp"), "journal.json": JSON.stringify(journal) });
-		if (isChanged) {
-			const later = new Date(Date.now() + 5000);
-			await utimes(join(scenePath(), "lights/torch.json"), later, later);
-		}
-		const { scene, lines } = await openScene();
-		const nameOf = (id: string) => scene.getNodeById(id)?.name;
-		expect([nameOf("sun"), nameOf("lamp"), nameOf("torch")]).toEqual(
-			isChanged ? ["Saved sun", "Lamp", "Torch"] : ["Saved sun", "Saved lamp", undefined],
-		);
-		expect(trouble(lines)).toHaveLength(isChanged ? 1 : 0);
-		if (isChanged) {
-			expect(await readFile(join(project(), "trash/Interrupted save/lights/lamp.json"), "utf8")).toContain("Saved lamp");
-		}
-	},
-);
 
 test("what a failing disk has kept of one save is not in the way of the next", async () => {
 	await createScene();

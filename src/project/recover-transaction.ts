@@ -3,7 +3,6 @@ import { isRecord } from "../kinds/files/unread-values.ts";
 import { digestBytes } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
 import { carryOut, type FileChange, filesAtOnce, type Journal, journalName, removeStaging, stagingName } from "./folder-transaction.ts";
-import { convertLegacyJournal, isLegacyJournal } from "./legacy-journal.ts";
 import { isMissing, listSceneFiles } from "./scene-folder.ts";
 
 const rescueName = "Interrupted save";
@@ -165,17 +164,13 @@ async function readJournal(folder: string): Promise<string | null> {
 
 /** Null for one that is not ours: journals are written as a whole. */
 async function parseJournal(folder: string, text: string): Promise<Journal | null> {
-	let stored: unknown;
+	let journal: unknown;
 	try {
-		stored = JSON.parse(text);
+		journal = JSON.parse(text);
 	} catch {
 		return null;
 	}
-	if (!isRecord(stored)) {
-		return null;
-	}
-	const journal = isLegacyJournal(stored) ? await convertLegacyJournal(folder, stored) : stored;
-	return (await isSound(folder, journal)) ? journal : null;
+	return isRecord(journal) && (await isSound(folder, journal)) ? journal : null;
 }
 
 /** The folder may have come from anywhere: its journal must not reach beyond it, by names or by links. */
