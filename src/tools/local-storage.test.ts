@@ -95,6 +95,5 @@ test("without a store everything has its default", () => {
 	vi.stubGlobal("localStorage", { getItem: refuse, setItem: refuse, removeItem: refuse });
 	storage.trySetTerminalInLocalStorage("/bin/sh");
 	expect(storage.tryGetTerminalFromLocalStorage()).toBeNull();
-	expect(storage.tryGetThemeFromLocalStorage()).toBe("dark");
 	expect(storage.tryGetProjectsFromLocalStorage()).toEqual([]);
 });

@@ -109,7 +109,6 @@ export const tryGetAssistantExecutablePathFromLocalStorage = (agent: string) => 
 export const trySetAssistantExecutablePathInLocalStorage = (agent: string, path?: string | null) =>
 	tryWrite(keys.assistantPath(agent), path);
 
-export const tryGetThemeFromLocalStorage = () => ((tryRead(keys.theme) ?? "dark") === "dark" ? "dark" : "light");
 export const trySetThemeInLocalStorage = (theme: "dark" | "light") => tryWrite(keys.theme, theme);
 
 const ownProfile = crypto.randomUUID();
