@@ -50,7 +50,7 @@ function addFullScreenGUI(editor: Editor, folder: string): Promise<string> {
 
 const GuiIcon = icon(LayoutTemplate);
 
-/** Their editor stores a picture with each layout. */
+/** Their editor stores a preview image with each layout. */
 async function readImage(path: string): Promise<string | null> {
 	const image: unknown = (await files.readJson<PlainRecord | null>(path))?.base64String;
 	return typeof image === "string" && image.startsWith("data:image/") ? image : null;

@@ -49,7 +49,7 @@ export const environment: AssetKind = {
 	open: (_, path) => openEnvViewer(path),
 };
 
-/** A small copy: two dozen large textures at once would hold up the whole window. */
+/** A small copy: two dozen large textures at once would block the whole window. */
 function ImageFileThumbnail(asset: AssetProps) {
 	const thumbnail = useFileThumbnail(asset.path);
 	if (thumbnail?.address) {
@@ -60,7 +60,7 @@ function ImageFileThumbnail(asset: AssetProps) {
 
 const toText = ({ width, height }: { width: number; height: number }) => `${width}x${height}`;
 
-/** Smaller sizes that graphics cards like, the largest first. */
+/** Smaller powers of two, the largest first. */
 export function getOfferedSizes(width: number, height: number): { width: number; height: number }[] {
 	const sizes = [];
 	for (let [w, h] = [width / 2, height / 2]; w > 8 && h > 8; w /= 2, h /= 2) {

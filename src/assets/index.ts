@@ -4,7 +4,7 @@ import { SceneLoader } from "korvale";
 /*
  * Kinds of assets: the only list. It says what a kind is on the disk, and is free of page code: moves and the packer read it.
  *
- * A new kind is a line here, and a file beside this one that exports an `AssetKind` (kind.ts) under the same name: its picture,
+ * A new kind is a line here, and a file beside this one that exports an `AssetKind` (kind.ts) under the same name: its thumbnail,
  * how it is made, dropped, applied to objects, read anew and opened. Browser, menus, drops, slots and exports find it there.
  *
  * Its editor opens by the kind's `open`:
@@ -19,7 +19,7 @@ export interface AssetFacts {
 	extensions: readonly string[];
 	/** What slots call such files. */
 	title?: string;
-	/** Folders with this ending are one thing to the user: a single cell, that nobody browses, and that is named as a whole. */
+	/** Folders with this extension are one thing to the user: a single cell, that nobody browses, and that is named as a whole. */
 	isPackage?: true;
 	/** These texts name other files of the project by their paths, and follow when those move. */
 	namesOthers?: true;
@@ -27,7 +27,7 @@ export interface AssetFacts {
 	foundBy?: "id" | "uniqueId";
 	/** Games get a copy. */
 	isExported?: true;
-	/** Its graph can hold pictures, which optimized games get as files of their own. */
+	/** Its graph can hold textures, which optimized games get as files of their own. */
 	holdsTextures?: true;
 }
 
@@ -73,7 +73,7 @@ const facts = {
 	},
 	blend: { extensions: [".blend"] },
 	sound: { extensions: [".mp3", ".wav", ".wave"], isExported: true },
-	/** May be a film as well. */
+	/** May be a video as well. */
 	ogg: { extensions: [".ogg"], isExported: true },
 	json: { extensions: [".json"], isExported: true },
 	script: { extensions: [".js"] },
@@ -121,7 +121,7 @@ export function getSlot(name: string): { title: string; extensions: readonly str
 	return { title, extensions: name === "image" ? [...extensions, ...facts.bitmap.extensions] : extensions };
 }
 
-/** Folders with these endings are single assets. */
+/** Folders with these extensions are single assets. */
 export const getPackageExtensions = (): string[] =>
 	[...kinds.values()].filter(({ isPackage }) => isPackage).flatMap(({ extensions }) => extensions);
 

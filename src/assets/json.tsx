@@ -57,7 +57,7 @@ function Frames({ sheet, folder }: { sheet: Spritesheet; folder: string }) {
 	const [frames, setFrames] = useState<PreviewedFrame[]>([]);
 	useEffect(() => {
 		const show = () => setFrames([...sheet.frames]);
-		// Without the picture the names still say what there is.
+		// Without the image the names still say what there is.
 		computeSpritePreviewImagesFromAtlasJson(sheet, paths.join(folder, sheet.meta.image)).then(show, show);
 	}, [sheet, folder]);
 	return (

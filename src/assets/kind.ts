@@ -50,7 +50,7 @@ export interface DropTarget {
 
 /** How the open scene follows files that have changed on the disk. */
 export interface AssetReload {
-	/** Agents know the kind by it, and so do the news of other windows. */
+	/** Agents know the kind by it, and so do the messages of other windows. */
 	type: string;
 	/** Brings up to date what was made from the file, and answers how many objects that were. */
 	fromFile(editor: EditorWindow, path: string): number | Promise<number>;

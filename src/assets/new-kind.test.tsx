@@ -23,7 +23,7 @@ import { reloadAsset } from "./reload.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
-// A kind of asset that no room has heard of: a folder with the recipe of a dish.
+// A kind of asset that no layer has heard of: a folder with the recipe of a dish.
 addAssetFacts("dish", { extensions: [".dish"], isPackage: true, isExported: true, namesOthers: true });
 addAssetKind("dish", {
 	create: [[{ text: "Dish", make: (editor, folder) => createAsset(editor, folder, "New Dish", "dish", cook) }]],

@@ -10,7 +10,7 @@ import { type AssetTab, type AssetWindowName, getAssetKind } from "./kind.ts";
 
 /** What the page of a window is told of an asset. */
 const optionsOf: { [K in AssetWindowName]: (filePath: string, root: string | null) => EditorWindows[K] | null } = {
-	// Nobody could tell where its pictures lie.
+	// Nobody could tell where its images lie.
 	gui: (filePath, root) => (root ? { filePath, projectPath: paths.normalize(root) } : null),
 	nodeMaterial: (filePath, root) => ({ filePath, rootUrl: root ?? undefined }),
 	nodeParticleSystemSet: (filePath, root) => ({ filePath, rootUrl: root ?? undefined }),

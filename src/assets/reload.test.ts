@@ -316,7 +316,7 @@ test("surroundings that have changed are shown, and damaged ones aren't", async 
 	const former = sky.internalTexture;
 	await write([255, 0, 0, 129]);
 	expect(await reloadAsset(editor, path)).toEqual({ path: "assets/sky.hdr", type: "texture", reloaded: 1 });
-	await vi.waitFor(() => expect(sky.internalTexture).not.toBe(former)); // the former one shows until then
+	await vi.waitFor(() => expect(sky.internalTexture).not.toBe(former)); // the previous one shows until then
 	const next = sky.internalTexture;
 	await writeFile(path, "damaged");
 	await expect(reloadAsset(editor, path)).rejects.toThrow("sky.hdr");

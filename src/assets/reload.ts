@@ -37,7 +37,7 @@ function tellPanels(reloaded: unknown): void {
 	}
 }
 
-/** News of other things than a saved asset. */
+/** Messages about other things than a saved asset. */
 const others = new Map<string, (editor: EditorWindow, data: never) => unknown>([
 	["scene-picture", (_: EditorWindow, scenePath: string) => onScenePictureSavedObservable.notify(scenePath)],
 	["moved", (editor: EditorWindow, news: MovedAssets) => followInWindow(editor, news)],

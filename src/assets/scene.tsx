@@ -87,7 +87,7 @@ async function readAttributes(scenePath: string): Promise<PlainRecord> {
 	return (await files.exists(path)) ? files.readJson<PlainRecord>(path) : {};
 }
 
-/** The picture that the last save took. */
+/** The preview image that the last save took. */
 function SceneThumbnail({ path }: AssetProps) {
 	const { address, check } = useImageUrl(paths.join(path, "preview.png"));
 	useEffect(() => listen(onScenePictureSavedObservable, (scenePath) => scenePath === path && void check()), [path, check]);

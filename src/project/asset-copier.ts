@@ -55,7 +55,7 @@ async function replace(copy: string, target: string, previousPath: string): Prom
 export class AssetCopier {
 	/** What has come, and whether something had its name. */
 	readonly arrived = new Map<string, boolean>();
-	/** By ending: the numbers of all such files in the project, by their paths. */
+	/** By extension: the numbers of all such files in the project, by their paths. */
 	private readonly known = new Map<string, Promise<Map<string, PlainRecord>>>();
 
 	constructor(private readonly projectFolder: string) {}
@@ -69,7 +69,7 @@ export class AssetCopier {
 			throw new Error("a folder can't be copied into itself");
 		}
 		const folder = paths.dirname(target);
-		// Whole before it takes the place: a source that vanishes halfway must not cost what was there.
+		// Copied whole before it replaces anything: a source that vanishes halfway must not cost what was there.
 		const copy = getDraftPath(target);
 		const endWriting = noteWriting();
 		try {
@@ -77,7 +77,7 @@ export class AssetCopier {
 			await this.separate(copy, target);
 			await ((await areJoined(copy, target)) ? this.join(copy, target) : this.put(copy, target));
 		} finally {
-			await files.removeTree(copy, folder).catch(() => {}); // it has its place by now
+			await files.removeTree(copy, folder).catch(() => {}); // it has been moved there by now
 			endWriting();
 		}
 	}
@@ -125,7 +125,7 @@ export class AssetCopier {
 		this.arrived.set(target, isReplacing);
 	}
 
-	/** A menu with the number of another one would take that one's place in scenes and games. */
+	/** A menu with the number of another one would take that one's part in scenes and games. */
 	private async separate(copy: string, target: string): Promise<void> {
 		if (!(await isFolder(copy))) {
 			await this.separateFile(copy, target);

@@ -71,7 +71,7 @@ export function compressFileToKtxFormat(
 	});
 }
 
-/** The one format that fits all graphics cards, made by the "ktx" program. */
+/** The one format that fits all GPUs, made by the "ktx" program. */
 export function compressFileToKtx2(editor: EditorWindow, absolutePath: string, options: CompressOptions = {}): Promise<string | null> {
 	const name = getKtx2CompressedTextureFilename(paths.basename(absolutePath));
 	return compress(editor, absolutePath, name, options, (output, hasAlpha) => ({

@@ -23,7 +23,7 @@ vi.mock("../tools/process.ts", () => ({
 	},
 }));
 
-/** Has whatever picture it is told to load, at once. */
+/** Has whatever image it is told to load, at once. */
 class LoadedTexture extends Texture {
 	shown = "";
 

@@ -35,7 +35,7 @@ export async function checkProjectCachedCompressedTextures(editor: EditorWindow)
 		do {
 			scene = editor.layout.preview.scene;
 			await checkTextures(editor, editor.state.projectPath);
-			// Copies take their time, and the scene that was opened meanwhile was refused a check of its own.
+			// Making copies takes time, and the scene that was opened meanwhile was refused a check of its own.
 		} while (scene !== editor.layout.preview.scene);
 	} finally {
 		processingCompressedTextures = false;
@@ -76,7 +76,7 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 	await files.write(indexPath, JSON.stringify(index, null, "\t"));
 }
 
-/** What the texture should change to; null when it shows the right picture, or the right one can't be had. */
+/** What the texture should change to; null when it shows the right image, or the right one can't be had. */
 async function chooseTextureFile(editor: EditorWindow, texture: CheckedTexture): Promise<string | null> {
 	if (!editor.state.compressedTexturesEnabledInPreview) {
 		return texture.shown.startsWith(".ktx") ? texture.source : null;
@@ -98,7 +98,7 @@ async function readIndex(path: string): Promise<Index> {
 interface CheckedTexture {
 	name: string;
 	source: string;
-	/** Ending of the file that the texture shows. */
+	/** Extension of the file that the texture shows. */
 	shown: string;
 	cacheFolder: string;
 	index: Index;
@@ -106,7 +106,7 @@ interface CheckedTexture {
 	format: KtxFormat | undefined;
 }
 
-/** The compressed copy that the texture should change to; null when it shows the right picture, or there is none. */
+/** The compressed copy that the texture should change to; null when it shows the right image, or there is none. */
 async function makeCopy(editor: EditorWindow, { name, source, shown, cacheFolder, index, format }: CheckedTexture): Promise<string | null> {
 	const isPvrTexTool = editor.state.compressedTextureSoftware === "PVRTexTool";
 	if (isPvrTexTool && !(format && getCompressedTexturesCliPath())) {
@@ -136,7 +136,7 @@ async function makeCopy(editor: EditorWindow, { name, source, shown, cacheFolder
 	return copy;
 }
 
-/** Waits for a picture that is still on its way. It may never come: textures go with their scene. */
+/** Waits for an image that is still loading. It may never come: textures go with their scene. */
 async function isLoaded(texture: Texture): Promise<boolean> {
 	while (texture.internalTexture && !texture.hasLoadedImage() && !texture.loadingError) {
 		await new Promise((resolve) => setTimeout(resolve, 50));

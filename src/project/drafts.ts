@@ -1,12 +1,12 @@
 import { files, paths } from "desktop-shell/page";
 import { setTimeout } from "../tools/load-time-timers.ts";
 
-// What is being written lies hidden beside the place that it will have:
+// What is being written lies hidden beside its final path:
 //
 //     .wood.png.1a2b3c4d.tmp    may be half of it. Single files come by this name, too.
-//     .wood.png.1a2b3c4d.new    is whole, and about to take the place of something else.
+//     .wood.png.1a2b3c4d.new    is whole, and about to replace something else.
 //
-// A crash leaves it there. The next opening of the project gives the second kind its place where that is free, and removes all else.
+// A crash leaves it there. The next opening of the project moves the second kind to its path where that is free, and removes all else.
 
 const nameDraft = (path: string, extension: string) =>
 	paths.join(paths.dirname(path), `.${paths.basename(path)}.${crypto.randomUUID().slice(0, 8)}.${extension}`);
@@ -52,7 +52,7 @@ export async function finishReplacements(projectFolder: string): Promise<void> {
 		const [, replaced] = /^\.(.+)\.[0-9a-f]{8}\.new$/.exec(paths.basename(whole)) ?? [];
 		if (replaced) {
 			const path = paths.join(paths.dirname(whole), replaced);
-			// What still has the place was never set aside, or is just about to be.
+			// What is still at the path was never set aside, or is just about to be.
 			if (!(await files.exists(path))) {
 				await files.move(whole, path);
 			}

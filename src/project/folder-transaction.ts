@@ -4,7 +4,7 @@ import { forEachPooled } from "../tools/pool.ts";
 import { Yielder } from "../tools/yielder.ts";
 import { toJsonBlob } from "./json-blob.ts";
 
-// Changes many files of a folder as one: either all changes happen or none. New contents first gather in a hidden folder
+// Changes many files of a folder as one: either all changes happen or none. New contents are first staged in a hidden folder
 // beside the files; a journal, as the write-ahead log of a database, then names what goes where. Without it, a mesh could come to name geometry that was not
 // written yet. Each step lies on the disk before the next begins: a power cut could keep the later one alone. What becomes of
 // changes that were cut off says recover-transaction.ts.
@@ -17,7 +17,7 @@ export const filesAtOnce = 24;
 const trashedAtOnce = 16;
 
 /**
- * What happens to one file. In the staging folder "7" is the content that takes its place, "7.former" the version that it
+ * What happens to one file. In the staging folder "7" is the content that replaces it, "7.former" the version that it
  * had, and "7.gone" the file itself when it leaves the folder.
  */
 export interface FileChange {

@@ -15,7 +15,7 @@ interface Identified {
 
 /**
  * Files are named after ids, and parents and materials are found by their numbers. Where two objects have the same, as
- * after the file of one was copied by hand, the later one gets a new one: otherwise it would take the other's place.
+ * after the file of one was copied by hand, the later one gets a new one: otherwise it would replace the other.
  */
 export function separateIdentities(scene: Scene): void {
 	// Linked objects have got theirs when they came.

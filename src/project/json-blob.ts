@@ -1,6 +1,6 @@
 import { Yielder } from "../tools/yielder.ts";
 
-/** Long enough that few parts make up a file, short enough that none holds up the page. */
+/** Long enough that few parts make up a file, short enough that none blocks the main thread for long. */
 const partLength = 200_000;
 
 /** A large record as JSON without indentation. The page draws meanwhile: nothing handles all of the text at once. */

@@ -27,7 +27,7 @@ interface MaterialFile {
 	record: PlainRecord;
 }
 
-/** The user's files with an ending, as names in the project. */
+/** The user's files with an extension, by their paths in the project. */
 export const listOwnFiles = (projectPath: string, ending: string): Promise<string[]> =>
 	files.glob(`**/*${ending}`, { cwd: projectPath, ignore: ignored, nodir: true });
 

@@ -46,7 +46,7 @@ const writeAtlas = (image: string) =>
 		JSON.stringify({ frames: [1, 2].map((name) => ({ filename: `${name}`, frame })), meta: { image } }),
 	);
 
-// Sprites know their picture without the atlas, maps don't.
+// Sprites know their image without the atlas, maps don't.
 const both = ["Birds", "Meadow"];
 
 test.each<[string, string[], RegExp, () => unknown]>([

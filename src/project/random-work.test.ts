@@ -256,7 +256,7 @@ class Work {
 		await this._resolve(name, base, theirs);
 	}
 
-	/** Some work makes way for a while, and comes back onto whatever is there by then. */
+	/** Some work is set aside for a while, and comes back onto whatever is there by then. */
 	async stash() {
 		if (this._stashed) {
 			const { base, things } = this._stashed;

@@ -18,7 +18,7 @@ function parse(name: string, content: Uint8Array | Error, moves: MovedPath[]): P
 	}
 }
 
-/** The records in all assets with this extension, by their places below the project's assets. They name moved files by their new paths. */
+/** The records in all assets with this extension, by their paths below the assets folder. They name moved files by their new paths. */
 export async function readAssets(projectPath: string, extension: string, moves: MovedPath[]): Promise<AssetRecords> {
 	const folder = paths.join(projectPath, "assets");
 	const names = [...(await listFiles(folder)).keys()].filter((name) => name.toLowerCase().endsWith(extension));

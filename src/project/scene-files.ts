@@ -20,11 +20,11 @@ export class SceneFiles implements SceneMemory {
 	readonly materials = new Map<number, number>();
 	/** Digests of what those files held then. */
 	readonly materialContents = new Map<number, number>();
-	/** Digests of all that this window has read from material files or written there. Other content is somebody else's news. */
+	/** Digests of all that this window has read from material files or written there. Other content is somebody else's change. */
 	readonly materialRecords = new Set<number>();
 	/** By geometry or morph target. */
 	readonly data = new WeakMap<object, StoredData>();
-	/** Files of a mesh's levels of detail that could not be read, by their places in its list. */
+	/** Files of a mesh's levels of detail that could not be read, by their indices in its list. */
 	readonly unreadLevels = new WeakMap<object, ReadonlyMap<number, string>>();
 	/** What stands beside a mesh in its file, and nobody here knows. */
 	readonly unknownSections = new WeakMap<object, PlainRecord>();

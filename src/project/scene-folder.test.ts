@@ -377,7 +377,7 @@ describe("a damaged file costs only itself", () => {
 		expect(after[file]).toBe(before[file]);
 		expect(Object.keys(after)).toEqual(Object.keys(before));
 
-		// Once it is mended, all is as it was.
+		// Once it is repaired, all is as it was.
 		await writeFile(join(scenePath(), file), saved[file]!, "latin1");
 		const { scene: mended } = await openScene();
 		expect(describeScene(mended)).toEqual(describeScene((await reopen(saved)).scene));

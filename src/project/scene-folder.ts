@@ -53,7 +53,7 @@ export const standingFiles: ReadonlySet<string> = new Set(["attributes.json", "p
 /** Made anew by every save that has something to merge, and read by nobody here. */
 export const isMergedDecalFile = (name: string) => name === "decals.json" || name.endsWith("_merged_decals.korvalebinarymeshdata");
 
-/** What git leaves of a scene that it has renamed or removed: the picture, of which it doesn't know, and folders that were empty. */
+/** What git leaves of a scene that it has renamed or removed: the preview image, which it doesn't know, and folders that were empty. */
 export async function isRemnant(scenePath: string): Promise<boolean> {
 	const entries = await files.list(scenePath, 1).catch(() => []);
 	if (entries.length === 0 || (await files.exists(paths.join(scenePath, "config.json")))) {

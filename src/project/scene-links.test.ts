@@ -116,7 +116,7 @@ test("a decal on a linked mesh hangs on the link, and stays where it was painted
 		return decal;
 	};
 	paint("today's", createDecalMesh);
-	// As files of former versions have it.
+	// As files of older versions have it.
 	const former = paint("former", (source, options) => MeshBuilder.CreateDecal("decal", source, options));
 	former.metadata!["decal"].meshId = wall.id;
 	const describe = ({ meshes }: Scene) =>

@@ -12,12 +12,12 @@ const longestSilence = 4000;
 const patience = 60_000;
 
 /**
- * Loads and saves of a scene folder take turns, whichever windows and applications they run in: two saves at once would
+ * Only one load or save of a scene folder runs at a time, whichever windows and applications they run in: two saves at once would
  * mix their files, and a load would read half of a save.
  */
 export async function withSceneLock<T>(scenePath: string, work: () => Promise<T>): Promise<T> {
 	const folder = await files.realPath(scenePath);
-	// The browser ends the turn of a window that closes or crashes. It knows only the windows of its own profile.
+	// The browser releases the lock of a window that closes or crashes. It knows only the windows of its own profile.
 	return navigator.locks.request(`scene folder ${folder}`, async () => {
 		const release = await markAsUsed(folder);
 		try {
@@ -62,12 +62,12 @@ const tryClaim = (path: string, content: string) => files.claim(path, content).c
 async function removeLeftOver(path: string): Promise<boolean> {
 	const read = () => files.readText(path).catch(() => null);
 	const found = await read();
-	// Of this profile nobody else has a turn now. Other applications show that they live.
+	// No other window of this profile holds the lock now. Other applications show that they live.
 	const isLeftOver = found?.startsWith(getProfileId()) || (found !== null && !(await isRenewed(path)));
 	if (!isLeftOver) {
 		return found === null;
 	}
-	// Somebody else may have found the same, and have a turn of its own by now.
+	// Somebody else may have found the same, and hold the lock by now.
 	const aside = `${path}-${crypto.randomUUID()}`;
 	await files.rename(path, aside).catch(() => {});
 	const taken = await files.readText(aside).catch(() => null);

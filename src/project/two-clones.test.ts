@@ -93,7 +93,7 @@ const pull = (clone: Clone) => clone.git("pull", "-q", "--no-rebase", "--no-edit
 test("a save after a pull keeps a colleague's fog, also where git could not merge how each looked at the scene", async () => {
 	const [mine, theirs] = await startTwoClones();
 	const { scene, editor, save, lines } = await mine.open();
-	// As former versions stored it with every save.
+	// As older versions stored it with every save.
 	const look = (fov: number) => (text: string) => text.replace(/("editorCamera": \{[^}]*"fov": )[\d.]+/, `$1${fov}`);
 	await theirs.change("config.json", (text) =>
 		look(0.5)(text)
@@ -305,7 +305,7 @@ test("a pull renames the open scene: the user says where his work goes", async (
 	expect(await readdir(join(project(), "trash"))).toEqual([]);
 	expect(await isRemnant(scenePath())).toBe(true);
 
-	// Another window has still the former name, and a copy is no reason to leave it.
+	// Another window still has the old name, and a copy is no reason to leave it.
 	const former = await here.open();
 	Object.assign(former.editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: here.pathOf("") });
 	await rename(here.pathOf(""), join(project(), "assets/copy.scene"));

@@ -131,7 +131,7 @@ export interface CommandGroupProps {
 // Read by the list, never drawn themselves.
 export const CommandItem = (_: CommandItemProps): ReactNode => null;
 export const CommandGroup = (_: CommandGroupProps): ReactNode => null;
-/** In the place of the entries when none matches. */
+/** Shown instead of the entries when none matches. */
 export const CommandEmpty = (_: { children?: ReactNode }): ReactNode => null;
 export const CommandSeparator = (): ReactNode => null;
 export const CommandShortcut = styled("span", "ml-auto text-xs tracking-wide text-muted-foreground");

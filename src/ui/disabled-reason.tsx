@@ -8,7 +8,7 @@ interface HinderedProps {
 	children: ReactNode;
 }
 
-/** What is switched off tells nothing: under the pointer, its surroundings say why. */
+/** A disabled control gets no pointer events: the element around it says why. */
 export const DisabledReason = ({ disabledReason, side, children }: HinderedProps) => (
 	<Tooltip>
 		<TooltipTrigger asChild>

@@ -1,8 +1,8 @@
 let isThere: boolean | undefined;
 
 /**
- * Where the processor stands in for it, each picture of a WebGL canvas holds up the whole page, and so does each blurred
- * ground over one. Browsers that were told to draw like that call it no caveat, so the card's name decides.
+ * Software rendering blocks the main thread for each frame of a WebGL canvas, and for each blurred
+ * backdrop over one. Browsers that were told to draw like that call it no caveat, so the GPU's name decides.
  */
 export function hasGpu(): boolean {
 	isThere ??= findGraphicsCard();

@@ -28,7 +28,7 @@ export function EXRIcon(props: IconProps) {
 	);
 }
 
-/** A ball made of triangles. */
+/** A sphere made of triangles. */
 export function WireframeIcon(props: IconProps) {
 	return (
 		<Icon {...props} strokeWidth={1.25} strokeLinejoin="round">

@@ -2,7 +2,7 @@ import { files } from "desktop-shell/page";
 import { useCallback, useEffect, useRef, useState } from "react";
 
 /**
- * The address of a picture that may be overwritten: the page goes on showing what it knows under an address. Absent until the
+ * The URL of an image that may be overwritten: the page goes on showing what it has cached for a URL. Absent until the
  * file is found; `check` looks again.
  */
 export function useImageUrl(path: string): { address: string | undefined; check(): Promise<void> } {

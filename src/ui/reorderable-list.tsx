@@ -98,7 +98,7 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 		const { signal } = listening;
 		drag.current?.listening.abort();
 		drag.current = { key, grip: pressY - row.getBoundingClientRect().top, pointerY: pressY, hasMoved: false, listening };
-		// Over the whole window: a row that takes another place in the page loses the pointer.
+		// Over the whole window: a row that moves in the DOM loses the pointer capture.
 		window.addEventListener(
 			"pointermove",
 			({ clientY }) => {

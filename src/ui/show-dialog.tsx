@@ -22,7 +22,7 @@ export interface DialogHandle {
 }
 
 export interface ConfirmOptions {
-	/** The body is one element and takes the place of the description's own. */
+	/** The body is one element and replaces the description's own. */
 	asChild?: boolean;
 	cancelText?: string;
 	confirmText?: string;

@@ -9,7 +9,7 @@ export interface SpinnerProps {
 	color?: string;
 	/** Its track. */
 	secondaryColor?: string;
-	/** Of a picture 40 wide. */
+	/** Of an image 40 wide. */
 	strokeWidth?: number;
 	wrapperClass?: string;
 	ariaLabel?: string;

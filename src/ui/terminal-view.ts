@@ -26,7 +26,7 @@ const settings: ITerminalOptions = {
 		selectionBackground: "rgba(255, 255, 255, 0.3)",
 		selectionForeground: "#ffffff",
 	},
-	// By itself the emulator opens a link in the editor's own profile. It passes on web addresses only.
+	// By itself the emulator opens a link in the editor's own profile. It passes on web URLs only.
 	linkHandler: { activate: (_event, address) => system.openUrl(address) },
 	// What programs may ask of the window. Nothing that changes it.
 	windowOptions: { getWinSizePixels: true, getCellSizePixels: true, getWinSizeChars: true },

@@ -17,7 +17,7 @@ const icons = {
 	loading: <SpinnerUIComponent width={16} color="var(--ring)" secondaryColor="var(--input)" />,
 };
 
-/** The place of short notices, once per page. Show one with `toast`. */
+/** Shows short notices; once per page. Show one with `toast`. */
 export function Toaster(props: ToasterProps) {
 	const { toasts } = useSonner();
 	// Newest first. What comes after an error would cover it.

@@ -30,7 +30,7 @@ export function WindowButtons() {
 
 const DragStrip = () => <div className="h-full min-w-4 grow [-webkit-app-region:drag]" />;
 
-/** What a window is about, where there is room. One moves the window by it. */
+/** What a window is about, where there is space. One moves the window by it. */
 export const ToolbarTitle = ({ children }: { children: ReactNode }) => (
 	<h1 className="flex h-full min-w-0 items-center font-medium [-webkit-app-region:drag] max-md:hidden">{children}</h1>
 );
@@ -38,7 +38,7 @@ export const ToolbarTitle = ({ children }: { children: ReactNode }) => (
 /** The title bar of windows without a frame of the system's: content, strips to move the window by, window buttons. */
 export function ToolbarComponent({ children, title, right }: { children?: ReactNode; title?: ReactNode; right?: ReactNode }) {
 	return (
-		// The title stands in the middle of the window as long as neither side needs that room.
+		// The title stands in the middle of the window as long as neither side needs that space.
 		<header className="relative z-50 grid h-9.5 w-full shrink-0 grid-cols-[minmax(max-content,1fr)_minmax(0,auto)_minmax(max-content,1fr)] bg-background">
 			<div className="flex items-center">
 				{children}

@@ -42,7 +42,7 @@ const readText = (path: string) => files.readText(path);
 
 export function EditorInspectorMarkdownComponent({ object: { absolutePath }, object }: { object: FileInspectorObject }) {
 	const text = useLoaded(absolutePath, readText);
-	/** Pictures lie beside the text that names them. */
+	/** Images lie beside the text that names them. */
 	const findImage = (url: string, key: string) =>
 		key === "src" && !/^([a-z]+:|\/)/i.test(url) ? paths.join(paths.dirname(absolutePath), decodeURI(url)) : defaultUrlTransform(url);
 	return (

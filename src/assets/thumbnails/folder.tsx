@@ -3,7 +3,7 @@ import { Folder } from "lucide-react";
 import { useLoaded } from "../../ui/use-loaded.ts";
 import type { AssetProps } from "../kind.ts";
 
-/** Downloaded assets bring a picture of themselves along. */
+/** Downloaded assets bring a thumbnail along. */
 async function findPreview(folder: string): Promise<string | null> {
 	const preview = (await files.list(folder)).find(({ name }) => /^editor_preview.*\.(png|jpg|jpeg)$/.test(name));
 	return preview ? paths.join(folder, preview.name) : null;

@@ -22,7 +22,7 @@ export function icon(
 	);
 }
 
-/** The file is a picture itself. A damaged one shows as any other file. */
+/** The file is an image itself. A damaged one shows as any other file. */
 export function ImageThumbnail(asset: AssetProps) {
 	const { address } = useImageUrl(asset.path);
 	const [isDamaged, setDamaged] = useState(false);

@@ -4,7 +4,7 @@ import { cn } from "../../ui/class-names.ts";
 import { SpinnerUIComponent } from "../../ui/spinner.tsx";
 import type { AssetProps } from "../kind.ts";
 
-/** A picture of the asset itself; where it can't be drawn, the icon of its kind. */
+/** The asset itself, rendered; where it can't be drawn, the icon of its kind. */
 export function renderedThumbnail(type: ThumbnailOptions["type"], Icon: ComponentType<AssetProps>): ComponentType<AssetProps> {
 	return function RenderedThumbnail(asset: AssetProps) {
 		const { editor, path } = asset;

@@ -5,7 +5,7 @@ import { createSphere, lightAssetScene, parseMaterial, showModel } from "../../l
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { openViewer } from "./viewer.tsx";
 
-/** Turns round a sphere of 100. */
+/** Orbits a sphere of 100. */
 function createCamera(scene: Scene): void {
 	const camera = new ArcRotateCamera("camera", Math.PI / 2, Math.PI / 2, 150, Vector3.Zero(), scene);
 	camera.lowerRadiusLimit = 75;
@@ -14,7 +14,7 @@ function createCamera(scene: Scene): void {
 	camera.attachControl(true);
 }
 
-/** How the surroundings of the edited scene are stored. */
+/** How the environment map of the edited scene is stored. */
 const getEnvironmentRecord = ({ layout: { preview } }: EditorWindow): PlainRecord | null =>
 	preview.scene?.environmentTexture?.serialize() ?? null;
 
@@ -53,7 +53,7 @@ export function openMaterialViewer(editor: EditorWindow, absolutePath: string): 
 }
 
 export interface ModelViewerOptions {
-	/** A material file: all of the model wears it. */
+	/** A material file: all of the model uses it. */
 	overrideMaterialAbsolutePath?: string;
 }
 

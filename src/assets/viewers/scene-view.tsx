@@ -47,7 +47,7 @@ async function run(canvas: HTMLCanvasElement, fill: FillScene, tell: (progress: 
 	}
 }
 
-/** A scene of its own that fills the room it is given: for previews of assets. Another `fill` begins anew. */
+/** A scene of its own that fills the space it is given: for previews of assets. Another `fill` begins anew. */
 export function SceneView({ fill }: { fill: FillScene }) {
 	const canvas = useRef<HTMLCanvasElement>(null);
 	const [progress, setProgress] = useState<number | null>(null);

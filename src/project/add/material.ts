@@ -33,7 +33,7 @@ function addNodeMaterial(scene: Scene): NodeMaterial {
 	return processImageLast(material);
 }
 
-/** Colours are finished once for the whole picture, not in each material. */
+/** Tone mapping happens once for the whole frame, not in each material. */
 function processImageLast<T extends PBRMaterial | StandardMaterial | NodeMaterial>(material: T): T {
 	material.imageProcessingConfiguration.applyByPostProcess = true;
 	configureSimultaneousLightsForMaterial(material);
@@ -53,7 +53,7 @@ export const materialCommands: readonly MaterialCommand[] = [
 	{ id: "add-node-material", text: "Node Material", make: addNodeMaterial },
 ];
 
-/** Menus gather them under "Materials Library". */
+/** Menus list them under "Materials Library". */
 export const libraryMaterialCommands: readonly MaterialCommand[] = [
 	{ id: "add-sky-material", text: "Sky Material", make: adder(SkyMaterial, "New Sky Material") },
 	{ id: "add-grid-material", text: "Grid Material", make: adder(GridMaterial, "New Grid Material") },

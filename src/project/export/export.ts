@@ -26,7 +26,7 @@ import { writeSplats } from "./splats.ts";
  */
 
 export interface ExportOptions {
-	/** Pictures also get smaller and compressed copies, from which the game chooses. */
+	/** Images also get smaller and compressed copies, from which the game chooses. */
 	optimize?: boolean;
 	/** Scripts that are meant for trying out belong to the game, too. */
 	debugMode?: boolean;

@@ -27,7 +27,7 @@ interface GeometryFile {
 
 /** Takes the geometry out of an exported scene's records, into files of its own. One for each export. */
 export class ExportedGeometries {
-	/** Entries for the scene's file: geometries for which the files have no place. */
+	/** Entries for the scene's file: geometries that the files can't hold. */
 	readonly inline: PlainRecord[] = [];
 	private readonly _files = new Map<Geometry, GeometryFile>();
 	private readonly _names = new Set<string>();
@@ -66,7 +66,7 @@ export class ExportedGeometries {
 		file.users.push({ mesh, record, subMeshes: record.subMeshes });
 		Object.assign(record, layout.values, { delayLoadingFile: `${this._sceneName}/${file.name}` });
 		if (layout.subMeshes !== subMeshes) {
-			// The file holds the parts of the mesh that came first; these have no place but here.
+			// The file holds the parts of the mesh that came first; these are stored only here.
 			record.subMeshes = JSON.parse(subMeshes);
 		}
 	}

@@ -5,7 +5,7 @@ import { listShown } from "../../tools/scene/contents.ts";
 import { type BaseSizes, readBaseSizes } from "../../tools/texture/base-size.ts";
 
 /**
- * Sizes of the pictures in a scene. Those that haven't come yet are measured in their files: what the game gets must not hang
+ * Sizes of the textures in a scene. Those that haven't come yet are measured in their files: what the game gets must not hang
  * on how fast they load.
  */
 export async function measureTextures(scene: Scene, projectFolder: string): Promise<BaseSizes> {
@@ -18,7 +18,7 @@ export async function measureTextures(scene: Scene, projectFolder: string): Prom
 		}
 	}
 	const measure = async ([name, users]: [string, number[]]) => {
-		// The game will say which pictures are missing.
+		// The game will say which images are missing.
 		const size = await images.metadata(paths.join(projectFolder, name)).catch(() => null);
 		if (size?.width && size.height) {
 			for (const user of users) {

@@ -108,7 +108,8 @@ function collectUsed(scene: Scene, nodes: ReadonlySet<Node>, meshes: readonly Ab
 	}
 	const skeletons = new Set(meshes.flatMap(({ skeleton }) => skeleton ?? []));
 	const managers = new Set(meshes.flatMap(({ morphTargetManager }) => morphTargetManager ?? []));
-	const systems = listShown(scene, "particleSystems").filter((system) => nodes.has(system.emitter as Node) && !isMadeAnew(system)); // others stand at a place
+	// Other emitters are mere positions.
+	const systems = listShown(scene, "particleSystems").filter((system) => nodes.has(system.emitter as Node) && !isMadeAnew(system));
 	const targets = [...managers].flatMap((manager) => Array.from({ length: manager.numTargets }, (_, index) => manager.getTarget(index)));
 	const animated = new Set<object>([...nodes, ...worn, ...systems, ...targets, ...[...skeletons].flatMap(({ bones }) => bones)]);
 	const groups = listShown(scene, "animationGroups").filter(({ targetedAnimations }) =>
@@ -117,7 +118,7 @@ function collectUsed(scene: Scene, nodes: ReadonlySet<Node>, meshes: readonly Ab
 	return { wanted: new Set<object>([...nodes, ...worn, ...skeletons, ...managers, ...systems, ...groups]), animated };
 }
 
-/** It keeps the turn and size that its parents gave it, and stands at the file's origin: dropped, it lies under the pointer. */
+/** It keeps the rotation and scale that its parents gave it, and stands at the file's origin: dropped, it lies under the pointer. */
 function standAlone(node: Node, record: PlainRecord): void {
 	delete record.parentId;
 	if (!isAbstractMesh(node) && !isAnyTransformNode(node)) {
@@ -167,7 +168,7 @@ function recordInWorld(manager: SpriteManager): PlainRecord {
 	return { ...record, sprites };
 }
 
-/** A single file holds the splats of captures too, once for all that show them. */
+/** A single file holds the data of splat meshes too, once for all that show them. */
 function addSplats(part: GaussianSplattingPartProxyMesh, record: PlainRecord, written: Set<unknown>): void {
 	const { baseGaussianSplattingMesh: capture } = part;
 	if (capture?.splatsData && !written.has(capture)) {

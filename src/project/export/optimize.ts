@@ -8,7 +8,7 @@ import { compressFileToKtx, isNewerThan } from "../compress.ts";
 import { extractNodeMaterialTextures, extractNodeParticleSystemSetTextures } from "./extract-textures.ts";
 import { listFiles } from "./files.ts";
 
-// What optimized exports add: smaller and compressed copies of pictures, from which games choose.
+// What optimized exports add: smaller and compressed copies of textures, from which games choose.
 
 interface OptimizeOptions {
 	/** The copy has changed: what was derived from it is made anew. */

@@ -103,7 +103,7 @@ function hide(record: PlainRecord) {
 	delete record.parentId;
 }
 
-/** Soft shadows of the surroundings belong to the editor. */
+/** Image-based shadows belong to the editor. */
 function describeEffects(camera: Camera): PlainRecord {
 	const { iblShadowsRenderPipeline: _, ...entry } = serializeCameraEffects(camera);
 	return entry;

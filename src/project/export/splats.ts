@@ -11,8 +11,8 @@ interface ExportedFolder {
 }
 
 /**
- * Writes the splats of an exported scene's captures into files of their own, which their records name. Gives the names of all
- * these files. A capture that can't be written costs only itself.
+ * Writes the data of an exported scene's splat meshes into files of their own, which their records name. Gives the names of all
+ * these files. One that can't be written costs only itself.
  */
 export async function writeSplats(
 	scene: Scene,
@@ -56,7 +56,7 @@ async function writeCapture(
 	const splats: [file: string, content: Uint8Array] = [`${id}.korvalebinarysplatdata`, capture.splatsData!]; // asked by the caller
 	const harmonics = (capture.shData ?? []).map((content, index): typeof splats => [`${id}-sh${index}.korvalebinarysplatshdata`, content]);
 	for (const [file, content] of [splats, ...harmonics].filter(([file]) => !written.has(file))) {
-		// The splats of a capture never change.
+		// The data of splats never change.
 		if (present.get(file)?.size !== content.length) {
 			await files.write(paths.join(folder, file), content);
 		}

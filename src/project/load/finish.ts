@@ -61,8 +61,8 @@ export function hangDecalsOnLinks({ waitingParents }: SceneReader): void {
 
 /**
  * The order that the user knows. The light container and the editor's camera are made anew for each window, and stand before
- * what the user made. Pictures depend on it too: only the first lights reach a surface, and games begin with the first camera
- * while none is chosen. Meshes stay as they were read: thousands of them are gone through in half the time while they stand in
+ * what the user made. What one sees depends on it, too: only the first lights reach a surface, and games begin with the first
+ * camera while none is chosen. Meshes stay as they were read: thousands of them are gone through in half the time while they stand in
  * memory one after the other.
  */
 export function sortNodes(editor: EditorWindow, scene: Scene): void {
@@ -97,7 +97,7 @@ export function fillClusteredLights(editor: EditorWindow, scene: Scene, settings
 	}
 }
 
-/** Textures are known by their paths in the project, whichever file their picture came from. */
+/** Textures are known by their paths in the project, whichever file their image came from. */
 export function nameTextures({ textures }: ObjectLists): void {
 	for (const texture of textures) {
 		if (isTexture(texture) || isCubeTexture(texture) || isHDRCubeTexture(texture)) {
@@ -106,7 +106,7 @@ export function nameTextures({ textures }: ObjectLists): void {
 	}
 }
 
-/** Pictures come in after what wears them. Each that can't be loaded is told once, however many textures show it. */
+/** Textures load after the materials that use them. Each that can't be loaded is told once, however many textures show it. */
 export function reportFailedTextures(scene: Scene, onFailure: (reason: string) => void): void {
 	const told = new Set<string>();
 	const tell = ({ error }: InternalTexture) => {

@@ -24,7 +24,7 @@ function giveWay(material: Material): void {
 }
 
 /**
- * The material of a ".material" file. All that wear it share one, so it is read only when the scene doesn't have it yet.
+ * The material of a ".material" file. All meshes that use it share one, so it is read only when the scene doesn't have it yet.
  * Null without an open project. Fails, with the file's name, for files that hold no material.
  */
 export async function loadImportedMaterial(scene: Scene, path: string): Promise<Material | null> {

@@ -11,7 +11,7 @@ const firstSize = bytesAtOnce / 32;
 
 const decoder = new TextDecoder();
 
-/** Reads many files of a folder in few messages, in the order given. While the caller works on some, the next are on their way. */
+/** Reads many files of a folder in few messages, in the order given. While the caller works on some, the next are being read. */
 export async function* readFiles(folder: string, names: readonly string[]): AsyncGenerator<ReadFile> {
 	let next = 0;
 	const request = () => {

@@ -16,7 +16,7 @@ import { getSceneFiles, SceneFiles } from "../scene-files.ts";
 import type { LoadSceneProgressComponent } from "./progress.ts";
 import { decodeText, readFiles } from "./read-files.ts";
 
-/** Another scene took the place of the one being loaded. */
+/** Another scene was opened while this one was being loaded. */
 export class SceneClosedError extends Error {}
 
 class LoadBreath extends Yielder {

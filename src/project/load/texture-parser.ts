@@ -9,7 +9,7 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 let isRegistered = false;
 
 /**
- * From now on every texture that a file describes shows its picture's compressed copy when the project wants that. The texture
+ * From now on every texture that a file describes shows its image's compressed copy when the project wants that. The texture
  * keeps the name of its source, so nothing saves the copy's path.
  */
 export function registerTextureParser(editor: EditorWindow): void {

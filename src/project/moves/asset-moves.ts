@@ -5,7 +5,7 @@ import { projectConfiguration } from "../../tools/project-root.ts";
 import { withSceneLock } from "../scene-lock.ts";
 
 // Where assets went that somebody has moved or renamed since the last save. The project's files learn the new paths at once, in
-// the background (moves/rewrite-references.ts). This list is for whoever still has old ones until then: a load under way,
+// the background (moves/rewrite-references.ts). This list is for whoever still has old ones until then: a load that has begun,
 // another application, files that an interrupted rewriting has not reached. All windows and applications share it.
 
 /** Old path in the project → the new one, as each move was recorded: what went on from there has a line of its own. */
@@ -72,7 +72,7 @@ export function recordMoves(projectFolder: string, moves: Lines, move: () => Pro
 	});
 }
 
-/** The lines of all moves that have happened or ended: whoever moves something has the turn. */
+/** The lines of all moves that have happened or ended: whoever moves something holds the lock. */
 export const listRecordedMoves = (projectFolder: string): Promise<Lines> => inTurn(projectFolder, () => readLines(projectFolder));
 
 /** All files of the project know of these moves. */
@@ -84,7 +84,7 @@ export function forgetMoves(projectFolder: string, moves: Lines): Promise<void> 
 	});
 }
 
-/** Where an asset went from a path on, place by place. It may have come back. */
+/** Where an asset went from a path on, move by move. It may have come back. */
 function listWay(lines: Lines, path: string): string[] {
 	const way: string[] = [];
 	for (let next = lines.get(path); next !== undefined && next !== path && !way.includes(next); next = lines.get(next)) {
@@ -147,7 +147,7 @@ export async function findMovedPaths(projectFolder: string): Promise<MovedPath[]
 	const gone = [...lines.keys()].filter((oldPath) => !isPresent(oldPath));
 	return gone.flatMap((oldPath): MovedPath[] => {
 		const way = listWay(lines, oldPath);
-		// An interrupted move has left it at an earlier place.
+		// An interrupted move has left it at an earlier path.
 		const newRelativePath = way.findLast(isPresent) ?? way.at(-1);
 		return newRelativePath === undefined ? [] : [[oldPath, { newRelativePath }]];
 	});

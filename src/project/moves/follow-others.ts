@@ -9,7 +9,7 @@ import { findMovedPaths } from "./asset-moves.ts";
 import { followMovesInScene } from "./follow.ts";
 import { listMovedNames } from "./follow-in-window.ts";
 
-// Nobody tells this window what a pull or another application has moved. Its save would write the former paths.
+// Nobody tells this window what a pull or another application has moved. Its save would write the old paths.
 
 /** What others have moved stands in the list of moves until somebody saves. */
 export async function followListedMoves(scene: Scene, projectFolder: string): Promise<void> {

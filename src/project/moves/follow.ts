@@ -20,7 +20,7 @@ const sources = "src/";
 const isPassed = (value: object) =>
 	ArrayBuffer.isView(value) || value instanceof EventTarget || (Array.isArray(value) && typeof value[0] === "number");
 
-/** Hands over each text that the objects hold, to any depth, and lets the answer take its place. Scripts come by their paths, too. */
+/** Hands over each text that the objects hold, to any depth, and replaces it with the answer. Scripts come by their paths, too. */
 function replaceTexts(roots: Iterable<object>, replace: (text: string) => string): void {
 	const replaceScript = (script: ScriptAttachment) => {
 		const path = typeof script?.key === "string" ? replace(sources + script.key) : "";
@@ -76,7 +76,7 @@ export function followMoves(roots: Iterable<object>, moves: Moves): void {
 
 const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;
 
-/** What others wear. Of removed objects it stays in the scene, for their undo. */
+/** Materials and textures that others use. Those of removed objects stay in the scene, for their undo. */
 const worn: readonly ListName[] = ["textures", "geometries", "materials", "multiMaterials"];
 
 /** Whether something in the scene uses one of these files and folders, by their paths in the project. */

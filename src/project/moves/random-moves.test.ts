@@ -42,10 +42,10 @@ async function open() {
 
 type Window = ReturnType<typeof createWindow>;
 
-/** Pictures lie in one folder, which has one of two names, as each of them has. */
+/** Images lie in one folder, which has one of two names, as each of them has. */
 const findFolder = () => ["pictures", "images"].find((name) => existsSync(inAssets(name)))!;
 
-/** Each object shows the picture that was chosen for it, whatever that is called now. */
+/** Each object shows the image that was chosen for it, whatever that is called now. */
 function check({ scene }: Window, done: string) {
 	for (let index = 0; index < count; index++) {
 		const { name } = (scene.getMaterialById(`material ${index}`) as PBRMaterial).albedoTexture!;
@@ -107,7 +107,7 @@ test(`after ${kills} crashes in moves there and back, and in folders brought in 
 	for (let killed = 0; killed < kills; ) {
 		const name = random.pick(Object.keys(steps));
 		done.push(name);
-		// In this one, two things of a name have no room.
+		// In this one, there can't be two things of the same name.
 		rmSync(shell.trash!, { recursive: true });
 		mkdirSync(shell.trash!);
 		shell.endsAtChange = shell.changes + random.pick([...Array(60).keys()]) + 1;

@@ -64,8 +64,8 @@ export async function waitForRewriting(projectFolder: string): Promise<void> {
 }
 
 /**
- * The beginning of a save, in the turn of its scene: otherwise other windows would learn of the new paths only together with what was
- * edited here, and take all of it for edits.
+ * The beginning of a save, while it holds the lock of its scene: otherwise other windows would learn of the new paths only
+ * together with what was edited here, and take all of it for edits.
  */
 export async function rewriteScene(editor: EditorWindow, projectFolder: string, scenePath: string): Promise<void> {
 	const moves = await findMovedPaths(projectFolder);

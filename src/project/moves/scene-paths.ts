@@ -5,7 +5,7 @@ import { lockFileName, withSceneLock } from "../scene-lock.ts";
 import { readSceneView, writeSceneView } from "../scene-view.ts";
 import { findMovedPaths } from "./asset-moves.ts";
 
-/** Lets the files of a scene folder that was copied name its own geometry, wherever they name the former folder. */
+/** Lets the files of a scene folder that was copied name its own geometry, wherever they name the old folder. */
 async function rewriteSceneFolder(scenePath: string, formerNames: string[], newRelativePath: string): Promise<void> {
 	const names = await files.glob("*/*.json", { cwd: scenePath, absolute: true, nodir: true });
 	const { failures } = await replacePathsInFiles({ moves: formerNames.map((name) => [name, { newRelativePath }]), paths: names });

@@ -75,7 +75,7 @@ const readRecord = (path: string) => files.readJson<PlainRecord | null>(path).ca
 /** A scene, and those that it links to, which may link on. */
 async function findParts(projectFolder: string, scenePath: string, scenes: Sources["scenes"]): Promise<string[]> {
 	const parts = new Set([scenePath]);
-	// Also over those that are found on the way.
+	// Also over those that are found meanwhile.
 	for (const part of parts) {
 		for (const link of await Promise.all((scenes.get(part)?.links ?? []).map(readRecord))) {
 			const linked = paths.join(projectFolder, String(link?._relativePath));

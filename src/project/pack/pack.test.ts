@@ -67,7 +67,7 @@ async function play(name: string): Promise<Scene> {
 const countVertices = async (name: string) =>
 	Object.fromEntries((await play(name)).meshes.map((mesh) => [mesh.id, mesh.getTotalVertices()]));
 
-/** Where the corners of all shown triangles are in the world, with what they wear. */
+/** World positions of the vertices of all visible triangles, with their materials. */
 function listCorners({ meshes }: Scene): string[] {
 	const shown = meshes.filter((mesh) => mesh.isEnabled() && mesh.isVisible);
 	return shown

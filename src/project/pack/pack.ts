@@ -17,7 +17,7 @@ import { comparePackedScenes, removeGoneScenes } from "./packed-scenes.ts";
  * scripts. Each scene is read on its own, beside the one that is open, and exported like that.
  */
 
-/** How much of the way the scenes are, in percent. */
+/** The scenes' share of the whole work, in percent. */
 const scenesShare = 50;
 
 const noProgress = { step() {}, setName() {} };

@@ -9,8 +9,8 @@ import { reloadImage } from "./textures.ts";
 const imagesAtOnce = 4;
 
 /**
- * Lets the scene show what paint programs and pulls have made of its pictures since they were loaded: of all, or of one file.
- * One that is still being written leaves the former picture, and is looked at again next time.
+ * Lets the scene show what paint programs and pulls have made of its images since they were loaded: of all, or of one file.
+ * One that is still being written leaves the previous image, and is looked at again next time.
  */
 export async function reloadChangedImages(scene: Scene, path?: string): Promise<void> {
 	const shown = listShown(scene, "textures").flatMap(({ internalTexture }) => {

@@ -65,7 +65,7 @@ function openWindow() {
 	return window;
 }
 
-/** Saves "house.scene", whose meshes wear these materials. All have files, but for "plaster". */
+/** Saves "house.scene", whose meshes use these materials. All have files, but for "plaster". */
 async function saveHouse(make: (scene: Scene) => Material[]): Promise<void> {
 	const { editor, scene } = createSelectingEditor();
 	for (const material of make(scene)) {
@@ -126,7 +126,7 @@ test("a mesh that gets the material of a linked one has it for good, and all of 
 	await frame();
 	expect(colorsOf(scene)).toEqual(["0,1,0", "0,1,0", "0,1,0"]);
 
-	// A link that is read before the save has the file's former colour.
+	// A link that is read before the save has the file's previous colour.
 	await reloadSceneLinks(editor, housePath());
 	expect(colorsOf(scene)).toEqual(["0,1,0", "0,1,0", "0,1,0"]);
 	expect(box.material).toBe(brick);

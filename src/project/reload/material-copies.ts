@@ -14,7 +14,7 @@ import { changeLook, completeLook } from "./replace-material.ts";
 // ".material" file look alike all the same: as the edited scene's own material of that file, else as the file says.
 
 interface Source {
-	/** The file's number. That of the copy may have had to give way. */
+	/** The file's number. The copy may have had to take another one. */
 	uniqueId: number;
 	/** The scene's own material, once the copy looks as that does. */
 	own?: Material;
@@ -105,8 +105,8 @@ function findBehind(scene: Scene, edited: ReadonlySet<object> | null): Behind {
 }
 
 /**
- * Lets the copies follow the scene's own materials, as these are at rest: all of them, or those that an edit has touched and
- * those that have come or gone since.
+ * Lets the copies follow the scene's own materials, as these are without any preview: all of them, or those that an edit has
+ * touched and those that have come or gone since.
  */
 export async function followMaterials(scene: Scene, edited: ReadonlySet<object> | null = null): Promise<void> {
 	const { followers, left } = findBehind(scene, edited);

@@ -8,7 +8,7 @@ import { nameByPresentPaths } from "../moves/asset-moves.ts";
 import { dressFromFile, followMaterials, listCopies } from "./material-copies.ts";
 import { changeLook, completeLook, replaceGraph, replaceMaterial } from "./replace-material.ts";
 
-/** What the window for material graphs has saved. One that couldn't be drawn before may have been mended there. */
+/** What the window for material graphs has saved. One that couldn't be drawn before may have been repaired there. */
 export function followNodeMaterial(editor: EditorWindow, data: PlainRecord): void {
 	const { scene } = editor.layout.preview;
 	const own = scene && findOwn(scene, "materials", "uniqueId", data.uniqueId);

@@ -30,7 +30,7 @@ export function linkToSourceAsset(root: Node, relativePath: string): void {
 }
 
 /**
- * What came with the file, as far as it hangs where it came. Copies bear the number of their source, and are the user's, wherever
+ * What came with the file, as far as it hangs where it came. Copies have the number of their source, and are the user's, wherever
  * they hang: the source is older.
  */
 function listParts(root: Node): Node[] {
@@ -69,7 +69,7 @@ const listRoots = ({ meshes, transformNodes, lights }: AssetContainer): Node[] =
 let running: Promise<unknown> = Promise.resolve();
 
 /**
- * Reads the file again for each model that follows it, and puts the new one in the old one's place. One after the other: of two at
+ * Reads the file again for each model that follows it, and replaces the old one with the new one. One after the other: of two at
  * once, as an agent and the watcher of its files may ask, one would find no model any more.
  */
 export function reloadMeshes(editor: EditorWindow, relativePath: string, absolutePath: string): Promise<number> {
@@ -132,13 +132,13 @@ function keepSettings(node: Node, former: Node): void {
 	const scripts = former.metadata?.scripts ?? node.metadata?.scripts;
 	node.metadata = { ...former.metadata, ...node.metadata, ...(scripts && { scripts }) };
 	if (isPlaced(node) && isPlaced(former) && node.rotationQuaternion && !former.rotationQuaternion) {
-		// By its angles, or tracks that turn it would rest.
+		// By its Euler angles: tracks that rotate it would have no effect otherwise.
 		node.rotation.copyFrom(node.rotationQuaternion.toEulerAngles());
 		node.rotationQuaternion = null;
 	}
 }
 
-/** Tracks, a body and particles were given to the object, so they don't end with its former look. */
+/** Tracks, a body and particles were given to the object, so they don't end with its previous model. */
 function takeOver(node: Node, former: Node): void {
 	const animated = new Set(former.animations.map(({ targetProperty }) => targetProperty));
 	node.animations = [...former.animations, ...node.animations.filter(({ targetProperty }) => !animated.has(targetProperty))];
@@ -152,7 +152,7 @@ function takeOver(node: Node, former: Node): void {
 	const particleSystems = listOwn(node.getScene(), "particleSystems");
 	const ownNames = new Set(particleSystems.filter(({ emitter }) => emitter === node).map(({ name }) => name));
 	for (const system of particleSystems.filter(({ emitter, name }) => emitter === former && !ownNames.has(name))) {
-		system.emitter = node as AbstractMesh; // as its former one
+		system.emitter = node as AbstractMesh; // as its previous one
 	}
 }
 
@@ -175,7 +175,7 @@ function handOn(nodes: readonly Node[], successor: Node | undefined, otherwise: 
 	}
 }
 
-/** The new model becomes the old one to all that know it: place, name, ids, and what the user has given to it or hung below. */
+/** The new model becomes the old one to all that know it: transform, name, ids, and what the user has given to it or hung below. */
 function replaceHierarchy({ layout: { preview, inspector, animations, console } }: EditorWindow, oldRoot: Root, newRoot: Root): void {
 	const { scene } = preview;
 	takePlace(newRoot, oldRoot);
@@ -196,7 +196,7 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 	}
 	const oldMeshes = [...oldNodes].filter(isMesh);
 
-	// Instances end with their mesh, and all below them with them; those that the user has placed elsewhere come again.
+	// Instances end with their mesh, and all below them with them; those that the user has put elsewhere come again.
 	const instances: [former: Node, instance: Node][] = [];
 	const lost = oldParts.filter((part) => !successors.has(part) && hasGifts(part));
 	for (const mesh of oldMeshes) {
@@ -218,7 +218,7 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 		console.warn(`The new version of "${newRoot.name}" has nothing for ${names}: gone with all tracks, scripts and bodies.`);
 	}
 	castSameShadows(instances);
-	// Once all stand in their places: bodies are as large as their nodes.
+	// Once all have their transforms: bodies are as large as their nodes.
 	const replaced = [...successors, ...instances];
 	for (const [former, node] of replaced) {
 		takeOver(node, former);

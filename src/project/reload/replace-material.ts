@@ -9,7 +9,7 @@ import { getOwner, giveToLink, inheritOwner, listShown } from "../../tools/scene
 import { isTextureUsed } from "../../tools/texture/in-use.ts";
 import { withOwnNames } from "../material-files.ts";
 
-/** Gives a material another graph. It stays the same object, so whoever wears it needn't know. */
+/** Gives a material another graph. It stays the same object, so meshes that use it needn't know. */
 export function replaceGraph(material: NodeMaterial, data: PlainRecord): void {
 	const textures = material.getActiveTextures();
 	material.parseSerializedObject(withOwnNames(data, material), getProjectAssetsRootUrl() ?? "");
@@ -18,7 +18,7 @@ export function replaceGraph(material: NodeMaterial, data: PlainRecord): void {
 	endFormerTextures(material, textures);
 }
 
-/** Puts what a record describes in the place of a material, wherever that is worn. Null for records that hold none. */
+/** Replaces a material with what a record describes, wherever that is used. Null for records that hold none. */
 export function replaceMaterial(old: Material, data: PlainRecord): Material | null {
 	const scene = old.getScene();
 	const material = Material.Parse(withOwnNames(data, old), scene, getProjectAssetsRootUrl() ?? "");

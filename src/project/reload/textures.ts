@@ -7,7 +7,7 @@ import { listShown } from "../../tools/scene/contents.ts";
 
 const toPath = (address: string | null) => address?.replaceAll("\\", "/").replace(/\?.*$/, "");
 
-/** Of a sky and the like: a picture of all directions. */
+/** Of a sky and the like: a cube texture. */
 const isSurrounding = (texture: BaseTexture): texture is CubeTexture => texture.isCube && "reload" in texture;
 
 interface Ends {
@@ -15,7 +15,7 @@ interface Ends {
 	onError(message: string): void;
 }
 
-/** Fails when the picture is damaged: then everybody goes on showing the former one. */
+/** Fails when the image is damaged: then everybody goes on showing the previous one. */
 async function tryTexture(load: (ends: Ends) => BaseTexture): Promise<void> {
 	let trial: BaseTexture | undefined;
 	try {
@@ -30,7 +30,7 @@ async function tryTexture(load: (ends: Ends) => BaseTexture): Promise<void> {
 export const reloadTextures = async ({ layout: { preview } }: EditorWindow, absolutePath: string): Promise<number> =>
 	preview.scene ? reloadImage(preview.scene, absolutePath) : 0;
 
-/** All textures that show the picture. Its bytes are handed over: an address could lead to a copy that the page has kept. */
+/** All textures that show the image. Its bytes are handed over: a URL could lead to a copy in the browser's cache. */
 export async function reloadImage(scene: Scene, absolutePath: string): Promise<number> {
 	const folder = projectConfiguration.path && paths.dirname(projectConfiguration.path);
 	const names = [absolutePath, folder && paths.relative(folder, absolutePath)];
@@ -51,7 +51,7 @@ export async function reloadImage(scene: Scene, absolutePath: string): Promise<n
 	if (around.length > 0) {
 		await tryTexture((ends) => new CubeTexture(absolutePath, engine, { buffer, ...ends }));
 	}
-	// Whoever asks for the address from now on must not get the former picture.
+	// Whoever asks for the URL from now on must not get the previous image.
 	engine.removeTextureFromCache(absolutePath);
 	for (const texture of flat.filter(({ isDisposed }) => !isDisposed)) {
 		const noteTag = () => {

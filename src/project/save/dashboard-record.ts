@@ -7,7 +7,7 @@ import { sendToMainProcess } from "../../tools/window-messages.ts";
 /** Cards are square. The store holds a few megabytes for all projects. */
 const cardSize = 512;
 
-/** The middle of the picture. */
+/** The middle of the image. */
 async function makeCard(canvas: HTMLCanvasElement): Promise<string> {
 	const { width, height } = canvas;
 	const side = Math.min(width, height);
@@ -18,7 +18,7 @@ async function makeCard(canvas: HTMLCanvasElement): Promise<string> {
 	return readBlobAsDataUrl(await card.convertToBlob());
 }
 
-/** Shows the saved project first on the dashboard, with a picture of its scene. Without a new one it keeps the old. */
+/** Shows the saved project first on the dashboard, with a thumbnail of its scene. Without a new one it keeps the old. */
 export async function updateDashboardRecord(editor: EditorWindow, canvas: HTMLCanvasElement | null): Promise<void> {
 	const preview = canvas && (await makeCard(canvas));
 

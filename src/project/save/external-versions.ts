@@ -3,7 +3,7 @@ import type { PlainRecord } from "korvale";
 
 /** A file that somebody else has changed, for an object that nobody has edited here. */
 interface LeftFile {
-	/** Puts this window's version in its place after all. */
+	/** Writes this window's version over it after all. */
 	write(): Promise<unknown>;
 }
 
@@ -120,7 +120,7 @@ export class ExternalVersions {
 	}
 }
 
-/** What a record says of the places of values in a data file. */
+/** What a record says of the offsets of values in a data file. */
 function getLayout(text: string, data: string): string {
 	const layouts: unknown[] = [];
 	const name = paths.basename(data);

@@ -50,7 +50,7 @@ export async function saveMergedDecals(editor: EditorWindow, scene: Scene, write
 	});
 }
 
-/** For a scene that is only exported: merged decals take the place of the single ones. */
+/** For a scene that is only exported: merged decals replace the single ones. */
 export function replaceDecals(scene: Scene): void {
 	const { isLeftOut } = findLeftOut(scene);
 	for (const [material, all] of groupDecals(scene, true)) {

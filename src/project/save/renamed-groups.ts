@@ -22,7 +22,7 @@ const parse = (text: string): PlainRecord | null => {
 
 /**
  * Cinematics know animation groups by their names. Once the scene is saved, they name by its new name what was renamed there, unless
- * the former name may mean another group of the project.
+ * the old name may mean another group of the project.
  */
 export async function followRenamedGroups({ layout: { console } }: EditorWindow, scene: Scene, projectFolder: string): Promise<void> {
 	const names = new Map<string, string | null>();

@@ -33,7 +33,7 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 	}
 	if (isFollowing) {
 		await followInWindow(editor, { projectFolder, moves: [{ from: loadedScenePath, to: found }], named: [[formerName, name]] });
-		// Only now: in all that the window knows, the former path has become the new one.
+		// Only now: in all that the window knows, the old path has become the new one.
 		getSceneFiles(scene!).formerPath = formerName;
 		await moveSceneView(projectFolder, loadedScenePath, found);
 	} else {

@@ -127,7 +127,7 @@ test("the first save of a new project leaves its file as it is", async () => {
 });
 
 test("without the scene that was open last, work goes into a new one, and the project file keeps the name until then", async () => {
-	// Git doesn't know of its picture.
+	// Git doesn't know of its preview image.
 	await mkdir(join(project(), "assets/on a branch.scene"));
 	await writeFile(join(project(), "assets/on a branch.scene/preview.png"), "picture");
 	const { editor, scene, path, opening, lines } = await openProject({ lastOpenedScene: "/assets/on a branch.scene" });

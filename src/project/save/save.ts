@@ -101,7 +101,7 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	}
 }
 
-/** One picture serves the assets browser and the dashboard: a large scene takes long to draw. */
+/** One preview image serves the assets browser and the dashboard: a large scene takes long to draw. */
 async function savePreviews(editor: EditorWindow): Promise<void> {
 	const { scene, loadedScenePath } = editor.layout.preview;
 	const canvas = scene ? await captureView(scene) : null;
@@ -130,7 +130,7 @@ async function followUp(editor: EditorWindow): Promise<void> {
 /** Whether there is more than every new viewport has. */
 const holdsWork = (scene: Scene): boolean => listOwnNodes(scene).some((node) => !getKind(node)?.isEquipment);
 
-/** The work in the scene must not wait until somebody has mended the project file. */
+/** The work in the scene must not wait until somebody has repaired the project file. */
 async function saveSettings(editor: EditorWindow): Promise<boolean> {
 	try {
 		await saveProjectConfiguration(editor);

@@ -40,11 +40,11 @@ export class SceneWriter implements SceneSaving {
 	private readonly _transaction: FolderTransaction;
 	private readonly _running = new Set<Promise<void>>();
 	private _changes!: ExternalChanges;
-	/** Digests that hold once the staged files are in place. */
+	/** Digests that are right once the staged files are in place. */
 	private readonly _staged = new Map<string, number>();
 	private readonly _onStored = new Map<string, () => void>();
 	private readonly _foreign = new Set<string>();
-	/** Their former versions stay. */
+	/** Their previous versions stay. */
 	private readonly _failed = new Set<string>();
 	private readonly _others: ExternalVersions;
 	private _endsAll: Error | null = null;
@@ -312,7 +312,7 @@ export class SceneWriter implements SceneSaving {
 		}
 		await this._transaction.stage(name, content);
 		this._staged.set(name, digest);
-		// Only now: without something to put in its place, the other version must stay.
+		// Only now: without something to replace it with, the other version must stay.
 		if (isForeign) {
 			this._foreign.add(name);
 		}

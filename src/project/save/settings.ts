@@ -92,7 +92,7 @@ export function joinSceneSettings(now: PlainRecord, { stored, said }: SceneFiles
 }
 
 /**
- * One for each camera. Those that were there keep their places: a load brings the cameras in another order. A camera that is
+ * One for each camera. Those that were there keep their order: a load brings the cameras in another order. A camera that is
  * missing today finds its effects again when it returns.
  */
 function joinRenderingEntries(stored: unknown, said: PlainRecord[] | undefined, now: PlainRecord[]): PlainRecord[] {
@@ -107,7 +107,7 @@ function joinRenderingEntries(stored: unknown, said: PlainRecord[] | undefined, 
 				return entry;
 			}
 			const joined = keepUnread(entry, find(said, entry) ?? present, present) as PlainRecord; // of records comes a record
-			// Effects that the entry doesn't know yet come to their usual places; one that is off is no news.
+			// Effects that the entry doesn't know yet get their usual positions in the order; one that is off is no change.
 			const all = Object.keys(present).every((key) => key in joined) ? joined : { ...present, ...joined };
 			return Object.fromEntries(Object.entries(all).filter(([key, value]) => value !== null || Object.hasOwn(entry, key)));
 		});

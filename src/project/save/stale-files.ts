@@ -20,7 +20,7 @@ const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
 /** Folders of files that others name and that mean nothing alone. */
 const isPart = (name: string) => /^(geometries|lods|morphTargetManagers|morphTargets|skeletons|splats)\//.test(name);
 
-/** `names` are those that the scene doesn't want. The former versions of `staying` files stay, and what they name with them. */
+/** `names` are those that the scene doesn't want. The previous versions of `staying` files stay, and what they name with them. */
 export async function findStaleFiles(scenePath: string, names: string[], known: SceneFiles, staying: string[]): Promise<StaleFiles> {
 	const stale: StaleFiles = { removed: [], contested: [], foreign: [], added: [] };
 	const kept: string[] = [];

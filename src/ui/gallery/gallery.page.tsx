@@ -52,7 +52,7 @@ export function setTheme(theme: "dark" | "light"): void {
 /** The edited object as plain data. */
 export const readLight = (): Record<string, unknown> => JSON.parse(JSON.stringify(light));
 
-/** What the slots hold: names, paths and addresses. */
+/** What the slots hold: names, paths and URLs. */
 export const readLinks = (): Record<string, unknown> => {
 	const { surface, getScene: _getScene, ...slots } = links;
 	const values: Record<string, unknown> = { ...slots, albedo: surface.albedoTexture };

@@ -1,4 +1,4 @@
-// Takes the place of "desktop-shell/page" outside the editor: there is no window, and nobody to ask.
+// Replaces "desktop-shell/page" outside the editor: there is no window, and nobody to ask.
 import { spawn } from "node:child_process";
 import { availableParallelism, homedir } from "node:os";
 import { dirname } from "node:path";

@@ -5,7 +5,7 @@ import { IncompleteGameError, pack } from "./index.ts";
 
 /**
  * Brings a game up to date before it starts or is built: what is generated isn't shared with colleagues. Players can do without a
- * picture that is missing, but not without a scene.
+ * texture that is missing, but not without a scene.
  */
 export async function refreshGame(projectFolder: string): Promise<void> {
 	try {
