@@ -21,7 +21,7 @@ import { DashboardWindowControls } from "./window-controls.tsx";
 
 // The page of the dashboard window: the known projects, newest first, and the way into each of them.
 
-// Loaded beside the first picture, which needs none of it.
+// Loaded while the first frame is shown, which needs none of it.
 const ProjectList = lazy(() => import("./list.tsx"));
 const DashboardPreferences = lazy(() => import("./preferences.tsx"));
 const DashboardCreateProjectDialog = lazy(() => import("./create-project/dialog.tsx"));

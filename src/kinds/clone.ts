@@ -35,7 +35,7 @@ export function clonePart<T extends object>(editor: EditorWindow, object: T, opt
 	return clone;
 }
 
-/** The engine's clone still shares much with its source, and doesn't take its place everywhere. */
+/** The engine's clone still shares much with its source, and some references still lead to that. */
 function separateNodes(editor: EditorWindow, source: Node, clone: Node, options: CloneNodeOptions, copies: Copies) {
 	for (const node of [clone, ...clone.getDescendants(false).filter(isNodeVisibleInGraph)]) {
 		if (isMesh(node)) {
@@ -91,7 +91,7 @@ function cloneParticles(source: AbstractMesh, clone: AbstractMesh, copies: Copie
 	}
 }
 
-/** Levels of detail mostly hang elsewhere, and belong to one mesh only. They wear what it wears. */
+/** Levels of detail mostly hang elsewhere, and belong to one mesh only. They use its material. */
 function cloneLevels(pairs: readonly ClonePair[]): ClonePair[] {
 	const cloneOf = new Map(pairs);
 	const made: ClonePair[] = [];

@@ -27,7 +27,7 @@ export function createGui({ guiType, name, content, uniqueId }: PlainRecord, sce
 	return gui;
 }
 
-/** The layout with this number: the one at the former place before its copies. */
+/** The layout with this number: the one at the last known path before its copies. */
 function findLayoutPath(layouts: AssetRecords, uniqueId: number, previousPath: string | undefined): string | undefined {
 	const hasNumber = (path: string) => {
 		const layout = layouts.get(path);
@@ -70,7 +70,7 @@ export const guiFiles: SceneFileKind<BaseTexture> = {
 		let reading: Promise<AssetRecords> | undefined;
 		return {
 			async save(gui) {
-				// Without a list of the assets, the last known places count.
+				// Without a list of the assets, the last known paths count.
 				reading ??= saving.readAssets(".gui").catch(() => new Map());
 				const path = findLayoutPath(await reading, gui.uniqueId, paths.get(gui));
 				if (path !== undefined) {

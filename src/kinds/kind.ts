@@ -45,7 +45,7 @@ interface RowGroup {
 	isSteady?: true;
 }
 
-/** All that is peculiar to one kind of object, and no more. What a kind leaves out goes the usual way. */
+/** All that is peculiar to one kind of object, and no more. What a kind leaves out works as for all others. */
 export interface ObjectKind<T extends object = object> {
 	/** What its classes answer to `getClassName()`. A class with a name of its own is never taken for its base. */
 	classNames: readonly string[];
@@ -91,8 +91,8 @@ export interface ObjectKind<T extends object = object> {
 	isClosed?: true;
 	/** Stands for them in the viewport, where there is nothing of them to see and to click on. */
 	viewportIcon?: ComponentType;
-	/** Only these of them have that picture; without this, all. */
+	/** Only these of them have that icon; without this, all. */
 	hasViewportIcon?(object: T): boolean;
-	/** What the viewport shows of one that the user looks for; without it, its place. */
+	/** What the viewport frames when the user looks for one; without it, its position. */
 	getFocus?(object: T, camera: Camera): Focus;
 }

@@ -13,7 +13,7 @@ interface Names {
 
 /**
  * Scripts name the objects that they work with by id, decals the mesh that they lie on, and water what it mirrors. Those that came
- * along in a copy, an import or a link are meant there, not their sources: `names` has the former names with those of today.
+ * along in a copy, an import or a link are meant there, not their sources: `names` maps the old names to the new ones.
  */
 export function followObjects(carriers: Iterable<Carrier>, names: Names): void {
 	for (const carrier of carriers) {

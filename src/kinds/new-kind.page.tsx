@@ -39,7 +39,7 @@ export function addBeacon(name: string, ...place: [x: number, y: number, z: numb
 
 export const selected = (): unknown[] => layout.graph.getSelectedNodes().map(({ nodeData }) => (nodeData as Beacon).name);
 
-/** How far the line of sight passes by a place. */
+/** How far the line of sight passes by a position. */
 export function missesBy(...place: [x: number, y: number, z: number]): number {
 	const camera = layout.preview.scene!.activeCamera as TargetCamera;
 	const [x, y, z] = camera.target.asArray();

@@ -10,7 +10,7 @@ import { configureGaussianSplattingMeshFromData, splatFiles } from "./splat/spla
 
 const copySuffix = " (Proxy Mesh)";
 
-/** Shows the same splats in one more place. */
+/** Shows the same splats once more, with a transform of its own. */
 function showAgain(part: GaussianSplattingPartProxyMesh, name: string): GaussianSplattingPartProxyMesh | null {
 	const { baseGaussianSplattingMesh: source } = part;
 	const twin = source && addGaussianSplattingMeshPartProxyMesh(source, part.getScene());

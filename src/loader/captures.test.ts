@@ -27,7 +27,7 @@ const folder = mkdtempSync(join(tmpdir(), "captures-"));
 projectConfiguration.path = join(folder, "project.kvleditor");
 FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
 
-/** Places and long axes of the splats in the world. */
+/** Positions and long axes of the splats in the world. */
 function describe(part: GaussianSplattingPartProxyMesh) {
 	const bytes = part.baseGaussianSplattingMesh!.splatsData!;
 	const data = new DataView(bytes.buffer, bytes.byteOffset);
@@ -74,7 +74,7 @@ test.each([
 	]);
 	expect([red!.size, blue!.size]).toEqual([10, 20]);
 	expect(blue!.way.slice(0, 2)).toEqual([7, 7]);
-	// In a world that is turned about x, y and z count the other way.
+	// In a world that is rotated about x, y and z are negated.
 	const sign = name.endsWith(".spz") ? -1 : 1;
 	const expected = harmonics.flatMap((colors, axis) => colors.map((value) => 128 + value * 128 * (axis === 2 ? 1 : sign)));
 	expect(part!._shownHarmonics && [...part!._shownHarmonics.subarray(0, 9)]).toEqual(name.endsWith(".splat") ? null : expected);

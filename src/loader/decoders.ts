@@ -4,7 +4,7 @@ import { DracoDecoder } from "korvale-loaders";
 
 let isConfigured = false;
 
-/** Tells the engine where the unpackers of packed geometry lie. Those of ".ktx2" pictures come with the engine itself. */
+/** Tells the engine where the decoders of compressed geometry lie. Those of ".ktx2" textures come with the engine itself. */
 export function configureDecoders(): void {
 	if (!isConfigured) {
 		isConfigured = true;

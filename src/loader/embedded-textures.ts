@@ -23,7 +23,7 @@ function toBytes(buffer: NonNullable<Texture["_buffer"]>): Uint8Array | null {
 	return ArrayBuffer.isView(buffer) ? new Uint8Array(buffer.buffer, buffer.byteOffset, buffer.byteLength) : new Uint8Array(buffer);
 }
 
-/** Lets a texture show a picture of the disk in place of its own bytes. */
+/** Lets a texture show an image file in place of its own bytes. */
 export function cleanTexture(texture: Texture, absolutePath: string): void {
 	const path = paths.normalize(absolutePath);
 	texture._buffer = null;
@@ -45,7 +45,7 @@ async function writeImage(bytes: Uint8Array, extension: string, folder: string):
 }
 
 /**
- * A picture that came within a model becomes a file beside it, once, however many textures and models have it. Kinds that
+ * An image that came within a model becomes a file beside it, once, however many textures and models have it. Kinds that
  * have no file of their own here stay in the scene's files. So does one that can't be written.
  */
 export async function configureEmbeddedTexture(texture: Texture, modelPath: string): Promise<void> {

@@ -15,7 +15,7 @@ export function listOnce(list: ListFolder): ListFolder {
 	};
 }
 
-/** What the disk calls a place below a folder. Where nothing has that very name, upper and lower case don't count. */
+/** The real name of a path below a folder. Where nothing has that very name, upper and lower case don't count. */
 async function findOnDisk(folder: string, [part, ...rest]: string[], list: ListFolder): Promise<string | null> {
 	if (part === "..") {
 		return findOnDisk(paths.dirname(folder), rest, list);
@@ -27,7 +27,7 @@ async function findOnDisk(folder: string, [part, ...rest]: string[], list: ListF
 }
 
 /**
- * Many models name their pictures and data by places on the computer where they were made; these lie beside the model now. Their
+ * Many models name their images and data by paths on the computer where they were made; these lie beside the model now. Their
  * names were often written where upper and lower case are one, some all in capitals.
  */
 export async function findBeside(folder: string, name: string, list: ListFolder): Promise<string | null> {

@@ -75,7 +75,7 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 		const kind = /\.mtl\b/i.test(names) ? "files" : "pictures";
 		editor.layout.console.warn(`"${paths.basename(path)}" comes without ${kind} that it names but that aren't there: ${names}`);
 	}
-	// Some kinds of pictures can't be shown. Several textures may have the same one.
+	// Some kinds of images can't be shown. Several textures may have the same one.
 	for (const texture of new Map(textures.map((texture) => [texture.internalTexture, texture])).values()) {
 		if (!missing.includes((texture.url ?? "").replace(`${paths.dirname(path)}/`, ""))) {
 			reportMissingImage(texture, { name: paths.basename(path) });
@@ -118,7 +118,7 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 
 const isCapture = (mesh: AbstractMesh): mesh is GaussianSplattingMesh => isGaussianSplattingMesh(mesh);
 
-/** The capture itself stays outside the scene: its parts show it. */
+/** The splat mesh itself stays outside the scene: its parts show it. */
 function showCapture(scene: Scene, capture: GaussianSplattingMesh, extension: string): AbstractMesh {
 	const part = addGaussianSplattingMeshPartProxyMesh(giveNewIds(capture), scene);
 	if (!part) {
@@ -131,7 +131,7 @@ function showCapture(scene: Scene, capture: GaussianSplattingMesh, extension: st
 	return part;
 }
 
-/** Files of the engine's own format name pictures relative to themselves; those made of a part of the project, by their paths in it. */
+/** Files of the engine's own format name images relative to themselves; those made of a part of the project, by their paths in it. */
 async function findImages(textures: readonly Texture[], rootUrl: string): Promise<void> {
 	const named = textures.filter(({ name, _buffer }) => name && !_buffer && !paths.isAbsolute(name) && !/^[a-z][a-z0-9+.-]*:/i.test(name));
 	await Promise.all(

@@ -5,7 +5,7 @@ import { assimpLoaderName } from "./assimp/loader.ts";
 import { findBeside, type ListFolder, listFolder, listOnce } from "./find-beside.ts";
 
 export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
-	/** Called for each picture and file of materials that the model names and that isn't there, by that name. */
+	/** Called for each image and file of materials that the model names and that isn't there, by that name. */
 	onMissing?(name: string): void;
 	/** Looks into folders, where `listFolder` can't. */
 	list?: ListFolder;
@@ -25,14 +25,14 @@ function getLoaderPluginOptions(folder: string, list: ListFolder, onMissing: Rea
 		return path ?? normalize(address);
 	};
 	return {
-		// Without its data it fails, and its pictures are looked for once it is there.
+		// Without its data it fails, and its images are looked for once it is there.
 		gltf: { preprocessUrlAsync: find() },
 		obj: { preprocessUrlAsync: find(onMissing) },
 		[assimpLoaderName]: { onMissing, list },
 	};
 }
 
-/** Gives textures their pictures that lie beside the model, though it names them otherwise. */
+/** Gives textures their images that lie beside the model, though it names them otherwise. */
 async function findMisnamed({ textures }: AssetContainer, folder: string, list: ListFolder, onMissing?: (name: string) => void) {
 	await Promise.all(
 		textures.filter(isTexture).map(async (texture) => {

@@ -10,7 +10,7 @@ export interface Application {
 	readonly pages: string;
 	/** Project files that are open or opening, as they were given. */
 	openedProjects: string[];
-	/** Which of them each editor window shows; the user can open another one in its place. */
+	/** Which of them each editor window shows; the user can open another one instead. */
 	readonly shownProjects: WeakMap<ShellWindow, string>;
 	/** In order of creation; a window leaves the list when its closing is confirmed. */
 	editorWindows: ShellWindow[];

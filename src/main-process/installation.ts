@@ -3,15 +3,15 @@ import { join } from "node:path";
 
 /** What whoever ships the application decides for all its users. Empty: nothing is sent, asked or signed in to. */
 export interface Installation {
-	/** Base address that takes the usage hooks. */
+	/** Base URL that takes the usage hooks. */
 	usageEndpoint: string;
-	/** Address of a JSON file {version, page} that names the newest release. */
+	/** URL of a JSON file {version, page} that names the newest release. */
 	updateFeed: string;
 	/** The application's identifier at the 3-D model marketplace. */
 	sketchfabClientId: string;
-	/** Base address, by https, below which shared node materials lie as JSON, each under its id. */
+	/** Base URL, by https, below which shared node materials lie as JSON, each under its id. */
 	materialSnippets: string;
-	/** Addresses of the services of assets, by name. */
+	/** URLs of the services of assets, by name. */
 	marketplaces?: Record<string, string>;
 }
 

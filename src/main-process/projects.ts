@@ -57,7 +57,7 @@ export async function openProject(application: Application, filePath: string): P
 	}
 }
 
-/** Another project takes the place of the one that a window shows. Refused when a window shows it already. */
+/** Another project replaces the one that a window shows. Refused when a window shows it already. */
 export async function replaceProject(application: Application, window: ShellWindow, filePath: string): Promise<boolean> {
 	const { openedProjects, shownProjects } = application;
 	const former = shownProjects.get(window);

@@ -1,6 +1,6 @@
 /**
- * What the browser shows after a sign-in. Its own address holds the answer, which it hands over before it closes itself. Only when
- * nobody takes it there, the application's own kind of address brings it: that one stands in a command line.
+ * What the browser shows after a sign-in. Its own URL holds the answer, which it hands over before it closes itself. Only when
+ * nobody takes it there, the application's own URL scheme brings it: that one stands in a command line.
  */
 export const callbackPage = `<!doctype html>
 <html lang="en">

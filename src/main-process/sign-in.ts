@@ -3,7 +3,7 @@ import { isOwnConnection, listenOnLoopback, type ShellWindow } from "desktop-she
 import { reasonOf } from "../tools/reason.ts";
 import { callbackPage } from "./sign-in-page.ts";
 
-// The way back from a sign-in in the browser. The access token comes in the fragment of the callback address, which only
+// The way back from a sign-in in the browser. The access token comes in the fragment of the callback URL, which only
 // the page in the browser sees: it posts the fragment here, and it goes on to the one window that asked.
 
 const port = 9542;
@@ -13,7 +13,7 @@ const longestFragment = 16_384;
 // In milliseconds.
 const longestSignIn = 5 * 60_000;
 const afterAnswer = 2000;
-/** A window answers at once, unless it stands still. */
+/** A window answers at once, unless its main thread is blocked. */
 const patience = 5000;
 
 /** The sign-in that was begun last, until its answer has come. */
@@ -65,7 +65,7 @@ function stopSignInListener(): void {
 
 async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
 	const { host = "", origin } = request.headers;
-	// Another account could end the listener with a request of its own, and take its place before the user comes back.
+	// Another account could end the listener with a request of its own, and listen there itself before the user comes back.
 	if (!acceptedHosts.includes(host) || (await isOwnConnection(request.socket)) === false) {
 		response.writeHead(403).end();
 		return;
@@ -89,7 +89,7 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
 		response.writeHead(200, { "Content-Type": "application/json" }).end(JSON.stringify({ problem }));
 		return;
 	}
-	// Any site can have the page fetched, as a picture: that ends nothing.
+	// Any site can have the page fetched, as an image: that ends nothing.
 	response.writeHead(200, { "Content-Type": "text/html" }).end(callbackPage);
 }
 
@@ -130,7 +130,7 @@ function isAwaited(address: string): boolean {
 }
 
 /**
- * Hands an address of the application's scheme to the window that waits for it, once. Never logged, never to another
+ * Hands a URL of the application's scheme to the window that waits for it, once. Never logged, never to another
  * window: it holds an access token.
  */
 export async function deliverSchemeAddress(address: string): Promise<void> {

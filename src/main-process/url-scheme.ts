@@ -42,7 +42,7 @@ async function registerOnWindows(command: string[]): Promise<void> {
 	await run("reg", ["add", `${key}\\shell\\open\\command`, "/ve", "/d", line, "/f"]);
 }
 
-/** Makes the system hand "korvale-editor:" addresses to this application. On macOS only an application bundle can ask for it. */
+/** Makes the system hand "korvale-editor:" URLs to this application. On macOS only an application bundle can ask for it. */
 export async function registerScheme(command: string[]): Promise<void> {
 	if (process.platform === "linux") {
 		await registerOnLinux(command);

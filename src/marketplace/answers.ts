@@ -32,7 +32,7 @@ export const namesOf = (value: unknown): string | undefined =>
 		.map(([name]) => name)
 		.join(", ") || undefined;
 
-/** The value at a way through records and lists; undefined where it ends early. */
+/** The value at a path through records and lists; undefined where it ends early. */
 export const pick = (value: unknown, ...names: (string | number)[]): unknown =>
 	names.reduce<unknown>(
 		(value, name) => (typeof value === "object" && value !== null && Object.hasOwn(value, name) ? (value as Answer)[name] : undefined),

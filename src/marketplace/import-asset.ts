@@ -15,7 +15,7 @@ import type { MarketplaceAsset, MarketplaceDownloadFile } from "./records.ts";
 export interface ImportChoice {
 	quality: string;
 	type: string;
-	/** Panoramas become surroundings. */
+	/** Panoramas become environment maps. */
 	asEnvironment?: boolean;
 }
 
@@ -44,7 +44,7 @@ export function downloadAndImport(
 	return result;
 }
 
-/** Another project takes the place of this one. Resolves when nothing of it is written any more. */
+/** Another project replaces this one. Resolves when nothing of it is written any more. */
 export async function endImports(): Promise<void> {
 	for (const controller of running.keys()) {
 		controller.abort(new Error(abortedMessage));
@@ -55,7 +55,7 @@ export async function endImports(): Promise<void> {
 class Import {
 	private readonly _thread = new WebThread();
 	private readonly _projectPath: string;
-	/** Everything gathers in a hidden folder beside the asset's own, on the same disk. */
+	/** Everything is staged in a hidden folder beside the asset's own, on the same disk. */
 	private readonly _folders: Staging;
 	private readonly _folder: string;
 	private _files: MarketplaceDownloadFile[];
@@ -132,7 +132,7 @@ class Import {
 		return this._thread.ask("download", { url, md5, path: paths.join(this._folder, path) }, { signal: this._signal, onLoaded });
 	}
 
-	/** The folder wears it. */
+	/** The folder shows it. */
 	private async _loadImage(): Promise<void> {
 		const { name, thumbnailUrl = "" } = this._asset;
 		const extension = /\.(png|jpg|jpeg)$/i.exec(thumbnailUrl)?.[0].toLowerCase();

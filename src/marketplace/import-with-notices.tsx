@@ -24,7 +24,7 @@ export async function importWithNotices(
 			dismissible: false,
 		});
 	}
-	// Each outcome is a notice of its own: in the place of one that the user has just sent away it would leave with that, unread.
+	// Each outcome is a notice of its own: as an update of one that the user has just dismissed it would go with that, unread.
 	try {
 		await downloadAndImport(editor, provider, asset, choice);
 		toast.success(`Successfully imported ${name}`, { duration: 3000 });

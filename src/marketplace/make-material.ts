@@ -17,7 +17,7 @@ interface MaterialFolder {
 /** Who packs maps together, away from the page. */
 type Packer = Pick<WebThread, "ask">;
 
-/** Writes a material that wears the maps among these files. Nothing when there is neither a colour nor a relief. */
+/** Writes a material that uses the maps among these files. Nothing when there is neither a colour nor a relief. */
 export async function makeMaterial(
 	{ id, name }: Pick<MarketplaceAsset, "id" | "name">,
 	list: readonly string[],
@@ -64,7 +64,7 @@ export async function makeMaterial(
 	const { albedo, normal, displacement, emissive, opacity, ao, roughness, metallic, arm } = maps;
 	const isDirectX = normal !== undefined && isDirectXRelief(normal);
 	const packRelief = (normal: string, displacement: string) =>
-		// By one name, an import with maps of the other kind would turn the relief inside out that a scene wears already.
+		// By one name, an import with maps of the other kind would turn the relief inside out that a scene uses already.
 		pack(isDirectX ? "NormalParallaxDX" : "NormalParallax", (to) =>
 			packer.ask("packNormalParallax", { normal: absolute(normal), displacement: absolute(displacement), to }),
 		);
@@ -90,12 +90,12 @@ export async function makeMaterial(
 		}
 		if (emissive) {
 			material.emissiveTexture = wear(emissive, true);
-			// It tints the picture, and black would put it out.
+			// It tints the texture, and black would hide it.
 			material.emissiveColor = Color3.White();
 		}
 		if (opacity) {
 			material.opacityTexture = wear(opacity);
-			material.opacityTexture.getAlphaFromRGB = true; // it is a grey picture
+			material.opacityTexture.getAlphaFromRGB = true; // it is a grey image
 			material.transparencyMode = PBRMaterial.PBRMATERIAL_ALPHABLEND;
 			material.useAlphaFromAlbedoTexture = false;
 		}

@@ -32,7 +32,7 @@ test("under one lamp a wall looks as its maps say", async () => {
 	const metal = await look({ "w_rough.png": "#fff", "w_metal.png": "#fff" });
 	expect(brightness(metal)).toBeLessThan(0.8 * brightness(dull));
 
-	// Both lean upwards, to the lamp: the two conventions differ in the sign of green.
+	// Both lean upwards, to the light: the two conventions differ in the sign of green.
 	const [up, down] = ["#80d0d0", "#8030d0"];
 	const leaning = [await look({ "w_nor_gl.png": up }), await look({ "w_nor_dx.png": down })].map(brightness);
 	expect(Math.abs(leaning[0]! - leaning[1]!)).toBeLessThan(4);

@@ -1,4 +1,4 @@
-// A wall that wears a material from the marketplace, under one lamp that shines from above and from before it.
+// A wall with a material from the marketplace, under one light from above and from before it.
 
 import { DirectionalLight, FreeCamera, Material, MeshBuilder, type PlainRecord, Scene, Vector3 } from "korvale";
 import { openTestEngine } from "../../packages/korvale/src/draw/testEngine.page.ts";
@@ -6,7 +6,7 @@ import { openTestEngine } from "../../packages/korvale/src/draw/testEngine.page.
 const size = 48;
 const stage = (await openTestEngine(false, size, size))!; // WebGL is offered everywhere
 
-/** Mean red, green and blue of the picture, and its brightest value. What lies behind the wall is blue. */
+/** Mean red, green and blue of the image, and its brightest value. What lies behind the wall is blue. */
 export async function look(record: PlainRecord): Promise<{ mean: number[]; brightest: number }> {
 	const scene = new Scene(stage.engine);
 	scene.clearColor.set(0, 0, 1, 1);

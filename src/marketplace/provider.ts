@@ -78,7 +78,7 @@ export abstract class MarketplaceProvider {
 
 	/** The answer comes by `finishSignIn`. */
 	login?(): Promise<void>;
-	/** `address`: where the browser came back to. Fails with the reason. */
+	/** `url`: where the browser came back to. Fails with the reason. */
 	finishSignIn?(address: string): void;
 
 	// ── The service ──
@@ -106,7 +106,7 @@ export abstract class MarketplaceProvider {
 		}
 	}
 
-	/** An address that an answer names. Nothing when it is none, or leads where this service has no business. */
+	/** A URL that an answer names. Nothing when it is none, or leads where this service has no business. */
 	protected readLink(value: unknown): string | undefined {
 		return (typeof value === "string" && readWebAddress(value, this.surroundings.addresses[this.id])?.href) || undefined;
 	}

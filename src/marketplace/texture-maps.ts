@@ -1,4 +1,4 @@
-/** What a file of a texture set shows, by the ending of its name. */
+/** What a file of a texture set shows, by the suffix of its name. */
 const markers = {
 	albedo: ["_color", "_diffuse", "_diff"],
 	normal: ["_normalgl", "_normaldx", "_nor_gl", "_nor_dx"],
@@ -15,7 +15,7 @@ export type TextureMaps = Partial<Record<keyof typeof markers, string>>;
 
 const imageExtensions = /\.(png|jpe?g|webp|bmp)$/i;
 
-/** DirectX looks at a relief from below: its green is the other way round. */
+/** DirectX looks at a relief from below: its green channel is inverted. */
 export const isDirectXRelief = (path: string) => /_(normal|nor_)dx[._]/i.test(path);
 
 /** Without the asset's own name at the beginning, which tells nothing of a map: "rusty_metal_02_diff.jpg" is no metalness. */

@@ -3,8 +3,8 @@ import { askWeb } from "../tools/web-thread.ts";
 import { cn } from "../ui/class-names.ts";
 
 /**
- * A picture of a service, loaded once it comes into view. The page itself asks no server: it may not, while nobody trusts the
- * open project. One that can't be loaded leaves its place empty.
+ * An image of a service, loaded once it comes into view. The page itself asks no server: it may not, while nobody trusts the
+ * open project. One that can't be loaded leaves its area empty.
  */
 export function WebImage({ url, className }: { url: string; className: string }) {
 	const element = useRef<HTMLDivElement>(null);

@@ -40,7 +40,7 @@ export const handlers: Readonly<Record<string, MCPToolHandler>> = {
 const isReadOnly = (name: string) =>
 	name !== "get_screenshot" && /^(get|list|read|search|inspect)_|^(open_marketplace|execute_batch)$/.test(name);
 
-/** A video is drawn picture by picture: the rest of it would show what a tool does meanwhile, and a screenshot moves its bodies on. */
+/** A video is drawn frame by frame: the rest of it would show what a tool does meanwhile, and a screenshot moves its bodies on. */
 const withVideoLock =
 	(name: string, handler: MCPToolHandler): MCPToolHandler =>
 	(scene, data, options) => {

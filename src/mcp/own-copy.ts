@@ -6,7 +6,7 @@ import { isLinked } from "../tools/scene/contents.ts";
 import { getProjectFolder } from "./project.ts";
 
 /**
- * Uses a material that an agent wants something to wear. Those that links show go when these are read anew: the scene gets its own,
+ * Prepares a material that an agent assigns to something. Those that links show go when these are read anew: the scene gets its own,
  * from the same file.
  */
 export function withOwnMaterial<T>(scene: Scene, material: Material, use: (own: Material) => T): T | Promise<T> {

@@ -60,7 +60,7 @@ const isObject = (value: unknown) =>
 /** What leads to other objects, also while it is empty. */
 const links = /^(parent|material|skeleton|morphTargetManager|physics\w+|animations|clipPlane\d?)$|texture/i;
 
-/** Where a file comes from: whoever asks for it tells that place whatever the address says. Textures load by their name, too. */
+/** Where a file comes from: whoever asks for it sends that server whatever the URL says. Textures load by their name, too. */
 const isAddress = (owner: object, name: string) => name === "source" || name === "url" || (name === "name" && owner instanceof BaseTexture);
 
 const plainKinds: Readonly<Record<string, string>> = { number: "a number", boolean: "true or false", string: "a text" };

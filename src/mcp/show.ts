@@ -57,7 +57,7 @@ export function tellChanged({ layout }: Editor): void {
 }
 
 /**
- * For values that an animation or a film may just be moving, and for copies of them: what is written into a movement goes with
+ * For values that an animation or a cinematic may just be changing, and for copies of them: what is written into a preview goes with
  * it. In the end it says that something has changed, as far as it came.
  */
 export function changeWithoutPreview<T>(editor: Editor, change: () => T): T {

@@ -24,7 +24,7 @@ export interface RewrittenAsset {
 
 export const onAssetRewrittenObservable = new Observable<RewrittenAsset>();
 
-/** This window has changed a file or folder of the project (absolute path). By default the news is the path itself. */
+/** This window has changed a file or folder of the project (absolute path). By default the message is the path itself. */
 export function broadcastAssetChange(kind: string, path: string, data: unknown = path): void {
 	sendToMainProcess("main:asset-updated", kind, data, path);
 }

@@ -8,7 +8,7 @@ export function tellAssetFailure(what: string, error: unknown): void {
 	onAssetFailedObservable.notify(`${what} can't be loaded: ${reasonOf(error)}`);
 }
 
-/** For pictures that have no slot in which their failure shows. */
+/** For images that have no slot in which their failure shows. */
 export function reportMissingImage(texture: Texture | null, owner: { name: string }): void {
 	const internalTexture = texture?.internalTexture;
 	const tell = () =>

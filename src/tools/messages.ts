@@ -45,7 +45,7 @@ export interface MainProcessMessages {
 	"main:open-project": [projectFile: string, closeDashboard: boolean];
 	/** What came of "sign-in:callback": nothing, or why nobody is signed in. */
 	"main:sign-in-ended": [problem: string | null];
-	/** One of the addresses in editor-windows.ts; anything else is ignored. */
+	/** One of the URLs in editor-windows.ts; anything else is ignored. */
 	"main:open-window": [modulePath: string, options: Record<string, unknown>];
 }
 
@@ -81,14 +81,14 @@ export interface MainProcessRequests {
 	/** Whatever it needs outside the project is there until the page ends, or says "main:end-agent". */
 	"main:prepare-agent": (request: AgentRequest) => PreparedAgent;
 	"main:end-agent": () => void;
-	/** The window opens another project in place of its own. False: a window shows that one already. */
+	/** The window replaces its project with another one. False: a window shows that one already. */
 	"main:replace-project": (projectFile: string) => boolean;
 	/** Before anything is written into a project that the user runs from the dashboard or packs without the editor. */
 	"main:prepare-project": (projectFile: string) => void;
 	/** The user lets the window's project run programs. Until then no link that leads out of it is read. */
 	"main:trust-project": () => void;
 	/**
-	 * The address that the browser comes back with goes to this window only, as "sign-in:callback", and only when it holds the
+	 * The URL that the browser comes back with goes to this window only, as "sign-in:callback", and only when it holds the
 	 * `state` of this sign-in. Fails when somebody else has the listener's port: he would receive the token, so don't open the
 	 * browser then.
 	 */

@@ -6,7 +6,7 @@ import { Observable } from "korvale";
 
 /** After the project file was written and before the scene is exported. */
 export const onProjectSavedObservable = new Observable<void>();
-/** A save has taken a new picture of the scene, whose folder this is. */
+/** A save has written a new preview image of the scene, whose folder this is. */
 export const onScenePictureSavedObservable = new Observable<string>();
 
 /** The edited scene is about to be disposed: whoever plays something in it stops, and takes away what he has put there. */

@@ -178,7 +178,7 @@ async function closeRunning(editor: EditorWindow, path: string): Promise<void> {
 	await runPlugin(() => plugin?.close?.(editor as Editor));
 }
 
-/** One that fails to close keeps nothing else from going on: neither its mended version nor another project. */
+/** One that fails to close keeps nothing else from going on: neither its repaired version nor another project. */
 async function closeOrReport(editor: EditorWindow, path: string): Promise<void> {
 	try {
 		await closeRunning(editor, path);

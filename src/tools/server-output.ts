@@ -5,14 +5,14 @@ const controlSequences = /\u001b(?:\][^\u0007\u001b]*(?:\u0007|\u001b\\)|[@-Z\\^
 // biome-ignore lint/suspicious/noControlCharactersInRegex: as above
 const toLineStart = /\u001b\[[01]?G/g;
 
-/** Longer than any line in which an address stands. */
+/** Longer than any line in which a URL stands. */
 const keptLength = 4096;
 
-/** Reads what a development server prints. It comes in pieces that can end anywhere, within an address or a colour. */
+/** Reads what a development server prints. It comes in pieces that can end anywhere, within a URL or a colour. */
 export class ServerOutput {
 	private end = "";
 
-	/** The address is complete only when something follows it: its last digit may come with the next piece. */
+	/** The URL is complete only when something follows it: its last digit may come with the next piece. */
 	address: string | undefined;
 	isReady = false;
 
@@ -26,14 +26,14 @@ export class ServerOutput {
 
 	/**
 	 * The last lines, for whoever must learn why a program ended. What was written over, such as a growing bar, is left out, and
-	 * so are the places in the program's code: the reason stands before them.
+	 * so are the positions in the program's code: the reason stands before them.
 	 */
 	get lastLines(): string {
 		const lines = this.end.replace(toLineStart, "\r").replace(controlSequences, "").split(/\r*\n/);
 		return (
 			lines
 				.map((line) => line.slice(line.lastIndexOf("\r") + 1))
-				// Package managers end with the news of their own newer version.
+				// Package managers end by naming their own newer version.
 				.filter((line) => line.trim() && !line.startsWith("npm notice") && !/^\s+at /.test(line))
 				.slice(-5)
 				.join("\n")

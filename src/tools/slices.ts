@@ -1,6 +1,6 @@
 import { wait } from "./tools.ts";
 
-/** For long work: gives the page its thread back whenever it was held for long. */
+/** For long work: yields to the event loop whenever the main thread was blocked for long. */
 export class Slices {
 	private start = performance.now();
 	private lastBreak = 0;

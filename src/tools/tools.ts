@@ -19,7 +19,7 @@ export async function waitUntil(predicate: () => unknown): Promise<void> {
 	}
 }
 
-/** The distinct elements, each at its first place. With `property`, elements that agree in it are the same. */
+/** The distinct elements, each at its first index. With `property`, elements that agree in it are the same. */
 export function unique<T>(array: readonly T[], property?: keyof T): T[] {
 	const seen = new Set<unknown>();
 	return array.filter((element) => {

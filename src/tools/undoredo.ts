@@ -7,7 +7,7 @@ import { setInspectorEffectivePropertyValue } from "./property.ts";
 
 // The one history of this window. It knows nothing of what an edit changes: each entry brings the code that reverts and repeats it.
 
-/** What steps of the history belong to, beside the scene: such as a film that is open. */
+/** What steps of the history belong to, beside the scene: such as a cinematic that is open. */
 export interface StepSource {
 	/** It was closed. Its steps do nothing any more, and undo and redo pass over them. */
 	isOver: boolean;
@@ -65,7 +65,7 @@ export const onEditedObservable = new Observable<AppliedEdit>();
 export const onUndoObservable = new Observable<void>();
 export const onRedoObservable = new Observable<void>();
 
-/** Place of the newest applied entry; what lies above it can be redone. */
+/** Index of the newest applied entry; what lies above it can be redone. */
 let cursor = -1;
 let isRecording = true;
 
@@ -205,7 +205,7 @@ export function redo(): void {
 	onRedoObservable.notify();
 }
 
-/** Before another scene or project takes the place of this one. */
+/** Before another scene or project replaces this one. */
 export function clearUndoRedo(): void {
 	const lost = stack.splice(0);
 	cursor = -1;

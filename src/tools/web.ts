@@ -3,7 +3,7 @@
 export interface WebRequest {
 	url: string;
 	headers?: Record<string, string> | undefined;
-	/** The address is one that the user's own project names. Those of services have to be safe ones. */
+	/** The URL is one that the user's own project names. Those of services have to be safe ones. */
 	mayBePlain?: boolean;
 }
 
@@ -12,7 +12,7 @@ export interface WebFile extends WebRequest {
 	md5?: string | undefined;
 }
 
-/** Files gather in a hidden folder beside the one that they are for. */
+/** Files are staged in a hidden folder beside the one that they are for. */
 export interface Staging {
 	staging: string;
 	target: string;
@@ -32,7 +32,7 @@ export interface WebTasks {
 	/** Straight to the disk. Answers how many bytes came. */
 	download(file: WebFile): number;
 	countEntries(archive: string): number;
-	/** An archive gives way to what it holds. */
+	/** An archive is replaced by what it holds. */
 	unpack(archive: string): void;
 	/** Writes the .env file of a panorama beside it. */
 	convertPanorama(panorama: string): void;
@@ -59,7 +59,7 @@ export type WebReply =
 const loopback = ["localhost", "127.0.0.1", "[::1]"];
 
 /**
- * Where an address leads that was found at another one. What came by HTTPS names nothing else: it could point at what listens
+ * Where a URL leads that was found at another one. What came by HTTPS names nothing else: it could point at what listens
  * on this computer.
  */
 export function readWebAddress(address: string, foundAt?: string, mayBePlain = false): URL | null {

@@ -3,7 +3,7 @@ import { setTimeout } from "./load-time-timers.ts";
 /** Long enough to get on with the work, short enough that the page stays smooth. */
 const longestSlice = 30;
 
-/** Lets a long job of many small steps give way to the page: drawing, input, progress. */
+/** Lets a long job of many small steps yield to the event loop: drawing, input, progress. */
 export class Yielder {
 	private _sliceStart = performance.now();
 

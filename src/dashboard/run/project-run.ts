@@ -18,7 +18,7 @@ export interface RunProgress {
 /** "preparing" can't be stopped: package managers that are cut off leave half a package behind. */
 export type RunState = "resting" | "preparing" | "starting" | "running";
 
-/** Installs a project's packages, starts its development server and opens its address in the browser. */
+/** Installs a project's packages, starts its development server and opens its URL in the browser. */
 export class ProjectRun {
 	state: RunState = "resting";
 	private _server: NodePtyInstance | null = null;

@@ -4,7 +4,7 @@ import { useRedraw } from "../../ui/use-redraw.ts";
 import { DashboardProgressComponent } from "./progress.tsx";
 import { ProjectRun, type RunProgress } from "./project-run.ts";
 
-/** A notice that stays until the run ends or its server has an address. */
+/** A notice that stays until the run ends or its server has a URL. */
 function showProgress(name: string, tellFailure: (failure: string) => void): RunProgress {
 	const view = createRef<DashboardProgressComponent>();
 	const waiting: ((view: DashboardProgressComponent) => void)[] = [];

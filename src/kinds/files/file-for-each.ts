@@ -19,7 +19,7 @@ interface FileForEach<T extends StoredObject> {
 	/** What messages call one of them. */
 	words: string;
 	find?: SceneFileKind<T>["find"];
-	/** Runs before the files are read, if there are any. It answers what to put in the place of their records. */
+	/** Runs before the files are read, if there are any. It answers what replaces their records. */
 	startLoading?(loading: SceneLoading): Promise<(record: PlainRecord) => Promise<PlainRecord>>;
 	/** Null: nothing comes of the record, and its file stays. */
 	read(record: PlainRecord, loading: SceneLoading): T | null;

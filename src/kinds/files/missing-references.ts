@@ -1,7 +1,7 @@
 import type { PlainRecord } from "korvale";
 
 // An object can refer to others that could not be loaded: a damaged file, or a kind that this version doesn't know.
-// The references are remembered here and written back, so that everything finds together again once the file is mended.
+// The references are remembered here and written back, so that everything finds together again once the file is repaired.
 
 type Restore = (record: PlainRecord) => void;
 
@@ -37,7 +37,7 @@ const incomplete = new WeakSet<object>();
 /** Whether a list of the object has elements that wait for what is missing. It is not empty then, whatever it looks like. */
 export const hasMissingElements = (object: object): boolean => incomplete.has(object);
 
-/** Compares a list of a file with what became of it, and remembers the elements that found nothing, with their places. */
+/** Compares a list of a file with what became of it, and remembers the elements that found nothing, with their indices. */
 export function rememberMissingElements<T>(
 	object: object,
 	stored: readonly T[] | null | undefined,

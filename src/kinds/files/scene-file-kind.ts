@@ -30,13 +30,13 @@ export interface StoredData {
 export interface SceneMemory {
 	/** By geometry or morph target. */
 	readonly data: WeakMap<object, StoredData>;
-	/** Files of a mesh's levels of detail that could not be read, by their places in its list. */
+	/** Files of a mesh's levels of detail that could not be read, by their indices in its list. */
 	readonly unreadLevels: WeakMap<object, ReadonlyMap<number, string>>;
 	/** What stands beside a mesh in its file, and nobody here knows. */
 	readonly unknownSections: WeakMap<object, PlainRecord>;
 }
 
-/** Place below the project's assets → what the file holds, or why nobody can tell. */
+/** Path below the project's assets → what the file holds, or why nobody can tell. */
 export type AssetRecords = ReadonlyMap<string, PlainRecord | Error>;
 
 export interface ReadFile {
@@ -65,7 +65,7 @@ export interface SceneLoading {
 	parse(name: string, content: Uint8Array | Error, unordered?: readonly string[]): PlainRecord;
 	/** By the `id` of an object: those of the copies that somebody made of its file. */
 	readonly copies: ReadonlyMap<string, readonly string[]>;
-	/** By file name: records of captures, which stand among those of the meshes. */
+	/** By file name: records of splat meshes, which stand among those of the meshes. */
 	readonly captures: Map<string, PlainRecord>;
 	/** The newest that the project holds of a material. */
 	getNewest(material: PlainRecord): PlainRecord;

@@ -51,7 +51,7 @@ export function keepUnread(stored: unknown, said: unknown, now: unknown): unknow
 	return joined;
 }
 
-/** Paths of the values that can't be what a sound record of the same kind has in their places. */
+/** Paths of the values that can't be what a sound record of the same kind has there. */
 export function findWrongValues(record: PlainRecord, sound: PlainRecord, path = ""): string[] {
 	return Object.entries(record).flatMap(([key, value]) => {
 		const expected = Object.hasOwn(sound, key) ? sound[key] : undefined;
@@ -83,7 +83,7 @@ export function leaveOut(record: PlainRecord, wrong: string[]): PlainRecord {
 	return copy;
 }
 
-/** One value of a file that an object did not take in, and what the object said in its place. */
+/** One value of a file that an object did not take in, and what the object said instead. */
 interface UnreadValue {
 	path: string[];
 	stored: unknown;

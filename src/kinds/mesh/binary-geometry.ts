@@ -2,7 +2,7 @@ import { type BinaryAttributeDescriptor, binaryAttributes, binaryMorphArrays, ty
 
 // Vertex data leaves the JSON for files of their own; the engine reads them. The record keeps where each array lies.
 
-/** Arrays for which the files have no place. */
+/** Arrays that the files can't hold. */
 const inlineOnly = ["uv3s", "uv4s", "uv5s", "uv6s", "matricesIndicesExtra", "matricesWeightsExtra"];
 
 type Numbers = ArrayLike<number>;
@@ -19,8 +19,8 @@ export function fitsBinaryGeometry(geometry: PlainRecord): boolean {
 }
 
 /**
- * Moves the arrays out of a mesh's record, which keeps their places under `_binaryInfo`. The answer makes the bytes,
- * for those who write them; meshes that share a geometry all take their places from here, but one writes.
+ * Moves the arrays out of a mesh's record, which keeps their offsets under `_binaryInfo`. The answer makes the bytes,
+ * for those who write them; meshes that share a geometry all take their offsets from here, but one writes.
  */
 export function extractBinaryGeometry(mesh: PlainRecord, geometry: PlainRecord): () => Uint8Array<ArrayBuffer> {
 	const parts: { source: Numbers; isInteger: boolean; isPacked: boolean; length: number }[] = [];
@@ -76,7 +76,7 @@ function packBoneIndices(source: Numbers, target: Int32Array | Float32Array) {
 	}
 }
 
-/** Moves the arrays of a morph target out of its record, which keeps their places. */
+/** Moves the arrays of a morph target out of its record, which keeps their offsets. */
 export function extractBinaryMorphTarget(record: PlainRecord, arrays: PlainRecord = record): () => Uint8Array<ArrayBuffer> {
 	const sources: Numbers[] = [];
 	let count = 0;

@@ -66,7 +66,7 @@ export class CollisionMesh extends Mesh {
 			this._applyVertexData(shapes[type](bounds));
 			place(this, type, bounds);
 		}
-		// Another shape may have taken its place while this one was made.
+		// Another shape may have replaced it while this one was made.
 		if (!this.geometry || this.isDisposed()) {
 			return;
 		}

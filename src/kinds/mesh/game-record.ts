@@ -9,7 +9,7 @@ export function completeMeshForGame(mesh: AbstractMesh, record: PlainRecord): vo
 	const isShape = isCollisionMesh(mesh);
 	const instances: PlainRecord[] = record.instances ?? [];
 	if (!isShape && !getCollisionMeshFor(mesh)) {
-		// The switch of an instance is its source's. Some have a value of their own, from former versions and scripts.
+		// The switch of an instance is its source's. Some have a value of their own, from older versions and scripts.
 		for (const own of instances) {
 			own.checkCollisions ||= mesh.checkCollisions;
 		}

@@ -28,7 +28,7 @@ export interface GeometryLayout {
 	/** Of the geometry and of the parts that stand in the same file. */
 	version: string;
 	subMeshes: string;
-	/** Replaces what the record says; null for a geometry that has no place in such a file. */
+	/** Replaces what the record says; null for a geometry that such a file can't hold. */
 	values: PlainRecord | null;
 	getBytes: () => Uint8Array;
 }
@@ -43,8 +43,8 @@ export class GeometryFiles {
 	constructor(private readonly _writer: SceneSaving) {}
 
 	/**
-	 * Lets a mesh's record name its geometry's file. `need` gets the write that the record relies on. A geometry for which
-	 * the file format has no place goes into `file`.
+	 * Lets a mesh's record name its geometry's file. `need` gets the write that the record relies on. A geometry that
+	 * the file format can't hold goes into `file`.
 	 */
 	extract(mesh: Mesh, record: PlainRecord, file: PlainRecord, need: Need): void {
 		const { geometry } = mesh;
@@ -63,7 +63,7 @@ export class GeometryFiles {
 		record.delayLoadingFile = `${this._writer.relativeScenePath}/${name}`;
 		Object.assign(record, layout.values);
 		if (layout.subMeshes !== subMeshes) {
-			// The file holds the parts of the mesh that came first; these have no place but here.
+			// The file holds the parts of the mesh that came first; these are stored only here.
 			record.subMeshes = ownSubMeshes;
 		}
 		const write = written ? written.write : this._write(geometry, name, record.name, layout);

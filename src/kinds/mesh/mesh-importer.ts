@@ -28,11 +28,11 @@ import { hasCounts, hasSize } from "./merged-geometry.ts";
 import { agreeOnShape, buildShape, findExcess, isShape } from "./shapes.ts";
 import { explainUnread, UnreadMaterial } from "./unread-material.ts";
 
-/** So many mesh files are read together with their geometry. While some become meshes, the next are on their way. */
+/** So many mesh files are read together with their geometry. While some become meshes, the next are being read. */
 const filesAtOnce = 400;
 const readsAtOnce = 3;
 
-/** A file of "meshes" or "lods", on its way to become a mesh. */
+/** A file of "meshes" or "lods", that is becoming a mesh. */
 interface MeshFile {
 	name: string;
 	record: PlainRecord;
@@ -122,7 +122,7 @@ class MeshImporter {
 	private readonly _users = new Map<string, number>();
 	/** Shapes whose vertices are another version's. */
 	private readonly _merged: MeshFile[] = [];
-	/** By geometry: what takes the place of those. */
+	/** By geometry: what replaces those. */
 	private readonly _shapes = new Map<string, VertexData>();
 
 	private readonly _scene: Scene;
@@ -383,7 +383,7 @@ class MeshImporter {
 		return { geometry };
 	}
 
-	/** A skeleton or morph targets that could not be read: the mesh must find them again once they are mended. */
+	/** A skeleton or morph targets that could not be read: the mesh must find them again once they are repaired. */
 	private _rememberMissing(mesh: Mesh, entry: PlainRecord) {
 		if (entry.skeletonId && !mesh.skeleton) {
 			rememberMissingReference(mesh, (record) => {

@@ -91,7 +91,7 @@ function addEmptyMesh(editor: EditorWindow, parent?: Node): Mesh {
 	return configureAddedMesh(new Mesh("New Empty Mesh", editor.layout.preview.scene!), parent);
 }
 
-/** What every mesh gets that joins the scene by a command: ids of its own, its parent, its place in all shadows. */
+/** What every mesh gets that joins the scene by a command: ids of its own, its parent, its entry in the lists of shadow casters. */
 function configureAddedMesh(mesh: Mesh, parent?: Node): Mesh {
 	mesh.receiveShadows = true;
 	giveNewIds(mesh);

@@ -81,7 +81,7 @@ export function shareShape({ metadata, geometry }: Mesh): void {
 	}
 }
 
-/** Former versions stored a new value only with the mesh that was edited. What fits the geometry counts for all that share it. */
+/** Older versions stored a new value only with the mesh that was edited. What fits the geometry counts for all that share it. */
 export function agreeOnShape(geometry: Geometry): void {
 	const meshes = geometry.meshes.filter(({ metadata }) => isShape(metadata));
 	const versions = new Map(meshes.length > 1 ? meshes.map((mesh) => [describe(mesh.metadata!), mesh]) : []);

@@ -3,7 +3,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { createScratch } from "../files/file-for-each.ts";
 import type { SceneLoading } from "../files/scene-file-kind.ts";
 
-/** Throws why nothing can be made of an effect. Nobody sees this one, so its pictures needn't be loaded. */
+/** Throws why nothing can be made of an effect. Nobody sees this one, so its textures needn't be loaded. */
 async function tryOut(effect: PlainRecord): Promise<void> {
 	const graph = NodeParticleSystemSet.Parse(effect);
 	for (const block of graph.attachedBlocks) {

@@ -25,7 +25,7 @@ const own = Symbol("own");
 /** All 28 layers that cameras look at. */
 const allLayers = 2 ** 28 - 1;
 
-/** The place of an effect that a graph describes: its particle systems fly from here, and go where the mesh goes. */
+/** The node of an effect that a graph describes: its particle systems fly from here, and go where the mesh goes. */
 export class NodeParticleSystemSetMesh extends Mesh {
 	/** Off the enumerable fields, as all links are. `count` and `shown`: builds that were begun, and the one that shows. */
 	[own]: { graph: NodeParticleSystemSet | null; set: ParticleSystemSet | null; count: number; shown: number } = {

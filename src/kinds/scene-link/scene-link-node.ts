@@ -47,7 +47,7 @@ export class SceneLinkNode extends TransformNode {
 				manager.parent = this;
 			}
 			for (const group of content.animationGroups) {
-				// Groups have no parent by which scripts and films could tell where they come from.
+				// Groups have no parent by which scripts and cinematics could tell where they come from.
 				Tools.AddTags(group, "from-scene-link");
 				setLinkOfAnimationGroup(group, getObjectPath(this));
 			}

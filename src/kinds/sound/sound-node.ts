@@ -31,7 +31,7 @@ const savedFields = [
 
 const loads = Symbol("loads");
 
-/** A place from which a sound file of the project is heard, or a sound that is heard everywhere. */
+/** A position from which a sound file of the project is heard, or a sound that is heard everywhere. */
 export class SoundNode extends TransformNode {
 	soundRelativePath: string | null = null;
 	autoUpdateSpatial = true;

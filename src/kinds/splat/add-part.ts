@@ -2,7 +2,7 @@ import { GaussianSplattingCompoundMesh, type GaussianSplattingMesh, type Gaussia
 
 const compounds = new WeakMap<Scene, GaussianSplattingCompoundMesh>();
 
-/** One more place where a capture is shown; null when there are as many as can be drawn. */
+/** One more part that shows the same splats; null when there are as many as can be drawn. */
 export function addGaussianSplattingMeshPartProxyMesh(mesh: GaussianSplattingMesh, scene: Scene): GaussianSplattingPartProxyMesh | null {
 	const compound = compounds.get(scene) ?? new GaussianSplattingCompoundMesh("GaussianSplattingCompoundMesh", scene);
 	compounds.set(scene, compound);

@@ -6,11 +6,11 @@ import type { ObjectSaver, SceneFileKind, SceneLoading, SceneSaving } from "../f
 import { isRecord } from "../files/unread-values.ts";
 import { addGaussianSplattingMeshPartProxyMesh } from "./add-part.ts";
 
-// A capture has one record, among those of the meshes, with all places where it is shown. Its splats lie in files beside it.
+// A splat mesh has one record, among those of the meshes, with all parts that show it. Its data lies in files beside it.
 
 const dataEnding = ".korvalebinarysplatdata";
 const harmonicsEnding = ".korvalebinarysplatshdata";
-/** The data of a capture never change. */
+/** The data of a splat mesh never change. */
 const version = "whole";
 
 export const splatFiles: SceneFileKind<GaussianSplattingPartProxyMesh> = {
@@ -116,7 +116,7 @@ class SplatSaver implements ObjectSaver<GaussianSplattingPartProxyMesh> {
 		}
 	}
 
-	/** The first part of a capture stands for all of them. */
+	/** The first part of a splat mesh stands for all of them. */
 	async save(part: GaussianSplattingPartProxyMesh): Promise<void> {
 		const source = part.baseGaussianSplattingMesh!;
 		const parts = this._parts.get(source) ?? [];
@@ -164,7 +164,7 @@ class SplatSaver implements ObjectSaver<GaussianSplattingPartProxyMesh> {
 }
 
 function serializePart(part: GaussianSplattingPartProxyMesh): PlainRecord {
-	// These stand once, in the record of the capture.
+	// These stand once, in the record of the splat mesh.
 	const { type: _type, splatsId: _splatsId, isVisible, visibility, ...record } = part.serialize();
 	nameParent(part, record);
 	return { ...record, ...(!isVisible && { isVisible }), ...(visibility !== 1 && { visibility }) };

@@ -26,13 +26,13 @@ declare module "../../tools/guards/own-kinds.ts" {
 /** What the sprites of a node are cut from, with all of them. */
 export interface SpriteSheet {
 	manager: SpriteManager;
-	/** Path of the atlas in the project; null for pictures that are cut into cells of one size. */
+	/** Path of the atlas in the project; null for images that are cut into cells of one size. */
 	atlasPath: string | null;
 }
 
 const own = Symbol("own");
 
-/** A place in the tree for sprites that share a sheet. They are drawn while the node is enabled and in the scene. */
+/** A node in the tree for sprites that share a sheet. They are drawn while the node is enabled and in the scene. */
 export class SpriteManagerNode extends TransformNode {
 	atlasJsonRelativePath: string | null = null;
 
@@ -76,7 +76,7 @@ export class SpriteManagerNode extends TransformNode {
 		return manager && { manager, atlasPath: this.atlasJsonRelativePath };
 	}
 
-	/** The former sheet lives on, for whoever brings it back. */
+	/** The previous sheet lives on, for whoever brings it back. */
 	set sheet(sheet: SpriteSheet | null) {
 		const { manager } = this[own];
 		this[own].count++;
@@ -100,7 +100,7 @@ export class SpriteManagerNode extends TransformNode {
 		}
 	}
 
-	/** Without sprites, from a picture of the project. `stored` is the record of a sprite manager, whose settings and sprites it gets. */
+	/** Without sprites, from an image of the project. It gets the settings and sprites of `stored`, a sprite manager's record. */
 	createSheet(path: string, stored?: PlainRecord | null, rootUrl = getProjectAssetsRootUrl() ?? ""): SpriteSheet {
 		const record = { ...stored, name: this.name, textureUrl: path };
 		const manager = readSpriteManager({ spriteManager: record }, this.getScene(), "")!; // there is a record
@@ -111,7 +111,7 @@ export class SpriteManagerNode extends TransformNode {
 	}
 
 	/**
-	 * The same from an atlas of the project and the picture beside it. Null when the node has got another sheet meanwhile, or is
+	 * The same from an atlas of the project and the image beside it. Null when the node has got another sheet meanwhile, or is
 	 * to get one: of several in quick succession the last one counts.
 	 */
 	async createPackedSheet(
@@ -133,7 +133,7 @@ export class SpriteManagerNode extends TransformNode {
 		return { manager, atlasPath: path.replace(rootUrl, () => "") };
 	}
 
-	// For scripts and plug-ins, which have no history to bring a former sheet back.
+	// For scripts and plug-ins, which have no history to bring a previous sheet back.
 
 	buildFromImageAbsolutePath(...source: Parameters<SpriteManagerNode["createSheet"]>): void {
 		this._replaceSheet(this.createSheet(...source));

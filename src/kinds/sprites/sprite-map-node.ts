@@ -76,7 +76,7 @@ export class SpriteMapNode extends TransformNode {
 		return this[own].map;
 	}
 
-	/** The former map ends. */
+	/** The previous map is disposed. */
 	set spriteMap(map: SpriteMap | null) {
 		this[own].count++;
 		this[own].map?.dispose();

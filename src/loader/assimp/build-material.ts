@@ -2,7 +2,7 @@ import { Color3, PBRMaterial, type Scene, Texture } from "korvale";
 import { number } from "../../tools/model-converter/left-handed.ts";
 import type { ConvertedMaterial } from "../../tools/model-converter/model.ts";
 
-/** Where a picture is that materials name, or its bytes. */
+/** The URL of an image that materials name, or its bytes. */
 export type ImageFile = { path: string } | { bytes: Uint8Array; mimeType: string; url: string };
 /** By the names that materials have for them; missing ones are not in it. */
 export type ImageFiles = ReadonlyMap<string, ImageFile>;
@@ -18,7 +18,7 @@ const materialPropertyMap: Record<string, TextureSlot> = {
 	"$raw.NormalMap|file": "bumpTexture",
 };
 
-/** How all formats but .fbx say what a picture is for. */
+/** How all formats but .fbx say what a texture is for. */
 const slotsBySemantic: Record<number, TextureSlot> = {
 	1: "albedoTexture",
 	2: "reflectivityTexture",
@@ -57,11 +57,11 @@ const numbers: Record<string, (material: PBRMaterial, value: number) => void> = 
 
 const own = <T>(table: Record<string, T>, key: string | number): T | undefined => (Object.hasOwn(table, key) ? table[key] : undefined);
 
-/** What the picture that a property names is for; undefined for all other properties. */
+/** What the texture that a property names is for; undefined for all other properties. */
 const getTextureSlot = ({ key, semantic = 0 }: ConvertedMaterial["properties"][number]): TextureSlot | undefined =>
 	own(materialPropertyMap, key) ?? (key === "$tex.file" ? own(slotsBySemantic, semantic) : undefined);
 
-/** The pictures that materials name, in their own words. */
+/** The images that materials name, in their own words. */
 export const listImageNames = (materials: readonly ConvertedMaterial[]): string[] => [
 	...new Set(
 		materials

@@ -38,7 +38,7 @@ beforeAll(async () => {
 
 const load = (name: string) => LoadAssetContainerAsync(name, scene, { rootUrl: `${folder}/` });
 
-/** The corners of all triangles in the world, and where each looks by the order of its corners. */
+/** World positions of the vertices of all triangles, and where each faces by the order of its vertices. */
 function listTriangles({ meshes }: AssetContainer) {
 	return meshes.flatMap((mesh: AbstractMesh) => {
 		const places = mesh.getVerticesData("position") ?? [];

@@ -17,7 +17,7 @@ export const assimpLoaderName = "Korvale Editor AssimpJS Loader";
 
 /**
  * Reads the formats that go through the converter. `convert` says where that runs. Options: `onMissing` (name → nothing);
- * `list` (folder → entries) finds pictures beside the model.
+ * `list` (folder → entries) finds images beside the model.
  */
 export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 	return CreateContainerPlugin({

@@ -39,7 +39,7 @@ afterEach(() => {
 
 const fixture = (name: string) => fileURLToPath(new URL(`../../../packages/korvale-loaders/src/fixtures/${name}`, import.meta.url));
 
-/** Places of all vertices in the world as they are drawn: morphed, skinned, and once for each thin instance. */
+/** Positions of all vertices in the world as they are drawn: morphed, skinned, and once for each thin instance. */
 function listPositions(mesh: Mesh): number[][] {
 	const positions = mesh.getVerticesData("position") ?? new Float32Array();
 	const base = positions.slice();

@@ -24,7 +24,7 @@ export type LoadedModel = Pick<ObjectLists, "meshes" | "transformNodes" | "skele
 
 /**
  * Files with right-handed data arrive under a root that mirrors them. This moves the mirror into the data: all vertices
- * stay where they are in the world, and no node of the model is mirrored any more, which physics and turns by hand need.
+ * stay where they are in the world, and no node of the model is mirrored any more, which physics and rotating by hand need.
  */
 export function convertGltfToLeftHanded(loaded: LoadedModel): void {
 	// What several objects share is turned over once.
@@ -41,7 +41,7 @@ export function convertGltfToLeftHanded(loaded: LoadedModel): void {
 
 /**
  * Arrays that share no memory with others. All of a model mostly lie in the one piece that was read from its file: to copy
- * them takes longer than to turn them, but where two overlap, numbers would be turned twice.
+ * them takes longer than to mirror them, but where two overlap, numbers would be mirrored twice.
  */
 function findSeparate(geometries: readonly Geometry[]): Set<Float32Array> {
 	const arrays = [...new Set(geometries)].flatMap((geometry) =>
@@ -144,7 +144,7 @@ class Conversion {
 		for (const [index, matrix] of (mesh.hasThinInstances ? mesh.thinInstanceGetWorldMatrices() : []).entries()) {
 			mesh.thinInstanceSetMatrixAt(index, this.mirror.matrix(matrix));
 		}
-		// The corners of mirrored triangles run the other way round.
+		// Mirrored triangles have the opposite winding order.
 		const owner = typeof material?.sideOrientation === "number" ? material : mesh;
 		if (this._isFirst(owner)) {
 			const isClockWise = owner.sideOrientation === Material.ClockWiseSideOrientation;
@@ -231,7 +231,7 @@ class Conversion {
 
 const matrixType = 3;
 
-/** Cameras have no mirrored picture, whatever is above them: each goes on seeing what it saw. */
+/** Cameras have no mirrored view, whatever is above them: each goes on seeing what it saw. */
 function rememberView(camera: Camera): () => void {
 	const transform = camera.getWorldMatrix().clone();
 	return () => {

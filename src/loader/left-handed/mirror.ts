@@ -4,7 +4,7 @@ export type Axis = 0 | 1 | 2;
 export const axisNames = ["x", "y", "z"] as const;
 
 /**
- * Turns data over along one axis. A place that is mirrored, in a world that is mirrored, is where it was: so a mirror can
+ * Mirrors data along one axis. A position that is mirrored, in a world that is mirrored, is where it was: so a mirror can
  * move from a node into all that is below it.
  */
 export class Mirror {
@@ -16,7 +16,7 @@ export class Mirror {
 		return Vector3.FromArray(values);
 	}
 
-	/** Turns about the other two axes run the other way round. */
+	/** Rotations about the other two axes change their sign. */
 	quaternion({ x, y, z, w }: Quaternion): Quaternion {
 		const { x: a, y: b, z: c } = this.euler(new Vector3(x, y, z));
 		return new Quaternion(a, b, c, w);
@@ -38,7 +38,7 @@ export class Mirror {
 	}
 
 	/**
-	 * Places or directions that lie one behind the other, `size` numbers each. The fourth of a tangent is its side. Gives a copy,
+	 * Positions or directions that lie one behind the other, `size` numbers each. The fourth of a tangent is its side. Gives a copy,
 	 * unless they may change themselves.
 	 */
 	array(values: Float32Array, size = 3, mayChange = false): Float32Array {
@@ -61,7 +61,7 @@ function getMirrorAxis(scaling: Vector3): Axis | null {
 
 export interface RootMirror {
 	mirror: Mirror;
-	/** The turn of the root and its mirror are, together, another mirror. */
+	/** The rotation of the root and its mirror are, together, another mirror. */
 	isTurnCancelled: boolean;
 }
 

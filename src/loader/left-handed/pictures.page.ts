@@ -21,7 +21,7 @@ function makeNormalMap(): string {
 	return canvas.toDataURL();
 }
 
-/** A leaning square with a normal map, one metre wide. */
+/** A leaning quad with a normal map, one metre wide. */
 function makeSquare(hasTangents: boolean): string {
 	const numbers = {
 		POSITION: [-0.5, -0.5, 0, 0.5, -0.5, 0, 0.5, 0.5, 0, -0.5, 0.5, 0],
@@ -73,7 +73,7 @@ const models = {
 
 export type ModelName = keyof typeof models;
 
-/** Both pictures, lit from one side. */
+/** Both images, lit from one side. */
 export async function drawBothWays(name: ModelName): Promise<[before: number[], after: number[]]> {
 	FileReading.read = null;
 	const canvas = document.createElement("canvas");

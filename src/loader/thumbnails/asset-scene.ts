@@ -18,7 +18,7 @@ import { type ReadingHooks, readModel } from "../read-model.ts";
 
 // Scenes that show one asset: viewers draw them in the page, thumbnails in a worker.
 
-/** The surroundings of the scene that is being edited, and a lamp: not every kind of material is lit by surroundings. */
+/** The environment map of the edited scene, and a light: not every kind of material is lit by environment maps. */
 export function lightAssetScene(scene: Scene, environment: PlainRecord | null, rootUrl: string): void {
 	scene.environmentTexture = environment && Texture.Parse(environment, scene, rootUrl);
 	new HemisphericLight("light", Vector3.Up(), scene);
@@ -38,7 +38,7 @@ export function parseMaterial(scene: Scene, record: PlainRecord, rootUrl: string
 }
 
 /**
- * A room of neutral grey, a lamp at the camera's side that casts soft shadows, and little light from all around. White models
+ * A room of neutral grey, a light at the camera's side that casts soft shadows, and little ambient light. White models
  * stand off their ground, and nothing burns out.
  */
 function lightStudio(scene: Scene): void {
@@ -56,7 +56,7 @@ function lightStudio(scene: Scene): void {
 	}
 }
 
-/** Puts the model into the scene, wearing `material` if there is one, and a camera and a room around it. */
+/** Puts the model into the scene, with `material` if there is one, and a camera and a room around it. */
 export async function showModel(
 	scene: Scene,
 	path: string,

@@ -10,21 +10,21 @@ import type { ThumbnailWorkerQuestion, ThumbnailWorkerRequest, ThumbnailWorkerRe
 export interface Thumbnail {
 	/** A PNG as data URL. */
 	thumbnail: string;
-	/** Of the file when the picture was made, in milliseconds. */
+	/** Modification time of the file when the thumbnail was made, in milliseconds. */
 	lastModified: string;
-	/** How the asset was shown. Pictures that say something else, or nothing, are drawn anew. */
+	/** How the asset was shown. Thumbnails that say something else, or nothing, are drawn anew. */
 	stage?: string;
 }
 
-/** Once waves turned the small ball of materials black, and models lacked pictures whose names they write in capitals. */
+/** Older versions drew waves black on the small sphere of materials, and missed images that models name in capitals. */
 const stages = { material: "1 m", mesh: "with misnamed pictures" };
 
 export interface ThumbnailOptions {
 	type: "material" | "mesh";
 	absolutePath: string;
-	/** A material file: all of the model wears it. */
+	/** A material file: all of the model uses it. */
 	overrideMaterialAbsolutePath?: string;
-	/** Whoever no longer wants the picture lets others go first. One that is being drawn is finished for the next time. */
+	/** Whoever no longer wants the thumbnail lets others go first. One that is being drawn is finished for the next time. */
 	signal?: AbortSignal;
 }
 
@@ -36,7 +36,7 @@ const inTurn = createLimiter(4);
 const longestPause = 30_000;
 
 let pending = 0;
-/** Cells leave and come back while their picture is being drawn: it is drawn once. */
+/** Cells leave and come back while their thumbnail is being drawn: it is drawn once. */
 const beingDrawn = new Map<string, Promise<string>>();
 let loaded: { rootUrl: string; done: Promise<void> } | null = null;
 
@@ -80,7 +80,7 @@ export function getAssetThumbnailBase64(
 	}).finally(() => terminateWorker(worker));
 }
 
-/** The pictures that former windows made of this project. */
+/** The thumbnails that earlier windows made of this project. */
 export async function loadSavedThumbnailsCache(): Promise<void> {
 	const rootUrl = getProjectAssetsRootUrl();
 	const none: Record<string, Thumbnail> = {};
@@ -124,7 +124,7 @@ function drawOnce(editor: EditorWindow, options: ThumbnailOptions, rootUrl: stri
 	return image;
 }
 
-/** A picture of the asset, drawn when its file has changed. Null without a project, empty when it can't be drawn. */
+/** A thumbnail of the asset, drawn when its file has changed. Null without a project, empty when it can't be drawn. */
 export async function computeOrGetThumbnail(editor: EditorWindow, options: ThumbnailOptions): Promise<string | null> {
 	const rootUrl = getProjectAssetsRootUrl();
 	if (!rootUrl) {

@@ -64,7 +64,7 @@ export async function findAgent(
 	return findExecutable(getAgent(agent), customPath, { signal, watch: (id) => shell.watchProcess(id) });
 }
 
-/** Writes what an agent needs, and tells how it is started. The former session of the window ends. */
+/** Writes what an agent needs, and tells how it is started. The window's previous session ends. */
 export function prepareAgent({ shownProjects }: Application, window: ShellWindow, request: AgentRequest): PreparedAgent {
 	const projectFile = shownProjects.get(window);
 	if (!projectFile) {

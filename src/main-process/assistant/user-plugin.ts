@@ -7,7 +7,7 @@ import { isRunning } from "./session-folder.ts";
 import { getSkillHash } from "./skills.ts";
 
 /*
- * A plug-in of the editor's among the user's own. It holds no secrets: addresses and tokens are in the environment of the agents
+ * A plug-in of the editor's among the user's own. It holds no secrets: URLs and tokens are in the environment of the agents
  * that the editor starts. All windows share it, and a file for each session says who still needs it.
  */
 

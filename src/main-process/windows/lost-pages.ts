@@ -4,7 +4,7 @@ import type { PageFate } from "../../tools/messages.ts";
 /** In milliseconds. Whatever kills a page sooner would go on doing so. */
 const shortestLife = 60_000;
 
-/** Of pages that are being loaded in the place of dead ones. */
+/** Of pages that are being loaded to replace dead ones. */
 const coming = new WeakMap<ShellWindow, PageFate>();
 const resting = new WeakSet<ShellWindow>();
 

@@ -7,7 +7,7 @@ import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
 import { extractProperties } from "../../tools/workers/extract-properties.ts";
 import { prepareRequire } from "../../tools/workers/script-modules.ts";
 
-// Serves one request and ends: whatever a script does to its surroundings goes with them.
+// Serves one request and ends: whatever a script does to its globals goes with them.
 
 async function compile(srcAbsolutePath: string, outputAbsolutePath: string) {
 	if (!isProjectTrusted) {

@@ -53,7 +53,7 @@ const tell = (reply: WebReply) => parentPort!.postMessage(reply);
 
 /** Milliseconds. The page draws no more steps. */
 const shortestStep = 100;
-/** In bytes. More would hold the page up on its way. */
+/** In bytes. More would block the page's main thread on arrival. */
 const largestMessage = 1024 * 1024;
 
 parentPort?.on("message", async (question: WebQuestion) => {

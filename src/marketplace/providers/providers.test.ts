@@ -194,7 +194,7 @@ test("who has signed in may load models; the token goes to nobody else", async (
 	expect(sentHeaders).toEqual([undefined, { Authorization: "Bearer t" }]);
 });
 
-/** Every way to a value of an answer; the first is to the answer itself. */
+/** Every path to a value of an answer; the first is to the answer itself. */
 const listWays = (value: unknown): string[][] => [
 	[],
 	...Object.entries(typeof value === "object" ? (value ?? {}) : {}).flatMap(([key, inner]) => listWays(inner).map((way) => [key, ...way])),

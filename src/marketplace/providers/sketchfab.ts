@@ -27,7 +27,7 @@ function findWidest(images: unknown[]): unknown {
 export class SketchfabProvider extends MarketplaceProvider {
 	readonly id = "sketchfab";
 	readonly title = service;
-	/** Of the sign-in that is under way. */
+	/** Of the sign-in that is pending. */
 	private _pendingState: string | null = null;
 
 	override getSearchFilters(): MarketplaceSearchFilter[] {

@@ -34,7 +34,7 @@ function read({ code, path }: CompiledScript): ShownProperties {
 		if (!known) {
 			missing.add(`"${name}"`);
 		}
-		// It exists in a game. Its members are found by way of the prototype.
+		// It exists in a game. Its members are found through the prototype.
 		return known ?? Object.create(createMock());
 	};
 	try {

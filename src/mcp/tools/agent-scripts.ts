@@ -52,7 +52,7 @@ async function write(path: string, content: unknown): Promise<void> {
 type Task = (...values: unknown[]) => unknown;
 
 /**
- * What a script waits by: timers and promises of its own, which stand still once the request is broken off. So it ends where it
+ * What a script waits by: timers and promises of its own, which stop once the request is aborted. So it ends where it
  * waits, whatever for. Only what it has left in the engine, such as an observer of each frame, goes on.
  */
 const createWaits = (signal?: AbortSignal, scene?: Scene) => {
@@ -124,7 +124,7 @@ async function guard<T>(compiled: string, signal: AbortSignal | undefined, work:
 		};
 	});
 	try {
-		// In a turn of its own, which is lost when the script is ended.
+		// In a task of its own, which is dropped when the script is ended.
 		const done = wait(0).then(() => {
 			signal?.throwIfAborted();
 			return work();

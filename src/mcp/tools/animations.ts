@@ -50,7 +50,7 @@ function readKeys(keys: unknown, current: unknown, type: number, path: string) {
 	if (!Array.isArray(keys) || keys.length === 0 || !keys.every(isKey)) {
 		throw new Error('`keys` must be a list of at least one { "frame": number, "value": number or list }.');
 	}
-	// A list can't be mixed with numbers on the way from key to key.
+	// A list can't be mixed with numbers between two keys.
 	const isFloat = type === Animation.ANIMATIONTYPE_FLOAT;
 	if (!keys.every(({ value }) => (isFloat ? Number.isFinite(value) : Array.isArray(value)))) {
 		throw new Error(`The values of \`keys\` must be ${isFloat ? "numbers" : "lists of numbers"}.`);

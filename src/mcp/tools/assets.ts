@@ -53,7 +53,7 @@ const list: MCPToolHandler = async (_scene, { type, folder }) => {
 	};
 };
 
-/** In pieces: a large picture has more bytes than a call may have arguments. */
+/** In pieces: a large image has more bytes than a call may have arguments. */
 function toBase64(bytes: Uint8Array): string {
 	let text = "";
 	for (let start = 0; start < bytes.length; start += 0x8000) {

@@ -156,7 +156,7 @@ export const decalsHandlers: HandlersOf<typeof decalsTools> = {
 			...metadata,
 			decal: { ...record, normal: record.normal ?? [0, 1, 0], sizeX, sizeY, sizeZ, angle: angle ?? record.angle },
 		};
-		// A new place is meant in the world as it is now. What stays was noted when the target may have stood elsewhere.
+		// A new position is meant in the world as it is now. What stays was noted when the target may have stood elsewhere.
 		if (position !== undefined || normal !== undefined) {
 			const spot = getSpot(scene, target, position ?? getDecalPosition(decal, target), normal);
 			Object.assign(next.decal, { position: spot.position.asArray(), normal: spot.normal!.asArray() }); // found or given

@@ -61,7 +61,7 @@ const effects: Record<(typeof postProcessTypes)[number], Effect> = {
 	taa,
 };
 
-/** More would take gigabytes of the graphics card. */
+/** More would take gigabytes of GPU memory. */
 const largestShadowMap = 8192;
 
 function requireLight(node: Node): Light {

@@ -21,7 +21,7 @@ const makers = [...materialCommands, ...libraryMaterialCommands];
 
 const describe = (material: Material) => ({ id: material.id, name: material.name, className: material.getClassName() });
 
-/** The absolute path of a picture that an agent names by its path in the project. */
+/** The absolute path of an image that an agent names by its path in the project. */
 async function findImage(path: unknown): Promise<string> {
 	const absolute = await resolveProjectPath(path);
 	if (!(await files.stat(absolute))?.isFile) {

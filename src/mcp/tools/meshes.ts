@@ -229,7 +229,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 			if (isAbstractMesh(node)) {
 				node.isVisible = isVisible ?? node.isVisible;
 				if (typeof visibility === "number") {
-					setFaded(node, false); // it would get its former look back when the pointer leaves it
+					setFaded(node, false); // it would get its previous look back when the pointer leaves it
 					node.visibility = visibility;
 				}
 			}

@@ -34,7 +34,7 @@ export async function takeScreenshots() {
 	return [await take({ width: 300 }), await take({ width: 320, height: 90 })];
 }
 
-/** How bright a fence is right after its first lamp has come, while many surfaces still need shaders for it. */
+/** How bright a fence is right after its first light has come, while many surfaces still need shaders for it. */
 export async function lightUp() {
 	const { scene, editor } = await play();
 	scene.clearColor = new Color4(0, 0, 0, 1);

@@ -20,7 +20,7 @@ import { requireTrust } from "../trust.ts";
 /** Milliseconds that a call may watch the game. */
 const longestWatch = 30_000;
 
-/** Milliseconds until a panel that is brought forward has its place. */
+/** Milliseconds until a panel that is brought forward is laid out. */
 const longestArrangement = 2000;
 
 /** A side and an area, in pixels, that every page can hold. */
@@ -101,7 +101,7 @@ function press(target: HTMLElement, type: "keydown" | "keyup", description: KeyD
 	pressForGame(() => target.dispatchEvent(new KeyboardEvent(type, { ...description, shiftKey, bubbles: true, cancelable: true })));
 }
 
-/** Behind a maximized panel, or another tab, the viewport has no place where a click could go. */
+/** Behind a maximized panel, or another tab, the viewport has no area where a click could go. */
 async function bringForward({ layout }: Editor, viewport: HTMLElement): Promise<void> {
 	layout.selectTab("preview");
 	for (let waited = 0; viewport.getBoundingClientRect().width === 0 && waited < longestArrangement; waited += 50) {
@@ -134,7 +134,7 @@ function createPointer(target: HTMLElement, button: 0 | 2) {
 	};
 }
 
-/** Milliseconds. A texture may never come, nor the first picture of a game. */
+/** Milliseconds. A texture may never come, nor the first frame of a game. */
 const longestPreparation = 10_000;
 
 function getSize(width: unknown, height: unknown): ScreenshotSize | undefined {
@@ -168,7 +168,7 @@ async function captureGame(scene: Scene, size: ScreenshotSize | undefined): Prom
 	return image && readBlobAsDataUrl(size ? await resizeImage(image, size) : image);
 }
 
-/** What the camera frames: a mesh or another node with all below it, or the surroundings of what has no form. */
+/** What the camera frames: a mesh or another node with all below it, or the space around what has no size. */
 function getSurroundings(node: Node): { center: Vector3; radius: number } {
 	const box = isAbstractMesh(node) ? node.getHierarchyBoundingVectors() : measureBelow(node);
 	if (box) {
@@ -178,7 +178,7 @@ function getSurroundings(node: Node): { center: Vector3; radius: number } {
 	return { center: node.computeWorldMatrix(true).getTranslation(), radius: 100 };
 }
 
-/** Until its first picture a game stands still, and that can take longer than the whole watch. */
+/** Until its first frame a game stands still, and that can take longer than the whole watch. */
 async function letRun(editor: Editor, duration: number): Promise<void> {
 	let stood = 0;
 	for (let elapsed = 0; elapsed < duration && isGameRunning(); ) {

@@ -65,7 +65,7 @@ test("what belongs to the editor gets no parent, and isn't removed with one", ()
 	const group = new TransformNode("group", window.scene);
 	for (const own of [camera, clusteredLightContainer] as Node[]) {
 		expect(() => call("set_node_parent", { nodeId: own.id, parentName: "group" })).toThrow("belongs to the editor");
-		own.parent = group; // as files of former versions have it
+		own.parent = group; // as files of older versions have it
 		expect(() => call("delete_node", { nodeName: "group" })).toThrow(`"${own.name}" belongs to the editor`);
 		call("set_node_parent", { nodeId: own.id });
 		expect(own.parent).toBeNull();

@@ -185,7 +185,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 			if (isClusteredLightContainer(parent) && isLight(node)) {
 				addToCluster(parent, node);
 			} else if (preserveWorldTransform && (isAbstractMesh(node) || isAnyTransformNode(node))) {
-				runMove(editor, true, (temporary) => applyTransformNodeParentingConfiguration(node, parent, temporary!)); // there is one when places are kept
+				runMove(editor, true, (temporary) => applyTransformNodeParentingConfiguration(node, parent, temporary!)); // there when transforms are kept
 			} else {
 				node.parent = parent;
 			}

@@ -69,7 +69,7 @@ export interface Agent {
 	parseVersion(output: string): string | null;
 	getCandidates(paths: SearchPaths): Candidate[];
 	getLaunch(session: AgentSession): AgentLaunch;
-	/** Where it looks for skills in a project. Only for one that can be given them in no other way. */
+	/** Where it looks for skills in a project. Only for one that can't be given them otherwise. */
 	skillsFolder?: string;
 	userPlugin?: UserPlugin;
 

@@ -140,7 +140,7 @@ test("Antigravity CLI gets a plug-in that serves all windows, and the rest by it
 	expect(Object.keys(getHooks("linux"))).toEqual(["PreInvocation", "PostInvocation", "PostToolUse", "Stop"]);
 	expect(getHooks("linux")["PostToolUse"]).toEqual([{ matcher: "*", hooks: [expect.objectContaining({ type: "command", timeout: 10 })] }]);
 	const { command } = getHooks("win32")["Stop"]![0]!;
-	// The interpreter puts in the address, and curl the token: a variable that it must know before.
+	// The interpreter puts in the URL, and curl the token: a variable that it must know before.
 	expect(command.match(/%/g)).toHaveLength(3);
 	expect(command.indexOf("--variable %KORVALE_EDITOR_HOOKS_TOKEN ")).toBeLessThan(command.indexOf("{{KORVALE_EDITOR_HOOKS_TOKEN}}"));
 });

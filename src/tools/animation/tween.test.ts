@@ -13,7 +13,7 @@ beforeEach(() => {
 	Tween.killAllTweens();
 });
 
-/** Sixty pictures a second. */
+/** Sixty frames a second. */
 const render = (frames: number) => {
 	for (let frame = 0; frame < frames; frame++) {
 		scene.render();

@@ -9,7 +9,7 @@ export interface TweenEasing {
 	mode?: number;
 }
 
-/** What a property does. A plain value in its place is the value to reach. */
+/** What a property does. A plain value is the value to reach. */
 export interface TweenProperty {
 	/** The value to reach; `to` says the same. */
 	value?: unknown;

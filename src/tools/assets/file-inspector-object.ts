@@ -1,4 +1,4 @@
-/** A file of the project in the place of an object of the scene: the inspector then shows what the file holds. */
+/** A file of the project selected like an object of the scene: the inspector then shows what the file holds. */
 export class FileInspectorObject {
 	readonly isFileInspectorObject = true;
 

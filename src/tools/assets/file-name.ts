@@ -1,4 +1,4 @@
-/** Windows keeps these for devices, whatever their ending. */
+/** Windows keeps these for devices, whatever their extension. */
 const reserved = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 
 /** What file systems refuse becomes "_". */

@@ -1,9 +1,9 @@
 import { paths } from "desktop-shell/page";
 
-/** Pictures that the compressors take. */
+/** Images that the compressors take. */
 export const ktxSupportedextensions = [".png", ".jpg", ".jpeg", ".bmp"];
 
-/** Endings of the variants that PVRTexTool makes. */
+/** Extensions of the variants that PVRTexTool makes. */
 export const allKtxFormats = ["-astc.ktx", "-dxt.ktx", "-pvrtc.ktx", "-etc1.ktx", "-etc2.ktx"] as const;
 export type KtxFormat = (typeof allKtxFormats)[number];
 

@@ -1,8 +1,8 @@
 import type { ArcRotateCamera, Vector3 } from "korvale";
 
 /**
- * Where an orbiting camera stands. It finds new angles whenever its place or its target moves, and rounding would leave
- * others after the way there and back: who takes such a move back applies this.
+ * Where an orbiting camera stands. It finds new angles whenever its position or its target moves, and rounding would leave
+ * others after a move and its undo: who takes such a move back applies this.
  */
 export class Orbit {
 	private readonly angles;

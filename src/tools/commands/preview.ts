@@ -1,6 +1,6 @@
 import type { CommandItem, Menu } from "./command-item.ts";
 
-/** What the saved pictures can measure. */
+/** Resolutions of saved screenshots. */
 export const screenshotSizes: { name?: string; width: number; height: number }[] = [
 	{ name: "720p", width: 1280, height: 720 },
 	{ name: "1080p", width: 1920, height: 1080 },

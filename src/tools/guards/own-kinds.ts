@@ -1,5 +1,5 @@
 /**
- * The classes of the editor's own node kinds, by class name. They live in rooms that the tools can't open,
+ * The classes of the editor's own node kinds, by class name. They live in layers that the tools can't import,
  * so each adds itself where it is declared:
  *
  *     declare module "../../tools/guards/own-kinds.ts" {

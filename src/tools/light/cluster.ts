@@ -19,7 +19,7 @@ export function isClusteredLight(light: Light, editor: EditorWindow): boolean {
 
 export const findLightCluster = (scene: Scene): LightCluster | undefined => listShown(scene, "lights").find(isClusteredLightContainer);
 
-/** All that shine in a scene, with those that are drawn all at once: these stand in no list of the scene. */
+/** All lights of a scene, with those that are drawn all at once: these stand in no list of the scene. */
 export function getAllLights(scene: Scene): Light[] {
 	const isContainer = (light: Light): boolean => isClusteredLightContainer(light);
 	return [...listShown(scene, "lights").filter((light) => !isContainer(light)), ...(findLightCluster(scene)?.lights ?? [])];

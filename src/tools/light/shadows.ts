@@ -18,7 +18,7 @@ export function updatePointLightShadowMapRenderListPredicate(light: Light): void
 export function updateLightShadowMapRefreshRate(light: Light): void {
 	const shadowMap = light.getShadowGenerator()?.getShadowMap();
 	if (shadowMap?.refreshRate === RenderTargetTexture.REFRESHRATE_RENDER_ONCE) {
-		// The assignment itself asks for the new picture.
+		// The assignment itself asks for the new shadow map.
 		shadowMap.refreshRate = RenderTargetTexture.REFRESHRATE_RENDER_ONCE;
 	}
 }

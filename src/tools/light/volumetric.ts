@@ -11,7 +11,7 @@ import { isClusteredLight } from "./cluster.ts";
 
 const views = new WeakMap<Light, VolumetricLightConfiguration>();
 
-/** The light's settings for fields, the same object on every call: each write shows in the next picture. */
+/** The light's settings for fields, the same object on every call: each write shows in the next frame. */
 export function getVolumetricLightConfigurationProxy(light: Light): VolumetricLightConfiguration {
 	let view = views.get(light);
 	if (!view) {
@@ -66,7 +66,7 @@ export function getVolumetricLightColorObject(light: Light): { color: Color3 } {
 	return object;
 }
 
-/** What keeps the light from the air behind the things that it shines on. */
+/** Which shadows interrupt the light's rays. */
 export function getVolumetricLightOcclusionMode(light: Light, editor: EditorWindow): VolumetricOcclusion {
 	return findVolumetricOcclusion(light, {
 		camera: light.getScene().activeCamera,

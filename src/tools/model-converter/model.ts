@@ -3,16 +3,16 @@ export interface ConvertedModel {
 	/** Parents before their children. */
 	nodes: ConvertedNode[];
 	materials: ConvertedMaterial[];
-	/** Pictures that the file has inside. Materials call the first one "*0". */
+	/** Images that the file has inside. Materials call the first one "*0". */
 	images: ConvertedImage[];
 	animations: ConvertedAnimation[];
-	/** The order of corners holds for triangles as they are seen, also where nodes mirror them. */
+	/** The winding order holds for triangles as they are seen, also where nodes mirror them. */
 	isOrderFinal: boolean;
 }
 
 export interface ConvertedNode {
 	name: string;
-	/** Its place in the list of nodes; -1 at the top. */
+	/** Its index in the list of nodes; -1 at the top. */
 	parent: number;
 	/** Relative to the parent. */
 	matrix: number[];
@@ -31,7 +31,7 @@ export interface ConvertedGeometry {
 
 /** With a material of its own. */
 export interface ConvertedPart {
-	/** Its place in the list of materials; null: none. */
+	/** Its index in the list of materials; null: none. */
 	material: number | null;
 	verticesStart: number;
 	verticesCount: number;
@@ -42,7 +42,7 @@ export interface ConvertedPart {
 export interface ConvertedSkin {
 	/** `offset` carries a vertex from the mesh's space into that of the joint, as the skin was fitted. */
 	joints: { node: number; offset: number[] }[];
-	/** Four a vertex: places in the list of joints, or their number for vertices that no joint moves. */
+	/** Four a vertex: indices in the list of joints, or their number for vertices that no joint moves. */
 	indices: Float32Array;
 	weights: Float32Array;
 }

@@ -53,7 +53,7 @@ function makeTrack(node: number, property: ConvertedTrack["property"], frames: n
 	return { node, property, frames: Float64Array.from(frames), values: Float32Array.from(values.flatMap((value) => value.asArray())) };
 }
 
-/** The helpers that make up the node's place move by themselves: their keys become keys of the node. */
+/** The helpers that make up the node's transform move by themselves: their keys become keys of the node. */
 function joinKeys(chain: ChainLink[], node: number, channels: ReadonlyMap<string, Channel>): ConvertedTrack[] {
 	const links = chain.map(({ name, matrix }) => readMatrices(matrix, channels.get(name)));
 	const keys = chain.flatMap(({ name }) => {
@@ -68,7 +68,7 @@ function joinKeys(chain: ChainLink[], node: number, channels: ReadonlyMap<string
 	for (const frame of frames) {
 		const [scaling, turn, position] = [new Vector3(), new Quaternion(), new Vector3()];
 		joinChain(links.map((getMatrix) => getMatrix(frame))).decompose(scaling, turn, position);
-		// Of the two quaternions of a turn, the one on the short way from the last.
+		// Of the two quaternions of a rotation, the one nearer to the last.
 		turns.push(turns.length > 0 && turn.dot(turns.at(-1)!) < 0 ? turn.negate() : turn);
 		positions.push(position);
 		scalings.push(scaling);

@@ -33,7 +33,7 @@ export function readGeometry(meshes: readonly AssimpMesh[], findNode: (name: str
 				uv[(verticesStart + vertex) * 2 + 1] = size > 1 ? number(coordinates[vertex * size + 1]) : 0;
 			}
 		}
-		// On mirrored corners the file's order is that of the engine.
+		// With mirrored vertices the file's winding order is that of the engine.
 		let at = indexStart;
 		for (const face of triangles[part]!) {
 			for (const index of face) {

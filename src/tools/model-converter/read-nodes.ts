@@ -4,7 +4,7 @@ import { assimpMatrixToKorvale } from "./left-handed.ts";
 import type { ConvertedNode } from "./model.ts";
 import { readGeometry } from "./read-geometry.ts";
 
-/** A link of the chain that makes up a node's place: the node itself, then the helpers above it, from the inside out. */
+/** A link of the chain that makes up a node's transform: the node itself, then the helpers above it, from the inside out. */
 export interface ChainLink {
 	name: string;
 	matrix: Matrix;
@@ -17,7 +17,7 @@ export interface ReadNodes {
 	byName: Map<string, number>;
 }
 
-/** The converter splits places of .fbx files into several nodes; only the innermost is one of the file. */
+/** The converter splits transforms of .fbx files into several nodes; only the innermost is one of the file. */
 const isHelper = ({ name }: AssimpNode): boolean => name.includes("$AssimpFbx$");
 
 export function readNodes({ rootnode, meshes = [] }: AssimpDocument): ReadNodes {

@@ -6,8 +6,8 @@ export interface ModelConverterRequest {
 }
 
 /**
- * Comes in parts. Pictures are one of their own: what a message brings shares its memory, and a shape that stays must not keep
- * the pictures that went to the disk.
+ * Comes in parts. Images are one of their own: what a message brings shares its memory, and a shape that stays must not keep
+ * the images that went to the disk.
  */
 export interface ModelConverterReply {
 	models?: Omit<ConvertedModel, "images">[];
@@ -16,7 +16,7 @@ export interface ModelConverterReply {
 	refusal?: string;
 }
 
-/** In seconds. The converter may turn in circles on a damaged file. */
+/** In seconds. The converter may loop for ever on a damaged file. */
 const longestWait = 300;
 
 /** Lets a thread of the main process read and convert a model. It ends with its answer, and with the window. */

@@ -23,7 +23,7 @@ export function configureImportedMaterial(material: Material): void {
 
 /**
  * Names a texture that was loaded from the disk by its path in the project, so that project folders can move. Plain
- * pictures are brought to the editor's way of loading them, upside down, and keep their look.
+ * images are loaded as the editor loads all of them, upside down, and keep their look.
  */
 export function configureImportedTexture<T extends BaseTexture>(texture: T, noCheckInvertY = false): T {
 	if (!paths.isAbsolute(texture.name)) {

@@ -50,7 +50,7 @@ test("a node keeps its place in the world under a new parent, and goes back", ()
 		const before = getNodeParentingConfiguration(node);
 		applyTransformNodeParentingConfiguration(node, to, temporary);
 		expect(node.parent).toBe(to);
-		// Lights have a place, but neither turn nor size.
+		// Lights have a position, but neither rotation nor scale.
 		const seen = node === turned ? [0, 16] : [12, 15];
 		expectNear(
 			node

@@ -3,10 +3,10 @@ import { toast } from "../../ui/toaster.tsx";
 import { isAbstractMesh, isAnyTransformNode, isArcRotateCamera, isNode } from "../guards/nodes.ts";
 import { findShownNode, getSiblings } from "../scene/contents.ts";
 
-// What a step of the history writes of a node's place counts in the space of the parent that the node had then. Agents can hang
+// What a step of the history writes of a node's transform counts in the space of the parent that the node had then. Agents can hang
 // it elsewhere without a step.
 
-/** Where nodes keep their place. */
+/** Where nodes keep their transform. */
 const placed = /^(position|rotation|rotationQuaternion|scaling|direction|target)(\.|$)/;
 const placedInOrbit = /^(alpha|beta|radius)$/;
 
@@ -25,7 +25,7 @@ export function inParentSpace(object: object, property: string): (write: Write) 
 	return (write) => writeInSpaceOf(parent, node, write);
 }
 
-/** Writes values that count below `parent`. The node takes the place that they mean there, and goes on hanging where it hangs. */
+/** Writes values that count below `parent`. The node gets the transform that they mean there, and goes on hanging where it hangs. */
 export function writeInSpaceOf(parent: Node | null, node: Node, write: Write): void {
 	// A model or link that was read anew has successors with the same ids.
 	const former = parent?.isDisposed() ? findShownNode(node.getScene(), "id", parent.id) : parent;
@@ -53,7 +53,7 @@ type Placed = Partial<Record<"position" | "rotation" | "scaling" | "direction", 
 
 const members = ["position", "rotation", "scaling", "direction", "rotationQuaternion"] as const;
 
-/** Hangs a node under another parent and keeps its place in the world. */
+/** Hangs a node under another parent and keeps its world transform. */
 function carry(node: Node, parent: Node | null): void {
 	if (isArcRotateCamera(node)) {
 		node.getWorldMatrix(); // its position follows its angles only when somebody asks
@@ -94,7 +94,7 @@ function carry(node: Node, parent: Node | null): void {
 
 const worldOf = (node: Node | null): Matrix => node?.getWorldMatrix() ?? new Matrix();
 
-/** The way from the space of the former parent into that of the new one. */
+/** From the space of the previous parent into that of the new one. */
 function changeParent(node: Node, parent: Node | null): Matrix {
 	const way = worldOf(node.parent).multiply(worldOf(parent).inverse());
 	node.parent = parent;

@@ -2,7 +2,7 @@ import { type Node, type Quaternion, type Scene, type TransformNode, Vector3 } f
 import { isAbstractMesh, isAnyTransformNode, isDirectionalLight, isPointLight, isSpotLight } from "../guards/nodes.ts";
 import { isScene } from "../guards/scene.ts";
 
-/** Place of a node in the tree and relative to its parent. Kinds without a member have none here either. */
+/** Parent of a node, and its transform relative to that. Kinds without a member have none here either. */
 export interface NodeParentingConfiguration {
 	parent: Node | null;
 	position?: Vector3;
@@ -35,7 +35,7 @@ export function applyNodeParentingConfiguration(node: Node, configuration: NodeP
 }
 
 /**
- * Hangs a node under another parent and keeps its place in the world. For lights `temporaryNode` takes the way: they
+ * Hangs a node under another parent and keeps its world transform. For lights `temporaryNode` does it first: they
  * have no matrix of their own to be moved by.
  */
 export function applyTransformNodeParentingConfiguration(node: Node, newParent: Node | Scene | null, temporaryNode: TransformNode): void {

@@ -19,7 +19,7 @@ export function editEffectsOf(scene: Scene | null): void {
 
 export const getEffectsCamera = (): Camera | null => (edited && !edited.isDisposed ? edited.activeCamera : null);
 
-/** From now on films and plug-ins find this camera's effects in the runtime package, in place of a game's. */
+/** From now on cinematics and plug-ins find this camera's effects in the runtime package, in place of a game's. */
 export function shareEditedEffects(): void {
 	shareEffects(getEffectsCamera()?.postProcesses ?? []);
 }

@@ -7,7 +7,7 @@ import { editedEffectOf } from "./camera-effects.ts";
 export const iblShadows = editedEffectOf(iblShadowsKind);
 
 /**
- * Lets those meshes stand in the light of the environment that cast shadows for some lamp or sun. Where they are, and how
+ * Lets those meshes stand in the light of the environment that cast shadows of some light. Where they are, and how
  * the environment is turned, shadows follow by themselves.
  */
 export function updateIblShadowsRenderPipeline(scene: Scene): void {

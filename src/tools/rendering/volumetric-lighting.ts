@@ -1,4 +1,4 @@
-// Light in the air is one for all cameras of a scene: whichever one looks, it sees the same dust.
+// There is one volumetric lighting for all cameras of a scene: whichever one looks, it sees the same dust.
 
 import type { Camera, PlainRecord, Scene } from "korvale";
 import { normalizeVolumetricLightingConfiguration, VolumetricLightingRenderingPipeline } from "korvale-editor-tools";
@@ -64,7 +64,7 @@ export function volumetricLightingSlotOf(camera: Camera): EffectSlot<Pipeline> {
 	};
 }
 
-/** The camera sees what the former one saw: it may be new, or come back from a time when things looked otherwise. */
+/** The camera sees what the previous one saw: it may be new, or come back from a time when things looked otherwise. */
 export function keepVolumetricLighting(former: Camera | null, camera: Camera): void {
 	attach(find(former), camera);
 }
@@ -135,7 +135,7 @@ export function setVolumetricLightingRenderingPipelineConfiguration(record: Plai
 	}
 }
 
-/** Lights or their settings have changed: the next picture shows it. */
+/** Lights or their settings have changed: the next frame shows it. */
 export function markVolumetricLightsDirty(): void {
 	getVolumetricLightingRenderingPipeline()?.markLightsDirty();
 }

@@ -19,12 +19,12 @@ export const onBeforeSceneIsRead = new Observable<Scene>();
 export const onAfterSceneIsRead = new Observable<Scene>();
 
 /**
- * Whoever moves objects without meaning an edit says here where they are at rest: the call brings them there, its answer brings
- * them back. Nothing else changes by it.
+ * Whoever moves objects without meaning an edit adds a function here: it gives them the values that they have without that, and
+ * answers how they get the shown ones back. Nothing else changes by it.
  */
 export const previewRestorers = new Set<() => () => void>();
 
-/** Reads the scene as the user has left it, whatever a film or another movement shows at this moment. */
+/** Reads the scene as the user has left it, whatever a cinematic or another preview shows at this moment. */
 export function readWithoutPreview<T>(read: () => T): T {
 	const returns = [...previewRestorers].map((rest) => rest());
 	try {
@@ -36,7 +36,7 @@ export function readWithoutPreview<T>(read: () => T): T {
 	}
 }
 
-/** Told before a movement begins: it takes what it finds for the place of rest. Whoever shows objects elsewhere puts them back now. */
+/** Told before a preview begins: it takes the values that it finds for the user's. Whoever shows others puts these back now. */
 export const onBeforePreview = new Observable<void>();
 
 /** Some movements have begun or come to their end. */
@@ -52,7 +52,7 @@ export interface AnimationPreview {
 interface Trial {
 	/** By what moves: a group, a skeleton, a sprite. */
 	movements: Map<object, AnimationPreview>;
-	/** The values at rest: object → path → value. */
+	/** The values without the preview: object → path → value. */
 	resting: Map<object, Map<string, unknown>>;
 }
 
@@ -77,7 +77,7 @@ function getTrial(scene: Scene): Trial {
 	return trial;
 }
 
-/** Starts a movement that goes on until it is stopped here, or the scene is written somewhere. */
+/** Starts a preview that goes on until it is stopped here, or the scene is written somewhere. */
 export function previewMovement(scene: Scene, mover: object, movement: AnimationPreview): void {
 	onBeforePreview.notify();
 	const { movements, resting } = getTrial(scene);
@@ -93,7 +93,7 @@ export function previewMovement(scene: Scene, mover: object, movement: Animation
 	onPreviewsChanged.notify();
 }
 
-/** What was moved goes back to its place. */
+/** What was moved gets its own values back. */
 export function stopPreviewsOf(scene: Scene, movers: Iterable<object>): void {
 	const trial = getTrial(scene);
 	for (const mover of movers) {
@@ -140,7 +140,7 @@ export function previewAnimations(
 	}
 }
 
-/** Stops groups, whoever has started them. What the user has only tried out goes back to its place. */
+/** Stops groups, whoever has started them. What was only previewed gets its own values back. */
 export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = listShown(scene, "animationGroups")): void {
 	const all = [...groups];
 	for (const group of all) {
@@ -149,7 +149,7 @@ export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = 
 	stopPreviewsOf(scene, all);
 }
 
-/** Whatever is being tried out goes back to its place. */
+/** Whatever is being previewed gets its own values back. */
 export function stopAllPreviews(scene: Scene): void {
 	const trial = trials.get(scene);
 	if (trial && trial.movements.size > 0) {
@@ -160,7 +160,7 @@ export function stopAllPreviews(scene: Scene): void {
 /** How many read a scene now: the export that follows a save begins before that save is over. */
 const readers = new WeakMap<Scene, number>();
 
-/** Before the scene is written somewhere: it is to hold what the user has made, not a moment of a movement. */
+/** Before the scene is written somewhere: it is to hold what the user has made, not a moment of a preview. */
 export function endPreviews(scene: Scene): void {
 	readers.set(scene, (readers.get(scene) ?? 0) + 1);
 	onBeforeSceneIsRead.notify(scene);
@@ -182,11 +182,11 @@ export function tellSceneIsRead({ layout }: EditorWindow): void {
 
 /**
  * What moved while the user set values by hand. The next frame took from there what he had set, so it never counted; an undo
- * would write a moment of the movement.
+ * would write a moment of the preview.
  */
 const movedDuring = new WeakMap<object, [object: object, path: string][]>();
 
-// An edit that is undone or redone meets the values at rest, and changes them. The movement goes on from the next frame.
+// An edit that is undone or redone meets the values without the preview, and changes them. The preview goes on from the next frame.
 let isAtRest = false;
 let keepWhatNeverCounted = () => {};
 onBeforeStepObservable.add((step) => {

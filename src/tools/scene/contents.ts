@@ -17,7 +17,7 @@ export function giveToLink(objects: Iterable<object>, link: SceneLink): void {
 	}
 }
 
-/** What takes an object's place belongs to whom that belonged to. */
+/** What replaces an object belongs to whom that belonged to. */
 export function inheritOwner(successor: object, predecessor: object): void {
 	const owner = owners.get(predecessor);
 	if (owner) {

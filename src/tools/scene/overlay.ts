@@ -7,7 +7,7 @@ const overlays = new WeakSet<AbstractMesh>();
 /** Clicks and drops go through it to what it lies on. */
 export const isOverlay = (mesh: AbstractMesh): boolean => overlays.has(mesh);
 
-/** Makes a mesh something that the viewport only shows: no part of the scene, its files, its games or its pictures. */
+/** Makes a mesh something that the viewport only shows: no part of the scene, its files, its games or its screenshots. */
 export function makeOverlay(mesh: Mesh): void {
 	setNodeSerializable(mesh, false);
 	setNodeVisibleInGraph(mesh, false);

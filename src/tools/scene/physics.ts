@@ -13,7 +13,7 @@ export function enablePhysics(scene: Scene): void {
 }
 
 /**
- * Loads the library that moves bodies, once for the window: whoever calls this first or meanwhile waits for the same start.
+ * Loads the physics engine, once for the window: whoever calls this first or meanwhile waits for the same start.
  * Editing does without it, so that nobody need wait; after a failure the next call tries again.
  */
 export async function initializePhysics(editor: EditorWindow): Promise<void> {

@@ -3,7 +3,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 let start: Promise<boolean> | undefined;
 
 /**
- * Starts the library for navigation meshes, once for each window. The first caller learns whether it worked; the others
+ * Starts Recast, which makes navigation meshes, once for each window. The first caller learns whether it worked; the others
  * learn nothing, but may rely on it too once this resolves.
  */
 export async function initializeRecast(editor: EditorWindow): Promise<boolean | undefined> {

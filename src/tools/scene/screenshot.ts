@@ -11,23 +11,23 @@ export interface ScreenshotSize {
 	height: number;
 }
 
-/** A scene that nobody draws gives no picture, and whoever waits for it must get on. */
+/** A scene that nobody draws gives no image, and whoever waits for it must get on. */
 const longestWait = 2000;
 
-/** A large scene takes seconds where the processor draws. */
+/** A large scene takes seconds with software rendering. */
 const longestDrawing = 30_000;
 
-/** For so long the page may stand still while effects gather their picture. */
+/** For so long the main thread may be blocked while effects accumulate frames. */
 const longestGathering = 3000;
 
-/** Lets the page wait until the canvas is drawn. Else it would go on at once, and pay for all pictures in the end. */
+/** Lets the page wait until the canvas is drawn. Else it would go on at once, and pay for all frames in the end. */
 function awaitCanvas(canvas: CanvasImageSource) {
 	const pixel = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!; // every page has it
 	pixel.drawImage(canvas, 0, 0, 1, 1);
 	pixel.getImageData(0, 0, 1, 1);
 }
 
-/** Some effects of a camera gather their picture from several ones. Where each takes long, fewer do. */
+/** Some effects of a camera accumulate several frames. Where each takes long, fewer do. */
 function finishEffects(scene: Scene) {
 	const engine = scene.getEngine();
 	const end = performance.now() + longestGathering;

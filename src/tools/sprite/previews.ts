@@ -1,11 +1,11 @@
 import type { AtlasFrame } from "korvale-editor-tools";
 
 export interface PreviewedFrame extends AtlasFrame {
-	/** Data URL of the frame's part of the picture. */
+	/** Data URL of the frame's part of the image. */
 	_preview?: string;
 }
 
-/** Cuts the picture of each frame that has none yet out of the atlas, as it lies there. Rejects when the picture doesn't load. */
+/** Cuts each frame that has no preview yet out of the atlas, as it lies there. Rejects when the image doesn't load. */
 export async function computeSpritePreviewImagesFromAtlasJson(atlas: { frames: PreviewedFrame[] }, imagePath: string): Promise<void> {
 	const image = new Image();
 	image.src = imagePath;

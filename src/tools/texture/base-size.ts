@@ -6,10 +6,10 @@ interface Size {
 	height: number;
 }
 
-/** Of source pictures, by the numbers of their textures. */
+/** Of source images, by the numbers of their textures. */
 export type BaseSizes = Map<number, Size>;
 
-/** Compressed copies may have other sizes, and a picture that hasn't come has none: these are left out. */
+/** Compressed copies may have other sizes, and an image that hasn't loaded has none: these are left out. */
 export function readBaseSizes(textures: readonly BaseTexture[]): BaseSizes {
 	const sizes: BaseSizes = new Map();
 	for (const texture of textures) {

@@ -1,7 +1,7 @@
 import { BaseTexture, type Texture } from "korvale";
 
 /**
- * Loads a picture as the editor loads all pictures: upside down. It lies on the surface as before, also where it is moved,
+ * Loads an image as the editor loads all of them: upside down. It lies on the surface as before, also where it is moved,
  * turned, mirrored or drawn out at its edges.
  */
 export function loadUpsideDown(texture: Texture, address: string): void {
@@ -10,7 +10,7 @@ export function loadUpsideDown(texture: Texture, address: string): void {
 	texture.vScale *= -1;
 	texture.wAng = -wAng || 0;
 	texture.uOffset -= 2 * vRotationCenter * Math.sin(wAng);
-	// A whole picture further, a repeated one is the same.
+	// A whole image further, a repeated one is the same.
 	texture.vOffset = wrapV === BaseTexture.WRAP_ADDRESSMODE ? offset - 1 || 0 : offset;
 	texture._invertY = true;
 	texture.reload(address);

@@ -36,7 +36,7 @@ const importedFile = /\?(raw|url)$|\.(png|jpe?g|webp|avif|gif|svg|bmp|mp3|wav|og
 
 /**
  * Games import files as the bundlers of their pages let them: "./sky.glsl?raw" is the file's text, "./wood.png" and "./hero.glb?url"
- * are addresses. In the editor's page an absolute path is one.
+ * are URLs. In the editor's page an absolute path is one.
  */
 const importedFiles: Plugin = {
 	name: "imported-files",
@@ -63,7 +63,7 @@ const importedFiles: Plugin = {
 const ownAddress = "__ownAddress";
 
 /**
- * `new URL("./wood.png", import.meta.url)`: a script of the project knows its own address, which is lost in one file for all. Other
+ * `new URL("./wood.png", import.meta.url)`: a script of the project knows its own URL, which is lost in one file for all. Other
  * modules have none. Few projects ask for it, and to look into each source takes as long as to compile them all.
  */
 function withOwnAddresses<T extends BuildOptions>(options: T, { projectFolder }: BundleRequest) {

@@ -10,14 +10,14 @@ type ScriptClass = new (object: unknown) => Record<string, unknown>;
 
 /**
  * Stands for the object that a script is attached to: whatever a constructor reads, calls or sets of it is there, and each
- * part of it is such a stand-in too.
+ * part of it is such a mock too.
  */
 export function createMock(): object {
 	const record: Record<PropertyKey, unknown> = {};
 	// biome-ignore lint/complexity/useArrowFunction: arrow functions can't be constructed
 	return new Proxy(function () {}, {
 		get(_, name) {
-			// By symbols the language itself asks, and takes no stand-in for an answer.
+			// By symbols the language itself asks, and takes no mock for an answer.
 			if (!(name in record) && typeof name === "string") {
 				record[name] = createMock();
 			}

@@ -28,7 +28,7 @@ export async function prepareRequire(code: string, path: string): Promise<Requir
 		try {
 			return requireOther(name);
 		} catch {
-			// It exists in the editor's window, or in a game. Its members are found by way of the prototype.
+			// It exists in the editor's window, or in a game. Its members are found through the prototype.
 			return Object.create(createMock());
 		}
 	};

@@ -7,7 +7,7 @@ import { reasonOf } from "../reason.ts";
 
 export interface UploadRequest {
 	projectFolder: string;
-	/** Region, address and credentials of the storage. What is missing stands in the project's .env file. */
+	/** Region, URL and credentials of the storage. What is missing stands in the project's .env file. */
 	storage?: UploadOptions;
 }
 

@@ -15,7 +15,7 @@ function check(name: string, content: Uint8Array | string): Promise<void> {
 	return checkContent(join(folder, name), images.metadata);
 }
 
-/** A sound picture that says to be larger than it is. */
+/** A valid image that says to be larger than it is. */
 async function makeBoastful(edge: number): Promise<Buffer> {
 	const picture = await sharp({ create: { width: 4, height: 4, channels: 3, background: "#888" } })
 		.png()

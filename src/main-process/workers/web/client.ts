@@ -5,7 +5,7 @@ import { dirname } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { readWebAddress, type WebFile, type WebRequest } from "../../../tools/web.ts";
 
-// The one client for foreign servers: only safe ways, never for ever, and never more than was asked for.
+// The one client for foreign servers: only safe protocols, never for ever, and never more than was asked for.
 
 interface Limits {
 	/** Milliseconds without a byte. A slow answer is none that has stopped. */

@@ -7,7 +7,7 @@ interface Images {
 	png(data: Uint8Array, width: number, height: number, channels: number): Promise<Uint8Array>;
 }
 
-/** Writes a grey picture, or one value, into a channel of another picture. */
+/** Writes a grey image, or one value, into a channel of another image. */
 async function fillChannel(
 	images: Images,
 	{ data, width, height, channels }: { data: Uint8Array; width: number; height: number; channels: number },
@@ -20,7 +20,7 @@ async function fillChannel(
 	}
 }
 
-/** Heights beside the normals, where materials look for them: in the place of whatever alpha there was. */
+/** Heights beside the normals, where materials look for them: in the alpha channel, whatever that was. */
 export async function packNormalParallax(images: Images, normal: string, displacement: string): Promise<Uint8Array> {
 	const { width, height } = await images.metadata(normal);
 	const { data } = await images.raw(normal, { width, height, channels: 4 });
@@ -28,7 +28,7 @@ export async function packNormalParallax(images: Images, normal: string, displac
 	return images.png(data, width, height, 4);
 }
 
-/** Occlusion, roughness and metalness in one picture, as large as the first of these that there is. */
+/** Occlusion, roughness and metalness in one image, as large as the first of these that there is. */
 export async function packOrm(images: Images, { ao, roughness, metallic }: OrmMaps): Promise<Uint8Array> {
 	const { width, height } = await images.metadata((roughness ?? ao ?? metallic)!); // nobody packs nothing
 	const image = { data: new Uint8Array(width * height * 3), width, height, channels: 3 };

@@ -15,13 +15,13 @@ const journalName = "journal.json";
 /** How a new file lies on the disk, by its name. */
 type Journal = Record<string, { size: number; modified: number; isReplaced: boolean }>;
 
-/** The real place of an entry that is to change. Fails when it is none of the window's business. */
+/** The resolved path of an entry that is to change. Fails when it is none of the window's business. */
 type ResolvePath = (path: string) => Promise<string>;
 
 async function listFiles(folder: string): Promise<string[]> {
 	const entries = await fs.readdir(folder, { recursive: true, withFileTypes: true });
 	const names = entries.filter((entry) => entry.isFile()).map((entry) => relative(folder, join(entry.parentPath, entry.name)));
-	// Materials come last: they name pictures.
+	// Materials come last: they name textures.
 	const isMaterial = (name: string) => Number(name.endsWith(".material"));
 	return names.sort((a, b) => isMaterial(a) - isMaterial(b));
 }

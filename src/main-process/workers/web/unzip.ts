@@ -13,7 +13,7 @@ const filesAtOnce = 8;
 /** Type bits of the Unix mode, which archives keep in the upper half. */
 const isLink = ({ externalFileAttributes }: Entry) => ((externalFileAttributes >>> 16) & 0o170000) === 0o120000;
 
-/** What a Mac notes about the files that it packs: beside "wood.png" lies a "._wood.png" that is no picture. */
+/** What a Mac notes about the files that it packs: beside "wood.png" lies a "._wood.png" that is no image. */
 const isNote = ({ fileName }: Entry) => /(^|\/)__MACOSX\//.test(fileName);
 
 const isFolder = ({ fileName }: Entry) => fileName.endsWith("/");
