@@ -16,6 +16,7 @@ export const skeleton: ObjectKind<Skeleton> = {
 	file: fileForEach({
 		folder: "skeletons",
 		words: "skeleton",
+		isPartOfOthers: true,
 		find: findUsed,
 		read: (record, { scene }) => Skeleton.Parse(record, scene),
 	}),

@@ -44,6 +44,19 @@ export function isObjectFile(name: string): boolean {
 	return parts.length === 2 && kinds.some(({ file }) => file?.folders.includes(parts[0]!));
 }
 
+/** The kinds that store files in the subfolder of this one, with its index among their folders: 0 holds objects, the others data. */
+function findOwners(name: string) {
+	const folder = name.slice(0, Math.max(0, name.indexOf("/")));
+	const owners = kinds.flatMap(({ file }) => (file ? [{ file, index: file.folders.indexOf(folder) }] : []));
+	return owners.filter(({ index }) => index >= 0);
+}
+
+/** Whether others name the file, which means nothing alone. */
+export const isPartFile = (name: string): boolean => findOwners(name).some(({ file, index }) => index > 0 || file.isPartOfOthers);
+
+/** Whether the file belongs to a kind that stores data beside its objects. */
+export const mayNameParts = (name: string): boolean => findOwners(name).some(({ file }) => file.folders.length > 1);
+
 /** All files of a scene folder by their names in it, without hidden ones. What other links lead to is no part of the scene. */
 export const listSceneFiles = (scenePath: string): Promise<Map<string, FileInfo>> => files.listTree(scenePath, getSceneSubfolders());
 

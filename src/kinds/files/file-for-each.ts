@@ -19,6 +19,7 @@ interface FileForEach<T extends StoredObject> {
 	/** What messages call one of them. */
 	words: string;
 	find?: SceneFileKind<T>["find"];
+	isPartOfOthers?: boolean;
 	/** Runs before the files are read, if there are any. It answers what replaces their records. */
 	startLoading?(loading: SceneLoading): Promise<(record: PlainRecord) => Promise<PlainRecord>>;
 	/** Null: nothing comes of the record, and its file stays. */
@@ -45,6 +46,7 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 	const watch = new RecordWatch<T>((record) => read(record, createScratch()), write, isLink);
 	return {
 		folders: [folder],
+		...(kind.isPartOfOthers && { isPartOfOthers: true }),
 		...(kind.find && { find: kind.find }),
 		async load(entries, loading) {
 			const names = entries.filter(isVisibleName).map((entry) => `${folder}/${entry}`);

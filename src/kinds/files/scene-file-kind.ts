@@ -7,6 +7,8 @@ import type { Node, ObjectLists, PlainRecord, Scene } from "korvale";
 export interface SceneFileKind<T extends object = object> {
 	/** Subfolders of a scene folder that belong to this kind. The first holds the objects, the others their data. */
 	folders: readonly [string, ...string[]];
+	/** The files of the first folder, too, belong to objects of other kinds, and mean nothing without them. */
+	isPartOfOthers?: boolean;
 	/** Turns files of the first folder into objects. Whatever a damaged one costs, the others are read. */
 	load(entries: readonly string[], loading: SceneLoading): Promise<void>;
 	/** Those of a scene that have files of this kind, if it is not simply all. */

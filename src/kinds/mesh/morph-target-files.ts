@@ -18,6 +18,7 @@ import { extractBinaryMorphTarget } from "./binary-geometry.ts";
 /** The shapes that a mesh can take: a file named after the mesh, and one with the vertices of each shape. */
 export const morphTargetFiles: SceneFileKind<AbstractMesh> = {
 	folders: ["morphTargetManagers", "morphTargets"],
+	isPartOfOthers: true,
 	find: findMorphedMeshes,
 	async load(names, loading) {
 		const managers = names.filter(isVisibleName).map((entry) => `morphTargetManagers/${entry}`);

@@ -15,6 +15,7 @@ const version = "whole";
 
 export const splatFiles: SceneFileKind<GaussianSplattingPartProxyMesh> = {
 	folders: ["splats"],
+	isPartOfOthers: true,
 	load: (_entries, loading) => loadSplats(loading),
 	find: listParts,
 	startSaving: (saving, scene) => new SplatSaver(saving, scene),

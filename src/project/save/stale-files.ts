@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { SceneFiles } from "../scene-files.ts";
-import { isMergedDecalFile, isObjectFile } from "../scene-folder.ts";
+import { isMergedDecalFile, isObjectFile, isPartFile, mayNameParts } from "../scene-folder.ts";
 
 /** What becomes of files that the saved scene doesn't need. */
 export interface StaleFiles {
@@ -16,9 +16,6 @@ export interface StaleFiles {
 
 const isText = (name: string) => name.endsWith(".json");
 const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
-
-/** Folders of files that others name and that mean nothing alone. */
-const isPart = (name: string) => /^(geometries|lods|morphTargetManagers|morphTargets|skeletons|splats)\//.test(name);
 
 /** `names` are those that the scene doesn't want. The previous versions of `staying` files stay, and what they name with them. */
 export async function findStaleFiles(scenePath: string, names: string[], known: SceneFiles, staying: string[]): Promise<StaleFiles> {
@@ -68,11 +65,11 @@ function holdsObject(text: string | null): boolean {
 /** Of the parts that would leave, those that a file which stays names, directly or through others. */
 async function findNeeded(scenePath: string, staying: string[], leaving: string[]): Promise<ReadonlySet<string>> {
 	const needed = new Set<string>();
-	let parts = leaving.filter(isPart);
+	let parts = leaving.filter(isPartFile);
 	for (let texts = staying.filter(isText); texts.length > 0 && parts.length > 0; ) {
 		const named = new Set<string>();
 		for (const [index, text] of (await readTexts(scenePath, texts)).entries()) {
-			if (namesParts(texts[index]!) && isCutOff(text)) {
+			if (mayNameParts(texts[index]!) && isCutOff(text)) {
 				return new Set([...needed, ...parts]);
 			}
 			for (const [, value] of text?.matchAll(/"([^"\\]*)"/g) ?? []) {
@@ -88,8 +85,6 @@ async function findNeeded(scenePath: string, staying: string[], leaving: string[
 	}
 	return needed;
 }
-
-const namesParts = (name: string) => /^(meshes|lods|morphTargetManagers)\//.test(name);
 
 /** What a mesh needs may have stood in the part that is lost. Marks of a conflict leave all of it in the file. */
 const isCutOff = (text: string | null) => text === null || !/}$|^>{7} .*$/m.test(text.trimEnd().slice(-200));
