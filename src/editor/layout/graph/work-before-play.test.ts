@@ -1,31 +1,42 @@
 import { type Mesh, MeshBuilder } from "korvale";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createSelectingEditor } from "../../../../tests/support/selecting-editor.ts";
+import { followEdits } from "../../edits/followers.ts";
 import { WorkBeforePlay } from "./work-before-play.ts";
 
-test("after a game, inspector and gizmo show what is selected, and nothing that has been removed meanwhile", () => {
+vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+
+test("after a game, inspector and gizmo show what they showed, and nothing that has been removed meanwhile", async () => {
 	const { editor, scene, select } = createSelectingEditor();
-	const { inspector, animations, preview } = editor.layout;
+	const { inspector, graph, preview } = editor.layout;
 	const [wall, copy] = [MeshBuilder.CreateBox("wall", {}, scene), MeshBuilder.CreateBox("copy", {}, scene)];
+	const inspected = { editedObject: copy as unknown };
 	Object.assign(inspector, {
-		state: { editedObject: copy },
-		setEditedObject: (editedObject: unknown) => Object.assign(inspector.state, { editedObject }),
+		state: inspected,
+		// As panels do, it shows it a little later.
+		setEditedObject: (object: unknown) => queueMicrotask(() => Object.assign(inspected, { editedObject: object })),
 	});
-	Object.assign(animations, { state: { animatable: null } });
+	Object.assign(graph, { refresh() {} });
+	Object.assign(editor.layout, { animations: { state: { animatable: null }, setEditedObject() {}, refresh() {} } });
 	Object.assign(preview.gizmo, {
 		attachedObject: copy,
 		setAttachedObject: (object: unknown) => Object.assign(preview.gizmo, { attachedObject: object }),
 	});
-	const show = () => [inspector.state.editedObject, preview.gizmo.attachedObject].map((object) => (object as Mesh | null)?.name);
-
-	select(copy, wall);
+	followEdits(editor);
 	const work = new WorkBeforePlay(editor);
-	inspector.setEditedObject(null);
-	work.giveBack(editor);
-	expect(show()).toEqual(["copy", "copy"]);
+	const stop = async () => {
+		const ofGame = MeshBuilder.CreateBox("of the game", {}, scene);
+		inspected.editedObject = ofGame;
+		ofGame.dispose();
+		work.giveBack(editor);
+		await new Promise(requestAnimationFrame);
+		await null; // the panels follow
+		return [inspected.editedObject, preview.gizmo.attachedObject].map((object) => (object as Mesh | null)?.name);
+	};
 
+	select(wall, copy);
+	expect(await stop()).toEqual(["copy", "copy"]);
 	scene.removeMesh(copy);
 	select(wall);
-	work.giveBack(editor);
-	expect(show()).toEqual(["wall", "wall"]);
+	expect(await stop()).toEqual(["wall", "wall"]);
 });

@@ -1,6 +1,6 @@
 import type { Camera } from "korvale";
+import { onEditedObservable } from "../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../editor-window.ts";
-import { keepSelectionTogether } from "../../edits/select-object.ts";
 import type { GraphObject } from "../../graph-object.ts";
 
 /** What the user worked on when a game started. It is at hand again when the game ends. */
@@ -22,8 +22,7 @@ export class WorkBeforePlay {
 	}
 
 	/** Where there was nothing, there is nothing again: no panel may keep an object of the game. */
-	giveBack(editor: EditorWindow): void {
-		const { inspector, animations, preview } = editor.layout;
+	giveBack({ layout: { inspector, animations, preview } }: EditorWindow): void {
 		// Whoever opens another scene ends the game, too.
 		if (preview.scene !== this._scene) {
 			return;
@@ -33,6 +32,6 @@ export class WorkBeforePlay {
 		preview.gizmo.setAttachedObject(this._attachedObject);
 		preview.setCameraPreviewActive(this._previewCamera);
 		// An undo may have removed some of it while the game was loaded anew.
-		keepSelectionTogether(editor);
+		onEditedObservable.notify({ isShown: false });
 	}
 }
