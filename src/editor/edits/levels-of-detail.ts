@@ -87,7 +87,7 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 
 /** The linear distance while a field edits it. */
 export class LevelSpacing {
-	private before: LevelOfDetail[] | null = null;
+	private _before: LevelOfDetail[] | null = null;
 
 	constructor(readonly mesh: Mesh) {}
 
@@ -96,15 +96,15 @@ export class LevelSpacing {
 	}
 
 	set distance(distance: number) {
-		this.before ??= copyLevels(this.mesh);
-		const isAsBefore = this.before.at(-1)?.distanceOrScreenCoverage === distance;
-		setLevels(this.mesh, isAsBefore ? this.before : spread(this.before, distance));
+		this._before ??= copyLevels(this.mesh);
+		const isAsBefore = this._before.at(-1)?.distanceOrScreenCoverage === distance;
+		setLevels(this.mesh, isAsBefore ? this._before : spread(this._before, distance));
 	}
 
 	/** The levels before the edit and after it; null when nothing was edited. */
 	finish(): [LevelOfDetail[], LevelOfDetail[]] | null {
-		const { before, mesh } = this;
-		this.before = null;
+		const { _before: before, mesh } = this;
+		this._before = null;
 		return before && [before, copyLevels(mesh)];
 	}
 

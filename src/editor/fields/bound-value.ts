@@ -11,32 +11,32 @@ class BoundValue<T> {
 	/** What the field shows. */
 	value: T;
 	/** What the object holds, now and at the last commit. */
-	private stored: unknown;
-	private committed: unknown;
+	private _stored: unknown;
+	private _committed: unknown;
 	/** The same at the last commit, but without an empty value in place of a missing one: undo brings none into a file. */
-	private original: unknown;
+	private _original: unknown;
 
 	constructor(
-		private binding: Binding,
-		private readonly empty: T,
-		private readonly redraw: () => void,
+		private _binding: Binding,
+		private readonly _empty: T,
+		private readonly _redraw: () => void,
 	) {
-		this.stored = this.committed = this.read();
-		this.value = this.show(this.stored);
+		this._stored = this._committed = this._read();
+		this.value = this._show(this._stored);
 	}
 
 	/** Something was changed since the last commit. */
 	get isEdited(): boolean {
-		return this.stored !== this.committed;
+		return this._stored !== this._committed;
 	}
 
 	adopt(binding: Binding): void {
-		const isSame = binding.object === this.binding.object && binding.property === this.binding.property;
-		this.binding = binding;
+		const isSame = binding.object === this._binding.object && binding.property === this._binding.property;
+		this._binding = binding;
 		// Some owners answer each change with a new record of the same values; the edit then goes on.
-		if (!this.isEdited || (!isSame && this.stored !== this.read())) {
-			this.stored = this.committed = this.read();
-			this.value = this.show(this.stored);
+		if (!this.isEdited || (!isSame && this._stored !== this._read())) {
+			this._stored = this._committed = this._read();
+			this.value = this._show(this._stored);
 		}
 	}
 
@@ -44,44 +44,44 @@ class BoundValue<T> {
 	change(value: T): void {
 		if (!this.isEdited) {
 			// Others may have changed it since it was shown.
-			this.committed = this.read();
-			this.original = readValue(this.binding);
+			this._committed = this._read();
+			this._original = readValue(this._binding);
 		}
-		const { convert } = this.binding;
-		this.write(convert ? convert.store(value as never) : value); // the row pairs the conversion with its kind of field
+		const { convert } = this._binding;
+		this._write(convert ? convert.store(value as never) : value); // the row pairs the conversion with its kind of field
 	}
 
 	/** Ends the edit: one undo entry for all changes since the last one. */
 	commit(): void {
-		const before = this.committed;
-		this.committed = this.stored;
-		if (this.stored !== before) {
-			recordEdit(this.binding, this.original, this.stored);
+		const before = this._committed;
+		this._committed = this._stored;
+		if (this._stored !== before) {
+			recordEdit(this._binding, this._original, this._stored);
 		}
 	}
 
 	/** Forgets what came since the last commit. */
 	cancel(): void {
 		if (this.isEdited) {
-			this.write(this.committed, this.original);
+			this._write(this._committed, this._original);
 		}
 	}
 
-	private write(stored: unknown, written = stored) {
-		this.stored = stored;
-		this.value = this.show(stored);
-		writeValue(this.binding, written);
-		this.redraw();
+	private _write(stored: unknown, written = stored) {
+		this._stored = stored;
+		this.value = this._show(stored);
+		writeValue(this._binding, written);
+		this._redraw();
 	}
 
-	private read(): unknown {
+	private _read(): unknown {
 		// Without an empty value of its own, a field tells null from a missing value, and undo brings back the right one.
-		const value = readValue(this.binding);
-		return this.binding.convert ? value : (value ?? this.empty ?? value);
+		const value = readValue(this._binding);
+		return this._binding.convert ? value : (value ?? this._empty ?? value);
 	}
 
-	private show(stored: unknown): T {
-		const { convert } = this.binding;
+	private _show(stored: unknown): T {
+		const { convert } = this._binding;
 		return (convert ? convert.show(stored as never) : stored) as T; // the field was chosen for this kind of value
 	}
 }

@@ -12,40 +12,40 @@ let present: DragLayer | undefined;
  */
 export class DragLayer {
 	// A cursor by a class for the whole page would have every element looked at.
-	private readonly element = document.createElement("div");
-	private readonly contexts = new Map<HTMLElement, CanvasRenderingContext2D>();
+	private readonly _element = document.createElement("div");
+	private readonly _contexts = new Map<HTMLElement, CanvasRenderingContext2D>();
 	/** What elements have come to look like since they were painted last. */
-	private readonly waiting = new Map<HTMLElement, DrawCallback>();
-	private readonly timer = window.setInterval(() => this.paint(), pause);
+	private readonly _waiting = new Map<HTMLElement, DrawCallback>();
+	private readonly _timer = window.setInterval(() => this._paint(), pause);
 
 	constructor() {
-		this.element.className = "fixed inset-0 z-50 cursor-ew-resize";
-		document.body.append(this.element);
+		this._element.className = "fixed inset-0 z-50 cursor-ew-resize";
+		document.body.append(this._element);
 		present = this;
 	}
 
 	show(element: HTMLElement, look: string, paint: DrawCallback): void {
-		if (!this.contexts.has(element)) {
-			this.contexts.set(element, this.cover(element, look));
+		if (!this._contexts.has(element)) {
+			this._contexts.set(element, this._cover(element, look));
 		}
-		this.waiting.set(element, paint);
+		this._waiting.set(element, paint);
 	}
 
-	private paint() {
-		for (const [element, paint] of this.waiting) {
-			const context = this.contexts.get(element)!; // as long as the drag lasts
+	private _paint() {
+		for (const [element, paint] of this._waiting) {
+			const context = this._contexts.get(element)!; // as long as the drag lasts
 			const { a: scale } = context.getTransform();
 			paint(context, context.canvas.width / scale, context.canvas.height / scale);
 		}
-		this.waiting.clear();
+		this._waiting.clear();
 	}
 
 	/** Covers what the element's border encloses, round as all fields are. */
-	private cover(element: HTMLElement, look: string): CanvasRenderingContext2D {
+	private _cover(element: HTMLElement, look: string): CanvasRenderingContext2D {
 		const canvas = document.createElement("canvas");
 		canvas.className = `pointer-events-none fixed will-change-transform ${look}`;
 		const { left, top, right, bottom } = element.getBoundingClientRect();
-		this.element.append(canvas);
+		this._element.append(canvas);
 		// Texts are sharp on whole pixels only.
 		const scale = window.devicePixelRatio;
 		const x = Math.round((left + element.clientLeft) * scale);
@@ -65,8 +65,8 @@ export class DragLayer {
 	}
 
 	remove(): void {
-		window.clearInterval(this.timer);
-		this.element.remove();
+		window.clearInterval(this._timer);
+		this._element.remove();
 		present = undefined;
 	}
 }

@@ -47,26 +47,26 @@ export class NumberEdit {
 	isWarned = false;
 
 	/** Stored value and text at the last commit. */
-	private committed: Stored = { value: 0, held: 0, text: "" };
+	private _committed: Stored = { value: 0, held: 0, text: "" };
 	/** The last value that went into the object. */
-	private written = 0;
+	private _written = 0;
 	/** A text that was rounded for display, and the stored value that it stands for. */
-	private exact = { text: "", value: 0 };
+	private _exact = { text: "", value: 0 };
 	/** `current` is the shown value, before it is rounded. */
-	private drag: { current: number; rate: number; before: Stored } | undefined;
+	private _drag: { current: number; rate: number; before: Stored } | undefined;
 
-	constructor(private options: NumberOptions) {
+	constructor(private _options: NumberOptions) {
 		this.read();
 	}
 
 	/** The options of the next display. Another object or property is read; the same keeps what is being typed. */
 	adopt(options: NumberOptions): void {
-		const { object, property, step } = this.options;
+		const { object, property, step } = this._options;
 		const isSame = object === options.object && property === options.property && step === options.step;
-		this.options = options;
+		this._options = options;
 		// Some owners answer each change with a new record of the same values.
-		const isEditing = this.drag !== undefined || (this.isEdited && !this.isWarned);
-		const isKnown = this.readStored() === this.written;
+		const isEditing = this._drag !== undefined || (this.isEdited && !this.isWarned);
+		const isKnown = this._readStored() === this._written;
 		if (isSame ? !(isEditing || this.isWarned || isKnown) : !(isEditing && isKnown)) {
 			this.read();
 		}
@@ -74,121 +74,121 @@ export class NumberEdit {
 
 	/** Takes the value as it is now in the object. */
 	read(): void {
-		const value = this.readStored();
+		const value = this._readStored();
 		this.isWarned = false;
-		this.written = value;
-		this.show(value, this.formatStored(value));
-		this.committed = this.readHeld();
+		this._written = value;
+		this._show(value, this._formatStored(value));
+		this._committed = this._readHeld();
 	}
 
 	type(text: string): void {
 		this.text = text;
-		const value = this.readText();
+		const value = this._readText();
 		if (Number.isNaN(value)) {
 			return;
 		}
-		this.isWarned = value !== this.clamp(value);
+		this.isWarned = value !== this._clamp(value);
 		if (!this.isWarned) {
-			this.write(value);
+			this._write(value);
 		}
 	}
 
 	/** The keyboard's way to drag. */
 	stepBy(steps: number): void {
-		const shown = withoutNoise(this.toShown(this.readText() || 0) + steps * (this.options.step ?? 0.01));
-		const value = this.clamp(this.toStored(shown));
+		const shown = withoutNoise(this._toShown(this._readText() || 0) + steps * (this._options.step ?? 0.01));
+		const value = this._clamp(this._toStored(shown));
 		this.isWarned = false;
-		this.text = this.formatStored(value);
-		this.write(value);
+		this.text = this._formatStored(value);
+		this._write(value);
 	}
 
 	/** The user leaves the input. A drag ends by itself. */
 	commit(): void {
-		if (!this.isEdited || this.drag) {
+		if (!this.isEdited || this._drag) {
 			return;
 		}
-		const doMore = this.options.readMore?.(this.text);
+		const doMore = this._options.readMore?.(this.text);
 		if (doMore) {
 			// The number in it was written while it was typed.
-			this.restore(this.committed);
+			this._restore(this._committed);
 			doMore();
 			this.read();
 			return;
 		}
-		const value = this.readText();
-		if (value === this.clamp(value)) {
-			this.finish(value, this.committed);
+		const value = this._readText();
+		if (value === this._clamp(value)) {
+			this._finish(value, this._committed);
 			return;
 		}
 		// Its first digits may have been accepted while it was typed: nothing of a refused text stays in the object.
-		this.restore(this.committed);
+		this._restore(this._committed);
 		this.isWarned = this.text.trim() !== "";
 		if (!this.isWarned) {
-			this.text = this.committed.text;
+			this.text = this._committed.text;
 		}
 	}
 
 	/** Forgets what came since the last commit. */
 	cancel(): void {
-		this.text = this.committed.text;
+		this.text = this._committed.text;
 		this.isWarned = false;
-		this.restore(this.committed);
+		this._restore(this._committed);
 	}
 
 	startDrag(isFast: boolean): void {
 		// Not the number that the text begins with: it may be an expression, or others may have changed the value since.
-		const value = this.readStored();
-		this.drag = { current: this.toShown(this.clamp(value)), rate: isFast ? 10 : 1, before: this.readHeld() };
+		const value = this._readStored();
+		this._drag = { current: this._toShown(this._clamp(value)), rate: isFast ? 10 : 1, before: this._readHeld() };
 	}
 
 	dragBy(pixels: number): void {
-		const drag = this.drag!;
-		const moved = withoutNoise(drag.current + pixels * (this.options.step ?? 0.01) * drag.rate);
-		const value = this.clamp(this.toStored(moved));
+		const drag = this._drag!;
+		const moved = withoutNoise(drag.current + pixels * (this._options.step ?? 0.01) * drag.rate);
+		const value = this._clamp(this._toStored(moved));
 		// At a bound it turns round at once, without a way to make up for.
-		drag.current = value === this.toStored(moved) ? moved : this.toShown(value);
+		drag.current = value === this._toStored(moved) ? moved : this._toShown(value);
 		this.isWarned = false;
-		this.show(value, drag.current.toFixed(this.decimals));
-		this.write(value);
+		this._show(value, drag.current.toFixed(this._decimals));
+		this._write(value);
 	}
 
 	finishDrag(): void {
-		const { before } = this.drag!;
-		if (Math.abs(this.written - before.value) <= Math.abs(before.value) * smallestChange) {
+		const { before } = this._drag!;
+		if (Math.abs(this._written - before.value) <= Math.abs(before.value) * smallestChange) {
 			// Back at its start, but for noise.
 			this.cancelDrag();
 			return;
 		}
-		this.drag = undefined;
+		this._drag = undefined;
 		// The value that the object had, not the number that the text began with: undo brings back what was there.
-		this.finish(this.written, before);
+		this._finish(this._written, before);
 	}
 
 	cancelDrag(): void {
-		const { before } = this.drag!;
-		this.drag = undefined;
+		const { before } = this._drag!;
+		this._drag = undefined;
 		this.text = before.text;
-		this.restore(before);
+		this._restore(before);
 	}
 
 	/** Something was typed since the last commit. */
 	get isEdited(): boolean {
-		return this.text !== this.committed.text;
+		return this.text !== this._committed.text;
 	}
 
 	/** How far the value is between its bounds, in percent; nothing without both. */
 	get filled(): number | undefined {
-		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this.options;
+		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this._options;
 		if (!Number.isFinite(max - min) || this.isWarned) {
 			return undefined;
 		}
-		return Math.round(Math.min(1, Math.max(0, (this.written - min) / (max - min))) * 100);
+		return Math.round(Math.min(1, Math.max(0, (this._written - min) / (max - min))) * 100);
 	}
 
 	/** What is accepted, in shown units, for those whose number was refused. */
 	get allowed(): string {
-		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this.options;
-		const [least, most] = [min, max].map((bound) => String(withoutNoise(this.toShown(bound))));
+		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this._options;
+		const [least, most] = [min, max].map((bound) => String(withoutNoise(this._toShown(bound))));
 		if (min === Number.NEGATIVE_INFINITY) {
 			return max === Number.POSITIVE_INFINITY ? "A number, such as 1.5 or 1/3" : `${most} or less`;
 		}
@@ -196,69 +196,69 @@ export class NumberEdit {
 	}
 
 	/** The stored value that the text stands for, NaN for none. */
-	private readText(): number {
-		return this.text === this.exact.text ? this.exact.value : this.toStored(readNumber(this.text));
+	private _readText(): number {
+		return this.text === this._exact.text ? this._exact.value : this._toStored(readNumber(this.text));
 	}
 
-	private readStored(): number {
-		return Number(readValue(this.options) ?? this.options.fallback ?? 0);
+	private _readStored(): number {
+		return Number(readValue(this._options) ?? this._options.fallback ?? 0);
 	}
 
-	private readHeld(): Stored {
-		return { value: this.readStored(), held: readValue(this.options), text: this.text };
+	private _readHeld(): Stored {
+		return { value: this._readStored(), held: readValue(this._options), text: this.text };
 	}
 
-	private get decimals(): number {
-		const decimals = String(this.options.step ?? "").split(".")[1];
+	private get _decimals(): number {
+		const decimals = String(this._options.step ?? "").split(".")[1];
 		return decimals ? decimals.length : 2;
 	}
 
-	private show(value: number, text: string) {
+	private _show(value: number, text: string) {
 		this.text = text;
-		this.exact = { text, value };
+		this._exact = { text, value };
 	}
 
-	private write(value: number, held: unknown = value) {
-		this.written = value;
-		writeValue(this.options, held);
-		this.options.onChange?.(value);
+	private _write(value: number, held: unknown = value) {
+		this._written = value;
+		writeValue(this._options, held);
+		this._options.onChange?.(value);
 	}
 
-	private restore({ value, held }: Stored) {
-		if (value !== this.written) {
-			this.write(value, held);
+	private _restore({ value, held }: Stored) {
+		if (value !== this._written) {
+			this._write(value, held);
 		}
 	}
 
-	private finish(value: number, before: Stored) {
-		this.committed = { value, held: value, text: this.text };
+	private _finish(value: number, before: Stored) {
+		this._committed = { value, held: value, text: this.text };
 		if (value !== before.value) {
-			recordEdit(this.options, before.held, value);
+			recordEdit(this._options, before.held, value);
 		}
-		this.options.onFinishChange?.(value, before.value);
+		this._options.onFinishChange?.(value, before.value);
 	}
 
-	private clamp(value: number): number {
-		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this.options;
+	private _clamp(value: number): number {
+		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this._options;
 		return Math.min(max, Math.max(min, value));
 	}
 
-	private get conversion(): ValueConversion | undefined {
-		return this.options.asDegrees ? inDegrees : this.options.convert;
+	private get _conversion(): ValueConversion | undefined {
+		return this._options.asDegrees ? inDegrees : this._options.convert;
 	}
 
-	private toStored(shown: number): number {
-		return this.conversion ? Number(this.conversion.store(shown as never)) : shown; // conversions of number fields take numbers
+	private _toStored(shown: number): number {
+		return this._conversion ? Number(this._conversion.store(shown as never)) : shown; // conversions of number fields take numbers
 	}
 
-	private toShown(stored: number): number {
-		return this.conversion ? Number(this.conversion.show(stored as never)) : stored;
+	private _toShown(stored: number): number {
+		return this._conversion ? Number(this._conversion.show(stored as never)) : stored;
 	}
 
 	/** The shortest text that gives the stored value back: 30° stay "30", though radians can't hold them exactly. */
-	private formatStored(value: number): string {
-		const shown = this.toShown(value);
+	private _formatStored(value: number): string {
+		const shown = this._toShown(value);
 		const short = Number(shown.toPrecision(15));
-		return String(this.toStored(short) === value ? short : shown);
+		return String(this._toStored(short) === value ? short : shown);
 	}
 }

@@ -10,7 +10,7 @@ const readScales = ({ uScale, vScale }: Scales): Scales => ({ uScale, vScale });
 /** Both scales as one number. Textures of imported models stand on their heads, and stay so. */
 class TextureSize {
 	/** The scales before the edit that goes on. */
-	private before: Scales | null = null;
+	private _before: Scales | null = null;
 
 	constructor(readonly texture: Texture) {}
 
@@ -19,15 +19,15 @@ class TextureSize {
 	}
 
 	set size(value: number) {
-		this.before ??= readScales(this.texture);
-		const { uScale, vScale } = this.before;
+		this._before ??= readScales(this.texture);
+		const { uScale, vScale } = this._before;
 		const isMirrored = vScale < 0 !== uScale < 0;
-		Object.assign(this.texture, value === uScale ? this.before : { uScale: value, vScale: isMirrored ? -value : value });
+		Object.assign(this.texture, value === uScale ? this._before : { uScale: value, vScale: isMirrored ? -value : value });
 	}
 
 	finish(): Scales | null {
-		const { before } = this;
-		this.before = null;
+		const { _before: before } = this;
+		this._before = null;
 		return before;
 	}
 }

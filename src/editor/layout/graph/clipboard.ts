@@ -14,7 +14,7 @@ export class NodeClipboard {
 	private _cut: GraphObject[] = [];
 	private _transformSource: Node | null = null;
 
-	constructor(private readonly editor: EditorWindow) {}
+	constructor(private readonly _editor: EditorWindow) {}
 
 	get isEmpty(): boolean {
 		return this._copied.length === 0 && this._cut.length === 0;
@@ -45,9 +45,9 @@ export class NodeClipboard {
 	paste(target: Node | null, keepWorldTransform: boolean): void {
 		const [cut, copied] = [this._keepPresent(this._cut), this._keepPresent(this._copied)];
 		if (cut.length > 0) {
-			pasteCutNodes(this.editor, cut.filter(isNode), target, keepWorldTransform);
+			pasteCutNodes(this._editor, cut.filter(isNode), target, keepWorldTransform);
 		} else if (copied.length > 0) {
-			pasteCopies(this.editor, copied, target, keepWorldTransform);
+			pasteCopies(this._editor, copied, target, keepWorldTransform);
 		} else if (!this.isEmpty) {
 			toast.warning("Nothing was pasted: what you copied or cut is not in this scene any more.");
 		}
@@ -62,6 +62,6 @@ export class NodeClipboard {
 
 	/** Between copying and pasting, objects can be removed, and their scene can make way for another one. */
 	private _keepPresent(objects: GraphObject[]): GraphObject[] {
-		return objects.filter((object) => (isNode(object) ? isPresent(this.editor, object) : !isDisposed(object)));
+		return objects.filter((object) => (isNode(object) ? isPresent(this._editor, object) : !isDisposed(object)));
 	}
 }

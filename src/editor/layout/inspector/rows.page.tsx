@@ -115,47 +115,47 @@ class TableTest {
 	readonly faults: string[] = [];
 
 	constructor(
-		private readonly table: RowsOf<never>,
+		private readonly _table: RowsOf<never>,
 		private readonly object: object,
-		private readonly editor: EditorWindow,
-		private readonly edited: Set<object>,
+		private readonly _editor: EditorWindow,
+		private readonly _edited: Set<object>,
 	) {}
 
 	/** Edits what shows and wasn't edited yet; each edit may bring other rows. */
 	async run(): Promise<void> {
-		for (let row = this.findRow(); row; row = this.findRow()) {
-			this.edited.add(row.row);
-			await this.edit(row.row, row.key);
+		for (let row = this._findRow(); row; row = this._findRow()) {
+			this._edited.add(row.row);
+			await this._edit(row.row, row.key);
 		}
 	}
 
-	private get shown() {
+	private get _shown() {
 		const list = (rows: RowsOf<never>, object: object, place: string): { row: Row<never>; object: object; key: string }[] =>
-			getShownRows(rows, object, this.editor, place).flatMap((shown) => [
+			getShownRows(rows, object, this._editor, place).flatMap((shown) => [
 				shown,
 				...("rows" in shown.row && shown.row.rows ? list(shown.row.rows as RowsOf<never>, shown.object, `${shown.key}/`) : []),
 			]);
-		return list(this.table, this.object, "");
+		return list(this._table, this.object, "");
 	}
 
-	private findRow() {
-		return this.shown.find(
-			(shown): shown is typeof shown & { row: FieldRow<never> } => isFieldRow(shown.row) && !this.edited.has(shown.row),
+	private _findRow() {
+		return this._shown.find(
+			(shown): shown is typeof shown & { row: FieldRow<never> } => isFieldRow(shown.row) && !this._edited.has(shown.row),
 		);
 	}
 
 	private read({ property }: FieldRow<never>, key: string): string {
-		const { object } = this.shown.find((shown) => shown.key === key)!;
+		const { object } = this._shown.find((shown) => shown.key === key)!;
 		return JSON.stringify(getInspectorPropertyValue(object, property) ?? null);
 	}
 
-	private async edit(row: FieldRow<never>, key: string) {
-		const { object } = this.shown.find((shown) => shown.key === key)!;
-		const options = getFieldOptions(row, object, this.editor);
+	private async _edit(row: FieldRow<never>, key: string) {
+		const { object } = this._shown.find((shown) => shown.key === key)!;
+		const options = getFieldOptions(row, object, this._editor);
 		const name = `${options.label ?? row.property} (${row.kind}, ${row.property})`;
 		const container = document.body.appendChild(document.createElement("div"));
 		const root = createRoot(container);
-		flushSync(() => root.render(<Rows rows={[row] as never} object={object as never} editor={this.editor} />));
+		flushSync(() => root.render(<Rows rows={[row] as never} object={object as never} editor={this._editor} />));
 		const read = () => this.read(row, key);
 		let changes = 0;
 		for (const step of findSteps(row.kind, container, options)) {

@@ -22,7 +22,7 @@ export class ViewportPointer {
 	/** Null: the press has done all there is to do. */
 	private _pressedAt: { x: number; y: number } | null = null;
 
-	constructor(private readonly editor: Editor) {}
+	constructor(private readonly _editor: Editor) {}
 
 	/** Those who paint, for instance. */
 	private readonly _claims = new Set<object>();
@@ -74,7 +74,7 @@ export class ViewportPointer {
 			this._prepareContextMenu(scene, event);
 		} else if (!event.ctrlKey && !event.metaKey) {
 			// The menu may not have opened after all: the button was released elsewhere.
-			this.editor.layout.preview.resumeCamera();
+			this._editor.layout.preview.resumeCamera();
 		}
 	}
 
@@ -106,7 +106,7 @@ export class ViewportPointer {
 
 	doubleClick(): void {
 		this.lastPickingInfo = null;
-		const { preview } = this.editor.layout;
+		const { preview } = this._editor.layout;
 		const scene = this._scene;
 		if (scene && !preview.axis?.isUnderPointer) {
 			const { pickedMesh, pickedSprite } = this._pick(scene);
@@ -124,7 +124,7 @@ export class ViewportPointer {
 
 	/** The edited scene, while it may be clicked on. */
 	private get _scene(): Scene | undefined {
-		const { scene, state } = this.editor.layout.preview;
+		const { scene, state } = this._editor.layout.preview;
 		return state.pickingEnabled && this._claims.size === 0 ? scene : undefined;
 	}
 
@@ -138,7 +138,7 @@ export class ViewportPointer {
 		const info = this._pick(scene);
 		const object = getPickedObject(info);
 		const isFree = object !== null && isNodeEditable(object);
-		this.editor.layout.preview.setState({ rightClickedObject: isFree ? object : undefined });
+		this._editor.layout.preview.setState({ rightClickedObject: isFree ? object : undefined });
 		if (isFree) {
 			this._pressedAt = null;
 			// The camera must not turn while the menu is open.
@@ -151,7 +151,7 @@ export class ViewportPointer {
 		this.lastPickingInfo = info;
 		const object = getPickedObject(info);
 		if (object) {
-			selectObject(this.editor, object, { add: event.shiftKey });
+			selectObject(this._editor, object, { add: event.shiftKey });
 		}
 	}
 }

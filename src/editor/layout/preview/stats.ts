@@ -13,8 +13,8 @@ export class Stats {
 	private readonly _engine: EngineInstrumentation;
 	private readonly _timer: number;
 
-	constructor(private readonly editor: Editor) {
-		this._scene = new SceneInstrumentation(editor.layout.preview.scene!);
+	constructor(private readonly _editor: Editor) {
+		this._scene = new SceneInstrumentation(_editor.layout.preview.scene!);
 		this._scene.captureActiveMeshesEvaluationTime = true;
 		this._scene.captureRenderTargetsRenderTime = true;
 		this._scene.captureFrameTime = true;
@@ -23,12 +23,12 @@ export class Stats {
 		this._scene.captureParticlesRenderTime = true;
 		this._scene.capturePhysicsTime = true;
 		this._scene.captureAnimationsTime = true;
-		this._engine = new EngineInstrumentation(editor.layout.preview.engine!);
+		this._engine = new EngineInstrumentation(_editor.layout.preview.engine!);
 		this._engine.captureGPUFrameTime = true;
 		this._update();
 		this._timer = window.setInterval(() => {
 			// Nobody pays for what nobody sees: in a scene of thousands of meshes this takes as long as a frame.
-			if (editor.layout.preview.state.showStatsValues) {
+			if (_editor.layout.preview.state.showStatsValues) {
 				this._update();
 			}
 		}, 150);
@@ -41,7 +41,7 @@ export class Stats {
 	}
 
 	private _update() {
-		const { engine, scene } = this.editor.layout.preview;
+		const { engine, scene } = this._editor.layout.preview;
 		if (!engine || !scene) {
 			return;
 		}

@@ -40,13 +40,13 @@ export class RagdollPreview {
 	container: AssetContainer | null = null;
 	ragdoll: Ragdoll | null = null;
 
-	private readonly viewer: PhysicsViewer;
+	private readonly _viewer: PhysicsViewer;
 	/** While a character falls: where he began, and where he was in the last picture. */
-	private fall: { start: Vector3; last: Vector3 } | null = null;
-	private readonly shadows: CascadedShadowGenerator;
-	private frames = restless;
-	private isVisible = true;
-	private readonly observers: { disconnect(): void }[] = [];
+	private _fall: { start: Vector3; last: Vector3 } | null = null;
+	private readonly _shadows: CascadedShadowGenerator;
+	private _frames = restless;
+	private _isVisible = true;
+	private readonly _observers: { disconnect(): void }[] = [];
 
 	private constructor(
 		readonly engine: Engine,
@@ -58,11 +58,11 @@ export class RagdollPreview {
 		this.camera.attachControl(true);
 		enablePhysics(scene);
 		const light = new DirectionalLight("light", new Vector3(-1, -2, -1), scene);
-		this.shadows = new CascadedShadowGenerator(1024, light);
-		this.shadows.lambda = 1;
-		this.shadows.usePercentageCloserFiltering = true;
+		this._shadows = new CascadedShadowGenerator(1024, light);
+		this._shadows.lambda = 1;
+		this._shadows.usePercentageCloserFiltering = true;
 		// There is no other light, and in a black shadow nothing can be seen of a body.
-		this.shadows.darkness = 0.5;
+		this._shadows.darkness = 0.5;
 		this.ground = MeshBuilder.CreateGround("ground", { width: 1024, height: 1024 }, scene);
 		this.ground.receiveShadows = true;
 		new PhysicsAggregate(this.ground, PhysicsShapeType.BOX, { restitution: 0.5 });
@@ -70,7 +70,7 @@ export class RagdollPreview {
 		Object.assign(material, { roughness: 1, metallic: 0, albedoColor: new Color3(0.35, 0.35, 0.35) });
 		this.ground.material = material;
 		this.scalingNode = new TransformNode("scalingNode", scene);
-		this.viewer = new PhysicsViewer(scene);
+		this._viewer = new PhysicsViewer(scene);
 
 		const resize = new ResizeObserver(() => {
 			engine.resize();
@@ -78,21 +78,21 @@ export class RagdollPreview {
 		});
 		resize.observe(canvas);
 		const visibility = new IntersectionObserver(([entry]) => {
-			this.isVisible = entry!.isIntersecting;
+			this._isVisible = entry!.isIntersecting;
 			this.wake();
 		});
 		visibility.observe(canvas);
-		this.observers.push(resize, visibility);
+		this._observers.push(resize, visibility);
 		for (const event of ["pointermove", "pointerdown", "wheel"]) {
 			canvas.addEventListener(event, () => this.wake(), { passive: true });
 		}
 		// At rest, and behind another tab, it costs nothing.
 		engine.runRenderLoop(() => {
-			if (this.isVisible && this.frames > 0) {
-				this.frames--;
-				this.followFall();
+			if (this._isVisible && this._frames > 0) {
+				this._frames--;
+				this._followFall();
 				scene.render();
-				if (this.isMoving()) {
+				if (this._isMoving()) {
 					this.wake();
 				}
 			}
@@ -106,29 +106,29 @@ export class RagdollPreview {
 		return new RagdollPreview(engine, canvas);
 	}
 
-	private isMoving(): boolean {
+	private _isMoving(): boolean {
 		const { ragdoll } = this;
 		return Boolean(ragdoll?.isFalling && ragdoll.parts.some(({ aggregate }) => aggregate.body.getLinearVelocity().length() > slowest));
 	}
 
 	/** The camera goes with him: the push can carry him far. */
-	private followFall(): void {
+	private _followFall(): void {
 		const place = this.ragdoll?.isFalling && this.ragdoll.getAggregate(0)?.transformNode.position;
 		if (place) {
-			this.fall ??= { start: place.clone(), last: place.clone() };
-			this.moveCamera(place.subtract(this.fall.last));
-			this.fall.last.copyFrom(place);
+			this._fall ??= { start: place.clone(), last: place.clone() };
+			this._moveCamera(place.subtract(this._fall.last));
+			this._fall.last.copyFrom(place);
 		}
 	}
 
-	private moveCamera(way: Vector3): void {
+	private _moveCamera(way: Vector3): void {
 		this.camera.target.addInPlace(way);
 		this.camera.position.addInPlace(way);
 	}
 
 	/** Draws for some time. Call it after each change. */
 	wake(): void {
-		this.frames = restless;
+		this._frames = restless;
 		this.engine.wake();
 	}
 
@@ -145,7 +145,7 @@ export class RagdollPreview {
 			container.dispose();
 			throw new Error("the model has no skeleton");
 		}
-		this.clear();
+		this._clear();
 		container.addAllToScene();
 		this.container = container;
 		convertGltfToLeftHanded(container);
@@ -160,7 +160,7 @@ export class RagdollPreview {
 			node.parent = this.scalingNode;
 		}
 		this.setScale(scale);
-		this.frameModel(container);
+		this._frameModel(container);
 		void scene.whenReadyAsync().then(() => this.wake());
 	}
 
@@ -169,29 +169,29 @@ export class RagdollPreview {
 		const change = scale / this.scalingNode.scaling.x;
 		this.scalingNode.scaling.set(scale, scale, scale);
 		this.camera.target.scaleInPlace(change);
-		this.setDistance(this.camera.radius * change);
+		this._setDistance(this.camera.radius * change);
 		this.wake();
 	}
 
-	private setDistance(radius: number): void {
+	private _setDistance(radius: number): void {
 		this.camera.radius = radius;
 		this.camera.maxZ = Math.max(this.camera.maxZ, 7 * radius);
 	}
 
-	private frameModel({ meshes }: AssetContainer): void {
+	private _frameModel({ meshes }: AssetContainer): void {
 		let [low, high] = [new Vector3(), new Vector3()];
 		for (const [index, mesh] of meshes.filter(({ geometry }) => geometry).entries()) {
 			mesh.computeWorldMatrix(true);
 			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
 			mesh.receiveShadows = true;
-			this.shadows.addShadowCaster(mesh, false);
+			this._shadows.addShadowCaster(mesh, false);
 			const { minimumWorld, maximumWorld } = mesh.getBoundingInfo().boundingBox;
 			low = index === 0 ? minimumWorld.clone() : Vector3.Minimize(low, minimumWorld);
 			high = index === 0 ? maximumWorld.clone() : Vector3.Maximize(high, maximumWorld);
 		}
 		const diagonal = Vector3.Distance(low, high);
 		if (diagonal > 0) {
-			this.setDistance(1.5 * diagonal);
+			this._setDistance(1.5 * diagonal);
 			this.camera.target.y = (low.y + high.y) / 2;
 			this.camera.panningSensibility = 100;
 		}
@@ -210,32 +210,32 @@ export class RagdollPreview {
 		applyRagdollJointLimits(ragdoll, entries);
 		this.ragdoll = ragdoll;
 		for (const { aggregate } of ragdoll.parts) {
-			this.viewer.showBody(aggregate.transformNode);
+			this._viewer.showBody(aggregate.transformNode);
 		}
 		this.wake();
 		return ragdoll;
 	}
 
 	removeRagdoll(): void {
-		this.viewer.hideBodies();
+		this._viewer.hideBodies();
 		this.ragdoll?.dispose();
 		this.ragdoll = null;
-		if (this.fall) {
-			this.moveCamera(this.fall.start.subtract(this.fall.last));
-			this.fall = null;
+		if (this._fall) {
+			this._moveCamera(this._fall.start.subtract(this._fall.last));
+			this._fall = null;
 		}
 		this.wake();
 	}
 
-	private clear(): void {
+	private _clear(): void {
 		this.removeRagdoll();
 		this.container?.dispose();
 		this.container = null;
-		this.shadows.getShadowMap()?.renderList?.splice(0);
+		this._shadows.getShadowMap()?.renderList?.splice(0);
 	}
 
 	dispose(): void {
-		for (const observer of this.observers) {
+		for (const observer of this._observers) {
 			observer.disconnect();
 		}
 		this.scene.dispose();

@@ -21,20 +21,20 @@ export class RagdollSession {
 	readonly onChanged = new Observable<void>();
 	selectedConfiguration: RagdollBodyConfiguration | null = null;
 	isLoading = false;
-	private record: RagdollConfiguration = { scalingFactor: 100, runtimeConfiguration: [] };
+	private _record: RagdollConfiguration = { scalingFactor: 100, runtimeConfiguration: [] };
 	/** What the file holds, and what the record said when it was read: a later version may have written more than is known here. */
-	private stored: PlainRecord = {};
-	private said: PlainRecord = {};
-	private preview: RagdollPreview | null = null;
+	private _stored: PlainRecord = {};
+	private _said: PlainRecord = {};
+	private _preview: RagdollPreview | null = null;
 	/** What the bodies that there are lack, as the console has it already. */
-	private toldFaults: readonly string[] = [];
-	private tellReady: () => void = () => {};
+	private _toldFaults: readonly string[] = [];
+	private _tellReady: () => void = () => {};
 	/** The room takes a moment. Whoever drops a model before it is there gets it all the same. */
-	private readonly ready = new Promise<void>((resolve) => {
-		this.tellReady = resolve;
+	private readonly _ready = new Promise<void>((resolve) => {
+		this._tellReady = resolve;
 	});
 
-	constructor(private readonly editor: EditorWindow) {}
+	constructor(private readonly _editor: EditorWindow) {}
 
 	// ── The file ──
 
@@ -47,7 +47,7 @@ export class RagdollSession {
 		const record = structuredClone(stored);
 		parseRagdollConfiguration(record);
 		const { assetRelativePath, rootNodeId, skeletonName, scalingFactor, skeletonPlace, runtimeConfiguration = [] } = record;
-		this.record = {
+		this._record = {
 			...(typeof assetRelativePath === "string" && { assetRelativePath }),
 			...(typeof rootNodeId === "string" && { rootNodeId }),
 			...(typeof skeletonName === "string" && { skeletonName }),
@@ -55,18 +55,18 @@ export class RagdollSession {
 			...(Array.isArray(skeletonPlace) && { skeletonPlace }),
 			runtimeConfiguration,
 		};
-		this.stored = stored;
-		this.said = this.serialize();
+		this._stored = stored;
+		this._said = this._serialize();
 		this.selectedConfiguration = null;
-		await this.loadModel();
+		await this._loadModel();
 	}
 
 	collect(): PlainRecord {
-		return keepUnread(this.stored, this.said, this.serialize()) as PlainRecord; // of records comes a record
+		return keepUnread(this._stored, this._said, this._serialize()) as PlainRecord; // of records comes a record
 	}
 
-	private serialize(): PlainRecord {
-		const { assetRelativePath, rootNodeId = "", skeletonName = "", scalingFactor, skeletonPlace, runtimeConfiguration } = this.record;
+	private _serialize(): PlainRecord {
+		const { assetRelativePath, rootNodeId = "", skeletonName = "", scalingFactor, skeletonPlace, runtimeConfiguration } = this._record;
 		return {
 			...(assetRelativePath && { assetRelativePath }),
 			rootNodeId,
@@ -84,53 +84,53 @@ export class RagdollSession {
 	}
 
 	followMoves(moves: Moves): void {
-		const { assetRelativePath: path } = this.record;
-		this.record.assetRelativePath = (path && moves.get(path)) ?? path;
+		const { assetRelativePath: path } = this._record;
+		this._record.assetRelativePath = (path && moves.get(path)) ?? path;
 	}
 
 	// ── The model ──
 
 	/** The room is there. */
 	show(preview: RagdollPreview): void {
-		this.preview = preview;
-		this.tellReady();
+		this._preview = preview;
+		this._tellReady();
 	}
 
 	get hasModel(): boolean {
-		return Boolean(this.preview?.container);
+		return Boolean(this._preview?.container);
 	}
 
 	async chooseModel(absolutePath: string): Promise<void> {
-		const { record } = this;
+		const { _record: record } = this;
 		const root = getProjectAssetsRootUrl();
 		if (root) {
-			this.record = { ...record, assetRelativePath: paths.relative(root, absolutePath) };
-			if (await this.loadModel()) {
-				this.record.skeletonName = this.skeleton?.name ?? "";
-				this.record.rootNodeId = this.rootNode?.id ?? "";
+			this._record = { ...record, assetRelativePath: paths.relative(root, absolutePath) };
+			if (await this._loadModel()) {
+				this._record.skeletonName = this.skeleton?.name ?? "";
+				this._record.rootNodeId = this.rootNode?.id ?? "";
 			} else {
-				this.record = record;
+				this._record = record;
 			}
 			this.onChanged.notify();
 		}
 	}
 
 	/** Answers whether it is there. */
-	private async loadModel(): Promise<boolean> {
-		const { assetRelativePath, scalingFactor } = this.record;
+	private async _loadModel(): Promise<boolean> {
+		const { assetRelativePath, scalingFactor } = this._record;
 		const root = getProjectAssetsRootUrl();
 		if (!assetRelativePath || !root) {
 			return false;
 		}
 		this.isLoading = true;
 		this.onChanged.notify();
-		await this.ready;
-		const { preview } = this;
+		await this._ready;
+		const { _preview: preview } = this;
 		if (!preview) {
 			return false; // closed meanwhile
 		}
 		try {
-			await preview.load(paths.join(root, assetRelativePath), scalingFactor, this.editor.layout.preview.scene);
+			await preview.load(paths.join(root, assetRelativePath), scalingFactor, this._editor.layout.preview.scene);
 			this.rebuild();
 			return true;
 		} catch (error) {
@@ -145,21 +145,21 @@ export class RagdollSession {
 	}
 
 	get skeletons(): readonly Skeleton[] {
-		return this.preview?.container?.skeletons ?? [];
+		return this._preview?.container?.skeletons ?? [];
 	}
 
 	get skeleton(): Skeleton | null {
-		return this.skeletons.find(({ name }) => name === this.record.skeletonName) ?? this.skeletons[0] ?? null;
+		return this.skeletons.find(({ name }) => name === this._record.skeletonName) ?? this.skeletons[0] ?? null;
 	}
 
 	get nodes(): readonly TransformNode[] {
-		return this.preview?.listNodes() ?? [];
+		return this._preview?.listNodes() ?? [];
 	}
 
 	/** The chosen one, or that in whose space the bones are. */
 	get rootNode(): TransformNode | null {
-		const { container } = this.preview ?? {};
-		const chosen = this.nodes.find(({ id }) => id === this.record.rootNodeId);
+		const { container } = this._preview ?? {};
+		const chosen = this.nodes.find(({ id }) => id === this._record.rootNodeId);
 		return chosen ?? (container && this.skeleton ? getRagdollRootNode(container, this.skeleton) : null);
 	}
 
@@ -170,7 +170,7 @@ export class RagdollSession {
 	}
 
 	set skeletonName(name: string) {
-		this.record.skeletonName = name;
+		this._record.skeletonName = name;
 	}
 
 	get rootNodeId(): string {
@@ -178,16 +178,16 @@ export class RagdollSession {
 	}
 
 	set rootNodeId(id: string) {
-		this.record.rootNodeId = id;
+		this._record.rootNodeId = id;
 	}
 
 	get scalingFactor(): number {
-		return this.record.scalingFactor;
+		return this._record.scalingFactor;
 	}
 
 	/** The boxes were measured on the model in its size, and grow with it: in games they would be too large or too small otherwise. */
 	set scalingFactor(factor: number) {
-		const { record } = this;
+		const { _record: record } = this;
 		for (const entry of record.runtimeConfiguration) {
 			for (const name of lengthNames) {
 				const length = entry[name];
@@ -201,32 +201,32 @@ export class RagdollSession {
 	}
 
 	get configurations(): readonly RagdollBodyConfiguration[] {
-		return this.record.runtimeConfiguration;
+		return this._record.runtimeConfiguration;
 	}
 
 	set configurations(entries: readonly RagdollBodyConfiguration[]) {
-		this.record.runtimeConfiguration = [...entries];
+		this._record.runtimeConfiguration = [...entries];
 	}
 
 	// ── The bodies ──
 
 	get isRunning(): boolean {
-		return this.preview?.ragdoll?.isFalling ?? false;
+		return this._preview?.ragdoll?.isFalling ?? false;
 	}
 
 	/** Ends a fall, and puts the bodies anew on the character in his rest pose. */
 	rebuild(): void {
-		const { preview, skeleton, rootNode } = this;
+		const { _preview: preview, skeleton, rootNode } = this;
 		preview?.removeRagdoll();
 		preview?.setScale(this.scalingFactor > 0 ? this.scalingFactor : 1);
 		if (preview && skeleton && rootNode) {
 			const space = getRagdollRootNode(preview.container!, skeleton); // the skeleton is one of its own
-			this.record.skeletonPlace = space?.computeWorldMatrix(true).asArray();
+			this._record.skeletonPlace = space?.computeWorldMatrix(true).asArray();
 			const { faults } = preview.createRagdoll(skeleton, rootNode, this.configurations);
-			for (const fault of faults.filter((fault) => !this.toldFaults.includes(fault))) {
-				this.editor.layout.console.warn(fault);
+			for (const fault of faults.filter((fault) => !this._toldFaults.includes(fault))) {
+				this._editor.layout.console.warn(fault);
 			}
-			this.toldFaults = faults;
+			this._toldFaults = faults;
 		}
 		this.onChanged.notify();
 	}
@@ -235,25 +235,25 @@ export class RagdollSession {
 		const { isRunning } = this;
 		// Entries that were added or removed since have no effect on the bodies yet.
 		this.rebuild();
-		const { ragdoll } = this.preview ?? {};
+		const { ragdoll } = this._preview ?? {};
 		if (isRunning || !ragdoll || ragdoll.parts.length === 0) {
 			return;
 		}
 		ragdoll.fall();
 		throwRagdoll(ragdoll, this.configurations.length, this.scalingFactor);
-		this.preview?.wake();
+		this._preview?.wake();
 		this.onChanged.notify();
 	}
 
 	applyTemplate(): void {
-		const { container } = this.preview ?? {};
+		const { container } = this._preview ?? {};
 		const found = container && computeMixamoRagdollTemplate(container);
 		if (!found) {
 			toast.warning("No bone of this model has a name that the template knows.");
 			return;
 		}
-		this.record.skeletonName = found.skeleton.name;
-		this.record.rootNodeId = found.rootNode.id;
+		this._record.skeletonName = found.skeleton.name;
+		this._record.rootNodeId = found.rootNode.id;
 		this.configurations = found.runtimeConfiguration;
 		this.rebuild();
 	}
@@ -281,8 +281,8 @@ export class RagdollSession {
 	}
 
 	close(): void {
-		this.preview?.dispose();
-		this.preview = null;
-		this.tellReady();
+		this._preview?.dispose();
+		this._preview = null;
+		this._tellReady();
 	}
 }

@@ -52,17 +52,17 @@ function resize(length: Placement["width"], pixels: number, room: number): Place
 /** Moves and sizes controls as one, within the rectangle around them. `before` is what they were when the drag began. */
 export class ControlTransform {
 	readonly around: Rectangle;
-	private readonly before: { control: Control; placement: Placement; box: Rectangle; room: { width: number; height: number } }[];
+	private readonly _before: { control: Control; placement: Placement; box: Rectangle; room: { width: number; height: number } }[];
 
 	constructor(
-		private readonly design: Design,
-		controls: readonly Control[] = design.movable,
+		private readonly _design: Design,
+		controls: readonly Control[] = _design.movable,
 	) {
-		this.before = controls.map((control) => ({
+		this._before = controls.map((control) => ({
 			control,
 			placement: readPlacement(control),
 			box: { ...control.box },
-			room: getRoom(control, design),
+			room: getRoom(control, _design),
 		}));
 		this.around = getBoundingRectangle(controls.map(({ box }) => box));
 	}
@@ -70,7 +70,7 @@ export class ControlTransform {
 	/** Lets the controls fill another rectangle, each its part of it. Whole pixels, as anybody would type them. */
 	fill(target: Rectangle): void {
 		const { around } = this;
-		for (const { control, placement, box, room } of this.before) {
+		for (const { control, placement, box, room } of this._before) {
 			for (const [start, length, alignment] of [
 				["left", "width", control.horizontalAlignment],
 				["top", "height", control.verticalAlignment],
@@ -84,7 +84,7 @@ export class ControlTransform {
 				control[start] = isLined ? placement[start] : placement[start] + moved + grown * shares[alignment]!;
 			}
 		}
-		this.design.repaint();
+		this._design.repaint();
 	}
 
 	moveBy(right: number, down: number): void {
@@ -93,7 +93,7 @@ export class ControlTransform {
 	}
 
 	finish(): void {
-		const changed = this.before.filter(({ control, placement }) => values.some((name) => control[name] !== placement[name]));
+		const changed = this._before.filter(({ control, placement }) => values.some((name) => control[name] !== placement[name]));
 		if (changed.length > 0) {
 			const after = changed.map(({ control }) => ({ control, placement: readPlacement(control) }));
 			registerUndoRedo({
@@ -105,8 +105,8 @@ export class ControlTransform {
 	}
 
 	cancel(): void {
-		writePlacements(this.before);
-		this.design.repaint();
+		writePlacements(this._before);
+		this._design.repaint();
 	}
 }
 

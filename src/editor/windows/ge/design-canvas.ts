@@ -26,45 +26,45 @@ export class DesignCanvas {
 	/** Told when the zoom has changed. */
 	onZoom = () => {};
 	/** Fills the view, whatever size that gets, until the user looks closer. */
-	private isFitted = true;
-	private elements: DesignCanvasElements | null = null;
-	private pointed: Control | null = null;
-	private frame = 0;
-	private pictures = -1;
+	private _isFitted = true;
+	private _elements: DesignCanvasElements | null = null;
+	private _pointed: Control | null = null;
+	private _frame = 0;
+	private _pictures = -1;
 
-	constructor(private readonly design: Design) {}
+	constructor(private readonly _design: Design) {}
 
 	/** Returns how to end it. */
 	mount(elements: DesignCanvasElements): () => void {
-		this.elements = elements;
+		this._elements = elements;
 		const { canvas } = elements;
-		const repaint = this.design.onRepaint.add(() => this.paintSoon());
-		const change = this.design.onChanged.add(() => this.paintSoon());
-		const size = new ResizeObserver(() => this.fill());
+		const repaint = this._design.onRepaint.add(() => this.paintSoon());
+		const change = this._design.onChanged.add(() => this.paintSoon());
+		const size = new ResizeObserver(() => this._fill());
 		size.observe(canvas.parentElement!); // it was mounted in one
-		const scroll = (event: WheelEvent) => this.scroll(event);
+		const scroll = (event: WheelEvent) => this._scroll(event);
 		canvas.addEventListener("wheel", scroll, { passive: false });
 		return () => {
 			size.disconnect();
 			canvas.removeEventListener("wheel", scroll);
-			this.design.onRepaint.remove(repaint);
-			this.design.onChanged.remove(change);
-			cancelAnimationFrame(this.frame);
-			this.elements = null;
+			this._design.onRepaint.remove(repaint);
+			this._design.onChanged.remove(change);
+			cancelAnimationFrame(this._frame);
+			this._elements = null;
 		};
 	}
 
 	// ── Zoom ──
 
-	private get room(): { width: number; height: number } {
-		const { clientWidth: width = 0, clientHeight: height = 0 } = this.elements?.canvas.parentElement ?? {};
+	private get _room(): { width: number; height: number } {
+		const { clientWidth: width = 0, clientHeight: height = 0 } = this._elements?.canvas.parentElement ?? {};
 		return { width, height };
 	}
 
 	/** The canvas has as many pixels as the screen, whatever their size. */
-	private fill(): void {
-		const canvas = this.elements!.canvas; // observed while mounted
-		const { width, height } = this.room;
+	private _fill(): void {
+		const canvas = this._elements!.canvas; // observed while mounted
+		const { width, height } = this._room;
 		canvas.width = Math.round(width * devicePixelRatio);
 		canvas.height = Math.round(height * devicePixelRatio);
 		// At once: a canvas with a new size is empty.
@@ -72,14 +72,14 @@ export class DesignCanvas {
 	}
 
 	fit(): void {
-		this.isFitted = true;
+		this._isFitted = true;
 		this.paintSoon();
 	}
 
 	/** The whole menu in the middle. */
-	private place(): void {
-		const { width, height } = this.room;
-		const size = this.design.gui.designSize;
+	private _place(): void {
+		const { width, height } = this._room;
+		const size = this._design.gui.designSize;
 		const zoom = limit(Math.min((width - 2 * margin) / size.width, (height - 2 * margin) / size.height));
 		const isZoomed = zoom !== this.look.zoom;
 		this.look = { zoom, left: (width - size.width * zoom) / 2, top: (height - size.height * zoom) / 2 };
@@ -89,12 +89,12 @@ export class DesignCanvas {
 	}
 
 	/** The point of the view stays where it is; by default its middle. */
-	zoomTo(wanted: number, x = this.room.width / 2, y = this.room.height / 2): void {
+	zoomTo(wanted: number, x = this._room.width / 2, y = this._room.height / 2): void {
 		const { look } = this;
 		const zoom = limit(wanted);
 		const scale = zoom / look.zoom;
 		this.look = { zoom, left: x - (x - look.left) * scale, top: y - (y - look.top) * scale };
-		this.isFitted = false;
+		this._isFitted = false;
 		this.paintSoon();
 		this.onZoom();
 	}
@@ -107,18 +107,18 @@ export class DesignCanvas {
 		this.zoomTo(1);
 	}
 
-	private scroll(event: WheelEvent): void {
+	private _scroll(event: WheelEvent): void {
 		event.preventDefault();
 		if (event.ctrlKey || event.metaKey) {
 			this.zoomTo(this.look.zoom * Math.exp(-event.deltaY / 400), event.offsetX, event.offsetY);
 		} else {
 			const isSideways = event.shiftKey && event.deltaX === 0;
-			this.moveBy(isSideways ? -event.deltaY : -event.deltaX, isSideways ? 0 : -event.deltaY);
+			this._moveBy(isSideways ? -event.deltaY : -event.deltaX, isSideways ? 0 : -event.deltaY);
 		}
 	}
 
-	private moveBy(right: number, down: number): void {
-		this.isFitted = false;
+	private _moveBy(right: number, down: number): void {
+		this._isFitted = false;
 		this.look.left += right;
 		this.look.top += down;
 		this.paintSoon();
@@ -127,37 +127,37 @@ export class DesignCanvas {
 	// ── Painting ──
 
 	paintSoon(): void {
-		this.frame ||= requestAnimationFrame(() => this.paint());
+		this._frame ||= requestAnimationFrame(() => this.paint());
 	}
 
 	paint(): void {
-		cancelAnimationFrame(this.frame);
-		this.frame = 0;
-		const brush = this.elements?.canvas.getContext("2d");
+		cancelAnimationFrame(this._frame);
+		this._frame = 0;
+		const brush = this._elements?.canvas.getContext("2d");
 		if (brush) {
-			if (this.isFitted) {
-				this.place();
+			if (this._isFitted) {
+				this._place();
 			}
-			putAt(this.elements!.sheet, toView({ left: 0, top: 0, ...this.design.gui.designSize }, this.look));
-			paintDesign(brush, this.design, this.look, this.pointed);
-			this.placeHandles();
-			void this.awaitPictures();
+			putAt(this._elements!.sheet, toView({ left: 0, top: 0, ...this._design.gui.designSize }, this.look));
+			paintDesign(brush, this._design, this.look, this._pointed);
+			this._placeHandles();
+			void this._awaitPictures();
 		}
 	}
 
-	private async awaitPictures(): Promise<void> {
-		const images = this.design.listImages();
+	private async _awaitPictures(): Promise<void> {
+		const images = this._design.listImages();
 		await Promise.all(images.map((image) => image.whenLoaded()));
 		const pictures = images.reduce((sum, { version }) => sum + version, 0);
-		if (pictures !== this.pictures) {
-			this.pictures = pictures;
-			this.design.refresh();
+		if (pictures !== this._pictures) {
+			this._pictures = pictures;
+			this._design.refresh();
 		}
 	}
 
-	private placeHandles(): void {
-		const { movable } = this.design;
-		const { handles } = this.elements!; // while it paints
+	private _placeHandles(): void {
+		const { movable } = this._design;
+		const { handles } = this._elements!; // while it paints
 		handles.hidden = movable.length === 0;
 		if (movable.length > 0) {
 			const { left, top, width, height } = toView(getBoundingRectangle(movable.map(({ box }) => box)), this.look);
@@ -177,35 +177,35 @@ export class DesignCanvas {
 	}
 
 	point(event: PointerEvent): void {
-		const pointed = event.buttons === 0 ? pick(this.design, this.toMenu(event), event.ctrlKey || event.metaKey) : null;
-		if (pointed !== this.pointed) {
-			this.pointed = pointed;
+		const pointed = event.buttons === 0 ? pick(this._design, this.toMenu(event), event.ctrlKey || event.metaKey) : null;
+		if (pointed !== this._pointed) {
+			this._pointed = pointed;
 			this.paintSoon();
 		}
 	}
 
 	/** Reaches into a button, and there for its text wherever that stands. */
 	enter(event: MouseEvent): void {
-		const found = pick(this.design, this.toMenu(event), true);
+		const found = pick(this._design, this.toMenu(event), true);
 		if (found) {
 			const text = found instanceof Button && found.children.find((child) => child instanceof Text);
-			this.design.select([text || found]);
+			this._design.select([text || found]);
 		}
 	}
 
 	leave(): void {
-		this.pointed = null;
+		this._pointed = null;
 		this.paintSoon();
 	}
 
 	press(event: PointerEvent): void {
 		if (event.button === 1) {
 			const { left, top } = this.look;
-			const move = (right: number, down: number) => this.moveBy(left + right - this.look.left, top + down - this.look.top);
+			const move = (right: number, down: number) => this._moveBy(left + right - this.look.left, top + down - this.look.top);
 			followDrag(event, { move, finish() {}, cancel: () => move(0, 0) }, { isImmediate: true, cursor: "grabbing" });
 			return;
 		}
-		const { design } = this;
+		const { _design: design } = this;
 		const point = this.toMenu(event);
 		const found = pick(design, point, event.ctrlKey || event.metaKey);
 		const isAdding = event.shiftKey;
@@ -227,24 +227,24 @@ export class DesignCanvas {
 		const isGround = found === null || (found instanceof Container && !(found instanceof Button) && found.children.length > 0);
 		if (isGround && !isHeld) {
 			const container = found instanceof Container ? found : design.root;
-			const show = (rectangle: Rectangle | null) => this.showRectangle(rectangle);
-			this.follow(event, startSelecting(design, point, container, show), choose);
+			const show = (rectangle: Rectangle | null) => this._showRectangle(rectangle);
+			this._follow(event, startSelecting(design, point, container, show), choose);
 			return;
 		}
 		if (!isHeld) {
 			choose();
 		}
-		this.follow(event, startMove(design, point), isHeld ? choose : undefined, "move");
+		this._follow(event, startMove(design, point), isHeld ? choose : undefined, "move");
 	}
 
 	pull(event: PointerEvent, handle: Handle): void {
-		this.follow(event, startResizing(this.design, handle), undefined, getComputedStyle(event.target as Element).cursor);
+		this._follow(event, startResizing(this._design, handle), undefined, getComputedStyle(event.target as Element).cursor);
 	}
 
 	/** `click`: what it means when the pointer didn't move. */
-	private follow(event: PointerEvent, gesture: TimelineGesture, click?: () => void, cursor = "default"): void {
+	private _follow(event: PointerEvent, gesture: TimelineGesture, click?: () => void, cursor = "default"): void {
 		const { zoom } = this.look;
-		this.pointed = null;
+		this._pointed = null;
 		followDrag(
 			event,
 			{
@@ -256,8 +256,8 @@ export class DesignCanvas {
 		);
 	}
 
-	private showRectangle(rectangle: Rectangle | null): void {
-		const element = this.elements?.rectangle;
+	private _showRectangle(rectangle: Rectangle | null): void {
+		const element = this._elements?.rectangle;
 		if (element) {
 			element.hidden = rectangle === null;
 			if (rectangle) {

@@ -18,37 +18,37 @@ const list = ({ children }: Order): Control[] => [...children].flatMap(([contain
  *     edit.finish();
  */
 export class TreeEdit {
-	private readonly before: Order;
+	private readonly _before: Order;
 
-	constructor(private readonly design: Design) {
-		this.before = this.read();
+	constructor(private readonly _design: Design) {
+		this._before = this._read();
 	}
 
 	finish(): void {
-		const after = this.read();
+		const after = this._read();
 		const controls = list(after);
-		const former = list(this.before);
+		const former = list(this._before);
 		if (controls.length !== former.length || controls.some((control, index) => control !== former[index])) {
 			registerUndoRedo({
 				objects: [...new Set([...former, ...controls])],
-				undo: () => this.write(this.before),
-				redo: () => this.write(after),
+				undo: () => this._write(this._before),
+				redo: () => this._write(after),
 			});
 		}
 	}
 
 	cancel(): void {
-		this.write(this.before);
-		this.design.refresh();
+		this._write(this._before);
+		this._design.refresh();
 	}
 
-	private read(): Order {
-		const containers = [...this.design.root.walk()].filter((control) => control instanceof Container);
-		return { children: new Map(containers.map((container) => [container, [...container.children]])), selected: this.design.selected };
+	private _read(): Order {
+		const containers = [...this._design.root.walk()].filter((control) => control instanceof Container);
+		return { children: new Map(containers.map((container) => [container, [...container.children]])), selected: this._design.selected };
 	}
 
-	private write({ children, selected }: Order): void {
-		for (const container of this.read().children.keys()) {
+	private _write({ children, selected }: Order): void {
+		for (const container of this._read().children.keys()) {
 			for (const child of [...container.children]) {
 				container.remove(child);
 			}
@@ -58,6 +58,6 @@ export class TreeEdit {
 				container.add(child);
 			}
 		}
-		this.design.selected = selected;
+		this._design.selected = selected;
 	}
 }

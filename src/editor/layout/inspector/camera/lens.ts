@@ -19,54 +19,54 @@ const readStored = ({ metadata }: Camera): Partial<Lens> => ({
  * view. The camera's metadata keeps both once they are edited; a look at a camera must not change its file.
  */
 class CameraLens {
-	private lens: Lens;
+	private _lens: Lens;
 	/** What the camera had, for when undo comes back to it: the way there and back rounds. */
-	private readonly first: { lens: Lens; stored: Partial<Lens>; fov: number };
+	private readonly _first: { lens: Lens; stored: Partial<Lens>; fov: number };
 
-	constructor(private readonly camera: Camera) {
-		const { fov } = camera;
-		const stored = readStored(camera);
+	constructor(private readonly _camera: Camera) {
+		const { fov } = _camera;
+		const stored = readStored(_camera);
 		const sensorSize = stored.sensorSize ?? defaultSensorSize;
 		// The way through the field of view costs the last digits: 43 mm would read 42.99999999999999.
 		const focalLength = Number((sensorSize / 2 / Math.tan(fov / 2)).toPrecision(12));
 		const isStored = Math.abs(focalLength - (stored.focalLength ?? 0)) <= focalLength * 1e-9;
-		this.lens = { focalLength: isStored ? stored.focalLength! : focalLength, sensorSize };
-		this.first = { lens: this.lens, stored, fov };
+		this._lens = { focalLength: isStored ? stored.focalLength! : focalLength, sensorSize };
+		this._first = { lens: this._lens, stored, fov };
 	}
 
 	/** Whether the camera still sees as these values say. */
 	get isCurrent(): boolean {
-		const { focalLength, sensorSize } = this.lens;
-		const fov = this.isFirst ? this.first.fov : 2 * Math.atan(sensorSize / (2 * focalLength));
-		return fov === this.camera.fov && sensorSize === (readStored(this.camera).sensorSize ?? defaultSensorSize);
+		const { focalLength, sensorSize } = this._lens;
+		const fov = this._isFirst ? this._first.fov : 2 * Math.atan(sensorSize / (2 * focalLength));
+		return fov === this._camera.fov && sensorSize === (readStored(this._camera).sensorSize ?? defaultSensorSize);
 	}
 
-	private get isFirst(): boolean {
-		const { lens, first } = this;
+	private get _isFirst(): boolean {
+		const { _lens: lens, _first: first } = this;
 		return lens.focalLength === first.lens.focalLength && lens.sensorSize === first.lens.sensorSize;
 	}
 
 	get focalLength(): number {
-		return this.lens.focalLength;
+		return this._lens.focalLength;
 	}
 
 	set focalLength(focalLength: number) {
-		this.set({ ...this.lens, focalLength });
+		this._set({ ...this._lens, focalLength });
 	}
 
 	get sensorSize(): number {
-		return this.lens.sensorSize;
+		return this._lens.sensorSize;
 	}
 
 	set sensorSize(sensorSize: number) {
-		this.set({ ...this.lens, sensorSize });
+		this._set({ ...this._lens, sensorSize });
 	}
 
-	private set(lens: Lens) {
-		const { first, camera } = this;
-		this.lens = lens;
-		Object.assign(ensureNodeMetadata(camera), this.isFirst ? first.stored : lens);
-		if (this.isFirst) {
+	private _set(lens: Lens) {
+		const { _first: first, _camera: camera } = this;
+		this._lens = lens;
+		Object.assign(ensureNodeMetadata(camera), this._isFirst ? first.stored : lens);
+		if (this._isFirst) {
 			camera.fov = first.fov;
 		} else {
 			camera.setFocalLength(lens.focalLength, lens.sensorSize);

@@ -5,31 +5,31 @@ import { keepWhileCurrent } from "../stand-in.ts";
 
 /** The target of an orbiting camera. Each write begins where the camera stood at first, so that undo leads back there exactly. */
 class OrbitTarget {
-	private first: Orbit;
-	private last: Orbit;
+	private _first: Orbit;
+	private _last: Orbit;
 	readonly target;
 
 	constructor(readonly node: ArcRotateCamera) {
 		const camera = node;
-		this.first = this.last = new Orbit(camera);
+		this._first = this._last = new Orbit(camera);
 		this.target = makeAxes(
 			(axis) => camera.target[axis],
 			(axis, value) => {
 				if (!this.isCurrent) {
-					this.first = new Orbit(camera);
+					this._first = new Orbit(camera);
 				}
 				const target = camera.target.clone();
 				target[axis] = value;
-				this.first.apply();
+				this._first.apply();
 				camera.target = target;
-				this.last = new Orbit(camera);
+				this._last = new Orbit(camera);
 			},
 		);
 	}
 
 	/** Nobody else has moved the camera since. */
 	get isCurrent(): boolean {
-		return this.last.isCurrent;
+		return this._last.isCurrent;
 	}
 }
 

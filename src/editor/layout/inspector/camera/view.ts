@@ -4,22 +4,22 @@ export type View = Pick<Camera, "mode" | "orthoLeft" | "orthoRight" | "orthoTop"
 
 /** The mode of a camera and the bounds that come with it, as one value: undo takes them back together. */
 export class CameraView {
-	constructor(private readonly camera: Camera) {}
+	constructor(private readonly _camera: Camera) {}
 
 	get view(): View {
-		const { mode, orthoLeft, orthoRight, orthoTop, orthoBottom } = this.camera;
+		const { mode, orthoLeft, orthoRight, orthoTop, orthoBottom } = this._camera;
 		return { mode, orthoLeft, orthoRight, orthoTop, orthoBottom };
 	}
 
 	set view(view: View) {
-		Object.assign(this.camera, view);
+		Object.assign(this._camera, view);
 	}
 
 	/** Bounds that nobody has set begin with what is seen now. */
 	withMode(mode: number): View {
 		const { view } = this;
 		if (mode === Camera.ORTHOGRAPHIC_CAMERA) {
-			const engine = this.camera.getScene().getEngine();
+			const engine = this._camera.getScene().getEngine();
 			const [x, y] = [engine.getRenderWidth() / 2, engine.getRenderHeight() / 2];
 			view.orthoLeft ??= -x;
 			view.orthoRight ??= x;

@@ -29,84 +29,84 @@ let lastSpot: Spot | null = null;
 export class DecalPainter {
 	material: Material | null = null;
 
-	private readonly listening = new AbortController();
-	private readonly freePointer: () => void;
+	private readonly _listening = new AbortController();
+	private readonly _freePointer: () => void;
 	/** The one that follows the pointer. */
-	private decal: Mesh | null = null;
-	private isHeld = false;
-	private pressedAt = { x: 0, y: 0 };
+	private _decal: Mesh | null = null;
+	private _isHeld = false;
+	private _pressedAt = { x: 0, y: 0 };
 
-	constructor(private readonly editor: Editor) {
-		const { preview } = editor.layout;
-		this.freePointer = preview.claimPointer();
-		const { signal } = this.listening;
+	constructor(private readonly _editor: Editor) {
+		const { preview } = _editor.layout;
+		this._freePointer = preview.claimPointer();
+		const { signal } = this._listening;
 		const { canvas } = preview;
-		canvas?.addEventListener("pointermove", (event) => this.follow(event), { signal });
-		canvas?.addEventListener("pointerup", (event) => this.release(event), { signal });
+		canvas?.addEventListener("pointermove", (event) => this._follow(event), { signal });
+		canvas?.addEventListener("pointerup", (event) => this._release(event), { signal });
 		canvas?.addEventListener(
 			"pointerdown",
 			({ clientX, clientY }) => {
-				this.pressedAt = { x: clientX, y: clientY };
+				this._pressedAt = { x: clientX, y: clientY };
 			},
 			{ signal },
 		);
-		window.addEventListener("keydown", (event) => this.readKeys(event), { signal });
-		window.addEventListener("keyup", (event) => this.readKeys(event), { signal });
+		window.addEventListener("keydown", (event) => this._readKeys(event), { signal });
+		window.addEventListener("keyup", (event) => this._readKeys(event), { signal });
 		// Keys released in another window are never heard of here.
-		window.addEventListener("blur", () => this.setHeld(false), { signal });
+		window.addEventListener("blur", () => this._setHeld(false), { signal });
 	}
 
 	/** Shows the decal as the settings are now. */
 	refresh(): void {
-		const spot = this.spot;
-		if (!this.isHeld || !this.material || !spot) {
+		const spot = this._spot;
+		if (!this._isHeld || !this.material || !spot) {
 			return;
 		}
-		this.decal?.dispose();
+		this._decal?.dispose();
 		const { angle, size } = decalsConfiguration;
 		const decal = createDecalMesh(spot.mesh, { angle, size, position: spot.point, normal: spot.normal });
 		// Neither a save nor the tree may take it for a part of the scene.
 		setNodeSerializable(decal, false);
 		setNodeVisibleInGraph(decal, false);
 		applyDecalMaterial(decal, this.material);
-		this.decal = decal;
+		this._decal = decal;
 	}
 
 	end(): void {
-		this.listening.abort();
-		this.freePointer();
-		this.decal?.dispose();
-		this.decal = null;
+		this._listening.abort();
+		this._freePointer();
+		this._decal?.dispose();
+		this._decal = null;
 	}
 
-	private get spot(): Spot | null {
-		const isThere = lastSpot && !lastSpot.mesh.isDisposed() && lastSpot.mesh.getScene() === this.editor.layout.preview.scene;
+	private get _spot(): Spot | null {
+		const isThere = lastSpot && !lastSpot.mesh.isDisposed() && lastSpot.mesh.getScene() === this._editor.layout.preview.scene;
 		return isThere ? lastSpot : null;
 	}
 
-	private readKeys({ ctrlKey, metaKey }: KeyboardEvent) {
-		this.setHeld(ctrlKey || metaKey);
+	private _readKeys({ ctrlKey, metaKey }: KeyboardEvent) {
+		this._setHeld(ctrlKey || metaKey);
 	}
 
-	private setHeld(isHeld: boolean) {
-		if (isHeld !== this.isHeld) {
-			this.isHeld = isHeld;
+	private _setHeld(isHeld: boolean) {
+		if (isHeld !== this._isHeld) {
+			this._isHeld = isHeld;
 			this.refresh();
 		}
 	}
 
-	private follow({ ctrlKey, metaKey }: Pick<PointerEvent, "ctrlKey" | "metaKey">) {
-		this.isHeld = ctrlKey || metaKey;
-		const { scene } = this.editor.layout.preview;
-		if (!scene || !this.isHeld || !this.material) {
+	private _follow({ ctrlKey, metaKey }: Pick<PointerEvent, "ctrlKey" | "metaKey">) {
+		this._isHeld = ctrlKey || metaKey;
+		const { scene } = this._editor.layout.preview;
+		if (!scene || !this._isHeld || !this.material) {
 			return;
 		}
-		this.decal?.dispose();
-		this.decal = null;
+		this._decal?.dispose();
+		this._decal = null;
 		const waiting = PreparePicking(listShown(scene, "meshes"));
 		if (waiting) {
 			// A mesh of millions of triangles takes a moment; the page goes on meanwhile.
-			void waiting.then(() => !this.listening.signal.aborted && this.isHeld && this.follow({ ctrlKey, metaKey }));
+			void waiting.then(() => !this._listening.signal.aborted && this._isHeld && this._follow({ ctrlKey, metaKey }));
 			return;
 		}
 		const canHold = (mesh: AbstractMesh) =>
@@ -118,20 +118,20 @@ export class DecalPainter {
 		}
 	}
 
-	private release(event: PointerEvent) {
-		const distance = Math.hypot(event.clientX - this.pressedAt.x, event.clientY - this.pressedAt.y);
+	private _release(event: PointerEvent) {
+		const distance = Math.hypot(event.clientX - this._pressedAt.x, event.clientY - this._pressedAt.y);
 		if (event.button !== 0 || distance > clickTolerance || isGameRunning()) {
 			return;
 		}
-		this.follow(event);
-		if (this.isHeld && this.decal && this.spot) {
-			this.place(this.decal, this.spot);
-			this.decal = null;
+		this._follow(event);
+		if (this._isHeld && this._decal && this._spot) {
+			this._place(this._decal, this._spot);
+			this._decal = null;
 		}
 	}
 
-	private place(decal: Mesh, { mesh, point, normal }: Spot) {
-		const { editor } = this;
+	private _place(decal: Mesh, { mesh, point, normal }: Spot) {
+		const { _editor: editor } = this;
 		const { angle, size } = decalsConfiguration;
 		keepDecal(decal, mesh, { angle, size, position: point, normal });
 		decal.name = decal.material?.name ?? decal.name;

@@ -8,22 +8,22 @@ const opened = new WeakSet<SubSurfaceConfiguration>();
 
 /** Shows the rows of what light does inside a surface. Turned off, it ends what light did there. */
 class SubSurfaceSwitch {
-	constructor(private readonly material: PBRMaterial) {}
+	constructor(private readonly _material: PBRMaterial) {}
 
 	get isEnabled(): boolean {
-		const { subSurface } = this.material;
+		const { subSurface } = this._material;
 		return opened.has(subSurface) || subSurface.isRefractionEnabled || subSurface.isTranslucencyEnabled;
 	}
 
 	set isEnabled(isEnabled: boolean) {
-		const { subSurface } = this.material;
+		const { subSurface } = this._material;
 		if (isEnabled) {
 			opened.add(subSurface);
 		} else {
 			opened.delete(subSurface);
 			subSurface.isRefractionEnabled = false;
 			subSurface.isTranslucencyEnabled = false;
-			noteOtherEdit({ isShown: true, object: this.material });
+			noteOtherEdit({ isShown: true, object: this._material });
 		}
 	}
 }

@@ -48,12 +48,12 @@ export const textureSection: Row<System> = {
 /** Room for particles. A new number takes all of them away, so it counts only when the edit is complete. */
 class Capacity {
 	constructor(
-		private readonly system: System,
-		public capacity = system.getCapacity(),
+		private readonly _system: System,
+		public capacity = _system.getCapacity(),
 	) {}
 
 	apply() {
-		const { system } = this;
+		const { _system: system } = this;
 		const capacity = Math.trunc(this.capacity);
 		if (capacity !== system.getCapacity()) {
 			system._capacity = capacity;

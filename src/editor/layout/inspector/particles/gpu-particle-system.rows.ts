@@ -21,14 +21,14 @@ const rowsOf = (rows: readonly Row<never>[]) => rows as Row<GPUParticleSystem>[]
 
 /** The textures that all chance comes from. Another size brings new numbers. */
 class RandomTextures {
-	constructor(private readonly system: GPUParticleSystem) {}
+	constructor(private readonly _system: GPUParticleSystem) {}
 
 	get size(): number {
-		return this.system._randomTexture.getSize().width;
+		return this._system._randomTexture.getSize().width;
 	}
 
 	set size(size: number) {
-		const { system } = this;
+		const { _system: system } = this;
 		for (const key of ["_randomTexture", "_randomTexture2"] as const) {
 			const former = system[key];
 			system[key] = createGpuParticleSystemRandomTexture(size, system.getScene());

@@ -26,28 +26,28 @@ function copy(point: Point, gradient: number): Point {
 /** All points of a gradient as one value, which the switch gives and takes: undo brings back the very same ones. */
 export class GradientPoints {
 	/** Rows and steps of the history hold it: when undo takes it from the system, redo gives back the same one. */
-	private list: Point[] = [];
+	private _list: Point[] = [];
 
 	constructor(
-		private readonly system: ParticleSystem,
-		private readonly gradient: Gradient,
+		private readonly _system: ParticleSystem,
+		private readonly _gradient: Gradient,
 	) {}
 
 	get points(): readonly Point[] | null {
-		return this.system[this.gradient.list]?.slice() ?? null;
+		return this._system[this._gradient.list]?.slice() ?? null;
 	}
 
 	set points(points: readonly Point[] | null) {
-		const { system, gradient } = this;
-		this.list = system[gradient.list] ?? this.list;
-		this.list.splice(0, Number.POSITIVE_INFINITY, ...(points ?? []));
-		(system[gradient.list] as Point[] | null) = points && this.list; // of the kind that it has always held
+		const { _system: system, _gradient: gradient } = this;
+		this._list = system[gradient.list] ?? this._list;
+		this._list.splice(0, Number.POSITIVE_INFINITY, ...(points ?? []));
+		(system[gradient.list] as Point[] | null) = points && this._list; // of the kind that it has always held
 	}
 
 	/** A gradient begins with the plain values of this moment. */
 	makeFirst(): Point {
-		this.gradient.addFirst(this.system);
-		return this.system[this.gradient.list]!.pop()!; // added just now
+		this._gradient.addFirst(this._system);
+		return this._system[this._gradient.list]!.pop()!; // added just now
 	}
 }
 

@@ -8,22 +8,22 @@ import { EditorInspectorVectorField } from "../../../fields/vector.tsx";
 /** What the field edits in place of the real gravity, from which it begins. */
 class EditedGravity {
 	readonly gravity: Vector3;
-	private readonly start: Vector3;
+	private readonly _start: Vector3;
 
 	constructor(real: Vector3) {
 		this.gravity = real.clone();
-		this.start = real.clone();
+		this._start = real.clone();
 	}
 
 	/** Others may have changed it, undo for one. */
 	follow(real: Vector3) {
-		if (!this.start.equals(real)) {
+		if (!this._start.equals(real)) {
 			this.reset(real);
 		}
 	}
 
 	reset(real: Vector3) {
-		this.start.copyFrom(real);
+		this._start.copyFrom(real);
 		this.gravity.copyFrom(real);
 	}
 }

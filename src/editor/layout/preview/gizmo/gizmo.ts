@@ -44,10 +44,10 @@ export class EditorPreviewGizmo {
 	private _snapPreferences: GizmoSnapPreferences = { ...defaultGizmoSnapPreferences };
 
 	constructor(
-		private readonly scene: Scene,
-		private readonly editor: EditorWindow,
+		private readonly _scene: Scene,
+		private readonly _editor: EditorWindow,
 	) {
-		this._gizmosLayer = new UtilityLayer(scene);
+		this._gizmosLayer = new UtilityLayer(_scene);
 		this._gizmosLayer.utilityLayerScene.postProcessesEnabled = false;
 		this._magnetism = new Magnetism(this._gizmosLayer);
 		this._standIn = new SpriteStandIn(this._gizmosLayer);
@@ -156,7 +156,7 @@ export class EditorPreviewGizmo {
 
 	/** The camera's body and view are drawn whatever the kind of the gizmo. */
 	private _updateCameraGizmo(node: Node | null) {
-		const camera = listShown(this.scene, "cameras").find((camera) => camera === node);
+		const camera = listShown(this._scene, "cameras").find((camera) => camera === node);
 		if (camera) {
 			this._cameraGizmo ??= new CameraGizmo(this._gizmosLayer);
 			this._cameraGizmo.camera = camera;
@@ -210,7 +210,7 @@ export class EditorPreviewGizmo {
 				undo: () => inPlace(() => writeValue(object, property, change.before)),
 				redo: () => inPlace(() => writeValue(object, property, change.after)),
 				// What moves is what the next key acts on.
-				action: () => !isDisposed(object) && selectObject(this.editor, object, { add: this.editor.layout.graph.isNodeSelected(object) }),
+				action: () => !isDisposed(object) && selectObject(this._editor, object, { add: this._editor.layout.graph.isNodeSelected(object) }),
 				executeRedo: true,
 			});
 			onGizmoNodeChangedObservable.notify(object);

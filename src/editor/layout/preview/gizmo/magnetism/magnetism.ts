@@ -22,8 +22,8 @@ export class Magnetism {
 	private readonly _marker: MagnetismMarker;
 	private _pull: Pull | null = null;
 
-	constructor(private readonly layer: UtilityLayer) {
-		this._marker = new MagnetismMarker(layer);
+	constructor(private readonly _layer: UtilityLayer) {
+		this._marker = new MagnetismMarker(_layer);
 	}
 
 	/** The mesh stays where it is. */
@@ -36,7 +36,7 @@ export class Magnetism {
 	apply(mesh: AbstractMesh): void {
 		const { position } = mesh;
 		this._pull ??= {
-			neighbours: new Neighbours(this.layer.originalScene, mesh),
+			neighbours: new Neighbours(this._layer.originalScene, mesh),
 			free: position.clone(),
 			applied: position.clone(),
 		};
@@ -57,7 +57,7 @@ export class Magnetism {
 	private _findMeeting(mesh: AbstractMesh, neighbours: Neighbours): Meeting | null {
 		const { minimumWorld, maximumWorld, centerWorld } = mesh.getBoundingInfo().boundingBox;
 		const diagonal = maximumWorld.subtract(minimumWorld).length();
-		const { camera } = this.layer;
+		const { camera } = this._layer;
 		const distance = camera ? Vector3.Distance(camera.globalPosition, centerWorld) : 0;
 		const radius = Math.max(diagonal * magnetismSizeRatio, distance * magnetismDistanceRatio);
 		const anchors = computeMagnetismAnchors(mesh);

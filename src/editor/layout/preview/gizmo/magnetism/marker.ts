@@ -7,7 +7,7 @@ const sizeRatio = 0.0075;
 export class MagnetismMarker {
 	private _sphere: Mesh | null = null;
 
-	constructor(private readonly layer: UtilityLayer) {}
+	constructor(private readonly _layer: UtilityLayer) {}
 
 	hide(): void {
 		this._sphere?.setEnabled(false);
@@ -15,7 +15,7 @@ export class MagnetismMarker {
 
 	show(position: Vector3): void {
 		this._sphere ??= this._create();
-		const { camera } = this.layer;
+		const { camera } = this._layer;
 		const size = camera ? Vector3.Distance(camera.globalPosition, position) * sizeRatio : 1;
 		this._sphere.setEnabled(true);
 		this._sphere.position.copyFrom(position);
@@ -23,7 +23,7 @@ export class MagnetismMarker {
 	}
 
 	private _create(): Mesh {
-		const scene = this.layer.utilityLayerScene;
+		const scene = this._layer.utilityLayerScene;
 		const material = new StandardMaterial("gizmoMagnetismMarkerMaterial", scene);
 		material.disableLighting = true;
 		material.emissiveColor = new Color3(1, 0.75, 0.1);
