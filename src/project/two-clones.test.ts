@@ -255,6 +255,24 @@ test("after a merge shapes have the size that both gave them, and other meshes s
 	expect(trouble((await mine.open()).lines)).toEqual([expect.stringMatching(/"rock\.json"/)]);
 });
 
+test("a mesh that a colleague has removed stays away, though a copy of it needs its vertices", async () => {
+	const [mine, theirs] = await startTwoClones((scene) => {
+		const post = MeshBuilder.CreateBox("post", {}, scene);
+		post.id = post.geometry!.id = "post";
+	});
+	const other = await theirs.open();
+	other.scene.getMeshById("post")!.dispose();
+	expect(await other.save()).toBe(true);
+	theirs.commit();
+	const { scene, save } = await mine.open();
+	(scene.getMeshById("post") as Mesh).clone("copy")!.id = "copy";
+	pull(mine);
+	expect(await save()).toBe(true);
+	const opened = await mine.open();
+	expect(trouble(opened.lines)).toEqual([]);
+	expect([opened.scene.getMeshById("post"), opened.scene.getMeshById("copy")!.getTotalVertices()]).toEqual([null, 24]);
+});
+
 test("who goes on working after a pull hears which object git could not merge", async () => {
 	const [mine, theirs] = await startTwoClones();
 	for (const [clone, name] of [

@@ -18,6 +18,8 @@ export class ExternalVersions {
 	private readonly _dataNames = new WeakMap<Promise<void>, string>();
 	/** What the records of this window say where somebody else has changed them. */
 	private readonly _texts = new Map<string, () => string>();
+	/** Data that others have removed and nobody has edited here. Some record needs them all the same. */
+	private readonly _restored = new Set<string>();
 	private _record: string | null = null;
 
 	constructor(
@@ -68,6 +70,9 @@ export class ExternalVersions {
 			for (const [data, records] of this._left.size > 0 ? this._users : []) {
 				if (this._left.has(data)) {
 					if (await this._mustWriteData(data, [...records], isWritten)) {
+						if (this._theirs.get(data) === null) {
+							this._restored.add(data);
+						}
 						await this._take(data);
 					}
 				} else if (isWritten(data)) {
@@ -95,7 +100,9 @@ export class ExternalVersions {
 	}
 
 	private async _takeRecords(data: string, records: string[]): Promise<void> {
-		for (const record of records.filter((record) => this._left.has(record))) {
+		// An object that others have removed doesn't come back with data that only a copy of it needs.
+		const isGone = (record: string) => this._restored.has(data) && this._theirs.get(record) === null;
+		for (const record of records.filter((record) => this._left.has(record) && !isGone(record))) {
 			const isMerged = records.length > 1 && this._theirs.get(record) !== null && (await this._describesSame(record, data));
 			if (!isMerged) {
 				await this._take(record);
