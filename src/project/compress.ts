@@ -1,15 +1,9 @@
 import { files, paths } from "desktop-shell/page";
 import type { CancellationToken } from "korvale-editor-cli";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import {
-	allKtxFormats,
-	getKtx2CompressedTextureFilename,
-	getKtxCompressedTextureFilename,
-	isCompressible,
-	type KtxFormat,
-} from "../tools/assets/ktx.ts";
 import { getCompressedTexturesCliPath } from "../tools/local-storage.ts";
 import { executeAsync } from "../tools/process.ts";
+import { allKtxFormats, getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "./ktx.ts";
 
 export interface CompressOptions {
 	/** Also when the compressed file is there already. */

@@ -1,7 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { Scene, Texture } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "../tools/assets/ktx.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { setTimeout } from "../tools/load-time-timers.ts";
 import { getCompressedTexturesCliPath } from "../tools/local-storage.ts";
@@ -9,6 +8,7 @@ import { ensureTemporaryDirectoryExists } from "../tools/project.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { listShown } from "../tools/scene/contents.ts";
 import { compressFileToKtx2, compressFileToKtxFormat } from "./compress.ts";
+import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "./ktx.ts";
 
 const indexName = ".textures-cache.json";
 

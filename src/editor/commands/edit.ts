@@ -1,7 +1,7 @@
 import { system } from "desktop-shell/page";
-import { editText } from "../../tools/edit-text.ts";
 import { getNextStep, redo, undo } from "../../tools/undoredo.ts";
 import type { Command } from "../commands.ts";
+import { editText } from "../edit-text.ts";
 import { removeNodes } from "../edits/remove.ts";
 import { isSceneInScope, isUndoInScope, selectAll } from "../keyboard-scope.ts";
 

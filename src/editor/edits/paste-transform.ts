@@ -1,10 +1,10 @@
 import type { Node, Quaternion, Vector3 } from "korvale";
-import { Orbit } from "../../tools/camera/orbit.ts";
 import { isArcRotateCamera } from "../../tools/guards/nodes.ts";
 import { inParentSpace } from "../../tools/node/parent-space.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
 import { turnByAngles } from "../timeline/animated-value.ts";
 import { runEdit } from "./edit.ts";
+import { Orbit } from "./orbit.ts";
 
 const vectors = ["position", "rotation", "scaling", "direction"] as const;
 

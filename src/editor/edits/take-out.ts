@@ -2,10 +2,10 @@ import { type AbstractMesh, listNames, type MorphTargetManager, type Node, type 
 import { hasMissingElements } from "../../kinds/files/missing-references.ts";
 import { getKind, kinds } from "../../kinds/index.ts";
 import { isAbstractMesh, isMesh, isNode, isSkeleton } from "../../tools/guards/nodes.ts";
-import { getLinkedAnimationGroupsFor } from "../../tools/scene/animations.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
+import { getLinkedAnimationGroupsFor } from "./linked-animations.ts";
 import { takeOutOf } from "./list-order.ts";
 import { getSceneOf, takeOutNodes } from "./scene-order.ts";
 

@@ -3,8 +3,8 @@ import { renewLinkedCasters } from "../../tools/light/casters.ts";
 import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { drawMenusOnce } from "../../tools/scene/menus.ts";
-import { renewHeldMeshes } from "../../tools/scene/renew-meshes.ts";
 import { followMaterials } from "../reload/material-copies.ts";
+import { renewHeldMeshes } from "./renew-meshes.ts";
 
 /**
  * Lets the scene follow what its links show, once all are read that are to be read: each of these goes through the whole scene, and

@@ -1,10 +1,10 @@
 import { files, paths } from "desktop-shell/page";
 import { type BaseTexture, DefaultTextureParser, type PlainRecord, type Scene, TextureParsing } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible } from "../../tools/assets/ktx.ts";
 import { isTexture } from "../../tools/guards/texture.ts";
 import { temporaryDirectoryName } from "../../tools/project.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible } from "../ktx.ts";
 
 let isRegistered = false;
 

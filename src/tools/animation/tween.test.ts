@@ -1,6 +1,6 @@
 import { Animation, AnimationGroup, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
-import { getLinkedAnimationGroupsFor } from "../scene/animations.ts";
+import { getLinkedAnimationGroupsFor } from "../../editor/edits/linked-animations.ts";
 import { Tween } from "./tween.ts";
 import { tweensMap } from "./tween-registry.ts";
 

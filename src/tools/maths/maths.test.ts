@@ -1,10 +1,10 @@
 import { FreeCamera, type GroundMesh, MeshBuilder, NullEngine, Ray, Scene, Vector3 } from "korvale";
 import { expect, test } from "vitest";
 import { smoothGroundGeometry } from "../../editor/layout/inspector/mesh/geometry/build-ground.ts";
+import { isTriangleFacingCamera } from "../../editor/layout/preview/triangle.ts";
 import { getCameraFocusPositionFor } from "../camera/focus.ts";
 import { getPowerOfTwoSizesUntil, getPowerOfTwoUntil } from "./power-of-two.ts";
 import { projectVectorOnScreen } from "./projection.ts";
-import { isTriangleFacingCamera } from "./triangle.ts";
 
 test("powers of two", () => {
 	expect(getPowerOfTwoSizesUntil(4096, 256)).toEqual([256, 512, 1024, 2048, 4096]);

@@ -1,12 +1,12 @@
 import { system } from "desktop-shell/page";
 import { Trash2 } from "lucide-react";
 import { Component, createRef, PureComponent, type ReactNode } from "react";
-import { formatConsoleArgument } from "../../../tools/console-text.ts";
 import { UniqueNumber } from "../../../tools/tools.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { readElementText } from "../../../ui/element-text.ts";
 import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
+import { formatConsoleArgument } from "../../console-text.ts";
 import type { Editor } from "../../main.tsx";
 import { ConsoleProgress, EditorConsoleProgressLogComponent } from "./progress.tsx";
 

@@ -19,7 +19,6 @@ import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tool
 import { reasonOf } from "../../../tools/reason.ts";
 import { readWithoutPreview } from "../../../tools/scene/animation-preview.ts";
 import { findShownNode } from "../../../tools/scene/contents.ts";
-import { initializeRecast } from "../../../tools/scene/recast.ts";
 import { wait } from "../../../tools/tools.ts";
 import { onEditedObservable, type StepSource, type UndoRedoConfiguration } from "../../../tools/undoredo.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
@@ -36,6 +35,7 @@ import { getStaticMeshes, indexMeshes } from "./meshes.ts";
 import { type DebugObstacle, placeObstacles } from "./obstacles.ts";
 import { createOverlayMaterial, navMeshColor } from "./overlay-material.ts";
 import { NavMeshEditorPanels } from "./panels.tsx";
+import { initializeRecast } from "./recast.ts";
 
 interface NavMeshEditorState {
 	initializing: boolean;

@@ -1,9 +1,9 @@
 import { type AbstractMesh, type Mesh, type Node, type PickingInfo, PreparePicking, type Scene, type Sprite, Vector3 } from "korvale";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import { isSpriteMapNode } from "../../../tools/guards/sprites.ts";
-import { isTriangleFacingCamera } from "../../../tools/maths/triangle.ts";
 import { getOwnFor, listShown } from "../../../tools/scene/contents.ts";
 import { isOverlay } from "../../../tools/scene/overlay.ts";
+import { isTriangleFacingCamera } from "./triangle.ts";
 
 /** Farther apart than this, in units, a decal and the surface behind it are not the same spot. */
 const decalTolerance = 1;

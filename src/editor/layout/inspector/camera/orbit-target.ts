@@ -1,5 +1,5 @@
 import type { ArcRotateCamera } from "korvale";
-import { Orbit } from "../../../../tools/camera/orbit.ts";
+import { Orbit } from "../../../edits/orbit.ts";
 import { makeAxes } from "../axes.ts";
 import { keepWhileCurrent } from "../stand-in.ts";
 

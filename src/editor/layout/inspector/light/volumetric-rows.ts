@@ -1,12 +1,8 @@
 import type { Light } from "korvale";
 import type { VolumetricLightConfiguration } from "korvale-editor-tools";
 import { isDirectionalLight } from "../../../../tools/guards/nodes.ts";
-import {
-	getVolumetricLightColorObject,
-	getVolumetricLightConfigurationProxy,
-	getVolumetricLightOcclusionMode,
-} from "../../../../tools/light/volumetric.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
+import { getVolumetricLightColorObject, getVolumetricLightConfigurationProxy, getVolumetricLightOcclusionMode } from "./volumetric.ts";
 
 const isEnabled = (light: Light) => getVolumetricLightConfigurationProxy(light).enabled;
 

@@ -1,7 +1,6 @@
 import type { GPUParticleSystem } from "korvale";
 import { isGPUParticleSystem } from "../../../../tools/guards/particles.ts";
 import { getPowerOfTwoSizesUntil } from "../../../../tools/maths/power-of-two.ts";
-import { createGpuParticleSystemRandomTexture } from "../../../../tools/texture/random-texture.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 import {
@@ -16,6 +15,7 @@ import {
 	textureSection,
 } from "./common-rows.ts";
 import { emitterSection } from "./emitter-rows.ts";
+import { createGpuParticleSystemRandomTexture } from "./random-texture.ts";
 
 const rowsOf = (rows: readonly Row<never>[]) => rows as Row<GPUParticleSystem>[];
 

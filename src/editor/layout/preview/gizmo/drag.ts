@@ -1,8 +1,8 @@
 import { type Node, Quaternion, type Sprite, Vector3 } from "korvale";
-import { Orbit } from "../../../../tools/camera/orbit.ts";
 import { isQuaternion, isVector3 } from "../../../../tools/guards/math.ts";
 import { isArcRotateCamera } from "../../../../tools/guards/nodes.ts";
 import { isSprite } from "../../../../tools/guards/sprites.ts";
+import { Orbit } from "../../../edits/orbit.ts";
 
 export type DraggedProperty = "position" | "rotation" | "scaling";
 

@@ -2,7 +2,6 @@ import { type Camera, Mesh, type Node, type Observer, Ray, type Scene, Vector3 }
 import { Component } from "react";
 import { getKind, kinds } from "../../../../kinds/index.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
-import { isTriangleFacingCamera } from "../../../../tools/maths/triangle.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import { getOwnFor } from "../../../../tools/scene/contents.ts";
 import { selectObject, showCameraView } from "../../../edits/select-object.ts";
@@ -10,6 +9,7 @@ import type { Editor } from "../../../main.tsx";
 import { toCanvasPoint } from "../fixed-dimensions.ts";
 import { isPickable } from "../picking.ts";
 import { clickTolerance } from "../pointer.ts";
+import { isTriangleFacingCamera } from "../triangle.ts";
 
 /** The handles of the gizmo shine through the icon of the object that has it. */
 const opacityOverGizmo = "0.4";

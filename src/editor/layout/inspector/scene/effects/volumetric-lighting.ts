@@ -5,9 +5,9 @@ import {
 	type VolumetricLightingConfiguration,
 	type VolumetricLightingRenderingPipeline,
 } from "korvale-editor-tools";
-import { createArrayBoundColor3 } from "../../../../../tools/light/volumetric.ts";
 import { isVolumetricLightingSupported, volumetricLightingSlotOf } from "../../../../../tools/rendering/volumetric-lighting.ts";
 import { on, type Row } from "../../../../fields/row-kinds.ts";
+import { createArrayBoundColor3 } from "../../light/volumetric.ts";
 import { effectRows, effectSections } from "./effect-rows.ts";
 
 const effect = { slotOf: volumetricLightingSlotOf };

@@ -1,4 +1,4 @@
-import { formatConsoleArgument } from "../../../../../tools/console-text.ts";
+import { formatConsoleArgument } from "../../../../console-text.ts";
 import { replace, type Sandbox } from "./replace.ts";
 
 // What a game says stands in the console panel, too.

@@ -1,4 +1,4 @@
-import { isDomTextInputFocused } from "./dom.ts";
+import { isDomTextInputFocused } from "../tools/dom.ts";
 
 type TextCommand = "undo" | "redo" | "selectAll" | "paste";
 

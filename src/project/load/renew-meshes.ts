@@ -1,8 +1,8 @@
 import type { AbstractMesh, Scene } from "korvale";
 import { findEffect, lightScatteringKind } from "korvale-editor-tools";
 import { WaterMaterial } from "korvale-materials";
-import { listOwn, listShown } from "./contents.ts";
-import { findByPath, getObjectPath } from "./object-path.ts";
+import { listOwn, listShown } from "../../tools/scene/contents.ts";
+import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 
 /** Light scattering and water hold meshes. When a link is read anew, they find the ones that have come in place of those that ended. */
 export function renewHeldMeshes(scene: Scene): void {

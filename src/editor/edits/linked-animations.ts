@@ -1,6 +1,6 @@
 import type { Animation, AnimationGroup, Scene } from "korvale";
-import { isAbstractMesh } from "../guards/nodes.ts";
-import { listShown } from "./contents.ts";
+import { isAbstractMesh } from "../../tools/guards/nodes.ts";
+import { listShown } from "../../tools/scene/contents.ts";
 
 /** Which animations of the scene's groups move the given objects, or the bones of their skeletons. */
 export function getLinkedAnimationGroupsFor(

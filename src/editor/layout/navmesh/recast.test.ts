@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
-import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
+import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
 
 const init = vi.fn(async () => {});
 vi.mock("@recast-navigation/core", () => ({ init }));
-vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 
 test("all callers wait for the one start", async () => {
 	const { initializeRecast } = await import("./recast.ts");

@@ -5,9 +5,9 @@ import {
 	type VolumetricLightConfiguration,
 	type VolumetricOcclusion,
 } from "korvale-editor-tools";
-import type { EditorWindow } from "../../editor/editor-window.ts";
-import { getVolumetricLightingRenderingPipeline, markVolumetricLightsDirty } from "../rendering/volumetric-lighting.ts";
-import { isClusteredLight } from "./cluster.ts";
+import { isClusteredLight } from "../../../../tools/light/cluster.ts";
+import { getVolumetricLightingRenderingPipeline, markVolumetricLightsDirty } from "../../../../tools/rendering/volumetric-lighting.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
 
 const views = new WeakMap<Light, VolumetricLightConfiguration>();
 

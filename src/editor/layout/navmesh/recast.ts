@@ -1,4 +1,4 @@
-import type { EditorWindow } from "../../editor/editor-window.ts";
+import type { EditorWindow } from "../../editor-window.ts";
 
 let start: Promise<boolean> | undefined;
 
