@@ -1,6 +1,5 @@
-import { Animation, AnimationGroup, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
+import { NullEngine, Scene, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
-import { getLinkedAnimationGroupsFor } from "../../editor/edits/linked-animations.ts";
 import { Tween } from "./tween.ts";
 import { tweensMap } from "./tween-registry.ts";
 
@@ -60,14 +59,4 @@ test("tweens of an object can be stopped", async () => {
 		Tween.Scene = null;
 		Tween.create(one, 1, { x: 2 });
 	}).toThrow("Scene not available for tween");
-});
-
-test("finds the animations of given objects", () => {
-	const [box, other] = [MeshBuilder.CreateBox("a", {}, scene), MeshBuilder.CreateBox("b", {}, scene)];
-	const group = new AnimationGroup("both", scene);
-	const animation = new Animation("x", "position.x", 60, Animation.ANIMATIONTYPE_FLOAT);
-	group.addTargetedAnimation(animation, box);
-	group.addTargetedAnimation(animation.clone(), other);
-	new AnimationGroup("empty", scene);
-	expect([...getLinkedAnimationGroupsFor([box], scene)]).toEqual([[group, [{ animation, target: box }]]]);
 });

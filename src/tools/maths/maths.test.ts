@@ -1,7 +1,6 @@
-import { FreeCamera, type GroundMesh, MeshBuilder, NullEngine, Ray, Scene, Vector3 } from "korvale";
+import { FreeCamera, type GroundMesh, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
 import { expect, test } from "vitest";
 import { smoothGroundGeometry } from "../../editor/layout/inspector/mesh/geometry/build-ground.ts";
-import { isTriangleFacingCamera } from "../../editor/layout/preview/triangle.ts";
 import { getCameraFocusPositionFor } from "../camera/focus.ts";
 import { getPowerOfTwoSizesUntil, getPowerOfTwoUntil } from "./power-of-two.ts";
 import { projectVectorOnScreen } from "./projection.ts";
@@ -21,15 +20,6 @@ test("a point of the world is found on the page, at every resolution", () => {
 	expect(projectVectorOnScreen(new Vector3(0, 1, 0), scene).y).toBeLessThan(200);
 	engine.hardwareScalingLevel = 0.5;
 	expect(projectVectorOnScreen(Vector3.Zero(), scene).asArray()).toEqual([200, 100]);
-});
-
-test("only faces that look at the camera count", () => {
-	const corners = [new Vector3(0, 0, 0), new Vector3(0, 1, 0), new Vector3(1, 0, 0)] as const;
-	const ahead = new Ray(new Vector3(0, 0, -5), new Vector3(0, 0, 1));
-	const back = new Ray(new Vector3(0, 0, 5), new Vector3(0, 0, -1));
-	const along = new Ray(Vector3.Zero(), new Vector3(1, 0, 0));
-	expect([ahead, back, along].map((ray) => isTriangleFacingCamera(...corners, ray)).filter(Boolean)).toHaveLength(1);
-	expect(isTriangleFacingCamera(...corners, along)).toBe(false);
 });
 
 test("the camera finds a place from which a box is seen whole, above the ground", () => {

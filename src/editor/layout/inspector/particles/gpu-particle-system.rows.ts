@@ -1,4 +1,4 @@
-import type { GPUParticleSystem } from "korvale";
+import { CreateRandomTexture, type GPUParticleSystem } from "korvale";
 import { isGPUParticleSystem } from "../../../../tools/guards/particles.ts";
 import { getPowerOfTwoSizesUntil } from "../../../../tools/maths/power-of-two.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
@@ -15,7 +15,6 @@ import {
 	textureSection,
 } from "./common-rows.ts";
 import { emitterSection } from "./emitter-rows.ts";
-import { createGpuParticleSystemRandomTexture } from "./random-texture.ts";
 
 const rowsOf = (rows: readonly Row<never>[]) => rows as Row<GPUParticleSystem>[];
 
@@ -31,7 +30,7 @@ class RandomTextures {
 		const { _system: system } = this;
 		for (const key of ["_randomTexture", "_randomTexture2"] as const) {
 			const former = system[key];
-			system[key] = createGpuParticleSystemRandomTexture(size, system.getScene());
+			system[key] = CreateRandomTexture(size, system.getScene());
 			system[key].name = former.name;
 			former.dispose();
 		}
