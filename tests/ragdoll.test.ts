@@ -107,7 +107,10 @@ test("a character gets bodies, falls, stands up again, and is saved; wrong model
 
 test("entries are added, edited, reordered and removed by hand, and the console names bad ones", async () => {
 	const standing = await whenStill();
+	const dot = editor.page.locator(".flexlayout__tab_button").filter({ hasText: "Ragdoll" }).getByTitle("Unsaved changes");
+	await dot.waitFor({ state: "detached" });
 	await editor.click("Add configuration");
+	await dot.waitFor();
 	expect(await entries().allTextContents()).toContain("Configuration 9");
 	await editor.type("Width", "80");
 	await editor.sees(/"Configuration 9": the bone "mixamorig:Hips" has a body already/);

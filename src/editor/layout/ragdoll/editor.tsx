@@ -18,6 +18,7 @@ import { useAssetFile } from "../../asset-file/use-asset-file.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
 import { useKeyboardScope } from "../../keyboard-scope.ts";
 import { tellFailure } from "../../tell-failure.ts";
+import { lookForUnsavedWork } from "../../unsaved-work.ts";
 import { RagdollEditorInspector } from "./inspector.tsx";
 import { RagdollPreview } from "./preview.ts";
 import { RagdollSession } from "./session.ts";
@@ -41,6 +42,8 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 		tab,
 	}));
 	useEffect(() => listen(session.onChanged, redraw), [session, redraw]);
+	// Its edits are no steps of the history, which would tell of them.
+	useEffect(() => listen(session.onChanged, lookForUnsavedWork), [session]);
 	useEffect(() => {
 		let isClosed = false;
 		const showPreview = async () => {
