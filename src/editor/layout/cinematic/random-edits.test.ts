@@ -116,11 +116,11 @@ function switchCamera({ window: { editor, scene } }: Pick<Work, "window">): void
 	onCameraSwitchedObservable.notify();
 }
 
-/** Whatever the order of the tracks. One that comes into the film when its keys have moved gets empty lists with them. */
+/** Whatever the order of the tracks. */
 const collectAnyOrder = (session: CinematicSession): string[] =>
 	session
 		.collect()
-		.tracks.map((track: object) => JSON.stringify({ animationGroupWeight: [], soundVolume: [], ...track }))
+		.tracks.map((track: object) => JSON.stringify(track))
 		.sort();
 
 const round = (value: number) => Math.round(value * 10_000) / 10_000 + 0;

@@ -82,10 +82,7 @@ test.each([
 	const { session } = window;
 	const readFrames = () => session.collect().tracks[1].keyFrameAnimations.map(({ frame, key1 }: PlainRecord) => frame ?? key1.frame);
 	const isThere = () => session.cinematic.tracks[1]?.keyFrameAnimations?.length === 4;
-	const [before, after] = [
-		[0, 30, 60, 90],
-		[0, 20, 30, 50],
-	];
+	const after = [0, 20, 30, 50];
 	moveAllFrom(session, 60, -40);
 	expect([isThere(), readFrames()]).toEqual([false, after]);
 	undo();
@@ -96,7 +93,8 @@ test.each([
 	bring(window);
 	expect([isThere(), readFrames()]).toEqual([true, after]);
 	undo();
-	expect([isThere(), readFrames()]).toEqual([true, before]);
+	// As in the file: whoever has taken all back isn't asked whether to save.
+	expect([isThere(), session.collect().tracks[1]]).toEqual([true, fade]);
 	redo();
 	expect(readFrames()).toEqual(after);
 	session.close();

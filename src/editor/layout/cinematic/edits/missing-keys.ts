@@ -2,7 +2,7 @@ import type { PlainRecord } from "korvale";
 import type { AnyCinematicKey } from "korvale-editor-tools";
 import { isRecord } from "../../../../kinds/files/unread-values.ts";
 import type { CinematicDocument, StoredTrack } from "../document.ts";
-import { getKeyFrame, setKeyFrame, sortKeys } from "../keys.ts";
+import { getKeyFrame, setKeyFrame } from "../keys.ts";
 import type { CinematicEdit } from "./edit.ts";
 
 /**
@@ -30,47 +30,43 @@ const isKey = (key: unknown): key is AnyCinematicKey =>
 
 type Frames = readonly (readonly [from: number, to: number])[];
 
-function moveStoredKeys({ unread }: CinematicDocument, kept: StoredTrack, toFrame: (frame: number) => number): CinematicEdit {
+function moveStoredKeys({ unread: { stored } }: CinematicDocument, kept: StoredTrack, toFrame: (frame: number) => number): CinematicEdit {
 	const before = kept.record;
-	const keys: unknown[] = structuredClone(before.keyFrameAnimations);
-	const frames = keys.filter(isKey).map((key) => {
-		const from = getKeyFrame(key);
-		setKeyFrame(key, toFrame(from));
-		return [from, getKeyFrame(key)] as const;
-	});
-	if (keys.every(isKey)) {
-		keys.sort((a, b) => getKeyFrame(a) - getKeyFrame(b));
-	}
+	const frames = before.keyFrameAnimations.filter(isKey).map((key: AnyCinematicKey) => [getKeyFrame(key), toFrame(getKeyFrame(key))]);
+	const after = { ...before, keyFrameAnimations: moveKeys(structuredClone(before.keyFrameAnimations), frames) };
 	const write = (record: PlainRecord, moved: Frames) => () => {
 		if (!kept.missing.includes("keyFrameAnimations")) {
-			moveReadKeys(unread.stored, kept, moved);
-			return;
+			const [track] = [...stored].find(([, other]) => other === kept)!; // it was read
+			if (track.propertyPath !== record.propertyPath) {
+				return;
+			}
+			moveKeys(track.keyFrameAnimations ?? [], moved);
 		}
 		kept.record = record;
-		// A track of which only the keys are missing: it goes on saying what its record says.
-		kept.written &&= JSON.stringify({ ...JSON.parse(kept.written), keyFrameAnimations: record.keyFrameAnimations });
+		// What the track would have said moves along, or it would count as edited.
+		if (kept.written) {
+			const written: PlainRecord = JSON.parse(kept.written);
+			moveKeys(written.keyFrameAnimations ?? [], moved);
+			kept.written = JSON.stringify(written);
+		}
 	};
 	return {
-		redo: write({ ...before, keyFrameAnimations: keys }, frames),
+		redo: write(after, frames),
 		undo: write(
 			before,
-			frames.map(([from, to]) => [to, from]),
+			frames.map(([from, to]: Frames[number]) => [to, from]),
 		),
 	};
 }
 
-/** Those that were made of the records are in the same order. */
-function moveReadKeys(stored: CinematicDocument["unread"]["stored"], kept: StoredTrack, frames: Frames): void {
-	const [track] = [...stored].find(([, other]) => other === kept)!; // it was read
-	if (track.propertyPath !== kept.record.propertyPath) {
-		return;
-	}
+/** Keys that were made of the same record are in the same order. */
+function moveKeys(keys: unknown[], frames: Frames): unknown[] {
 	const left = [...frames];
-	for (const key of track.keyFrameAnimations ?? []) {
+	for (const key of keys.filter(isKey)) {
 		const index = left.findIndex(([from]) => from === getKeyFrame(key));
 		if (index >= 0) {
 			setKeyFrame(key, left.splice(index, 1)[0]![1]);
 		}
 	}
-	sortKeys([track]);
+	return keys.every(isKey) ? keys.sort((a, b) => getKeyFrame(a) - getKeyFrame(b)) : keys;
 }
