@@ -223,6 +223,22 @@ test("what is being typed when a game begins or ends is a step of the scene, or 
 	await undoTo("11", before);
 });
 
+test("the keyboard stays with who types while his agent starts a game, and is the game's when he starts it himself", async () => {
+	const { page } = editor;
+	const search = page.getByTestId("graph").getByPlaceholder("Search...");
+	const isInGame = () => page.evaluate(() => document.activeElement?.matches('[data-testid="preview"] canvas'));
+	await search.focus();
+	await viewport.editor.evaluate(({ layout }) => layout.preview.play!.play()); // as the agent's tool does
+	await seesGame();
+	await page.keyboard.insertText("wood");
+	await expect.poll(() => search.inputValue()).toBe("wood");
+	await editor.keys("Control+B");
+	await seesGame();
+	await expect.poll(isInGame).toBe(true);
+	await endGame();
+	await search.fill("");
+});
+
 const secondLevel = `
 import { FreeCamera, type Mesh, MeshBuilder, Scene, Vector3 } from "@korvale/core";
 export default class {

@@ -16,7 +16,7 @@ import {
 	isRenderingVideo,
 	setActivity,
 } from "../../../../tools/activity.ts";
-import { commitTypedText } from "../../../../tools/dom.ts";
+import { commitTypedText, isDomTextInputFocused } from "../../../../tools/dom.ts";
 import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
@@ -199,6 +199,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 
 	/** The command "Play Scene": starts a game, or the running one anew. */
 	triggerPlayScene(): void {
+		// By its keys, from wherever he was typing.
+		this.props.editor.layout.preview.takeKeyboard();
 		void (isPlaying() ? this.restart() : this.play());
 	}
 
@@ -292,7 +294,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 
 	private async _loadScene(run: Run) {
 		const { editor } = this.props;
-		const { preview, graph } = editor.layout;
+		const { preview, graph, inspector } = editor.layout;
 		const bundle = await runtime.runInOwnTurn(() => this._code.load());
 		if (run.isOver) {
 			return;
@@ -321,7 +323,10 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		graph.setState({ isLoading: false });
 		this._show(scene);
 		this._stopFollowing = followVisibleScene(scene, outside, (next) => this._show(next));
-		preview.takeKeyboard();
+		// Who writes to his agent or in the terminal goes on there. What was shown in the inspector is gone.
+		if (inspector.isTypedIn || !isDomTextInputFocused()) {
+			preview.takeKeyboard();
+		}
 		this._badgeTimer = setInterval(() => this._measure(), 1000);
 		if (!scene.activeCamera) {
 			const warning = "The scene has no camera, so the game shows nothing. Add one to the scene.";
