@@ -200,7 +200,7 @@ test("what is looked up while a game runs is the game's, and the work of before 
 	expect(digestScene()).toEqual(saved);
 });
 
-test("what is being typed when a game begins or ends is a step of the scene, or none", async () => {
+test("what is being typed or dragged when a game begins or ends is a step of the scene, or none", async () => {
 	const x = inspector().getByLabel("Position x");
 	const undoTo = async (...expected: string[]) => {
 		for (const value of expected) {
@@ -221,6 +221,18 @@ test("what is being typed when a game begins or ends is a step of the scene, or 
 	await expect.poll(() => x.inputValue()).toBe("22");
 	await editor.select("Sphere"); // out of the field
 	await undoTo("11", before);
+
+	const { mouse } = editor.page;
+	const field = (await x.boundingBox())!;
+	await mouse.move(field.x + 9, field.y + 9);
+	await mouse.down();
+	await mouse.move(field.x + 99, field.y + 9, { steps: 9 });
+	await viewport.editor.evaluate(({ layout }) => layout.preview.play!.play());
+	await seesGame();
+	await mouse.up();
+	await endGame();
+	expect(await x.inputValue()).not.toBe(before);
+	await undoTo(before);
 });
 
 test("the keyboard stays with who types while his agent starts a game, and is the game's when he starts it himself", async () => {

@@ -238,7 +238,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	}
 
 	private _setActivity(activity: Activity) {
-		// It belongs to what the inspector has shown until now, and so does its step of the history.
+		// What is dragged or typed belongs to what the inspector has shown until now, and so does its step of the history.
+		document.dispatchEvent(new PointerEvent("pointerup"));
 		commitTypedText();
 		setActivity(activity);
 		const isRunning = activity === "running";
