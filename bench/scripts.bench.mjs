@@ -36,7 +36,7 @@ ${methods.join("\n")}
 async function startCompiler(folder) {
 	const file = join(folder, "compile.mjs");
 	await build({
-		entryPoints: ["src/main-process/workers/compile.ts"],
+		entryPoints: ["src/tools/scripts/compile.thread.ts"],
 		outfile: file,
 		bundle: true,
 		platform: "node",

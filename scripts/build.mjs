@@ -46,14 +46,13 @@ const outside = ["assimpjs", "node-pty", "sharp", "esbuild", "fsevents", "vite",
 
 async function buildMainProcess(folder) {
 	const { build } = await import("esbuild");
-	const workers = join(top, "src/main-process/workers");
-	const workerFiles = existsSync(workers) ? readdirSync(workers).filter((name) => /^[^.]+\.ts$/.test(name)) : [];
+	const threads = readdirSync(join(top, "src"), { recursive: true }).filter((path) => path.endsWith(".thread.ts"));
 	await build({
 		absWorkingDir: top,
 		entryPoints: {
 			index: "src/index.ts",
 			reaper: "packages/desktop-shell/src/main/reaper-program.ts",
-			...Object.fromEntries(workerFiles.map((name) => [`workers/${basename(name, ".ts")}`, join(workers, name)])),
+			...Object.fromEntries(threads.map((path) => [`workers/${basename(path, ".thread.ts")}`, join(top, "src", path)])),
 		},
 		outdir: folder,
 		bundle: true,
@@ -203,7 +202,11 @@ async function buildTemplates(folder) {
 const packerSources = ["packages", "scripts/pack-korvale-packages.mjs", "src/assets/index.ts", "src/kinds", "src/project", "src/tools"];
 
 const parts = [
-	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages"] },
+	{
+		name: "main",
+		build: buildMainProcess,
+		sources: ["src/index.ts", "src/main-process", "src/tools", "src/loader", "src/project", "packages"],
+	},
 	{ name: "mcp", build: buildBridge, sources: ["src/mcp/bridge", "src/mcp/descriptions", "src/mcp/material-types.ts"] },
 	{ name: "assistant", build: buildAssistant, sources: ["assets/assistant"] },
 	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },

@@ -1,3 +1,3 @@
-export { unzip } from "../../src/main-process/workers/web/unzip.ts";
+export { unzip } from "../../src/tools/web/unzip.ts";
 export { Marketplaces } from "../../tests/support/marketplaces.ts";
 export { makeZip } from "../../tests/support/zip.ts";

@@ -5,7 +5,7 @@ import { useFileThumbnail } from "../editor/fields/texture/thumbnails.ts";
 import type { Editor } from "../editor/main.tsx";
 import { reloadTextures } from "../project/reload/textures.ts";
 import { getPowerOfTwoUntil } from "../tools/maths/power-of-two.ts";
-import { runWebTask } from "../tools/web-thread.ts";
+import { runWebTask } from "../tools/web/ask-web.ts";
 import { EXRIcon } from "../ui/icons.tsx";
 import type { MenuEntry } from "../ui/menu-groups.tsx";
 import { SpinnerUIComponent } from "../ui/spinner.tsx";

@@ -1,8 +1,8 @@
 import { modules } from "desktop-shell/page";
 import type { Editor } from "../editor/main.tsx";
 import { askForTrust } from "../project/load/trust.ts";
-import { compileScriptFromAssets } from "../tools/compile-script.ts";
 import { reasonOf } from "../tools/reason.ts";
+import { compileScriptFromAssets } from "../tools/scripts/compile-script.ts";
 import type { MenuEntry } from "../ui/menu-groups.tsx";
 import type { AssetProps } from "./kind.ts";
 

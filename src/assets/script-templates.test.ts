@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url";
 import * as korvale from "korvale";
 import * as tools from "korvale-editor-tools";
 import { expect, test } from "vitest";
-import { bundleScripts } from "../tools/workers/bundle-scripts.ts";
+import { bundleScripts } from "../tools/scripts/bundle-scripts.ts";
 
 const { Mesh, NullEngine, Quaternion, Scene } = korvale;
 

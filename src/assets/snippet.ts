@@ -2,7 +2,7 @@ import { application } from "desktop-shell/page";
 import { Material, type PlainRecord, type Scene, Tools } from "korvale";
 import { isRecord } from "../kinds/files/unread-values.ts";
 import { UniqueNumber } from "../tools/tools.ts";
-import { askWeb } from "../tools/web-thread.ts";
+import { askWeb } from "../tools/web/ask-web.ts";
 
 // Node materials that people share. Where they lie is a setting of the installation.
 

@@ -23,10 +23,10 @@ import { convertedLetters } from "../../tests/support/converted-letters.ts";
 import { letterAsGlb, letterAsObj, letterAsStl } from "../../tests/support/letter-f.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { onAssetFailedObservable } from "../tools/failed-assets.ts";
-import { convertModel } from "../tools/model-converter/convert.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { createAssimpJSLoader } from "./assimp/loader.ts";
 import { loadImportedSceneFile } from "./import.ts";
+import { convertModel } from "./model-converter/convert.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 

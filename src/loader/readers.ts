@@ -1,4 +1,4 @@
-import { requestConversion } from "../tools/model-converter/request.ts";
 import { registerFormats } from "./formats.ts";
+import { requestConversion } from "./model-converter/request.ts";
 
 registerFormats(requestConversion);

@@ -1,5 +1,5 @@
 import { reasonOf } from "../tools/reason.ts";
-import { UnreachedError } from "../tools/web-thread.ts";
+import { UnreachedError } from "../tools/web/ask-web.ts";
 import type { MarketplaceProvider } from "./provider.ts";
 
 const wasUnreached = (error: unknown): boolean => error instanceof Error && (error instanceof UnreachedError || wasUnreached(error.cause));

@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { Color3, NullEngine, PBRMaterial, Scene, Texture } from "korvale";
 import { toMaterialText } from "../project/material-files.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
-import type { WebThread } from "../tools/web-thread.ts";
+import type { WebThread } from "../tools/web/ask-web.ts";
 import { fileNameOf } from "./answers.ts";
 import type { MarketplaceAsset } from "./records.ts";
 import { classifyTextures, isDirectXRelief } from "./texture-maps.ts";

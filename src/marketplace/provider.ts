@@ -1,4 +1,4 @@
-import { readWebAddress } from "../tools/web.ts";
+import { readWebAddress } from "../tools/web/tasks.ts";
 import { entriesOf } from "./answers.ts";
 import type {
 	MarketplaceAsset,

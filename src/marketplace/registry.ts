@@ -1,7 +1,7 @@
 import { application, secrets, system } from "desktop-shell/page";
 import { isRecord } from "../kinds/files/unread-values.ts";
 import { reasonOf } from "../tools/reason.ts";
-import { askWeb } from "../tools/web-thread.ts";
+import { askWeb } from "../tools/web/ask-web.ts";
 import { askMainProcess, onWindowMessage, sendToMainProcess } from "../tools/window-messages.ts";
 import { toast } from "../ui/toaster.tsx";
 import { type MarketplaceProvider, type ProviderContext, readAddresses } from "./provider.ts";

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { askWeb } from "../tools/web-thread.ts";
+import { askWeb } from "../tools/web/ask-web.ts";
 import { cn } from "../ui/class-names.ts";
 
 /**

@@ -6,7 +6,7 @@ import { readScriptValue, type ScriptAttachment } from "../editor/layout/inspect
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { isProjectTrusted } from "../tools/project-trust.ts";
 import { reasonOf } from "../tools/reason.ts";
-import type { ScriptProperty } from "../tools/script-worker.ts";
+import type { ScriptProperty } from "../tools/scripts/read-properties.ts";
 import { getProjectFolder, resolveProjectPath } from "./project.ts";
 import { readConfined } from "./script-reader/read.ts";
 

@@ -1,8 +1,8 @@
 import { files, paths } from "desktop-shell/page";
 import { findPackage, namesOthers } from "../assets/index.ts";
-import { type MovedPath, namesMovedPaths } from "../tools/assets/replace-paths.ts";
 import { splitArrayIntoChunks } from "../tools/tools.ts";
 import { findMovedPaths } from "./moves/asset-moves.ts";
+import { type MovedPath, namesMovedPaths } from "./moves/rewrite/replace-paths.ts";
 
 /** The assets of a project whose files name one of these files and folders, by their paths in the project. */
 export async function findReferencingAssets(projectFolder: string, named: readonly string[]): Promise<string[]> {

@@ -1,9 +1,9 @@
 import { modules } from "desktop-shell/page";
 import * as korvale from "korvale";
 import type { Editor } from "../editor/main.tsx";
-import { compileScript, compileScriptFromAssets } from "./compile-script.ts";
 import { closePlugin, pluginWatchers, requirePlugin } from "./plugin.ts";
 import { projectConfiguration } from "./project-configuration.ts";
+import { compileScript, compileScriptFromAssets } from "./scripts/compile-script.ts";
 
 // A window with an editor of a console and a list of plug-ins: what code from outside needs to run.
 

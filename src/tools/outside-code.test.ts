@@ -11,8 +11,8 @@ import { openShell, type TestShell, type TestWindow } from "../../packages/deskt
 interface Page {
 	modules: typeof import("desktop-shell/page").modules;
 	korvale: typeof import("korvale");
-	compileScript: typeof import("./compile-script.ts").compileScript;
-	compileScriptFromAssets: typeof import("./compile-script.ts").compileScriptFromAssets;
+	compileScript: typeof import("./scripts/compile-script.ts").compileScript;
+	compileScriptFromAssets: typeof import("./scripts/compile-script.ts").compileScriptFromAssets;
 	editor: typeof import("./outside-code.page.ts").editor;
 	lines: string[];
 	pluginWatchers: typeof import("./plugin.ts").pluginWatchers;
@@ -31,7 +31,7 @@ beforeAll(async () => {
 	shell = await openShell({ workers: { compile: source("../../node_modules/.cache/test-compile-worker.mjs") } });
 	const site = join(shell.folder, ".site");
 	await build({
-		entryPoints: [source("../main-process/workers/compile.ts")],
+		entryPoints: [source("./scripts/compile.thread.ts")],
 		outfile: source("../../node_modules/.cache/test-compile-worker.mjs"),
 		bundle: true,
 		platform: "node",

@@ -4,7 +4,7 @@ import { basename, join } from "node:path";
 import { changeText } from "../../packages/desktop-shell/src/main/services/write-file.ts";
 import { createFiles, fileAccess, provideLocks } from "../../packages/desktop-shell/src/node.ts";
 import type { ShellWorker } from "../../packages/desktop-shell/src/page/workers.ts";
-import { type RewriteRequest, rewriteFiles } from "../../src/tools/assets/rewrite-files.ts";
+import { type RewriteRequest, rewriteFiles } from "../../src/project/moves/rewrite/rewrite-files.ts";
 
 // Stands in for "desktop-shell/page" where code that works on files runs without a window:
 //

@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PlainRecord } from "korvale";
 import sharp, { type Sharp } from "sharp";
-import { packNormalParallax, packOrm } from "../../src/main-process/workers/web/pack-textures.ts";
 import { makeMaterial } from "../../src/marketplace/make-material.ts";
-import type { WebThread } from "../../src/tools/web-thread.ts";
+import type { WebThread } from "../../src/tools/web/ask-web.ts";
+import { packNormalParallax, packOrm } from "../../src/tools/web/pack-textures.ts";
 import { images } from "./file-shell.ts";
 
 /** Packs here what the application packs in a thread. */

@@ -1,6 +1,6 @@
 import { Color3, PBRMaterial, type Scene, Texture } from "korvale";
-import { number } from "../../tools/model-converter/left-handed.ts";
-import type { ConvertedMaterial } from "../../tools/model-converter/model.ts";
+import { number } from "../model-converter/left-handed.ts";
+import type { ConvertedMaterial } from "../model-converter/model.ts";
 
 /** The URL of an image that materials name, or its bytes. */
 export type ImageFile = { path: string } | { bytes: Uint8Array; mimeType: string; url: string };

@@ -12,7 +12,7 @@ import {
 	Vector3,
 	VertexData,
 } from "korvale";
-import type { ConvertedAnimation, ConvertedGeometry, ConvertedModel } from "../../tools/model-converter/model.ts";
+import type { ConvertedAnimation, ConvertedGeometry, ConvertedModel } from "../model-converter/model.ts";
 import { type ImageFiles, parseMaterial } from "./build-material.ts";
 import { findSkinSpace, SkinBuilder } from "./build-skin.ts";
 

@@ -1,5 +1,5 @@
 import { Bone, Matrix, type Mesh, type Scene, Skeleton, type TransformNode } from "korvale";
-import type { ConvertedNode, ConvertedSkin } from "../../tools/model-converter/model.ts";
+import type { ConvertedNode, ConvertedSkin } from "../model-converter/model.ts";
 
 /** From a node up to the top, itself first. */
 function* lineOf(nodes: readonly ConvertedNode[], index: number): Generator<number> {

@@ -20,8 +20,8 @@ import {
 import { beforeAll, expect, test, vi } from "vitest";
 import { convertedLetters } from "../../../tests/support/converted-letters.ts";
 import { letterAsStl, makeLetterF } from "../../../tests/support/letter-f.ts";
-import { convertModel, readDocument } from "../../tools/model-converter/convert.ts";
-import type { AssimpDocument, AssimpKeys, AssimpNode } from "../../tools/model-converter/document.ts";
+import { convertModel, readDocument } from "../model-converter/convert.ts";
+import type { AssimpDocument, AssimpKeys, AssimpNode } from "../model-converter/document.ts";
 import { buildModel } from "./build-model.ts";
 import { createAssimpJSLoader } from "./loader.ts";
 

@@ -1,8 +1,8 @@
 import { paths } from "desktop-shell/page";
 import { BuildInContainer, CreateContainerPlugin, type SceneLoaderPlugin } from "korvale";
-import { convertedExtensions } from "../../tools/model-converter/convert.ts";
-import type { ConvertedImage, ConvertedModel } from "../../tools/model-converter/model.ts";
 import { findBeside, type ListFolder, listFolder } from "../find-beside.ts";
+import { convertedExtensions } from "../model-converter/convert.ts";
+import type { ConvertedImage, ConvertedModel } from "../model-converter/model.ts";
 import { type ImageFile, type ImageFiles, listImageNames } from "./build-material.ts";
 import { buildModel } from "./build-model.ts";
 

@@ -2,8 +2,8 @@ import assimpjs from "assimpjs";
 import wasm from "assimpjs/dist/assimpjs.wasm?url";
 import { basename } from "desktop-shell/paths";
 import { LoadFile } from "korvale";
-import { convertModel } from "../../tools/model-converter/convert.ts";
-import type { ConvertedModel } from "../../tools/model-converter/model.ts";
+import { convertModel } from "../model-converter/convert.ts";
+import type { ConvertedModel } from "../model-converter/model.ts";
 
 /** Converts a model in the worker that asks: it has nothing else to do, and can be ended at any moment. */
 export async function convertHere(path: string): Promise<ConvertedModel[]> {

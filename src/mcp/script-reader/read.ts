@@ -1,5 +1,5 @@
 import { files } from "desktop-shell/page";
-import { type ShownProperties, waitForScript } from "../../tools/script-worker.ts";
+import { type ShownProperties, waitForScript } from "../../tools/scripts/read-properties.ts";
 import type { CompiledScript } from "./worker.ts";
 
 /** What runs below has no origin, and may load nothing but what it was handed. */

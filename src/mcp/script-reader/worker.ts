@@ -5,8 +5,8 @@ import * as gui from "korvale-gui";
 import * as loaders from "korvale-loaders";
 import * as materials from "korvale-materials";
 import { reasonOf } from "../../tools/reason.ts";
-import type { ShownProperties } from "../../tools/script-worker.ts";
-import { createMock, extractProperties } from "../../tools/workers/extract-properties.ts";
+import { createMock, extractProperties } from "../../tools/scripts/extract-properties.ts";
+import type { ShownProperties } from "../../tools/scripts/read-properties.ts";
 
 /*
  * Runs a script of a project to learn which properties it shows, where there are neither files nor network: see read.ts. Nothing

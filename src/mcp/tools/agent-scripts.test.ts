@@ -7,11 +7,11 @@ import { shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import type { Editor } from "../../editor/main.tsx";
 import { askForTrust } from "../../project/load/trust.ts";
-import type { CompileScriptOptions } from "../../tools/compile-script.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { bundleScripts } from "../../tools/scripts/bundle-scripts.ts";
+import type { CompileScriptOptions } from "../../tools/scripts/compile-script.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { getEditState } from "../../tools/undoredo.ts";
-import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
 import { MCPEndpoints } from "../endpoints.ts";
 import { agentScriptsHandlers } from "./agent-scripts.ts";
 
@@ -36,7 +36,7 @@ vi.mock("desktop-shell/page", async () => ({
 }));
 vi.mock("../../project/load/trust.ts", () => ({ askForTrust: vi.fn(async () => true) }));
 /** The worker's own work, without a worker. */
-vi.mock("../../tools/compile-script.ts", () => ({
+vi.mock("../../tools/scripts/compile-script.ts", () => ({
 	compileScript: (options: CompileScriptOptions) => bundleScripts({ ...options, projectFolder: dirname(projectConfiguration.path!) }),
 }));
 

@@ -8,10 +8,10 @@ import {
 	getAgentDataDirectory,
 	getAgentScriptsBuildDirectory,
 } from "../../project/agent-data.ts";
-import { compileScript } from "../../tools/compile-script.ts";
 import { createLimiter } from "../../tools/limiter.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { compileScript } from "../../tools/scripts/compile-script.ts";
 import { wait } from "../../tools/tools.ts";
 import type { agentScriptsTools } from "../descriptions/agent-scripts.ts";
 import { editorReference } from "../editor-reference.ts";

@@ -5,7 +5,7 @@ import { SavedValue } from "../../editor/layout/inspector/script/saved-value.ts"
 import { configureImportedTexture } from "../../tools/node/imported.ts";
 import { findShown, listShown } from "../../tools/scene/contents.ts";
 import { getObjectPath } from "../../tools/scene/object-path.ts";
-import type { ScriptProperty } from "../../tools/script-worker.ts";
+import type { ScriptProperty } from "../../tools/scripts/read-properties.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { readArgument } from "../arguments.ts";
 import type { scriptValuesTools } from "../descriptions/script-values.ts";

@@ -16,11 +16,11 @@ import { scriptsHandlers } from "./scripts.ts";
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../../tools/project-trust.ts", () => ({ isProjectTrusted: vi.fn(async () => true) }));
 /** The worker's own work, without a worker. */
-vi.mock("../../tools/script-worker.ts", () => ({
+vi.mock("../../tools/scripts/read-properties.ts", () => ({
 	async readScriptProperties(source: string, outfile: string) {
-		const { bundleScripts } = await import("../../tools/workers/bundle-scripts.ts");
-		const { extractProperties } = await import("../../tools/workers/extract-properties.ts");
-		const { prepareRequire } = await import("../../tools/workers/script-modules.ts");
+		const { bundleScripts } = await import("../../tools/scripts/bundle-scripts.ts");
+		const { extractProperties } = await import("../../tools/scripts/extract-properties.ts");
+		const { prepareRequire } = await import("../../tools/scripts/script-modules.ts");
 		await bundleScripts({ entryPoints: [source], outfile, projectFolder: join(dirname(outfile), "../.."), forInspector: true });
 		const code = readFileSync(outfile, "utf8");
 		try {

@@ -3,7 +3,7 @@ import type { PlainRecord } from "korvale";
 import * as extraction from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isProjectTrusted } from "../../tools/project-trust.ts";
-import { askWeb } from "../../tools/web-thread.ts";
+import { askWeb } from "../../tools/web/ask-web.ts";
 
 /** What the extraction of textures asks of this window. */
 function getImageTools({ state, layout }: EditorWindow): extraction.ImageTools {

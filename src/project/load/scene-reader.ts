@@ -3,13 +3,13 @@ import { type AssetContainer, type Node, type ObjectLists, type PlainRecord, typ
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { AssetRecords, ReadFile, SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
-import { type MovedPath, replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { digestBytes, digestFile } from "../../tools/digest.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { Yielder } from "../../tools/yielder.ts";
 import { withOwnNames } from "../material-files.ts";
 import { nameByPresentPaths } from "../moves/asset-moves.ts";
+import { type MovedPath, replaceMovedPaths } from "../moves/rewrite/replace-paths.ts";
 import { parseVersions } from "../parse-versions.ts";
 import { readAssets } from "../read-assets.ts";
 import { getSceneFiles, SceneFiles } from "../scene-files.ts";

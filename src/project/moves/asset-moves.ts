@@ -1,8 +1,8 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { type MovedPath, replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../../tools/project-root.ts";
 import { withSceneLock } from "../scene-lock.ts";
+import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
 
 // Where assets went that somebody has moved or renamed since the last save. The project's files learn the new paths at once, in
 // the background (moves/rewrite-references.ts). This list is for whoever still has old ones until then: a load that has begun,

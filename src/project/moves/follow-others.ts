@@ -1,6 +1,5 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord, Scene } from "korvale";
-import { type MovedPath, replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { digestFile } from "../../tools/digest.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
@@ -8,6 +7,7 @@ import { getSceneFiles } from "../scene-files.ts";
 import { findMovedPaths } from "./asset-moves.ts";
 import { followMovesInScene } from "./follow.ts";
 import { listMovedNames } from "./follow-in-window.ts";
+import { type MovedPath, replaceMovedPaths } from "./rewrite/replace-paths.ts";
 
 // Nobody tells this window what a pull or another application has moved. Its save would write the old paths.
 

@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import type { RewrittenFile } from "../../tools/assets/rewrite-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
+import type { RewrittenFile } from "./rewrite/rewrite-files.ts";
 
 /** Files that name moved assets by new paths now, as windows tell each other. */
 export interface RewrittenNews {

@@ -2,9 +2,6 @@ import { paths } from "desktop-shell/page";
 import { findPackage, isAsset, namesOthers } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { broadcastAssetChange } from "../../tools/asset-broadcasts.ts";
-import { PathReplacers } from "../../tools/assets/files-replace.ts";
-import type { MovedPath } from "../../tools/assets/replace-paths.ts";
-import type { RewriteReply, RewrittenFile } from "../../tools/assets/rewrite-files.ts";
 import { clearTimeout, setTimeout } from "../../tools/load-time-timers.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listFiles } from "../export/files.ts";
@@ -12,6 +9,9 @@ import { recoverInterruptedTransaction } from "../recover-transaction.ts";
 import { withSceneLock } from "../scene-lock.ts";
 import { findMovedPaths, forgetMoves, listRecordedMoves } from "./asset-moves.ts";
 import { noteRewritten } from "./note-rewritten.ts";
+import { PathReplacers } from "./rewrite/path-replacers.ts";
+import type { MovedPath } from "./rewrite/replace-paths.ts";
+import type { RewriteReply, RewrittenFile } from "./rewrite/rewrite-files.ts";
 import { SearchedFiles } from "./searched-files.ts";
 
 // After a move, the project's files learn the new paths in the background. What has not got there yet finds them in the list of

@@ -1,9 +1,9 @@
 import { files, paths } from "desktop-shell/page";
-import { replacePathsInFiles } from "../../tools/assets/files-replace.ts";
 import { getDraftPath } from "../drafts.ts";
 import { lockFileName, withSceneLock } from "../scene-lock.ts";
 import { readSceneView, writeSceneView } from "../scene-view.ts";
 import { findMovedPaths } from "./asset-moves.ts";
+import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
 
 /** Lets the files of a scene folder that was copied name its own geometry, wherever they name the old folder. */
 async function rewriteSceneFolder(scenePath: string, formerNames: string[], newRelativePath: string): Promise<void> {

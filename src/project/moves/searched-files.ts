@@ -1,5 +1,5 @@
 import type { FileInfo } from "desktop-shell/page";
-import type { MovedPath } from "../../tools/assets/replace-paths.ts";
+import type { MovedPath } from "./rewrite/replace-paths.ts";
 
 /** Which files were looked through for old paths of which moves: most need no second look. */
 export class SearchedFiles {

@@ -1,10 +1,10 @@
 import { NodeMaterial, type PlainRecord, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
-import type { MovedPath } from "../../tools/assets/replace-paths.ts";
 import { findOwn } from "../../tools/scene/contents.ts";
 import { isKnownMaterial, isUntouched, rememberMaterial } from "../material-files.ts";
 import { nameByPresentPaths } from "../moves/asset-moves.ts";
+import type { MovedPath } from "../moves/rewrite/replace-paths.ts";
 import { dressFromFile, followMaterials, listCopies } from "./material-copies.ts";
 import { changeLook, completeLook, replaceGraph, replaceMaterial } from "./replace-material.ts";
 

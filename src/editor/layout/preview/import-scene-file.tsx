@@ -2,7 +2,7 @@ import { paths } from "desktop-shell/page";
 import type { AssetContainer } from "korvale";
 import { createRef } from "react";
 import { loadImportedSceneFile } from "../../../loader/import.ts";
-import { remoteExtensions, tryConvertSceneFile } from "../../../tools/model-converter/remote.ts";
+import { remoteExtensions, tryConvertSceneFile } from "../../../loader/model-converter/remote.ts";
 import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
 import { EditorPreviewConvertProgress } from "./convert-progress.tsx";

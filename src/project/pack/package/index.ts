@@ -6,7 +6,7 @@ import { askMainProcess } from "../../../tools/window-messages.ts";
 import { executeSimpleWorker, loadWorker } from "../../../tools/worker.ts";
 import { readProjectFile } from "../../read-project-file.ts";
 import { packProject } from "../pack.ts";
-import { uploadGame } from "../upload.ts";
+import { uploadGame } from "../upload/upload-game.ts";
 import { findProjectFile } from "./find-project-file.ts";
 
 // What "korvale-editor-cli" is to projects and plug-ins: in the editor this very module, elsewhere an archive that

@@ -5,7 +5,7 @@ import { dirname } from "node:path";
 import { createFiles, fileAccess, provideLocks } from "desktop-shell/node";
 import { type BackgroundWorker, CancellationToken } from "korvale-editor-cli";
 import { version } from "../../../../package.json";
-import { type UploadRequest, uploadProject } from "../../../tools/workers/upload.ts";
+import { type UploadRequest, uploadProject } from "../upload/upload-project.ts";
 
 export { digests, images, paths } from "desktop-shell/node";
 

@@ -1,5 +1,5 @@
 import type { PlainRecord } from "korvale";
-import type { ScriptProperty } from "../../../../tools/script-worker.ts";
+import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
 import { toast } from "../../../../ui/toaster.tsx";
 import { runEdit } from "../../../edits/edit.ts";
 import { computeDefaultValuesForObject, getScriptKey, type ScriptAttachment } from "./tools.ts";

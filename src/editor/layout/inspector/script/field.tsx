@@ -4,7 +4,7 @@ import { useEffect, useMemo, useState } from "react";
 import { askForTrust, onProjectTrustedObservable } from "../../../../project/load/trust.ts";
 import { projectConfiguration } from "../../../../tools/project-configuration.ts";
 import { isProjectTrusted } from "../../../../tools/project-trust.ts";
-import type { ScriptProperty } from "../../../../tools/script-worker.ts";
+import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
 import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { Button } from "../../../../ui/button.tsx";
 import { toast } from "../../../../ui/toaster.tsx";

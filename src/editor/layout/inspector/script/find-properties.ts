@@ -3,7 +3,12 @@ import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
 import { projectConfiguration } from "../../../../tools/project-configuration.ts";
 import { isProjectTrusted } from "../../../../tools/project-trust.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
-import { readScriptProperties, type ScriptProperty, type ScriptReader, type ShownProperties } from "../../../../tools/script-worker.ts";
+import {
+	readScriptProperties,
+	type ScriptProperty,
+	type ScriptReader,
+	type ShownProperties,
+} from "../../../../tools/scripts/read-properties.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 
 interface CachedScript {

@@ -1,6 +1,6 @@
 import { Color3, Color4, Vector2, Vector3 } from "korvale";
 import { listShown } from "../../../../tools/scene/contents.ts";
-import type { ScriptProperty } from "../../../../tools/script-worker.ts";
+import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
 import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { EditorInspectorKeyField } from "../../../fields/key.tsx";
 import { on, type Row } from "../../../fields/row-kinds.ts";

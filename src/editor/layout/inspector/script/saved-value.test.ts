@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { ScriptProperty } from "../../../../tools/script-worker.ts";
+import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
 import { SavedValue } from "./saved-value.ts";
 import type { ScriptAttachment } from "./tools.ts";
 

@@ -1,5 +1,5 @@
 import type { Color3, Color4, Vector2, Vector3 } from "korvale";
-import type { ScriptProperty } from "../../../../tools/script-worker.ts";
+import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
 import { alignScriptValues, readScriptValue, type ScriptAttachment, scriptValues } from "./tools.ts";
 
 interface EditedScript {

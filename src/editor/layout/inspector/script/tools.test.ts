@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { projectConfiguration } from "../../../../tools/project-configuration.ts";
-import type { ScriptProperty } from "../../../../tools/script-worker.ts";
+import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
 import { computeDefaultValuesForObject, getScriptKey, type ScriptAttachment } from "./tools.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../../tests/support/file-shell.ts"));

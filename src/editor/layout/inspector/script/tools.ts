@@ -1,6 +1,6 @@
 import { getUsualScriptValue, type ScriptAttachment as RunningAttachment, type ScriptAttachmentValue } from "korvale-editor-tools";
 import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
-import type { ScriptProperty } from "../../../../tools/script-worker.ts";
+import type { ScriptProperty } from "../../../../tools/scripts/read-properties.ts";
 
 /** A script on an object, as the object's metadata holds it in `scripts`. */
 export interface ScriptAttachment extends RunningAttachment {

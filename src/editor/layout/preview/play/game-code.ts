@@ -1,9 +1,9 @@
 import { files, modules, paths } from "desktop-shell/page";
 import type * as runtime from "korvale-editor-tools";
 import { toast } from "sonner";
-import { compileScript } from "../../../../tools/compile-script.ts";
 import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
+import { compileScript } from "../../../../tools/scripts/compile-script.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { GameSources } from "./game-sources.ts";
 

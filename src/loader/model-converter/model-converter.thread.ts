@@ -2,9 +2,9 @@ import { basename } from "node:path";
 import { parentPort } from "node:worker_threads";
 import assimpjs from "assimpjs";
 import { postLarge, readBytes } from "desktop-shell/worker";
-import { convertModel } from "../../tools/model-converter/convert.ts";
-import type { ModelConverterReply, ModelConverterRequest } from "../../tools/model-converter/request.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import { convertModel } from "./convert.ts";
+import type { ModelConverterReply, ModelConverterRequest } from "./request.ts";
 
 // Reads and converts one file. The page ends it.
 

@@ -3,8 +3,8 @@ import { request as requestSecurely } from "node:https";
 import { basename } from "node:path";
 import { parentPort } from "node:worker_threads";
 import { readBytes, writeBytes } from "desktop-shell/worker";
-import type { RemoteConversionReply, RemoteConversionRequest } from "../../tools/model-converter/remote.ts";
 import { reasonOf } from "../../tools/reason.ts";
+import type { RemoteConversionReply, RemoteConversionRequest } from "./remote.ts";
 
 // Sends one model to the converter service that is set up, and writes the .glb file that comes back beside it.
 

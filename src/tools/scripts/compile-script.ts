@@ -1,8 +1,8 @@
 import { paths } from "desktop-shell/page";
-import { ensureTemporaryDirectoryExists } from "./project.ts";
-import { getProjectAssetsRootUrl, projectConfiguration } from "./project-configuration.ts";
-import { type BackgroundWorker, executeSimpleWorker, loadWorker } from "./worker.ts";
-import type { BundleRequest } from "./workers/bundle-scripts.ts";
+import { ensureTemporaryDirectoryExists } from "../project.ts";
+import { getProjectAssetsRootUrl, projectConfiguration } from "../project-configuration.ts";
+import { type BackgroundWorker, executeSimpleWorker, loadWorker } from "../worker.ts";
+import type { BundleRequest } from "./bundle-scripts.ts";
 
 export interface CompileScriptOptions extends Omit<BundleRequest, "projectFolder" | "forInspector"> {
 	/** Told of each source file that went in. */

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } fro
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { makeZip, type ZipEntry } from "../../../../tests/support/zip.ts";
+import { makeZip, type ZipEntry } from "../../../tests/support/zip.ts";
 import { unzip } from "./unzip.ts";
 
 function place(archive: Buffer): { path: string; folder: string } {

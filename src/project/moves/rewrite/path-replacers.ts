@@ -1,5 +1,5 @@
 import { application, workers } from "desktop-shell/page";
-import { splitArrayIntoChunks } from "../tools.ts";
+import { splitArrayIntoChunks } from "../../../tools/tools.ts";
 import type { MovedPath } from "./replace-paths.ts";
 import type { RewriteReply, RewriteRequest } from "./rewrite-files.ts";
 

@@ -1,4 +1,4 @@
-import type { OrmMaps } from "../../../tools/web.ts";
+import type { OrmMaps } from "./tasks.ts";
 
 /** As the shell has them, wherever this runs. */
 interface Images {

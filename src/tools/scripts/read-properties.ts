@@ -1,8 +1,8 @@
-import { reasonOf } from "./reason.ts";
-import { executeSimpleWorker, loadWorker } from "./worker.ts";
-import type { ScriptProperty } from "./workers/extract-properties.ts";
+import { reasonOf } from "../reason.ts";
+import { executeSimpleWorker, loadWorker } from "../worker.ts";
+import type { ScriptProperty } from "./extract-properties.ts";
 
-export type { ScriptProperty } from "./workers/extract-properties.ts";
+export type { ScriptProperty } from "./extract-properties.ts";
 
 export type ScriptWorkerMessage =
 	/** Packs a script with all that it imports into one module. */

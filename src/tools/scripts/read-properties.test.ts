@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { readScriptProperties, type ScriptWorkerMessage } from "./script-worker.ts";
+import { readScriptProperties, type ScriptWorkerMessage } from "./read-properties.ts";
 
 const log: string[] = [];
 
-vi.mock("./worker.ts", () => ({
+vi.mock("../worker.ts", () => ({
 	loadWorker: () => ({ terminate: () => log.push("ended") }),
 	/** A script "loop.ts" never comes to an end. */
 	async executeSimpleWorker(_: object, message: ScriptWorkerMessage) {

@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { crc32 } from "node:zlib";
 import sharp from "sharp";
 import { expect, test } from "vitest";
-import { images } from "../../../../tests/support/file-shell.ts";
-import { makeExr, makeHdr } from "../../../../tests/support/panoramas.ts";
+import { images } from "../../../tests/support/file-shell.ts";
+import { makeExr, makeHdr } from "../../../tests/support/panoramas.ts";
 import { checkContent } from "./check-content.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "content-"));

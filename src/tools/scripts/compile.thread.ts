@@ -1,7 +1,7 @@
 import { parentPort } from "node:worker_threads";
-import type { CompileReply, CompileRequest } from "../../tools/compile-script.ts";
-import { reasonOf } from "../../tools/reason.ts";
-import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
+import { reasonOf } from "../reason.ts";
+import { bundleScripts } from "./bundle-scripts.ts";
+import type { CompileReply, CompileRequest } from "./compile-script.ts";
 
 // Serves one page for as long as it lives: the bundler stays started between two compilations.
 

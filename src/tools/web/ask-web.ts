@@ -1,5 +1,5 @@
-import type { WebInput, WebQuestion, WebReply, WebTaskName, WebTasks } from "./web.ts";
-import { type BackgroundWorker, loadWorker } from "./worker.ts";
+import { type BackgroundWorker, loadWorker } from "../worker.ts";
+import type { WebInput, WebQuestion, WebReply, WebTaskName, WebTasks } from "./tasks.ts";
 
 interface Waiting {
 	resolve(result: unknown): void;

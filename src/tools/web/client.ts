@@ -3,7 +3,7 @@ import { createWriteStream } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { readWebAddress, type WebFile, type WebRequest } from "../../../tools/web.ts";
+import { readWebAddress, type WebFile, type WebRequest } from "./tasks.ts";
 
 // The one client for foreign servers: only safe protocols, never for ever, and never more than was asked for.
 

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { parseEnv } from "node:util";
 import type { CancellationToken } from "korvale-editor-cli";
 import { readUploadOptions, type UploadOptions, uploadFiles } from "korvale-editor-cli/upload";
-import { reasonOf } from "../reason.ts";
+import { reasonOf } from "../../../tools/reason.ts";
 
 export interface UploadRequest {
 	projectFolder: string;

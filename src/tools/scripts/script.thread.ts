@@ -1,11 +1,11 @@
 import { dirname, join } from "node:path";
 import { parentPort } from "node:worker_threads";
 import { isProjectTrusted, readText, resolveToWrite } from "desktop-shell/worker";
-import { reasonOf } from "../../tools/reason.ts";
-import type { CompileScriptReply, ScriptWorkerMessage, ShownProperties } from "../../tools/script-worker.ts";
-import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
-import { extractProperties } from "../../tools/workers/extract-properties.ts";
-import { prepareRequire } from "../../tools/workers/script-modules.ts";
+import { reasonOf } from "../reason.ts";
+import { bundleScripts } from "./bundle-scripts.ts";
+import { extractProperties } from "./extract-properties.ts";
+import type { CompileScriptReply, ScriptWorkerMessage, ShownProperties } from "./read-properties.ts";
+import { prepareRequire } from "./script-modules.ts";
 
 // Serves one request and ends: whatever a script does to its globals goes with them.
 

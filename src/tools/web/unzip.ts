@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import * as zlib from "node:zlib";
 import { type Entry, openPromise, type ZipFile } from "yauzl";
-import { forEachPooled } from "../../../tools/pool.ts";
+import { forEachPooled } from "../pool.ts";
 
 const mostEntries = 100_000;
 const largestTotal = 16 * 1024 ** 3;

@@ -1,5 +1,5 @@
 import { parseJson } from "desktop-shell/json";
-import { digestFile, digestRecord } from "../digest.ts";
+import { digestFile, digestRecord } from "../../../tools/digest.ts";
 import { type MovedPath, namesMovedPaths, replaceMovedPaths } from "./replace-paths.ts";
 
 export interface RewriteRequest {

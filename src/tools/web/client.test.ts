@@ -2,9 +2,9 @@ import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { type Fault, Marketplaces } from "../../../../tests/support/marketplaces.ts";
-import { readWebAddress } from "../../../tools/web.ts";
+import { type Fault, Marketplaces } from "../../../tests/support/marketplaces.ts";
 import { download, getBytes, getJson } from "./client.ts";
+import { readWebAddress } from "./tasks.ts";
 
 const services = new Marketplaces();
 beforeAll(() => services.start());

@@ -1,5 +1,5 @@
 import type { S3Options, UploadOptions, WorkerMethods } from "korvale-editor-cli";
-import type { UploadProgress, UploadRequest } from "../../tools/workers/upload.ts";
+import type { UploadProgress, UploadRequest } from "./upload-project.ts";
 
 /** In a worker: pages may not send files to other servers. Rejects when the user stops it. */
 export async function uploadGame(

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { createReadStream, existsSync, promises as fs } from "node:fs";
 import { dirname, join, relative, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
-import type { Staging } from "../../../tools/web.ts";
+import type { Staging } from "./tasks.ts";
 
 // Brings the files of a hidden folder into their own: all of them, or none. A journal names what goes where before anything
 // moves, so that a later start can take back what an end in the middle has left.

@@ -2,8 +2,8 @@ import { existsSync, promises as fs, mkdirSync, mkdtempSync, readdirSync, readFi
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import type { Staging } from "../../../tools/web.ts";
 import { clear, move, prepareMove } from "./staged-files.ts";
+import type { Staging } from "./tasks.ts";
 
 const anywhere = async (path: string) => path;
 

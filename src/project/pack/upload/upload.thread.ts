@@ -1,6 +1,6 @@
 import { parentPort } from "node:worker_threads";
 import { readBytes } from "desktop-shell/worker";
-import { type UploadRequest, uploadProject } from "../../tools/workers/upload.ts";
+import { type UploadRequest, uploadProject } from "./upload-project.ts";
 
 // The credentials of a project's storage never leave this thread.
 

@@ -2,14 +2,14 @@ import { unlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { parentPort } from "node:worker_threads";
 import { images, postLarge, readBytes, resolveToChange, resolveToWrite, writeBytes } from "desktop-shell/worker";
-import { forEachPooled } from "../../tools/pool.ts";
-import { reasonOf } from "../../tools/reason.ts";
-import type { WebInput, WebQuestion, WebReply, WebTaskName, WebTasks } from "../../tools/web.ts";
-import { checkContent } from "./web/check-content.ts";
-import { download, getBytes, getJson } from "./web/client.ts";
-import { packNormalParallax, packOrm } from "./web/pack-textures.ts";
-import { clear, move, prepareMove } from "./web/staged-files.ts";
-import { countEntries, unzip } from "./web/unzip.ts";
+import { forEachPooled } from "../pool.ts";
+import { reasonOf } from "../reason.ts";
+import { checkContent } from "./check-content.ts";
+import { download, getBytes, getJson } from "./client.ts";
+import { packNormalParallax, packOrm } from "./pack-textures.ts";
+import { clear, move, prepareMove } from "./staged-files.ts";
+import type { WebInput, WebQuestion, WebReply, WebTaskName, WebTasks } from "./tasks.ts";
+import { countEntries, unzip } from "./unzip.ts";
 
 const filesAtOnce = 8;
 
@@ -37,7 +37,7 @@ const tasks: { [K in WebTaskName]: (input: WebInput<K>, run: Run) => Promise<Ret
 	},
 	async convertPanorama(panorama) {
 		// The engine is large, and few imports need it.
-		const { encodeEnvironment } = await import("../../tools/texture/encode-environment.ts");
+		const { encodeEnvironment } = await import("./encode-environment.ts");
 		await writeBytes(`${panorama}.env`, await encodeEnvironment(panorama, await readBytes(panorama)));
 	},
 	packNormalParallax: async ({ normal, displacement, to }) => writeBytes(to, await packNormalParallax(images, normal, displacement)),

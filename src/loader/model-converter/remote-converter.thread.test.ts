@@ -7,7 +7,7 @@ import { fileURLToPath } from "node:url";
 import { Worker } from "node:worker_threads";
 import { build } from "esbuild";
 import { beforeAll, expect, test } from "vitest";
-import type { RemoteConversionReply } from "../../tools/model-converter/remote.ts";
+import type { RemoteConversionReply } from "./remote.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "remote-"));
 const path = join(folder, 'my "robot".fbx');
@@ -16,7 +16,7 @@ const script = join(folder, "remote-converter.mjs");
 const model = Buffer.concat([Buffer.from("glTF"), Buffer.from(Uint32Array.of(2, 12).buffer)]);
 
 beforeAll(async () => {
-	const entry = fileURLToPath(new URL("remote-converter.ts", import.meta.url));
+	const entry = fileURLToPath(new URL("remote-converter.thread.ts", import.meta.url));
 	await build({ entryPoints: [entry], outfile: script, bundle: true, platform: "node", format: "esm", logLevel: "error" });
 	writeFileSync(path, Buffer.alloc(600_000, "x"));
 });

@@ -1,7 +1,7 @@
 import { parentPort } from "node:worker_threads";
 import { changeText, readText } from "desktop-shell/worker";
-import type { MovedPath } from "../../tools/assets/replace-paths.ts";
-import { type RewriteRequest, rewriteFiles } from "../../tools/assets/rewrite-files.ts";
+import type { MovedPath } from "./replace-paths.ts";
+import { type RewriteRequest, rewriteFiles } from "./rewrite-files.ts";
 
 // Rewrites the paths of moved assets in its share of a project's files.
 
