@@ -11,7 +11,7 @@ interface Waiting {
 /** Requests that wait for an answer, by their `id`; undefined stands for the one that takes whatever comes first. */
 const waitingFor = new WeakMap<BackgroundWorker, Map<unknown, Waiting>>();
 
-/** `path` as the tools name their workers: "workers/script", "workers/md5", "workers/files-replace". */
+/** For packers, which name workers by paths, such as "workers/upload". The editor itself starts them by `workers.start`. */
 export function loadWorker(path: string): BackgroundWorker {
 	return workers.start(path.replace(/^workers\//, ""));
 }

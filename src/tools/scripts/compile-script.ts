@@ -1,7 +1,7 @@
-import { paths } from "desktop-shell/page";
+import { paths, type ShellWorker, workers } from "desktop-shell/page";
 import { ensureTemporaryDirectoryExists } from "../project.ts";
 import { getProjectAssetsRootUrl, projectConfiguration } from "../project-configuration.ts";
-import { type BackgroundWorker, executeSimpleWorker, loadWorker } from "../worker.ts";
+import { executeSimpleWorker } from "../worker.ts";
 import type { BundleRequest } from "./bundle-scripts.ts";
 
 export interface CompileScriptOptions extends Omit<BundleRequest, "projectFolder" | "forInspector"> {
@@ -15,7 +15,7 @@ export interface CompileRequest extends BundleRequest {
 
 export type CompileReply = { id: number; sources: string[] } | { id: number; error: string };
 
-let compiler: BackgroundWorker | undefined;
+let compiler: ShellWorker | undefined;
 let lastId = 0;
 
 /**
@@ -26,7 +26,7 @@ export async function compileScript({ onTransformSource, ...options }: CompileSc
 	if (!projectConfiguration.path) {
 		return;
 	}
-	compiler ??= loadWorker("workers/compile");
+	compiler ??= workers.start("compile");
 	const projectFolder = paths.dirname(projectConfiguration.path);
 	const request: CompileRequest = { ...options, id: ++lastId, projectFolder };
 	let reply: CompileReply;

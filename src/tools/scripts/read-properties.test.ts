@@ -3,8 +3,8 @@ import { readScriptProperties, type ScriptWorkerMessage } from "./read-propertie
 
 const log: string[] = [];
 
+vi.mock("desktop-shell/page", () => ({ workers: { start: () => ({ terminate: () => log.push("ended") }) } }));
 vi.mock("../worker.ts", () => ({
-	loadWorker: () => ({ terminate: () => log.push("ended") }),
 	/** A script "loop.ts" never comes to an end. */
 	async executeSimpleWorker(_: object, message: ScriptWorkerMessage) {
 		log.push(message.action === "compile" ? `compile ${message.srcAbsolutePath}` : "extract");

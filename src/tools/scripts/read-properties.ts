@@ -1,5 +1,6 @@
+import { workers } from "desktop-shell/page";
 import { reasonOf } from "../reason.ts";
-import { executeSimpleWorker, loadWorker } from "../worker.ts";
+import { executeSimpleWorker } from "../worker.ts";
 import type { ScriptProperty } from "./extract-properties.ts";
 
 export type { ScriptProperty } from "./extract-properties.ts";
@@ -30,7 +31,7 @@ export async function waitForScript<T>(work: Promise<T>, end: () => void): Promi
 }
 
 function ask<T>(message: ScriptWorkerMessage): Promise<T> {
-	const worker = loadWorker("workers/script");
+	const worker = workers.start("script");
 	return waitForScript(executeSimpleWorker<T>(worker, message), () => worker.terminate());
 }
 

@@ -1,4 +1,4 @@
-import { type BackgroundWorker, loadWorker } from "../worker.ts";
+import { type ShellWorker, workers } from "desktop-shell/page";
 import type { WebInput, WebQuestion, WebReply, WebTaskName, WebTasks } from "./tasks.ts";
 
 interface Waiting {
@@ -38,12 +38,12 @@ function toError({ error, status, isUnreached }: Extract<WebReply, { error: stri
  */
 export class WebThread {
 	private readonly _waiting = new Map<number, Waiting>();
-	private _worker: BackgroundWorker | null = null;
+	private _worker: ShellWorker | null = null;
 	private _lastId = 0;
 
 	/** Started by the first question: nobody reaches a server before the user has asked for something. */
-	private _start(): BackgroundWorker {
-		const worker = loadWorker("workers/web");
+	private _start(): ShellWorker {
+		const worker = workers.start("web");
 		worker.onmessage = ({ data }) => this._receive(data as WebReply); // that thread sends nothing else
 		worker.onerror = (error) => {
 			this._worker = null;
