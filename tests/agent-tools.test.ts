@@ -676,7 +676,7 @@ test("by hand or by tool, the files say the same", async () => {
 	const meshes = ["Box", "Plane", "Ground", "Sphere", "Capsule", "Cylinder", "Torus", "Torus Knot", "Skybox", "Empty"];
 	const others = ["Point Light", "Directional Light", "Spot Light", "Hemispheric Light", "Free Camera", "Arc Rotate Camera"];
 	await editor.save();
-	const former = list();
+	const before = list();
 	for (const text of [...meshes.map((name) => `${name} Mesh`), ...others]) {
 		await editor.click("Add", text);
 	}
@@ -690,7 +690,7 @@ test("by hand or by tool, the files say the same", async () => {
 	await editor.drop(editor.page.getByText("Drag'n'drop a script here"), "assets", pathOf("src/turn.ts"));
 	await expect.poll(() => viewport.field("Speed")).toBe("1");
 	await editor.save();
-	const byHand = list().filter((file) => !former.includes(file));
+	const byHand = list().filter((file) => !before.includes(file));
 	const made = await batch(
 		...meshes.map((name): [string, PlainRecord] => ["create_primitive_mesh", { type: name.replace(" ", "").toLowerCase() }]),
 		...["point", "directional", "spot", "hemispheric"].map((type): [string, PlainRecord] => ["create_light", { type }]),
@@ -700,7 +700,7 @@ test("by hand or by tool, the files say the same", async () => {
 	);
 	await agent.call("attach_script", { nodeId: made[0]!["id"], path: "src/turn.ts" });
 	await editor.save();
-	const byTool = list().filter((file) => !former.includes(file) && !byHand.includes(file));
+	const byTool = list().filter((file) => !before.includes(file) && !byHand.includes(file));
 	expect(read(byTool)).toEqual(read(byHand));
 	expect(Object.keys(read(byTool))).toHaveLength(meshes.length + others.length + dropped.length);
 	// Deletions are steps, too: the user's own go with those that are undone.

@@ -409,11 +409,11 @@ test("every type of value moves the picture, and an imported sail turns by a ful
 	};
 	const compare = (one: Buffer, other: Buffer) => one.reduce((most, value, index) => Math.max(most, Math.abs(value - other[index]!)), 0);
 	/** Pictures come some time after a change. Answers how much the last one differs from a former one. */
-	const compareWhen = async (former: Buffer, isDone: (difference: number) => boolean) => {
+	const compareWhen = async (previous: Buffer, isDone: (difference: number) => boolean) => {
 		const end = Date.now() + 30_000;
 		let difference: number;
 		do {
-			difference = compare(former, await look());
+			difference = compare(previous, await look());
 		} while (!isDone(difference) && Date.now() < end);
 		return difference;
 	};

@@ -184,7 +184,7 @@ test("what changes nothing takes no unsaved edit along, and a change right after
 });
 
 test("a game meanwhile: the agent plays it, and terminal, notices, files and work state go on", async () => {
-	await expect.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.state.playHindrance), { timeout: 120_000 }).toBe("");
+	await expect.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.state.playDisabledReason), { timeout: 120_000 }).toBe("");
 	await assistant.panel.locator(".xterm").click();
 	await editor.tells("AI Assistant needs your input", () => assistant.ask('play_scene {"durationMs":500}'));
 	await assistant.ask("always");

@@ -172,7 +172,7 @@ test("what was built is there again with its conversation, and in the game; the 
 	await assistant.says("create_material");
 
 	const viewport = await Viewport.of(editor);
-	await expect.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.state.playHindrance), { timeout: 120_000 }).toBe("");
+	await expect.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.state.playDisabledReason), { timeout: 120_000 }).toBe("");
 	await editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" }).click();
 	await editor.page.getByRole("button", { name: "Stop", exact: true }).waitFor();
 	await editor.page.getByTestId("play-cover").waitFor({ state: "detached", timeout: 60_000 });

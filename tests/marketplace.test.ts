@@ -364,9 +364,9 @@ test("after a kill in the middle of an import, the next opening finds the projec
 	await editor.click("Import Asset");
 	await expect.poll(() => readdirSync(assetFolder("")).filter((name) => name.startsWith("."))).toHaveLength(1);
 	const readLayout = () => editor.page.evaluate(() => localStorage.getItem("korvale-editor-layout"));
-	const former = await readLayout();
+	const previous = await readLayout();
 	await editor.click("Console");
-	await expect.poll(readLayout).not.toBe(former);
+	await expect.poll(readLayout).not.toBe(previous);
 	editor.application.process.kill("SIGKILL");
 	await editor.application.stop();
 	const asked = services.requests.length;

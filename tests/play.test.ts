@@ -103,14 +103,14 @@ test("a game looks as its scene does in the editor, from the same camera", async
 	const look = async () => blur(await canvas.screenshot(withoutToolbar), 64, 32);
 	const compare = (one: number[], other: number[]) => Math.max(...one.map((value, index) => Math.abs(value - other[index]!)));
 	/** Pictures come some time after a change. */
-	const lookWhenStill = async (former?: number[]) => {
+	const lookWhenStill = async (previous?: number[]) => {
 		let last: number[] | undefined;
 		const isStill = async () => {
 			await viewport.drawn(10);
 			const now = await look();
 			const isSame = last !== undefined && compare(now, last) < 2;
 			last = now;
-			return isSame && (!former || compare(now, former) > 50);
+			return isSame && (!previous || compare(now, previous) > 50);
 		};
 		await expect.poll(isStill).toBe(true);
 		return last!; // looked at least twice

@@ -110,7 +110,7 @@ test("every call and script that a skill shows works, from an empty scene to the
 	// In the panel the keys are the agent's.
 	await assistant.toggle();
 	await editor.save();
-	await expect.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.state.playHindrance), { timeout: 120_000 }).toBe("");
+	await expect.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.state.playDisabledReason), { timeout: 120_000 }).toBe("");
 	const [start, ...others] = skills.find(({ name }) => name === "test-game")!.readBlocks("tool");
 	await runCalls(start!);
 	const read = async () => (await agent.call("inspect_play_scene", { nodeNames: ["Mill", "Ball"] }))["nodes"] as PlainRecord[];

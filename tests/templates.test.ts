@@ -53,8 +53,8 @@ function serve({ manager, serve }: Case, cwd: string, env: NodeJS.ProcessEnv): P
 		for (const stream of [server.stdout, server.stderr]) {
 			stream.on("data", (text) => {
 				output.read(String(text));
-				if (output.address && output.isReady) {
-					resolve({ address: output.address, stop });
+				if (output.url && output.isReady) {
+					resolve({ address: output.url, stop });
 				}
 			});
 		}

@@ -143,7 +143,7 @@ test("the scene has a quarter of the window and more, and its toolbar stays one 
 test("an error in one panel stays there, and the scene outlives it", async () => {
 	const editor = await openWindow();
 	await editor.click("Add", "Box Mesh");
-	await (await Viewport.of(editor)).editor.evaluate(({ layout }) => layout.preview.setState({ playEnabled: true, playHindrance: "" }));
+	await (await Viewport.of(editor)).editor.evaluate(({ layout }) => layout.preview.setState({ playEnabled: true, playDisabledReason: "" }));
 	for (const panel of ["inspector", "graph", "preview"] as const) {
 		await breakPanel(editor, panel);
 		await editor.sees("out of order");

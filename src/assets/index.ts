@@ -96,7 +96,7 @@ export const addAssetFacts = (name: string, facts: AssetFacts): unknown => kinds
 export const listAssetNames = (): string[] => [...kinds.keys()];
 
 /** With which new files of a kind end. */
-export const getEnding = (name: string): string => kinds.get(name)!.extensions[0]!; // whoever makes one is in the list
+export const getFirstExtension = (name: string): string => kinds.get(name)!.extensions[0]!; // whoever makes one is in the list
 
 export const getExtension = (path: string): string => extname(path).toLowerCase();
 
@@ -130,8 +130,8 @@ export const isPackage = (path: string): boolean => findAssetFacts(path)?.isPack
 /** The outermost package folder on the way to a file, if it lies in one. */
 export function findPackage(path: string): string | undefined {
 	const parts = path.split("/");
-	const endings = getPackageExtensions();
-	const index = parts.findIndex((part, index) => index < parts.length - 1 && endings.includes(getExtension(part)));
+	const extensions = getPackageExtensions();
+	const index = parts.findIndex((part, index) => index < parts.length - 1 && extensions.includes(getExtension(part)));
 	return index < 0 ? undefined : parts.slice(0, index + 1).join("/");
 }
 

@@ -67,7 +67,7 @@ export interface AssetKind {
 	/** New ones are only offered with the experimental features. */
 	isExperimental?: true;
 	/** It comes into the scene where it is dropped on the viewport. */
-	drop?(editor: Editor, path: string, place: DropTarget): unknown;
+	drop?(editor: Editor, path: string, target: DropTarget): unknown;
 	/**
 	 * Does something to the object on which it is dropped, in the viewport or in the scene tree. It decides itself on which
 	 * objects: the scene stands for what is no object.

@@ -3,7 +3,7 @@ import type { Scene } from "korvale";
 import type { Editor } from "../editor/main.tsx";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { findAvailableFilename } from "../tools/fs.ts";
-import { getEnding } from "./index.ts";
+import { getFirstExtension } from "./index.ts";
 
 /** Writes an asset of a kind under the first free name in a folder of the project. `write` gets its path, which nothing has yet. */
 export async function createAsset(
@@ -13,7 +13,7 @@ export async function createAsset(
 	kind: string,
 	write: (path: string) => Promise<void>,
 ): Promise<string> {
-	const path = paths.join(folder, await findAvailableFilename(folder, name, getEnding(kind)));
+	const path = paths.join(folder, await findAvailableFilename(folder, name, getFirstExtension(kind)));
 	await freeNames(editor, [paths.relative(paths.dirname(editor.state.projectPath!), path)]); // the folder is one of a project
 	await write(path);
 	await editor.layout.assets.refreshItems();

@@ -26,9 +26,9 @@ export function openAssetWindow(name: AssetWindowName, path: string): void {
 /** Tabs by their ids, and the files that they edit. */
 const tabs = new Map<string, string>();
 
-onAssetsMovedObservable.add((news) => {
+onAssetsMovedObservable.add((moved) => {
 	for (const [id, path] of tabs) {
-		tabs.set(id, followPath(path, news));
+		tabs.set(id, followPath(path, moved));
 	}
 });
 

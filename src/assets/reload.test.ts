@@ -74,12 +74,12 @@ async function open() {
 
 test("a material that has changed takes the place of the former one wherever that was worn", async () => {
 	const { editor, scene, inspector, wood } = await open();
-	const worn = () => ({
+	const countMaterials = () => ({
 		meshes: scene.meshes.filter(({ material }) => material?.id === "wood").length,
 		parts: scene.multiMaterials.flatMap(({ subMaterials }) => subMaterials).filter((part) => part?.id === "wood").length,
 		materials: scene.materials.length,
 	});
-	const before = worn();
+	const before = countMaterials();
 	const texture = wood.albedoTexture!;
 	inspector.state.editedObject = wood;
 	const record: PlainRecord = { ...wood.serialize(), id: "another", metallic: 0.25, albedoTexture: null };
@@ -88,7 +88,7 @@ test("a material that has changed takes the place of the former one wherever tha
 	const now = scene.getMaterialById("wood") as PBRMaterial;
 	expect(now).not.toBe(wood);
 	expect([now.metallic, now.uniqueId, inspector.state.editedObject]).toEqual([0.25, wood.uniqueId, now]);
-	expect(worn()).toEqual(before);
+	expect(countMaterials()).toEqual(before);
 	expect(scene.textures).not.toContain(texture);
 });
 
@@ -144,7 +144,7 @@ test("a material graph that another window saves is drawn here, and undo still f
 	material.setToDefault();
 	material.build();
 	const [mesh] = scene.meshes;
-	const put = (worn: Material | null) => () => void (mesh!.material = worn);
+	const put = (material: Material | null) => () => void (mesh!.material = material);
 	registerUndoRedo({ executeRedo: true, undo: put(mesh!.material), redo: put(material) });
 	const record = material.serialize();
 	record["blocks"].find(({ name }: PlainRecord) => name === "Color").value = [1, 0, 0];
@@ -187,9 +187,9 @@ test("a model that has changed takes the place of the former one, and keeps what
 	crane.position.x = 7;
 	crane.metadata!["scripts"] = [{ key: "crane.ts" }];
 	const { id, uniqueId } = crane!;
-	const lamp = new PointLight("lamp", Vector3.Zero(), scene);
+	const light = new PointLight("lamp", Vector3.Zero(), scene);
 	const arm = scene.getMeshByName("arm") as Mesh;
-	lamp.parent = arm;
+	light.parent = arm;
 	const again = arm.createInstance("again");
 	again.position.y = 3;
 	const flag = new TransformNode("flag", scene);
@@ -219,10 +219,10 @@ test("a model that has changed takes the place of the former one, and keeps what
 	expect([now === crane, now.uniqueId, now.position.x, now.metadata!["scripts"]]).toEqual([false, uniqueId, 7, [{ key: "crane.ts" }]]);
 	const parts = now.getChildMeshes().map(({ name }) => name);
 	expect(parts).toEqual(["arm", "rope"]);
-	expect(lamp.parent).toBe(scene.getMeshByName("arm"));
-	expect(lamp.isDisposed()).toBe(false);
+	expect(light.parent).toBe(scene.getMeshByName("arm"));
+	expect(light.isDisposed()).toBe(false);
 	const instance = scene.getMeshById(instanceId) as InstancedMesh;
-	expect([instance.sourceMesh, instance.position.y]).toEqual([lamp.parent, 3]);
+	expect([instance.sourceMesh, instance.position.y]).toEqual([light.parent, 3]);
 	expect(scene.meshes.length).toBe(before + 3);
 	const newArm = scene.getMeshByName("arm")!;
 	expect([newArm.id, newArm.metadata!.scripts, sparks.emitter, flag.parent]).toEqual([armId, [{ key: "arm.ts" }], newArm, instance]);
@@ -313,10 +313,10 @@ test("surroundings that have changed are shown, and damaged ones aren't", async 
 	const sky = new HDRCubeTexture(path, scene, 4);
 	scene.environmentTexture = sky;
 	await vi.waitFor(() => expect(sky.isReady()).toBe(true));
-	const former = sky.internalTexture;
+	const previous = sky.internalTexture;
 	await write([255, 0, 0, 129]);
 	expect(await reloadAsset(editor, path)).toEqual({ path: "assets/sky.hdr", type: "texture", reloaded: 1 });
-	await vi.waitFor(() => expect(sky.internalTexture).not.toBe(former)); // the previous one shows until then
+	await vi.waitFor(() => expect(sky.internalTexture).not.toBe(previous)); // the previous one shows until then
 	const next = sky.internalTexture;
 	await writeFile(path, "damaged");
 	await expect(reloadAsset(editor, path)).rejects.toThrow("sky.hdr");

@@ -89,12 +89,12 @@ async function readAttributes(scenePath: string): Promise<PlainRecord> {
 
 /** The preview image that the last save took. */
 function SceneThumbnail({ path }: AssetProps) {
-	const { address, check } = useImageUrl(paths.join(path, "preview.png"));
+	const { url, check } = useImageUrl(paths.join(path, "preview.png"));
 	useEffect(() => listen(onScenePictureSavedObservable, (scenePath) => scenePath === path && void check()), [path, check]);
-	if (address) {
+	if (url) {
 		return (
 			<img
-				src={address}
+				src={url}
 				alt=""
 				draggable={false}
 				className="size-full rounded-lg object-cover outline-2 outline-purple-500 -outline-offset-2"

@@ -1,13 +1,13 @@
 import { NodeMaterial, NullEngine, Scene } from "korvale";
 import { expect, test, vi } from "vitest";
-import { getSnippetAddress, parseSnippet } from "./snippet.ts";
+import { getSnippetUrl, parseSnippet } from "./snippet.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
 test("an id names one snippet of the service, whatever it holds", () => {
-	expect(getSnippetAddress("https://shared.example/nodes/", " A1?b/../c#2 ")).toBe("https://shared.example/nodes/A1%3Fb%2F..%2Fc%232");
-	expect(() => getSnippetAddress("https://shared.example", "..")).toThrow("no id");
-	expect(() => getSnippetAddress("http://shared.example", "A1")).toThrow("https");
+	expect(getSnippetUrl("https://shared.example/nodes/", " A1?b/../c#2 ")).toBe("https://shared.example/nodes/A1%3Fb%2F..%2Fc%232");
+	expect(() => getSnippetUrl("https://shared.example", "..")).toThrow("no id");
+	expect(() => getSnippetUrl("http://shared.example", "A1")).toThrow("https");
 });
 
 test("a snippet becomes a material of its own; anything else is refused", () => {

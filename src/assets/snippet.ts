@@ -11,7 +11,7 @@ const getService = () => application.env["MATERIAL_SNIPPETS"];
 export const hasSnippets = (): boolean => Boolean(getService());
 
 /** Whatever is typed names one snippet, and leads nowhere else. */
-export function getSnippetAddress(service: string, id: string): string {
+export function getSnippetUrl(service: string, id: string): string {
 	if (new URL(service).protocol !== "https:") {
 		throw new Error("snippets are only loaded by https");
 	}
@@ -23,7 +23,7 @@ export function getSnippetAddress(service: string, id: string): string {
 }
 
 export async function loadSnippet(id: string): Promise<PlainRecord> {
-	const record = await askWeb("getJson", { url: getSnippetAddress(getService() ?? "", id) });
+	const record = await askWeb("getJson", { url: getSnippetUrl(getService() ?? "", id) });
 	return isRecord(record) ? record : {};
 }
 

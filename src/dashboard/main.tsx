@@ -53,10 +53,10 @@ export class Dashboard extends Component<object, DashboardState> {
 		closeDashboardOnProjectOpen: tryGetCloseDashboardOnProjectOpenFromLocalStorage(),
 	};
 
-	private stopListening: (() => void)[] = [];
+	private _stopListening: (() => void)[] = [];
 
 	override async componentDidMount(): Promise<void> {
-		this.stopListening = [
+		this._stopListening = [
 			onWindowMessage("dashboard:import-project", () => this._handleImportProject()),
 			onWindowMessage("dashboard:new-project", () => this.setState({ createProjectOpen: true })),
 			onWindowMessage("window:alert", async (title, message) => void (await dialogs()).showAlert(title, message)),
@@ -79,7 +79,7 @@ export class Dashboard extends Component<object, DashboardState> {
 	}
 
 	override componentWillUnmount(): void {
-		for (const stop of this.stopListening) {
+		for (const stop of this._stopListening) {
 			stop();
 		}
 	}

@@ -1,4 +1,4 @@
-const longestText = 2000;
+const maxLength = 2000;
 
 /** Nodes, materials, scenes: as JSON they would be endless. */
 const isEngineObject = (value: object) => "getClassName" in value && ("getScene" in value || "getEngine" in value);
@@ -18,7 +18,7 @@ export function formatConsoleArgument(argument: unknown): string {
 			? `[${getClassName.call(argument)} "${name ?? ""}"]`
 			: Object.prototype.toString.call(argument);
 	}
-	return json.length > longestText ? `${json.slice(0, longestText)}…` : json;
+	return json.length > maxLength ? `${json.slice(0, maxLength)}…` : json;
 }
 
 /** Nothing for cycles, and for objects that have no JSON. */

@@ -46,7 +46,7 @@ export interface ViewportPanel {
 	readonly lastPickingInfo?: PickingInfo | null;
 	loadedScenePath: string | null;
 	readonly state: { readonly gizmoSnap: GizmoSnapPreferences };
-	setState(change: { playEnabled: boolean; playHindrance: string }): void;
+	setState(change: { playEnabled: boolean; playDisabledReason: string }): void;
 	setRenderScene(render: boolean): void;
 	forceUpdate(): void;
 	updateGizmoSnapPreferences(preferences: GizmoSnapPreferences): void;

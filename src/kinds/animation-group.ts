@@ -46,15 +46,15 @@ const getEntry = ({ name, uniqueId }: AnimationGroup): string => `${toEntryStart
 export const mayBeFileOf = (entry: string, name: string): boolean => entry.startsWith(toEntryStart(name)) || !/_\d+\.json$/.test(entry);
 
 /** What groups were called since their scene was saved. Files may know them by these names. */
-const formerNames = new WeakMap<AnimationGroup, Set<string>>();
+const previousNames = new WeakMap<AnimationGroup, Set<string>>();
 
-export const getFormerNames = (group: AnimationGroup): string[] =>
-	[...(formerNames.get(group) ?? [])].filter((name) => name !== group.name);
+export const getPreviousNames = (group: AnimationGroup): string[] =>
+	[...(previousNames.get(group) ?? [])].filter((name) => name !== group.name);
 
-export const forgetFormerNames = (group: AnimationGroup): unknown => formerNames.delete(group);
+export const forgetPreviousNames = (group: AnimationGroup): unknown => previousNames.delete(group);
 
 export function renameAnimationGroup(group: AnimationGroup, name: string): void {
-	formerNames.set(group, new Set([...(formerNames.get(group) ?? []), group.name]));
+	previousNames.set(group, new Set([...(previousNames.get(group) ?? []), group.name]));
 	group.name = name;
 }
 

@@ -140,14 +140,14 @@ test("a clone has levels of detail of its own, wherever those of its source hang
 test("a group is cloned with its captures, and without the scenes that it links to", () => {
 	const group = new TransformNode("Group", scene);
 	const link = new SceneLinkNode("House", scene);
-	const capture = new GaussianSplattingMesh("Statue", scene);
-	const statue = addGaussianSplattingMeshPartProxyMesh(capture, scene)!;
+	const splats = new GaussianSplattingMesh("Statue", scene);
+	const statue = addGaussianSplattingMeshPartProxyMesh(splats, scene)!;
 	for (const node of [link, statue]) {
 		node.parent = group;
 	}
 	MeshBuilder.CreateBox("Door", {}, scene).parent = link;
 	const clone = cloneNode(editor, group)!;
-	expect(clone.getDescendants()).toEqual([expect.objectContaining({ name: "Statue", baseGaussianSplattingMesh: capture })]);
+	expect(clone.getDescendants()).toEqual([expect.objectContaining({ name: "Statue", baseGaussianSplattingMesh: splats })]);
 	expect(editor.layout.console.warn).toHaveBeenCalledWith(expect.stringContaining('"House" and what hangs below it'));
 });
 
@@ -167,9 +167,9 @@ test("what is cloned along shines, smokes and sees as its source does", () => {
 	new ParticleSystem("Smoke", 10, scene).emitter = post;
 
 	const clones = cloneNode(editor, street)!.getChildren() as [PointLight, PointLight, FreeCamera, Mesh]; // in the order of their sources
-	const [ownLamp, ownStar, ownCamera, ownPost] = clones;
-	expect(ownLamp.getShadowGenerator()).toMatchObject({ bias: 0.5 });
-	for (const light of [lamp, ownLamp]) {
+	const [ownLight, ownStar, ownCamera, ownPost] = clones;
+	expect(ownLight.getShadowGenerator()).toMatchObject({ bias: 0.5 });
+	for (const light of [lamp, ownLight]) {
 		expect(light.getShadowGenerator()!.getShadowMap()!.renderList).toEqual([post, ownPost]);
 	}
 	expect(container.lights).toEqual([star, ownStar]);

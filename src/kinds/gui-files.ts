@@ -63,7 +63,7 @@ export const guiFiles: SceneFileKind<BaseTexture> = {
 				loading.fail("GUI", name, error);
 			}
 			loading.step();
-			await loading.breath.take();
+			await loading.yielder.yieldIfDue();
 		}
 	},
 	startSaving(saving) {

@@ -8,7 +8,7 @@ interface Carrier {
 }
 
 interface Names {
-	get(former: unknown): string | undefined;
+	get(old: unknown): string | undefined;
 }
 
 /**

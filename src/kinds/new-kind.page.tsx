@@ -29,9 +29,9 @@ createRoot(host).render(
 
 export const isReady = (): boolean => layout.preview?.scene !== undefined;
 
-export function addBeacon(name: string, ...place: [x: number, y: number, z: number]): void {
+export function addBeacon(name: string, ...position: [x: number, y: number, z: number]): void {
 	const beacon = giveNewIds(new Beacon(name, layout.preview.scene!));
-	beacon.position.set(...place);
+	beacon.position.set(...position);
 	// As whoever opens a scene does.
 	layout.preview.setRenderScene(true);
 	void layout.graph.refresh();
@@ -40,8 +40,8 @@ export function addBeacon(name: string, ...place: [x: number, y: number, z: numb
 export const selected = (): unknown[] => layout.graph.getSelectedNodes().map(({ nodeData }) => (nodeData as Beacon).name);
 
 /** How far the line of sight passes by a position. */
-export function missesBy(...place: [x: number, y: number, z: number]): number {
+export function missesBy(...position: [x: number, y: number, z: number]): number {
 	const camera = layout.preview.scene!.activeCamera as TargetCamera;
 	const [x, y, z] = camera.target.asArray();
-	return Math.hypot(x! - place[0], y! - place[1], z! - place[2]);
+	return Math.hypot(x! - position[0], y! - position[1], z! - position[2]);
 }

@@ -35,14 +35,14 @@ function describe(part: GaussianSplattingPartProxyMesh) {
 		const at = index * 32;
 		const [x, y, z, size] = [0, 4, 8, 12].map((offset) => data.getFloat32(at + offset, true)) as [number, number, number, number];
 		const [w, i, j, k] = [28, 29, 30, 31].map((offset) => (bytes[at + offset]! - 128) / 128) as [number, number, number, number];
-		const way = new Vector3(1 - 2 * (j * j + k * k), 2 * (i * j + w * k), 2 * (i * k - w * j));
+		const axis = new Vector3(1 - 2 * (j * j + k * k), 2 * (i * j + w * k), 2 * (i * k - w * j));
 		const world: Matrix = part.getWorldMatrix();
-		const place = Vector3.TransformPoint(new Vector3(x, y, z), world);
+		const position = Vector3.TransformPoint(new Vector3(x, y, z), world);
 		const color = [...bytes.subarray(at + 24, at + 28)].map((value) => Math.round(value / 51) * 51);
 		const round = (value: number) => Math.round(value / 2) * 2 || 0;
 		return {
-			place: place.asArray().map(round),
-			way: Vector3.TransformDirection(way, world)
+			position: position.asArray().map(round),
+			axis: Vector3.TransformDirection(axis, world)
 				.asArray()
 				.map((value) => Math.round(value / 10)),
 			color,
@@ -62,7 +62,7 @@ test.each([
 	expect(loaded.meshes).toEqual(scene.meshes);
 	const [part] = loaded.meshes as GaussianSplattingPartProxyMesh[];
 	const [red, green, blue] = describe(part!);
-	expect([red!.place, green!.place, blue!.place]).toEqual([
+	expect([red!.position, green!.position, blue!.position]).toEqual([
 		[0, 0, 0],
 		[50, 0, 26],
 		[0, 76, 0],
@@ -73,7 +73,7 @@ test.each([
 		[0, 0, 255, 255],
 	]);
 	expect([red!.size, blue!.size]).toEqual([10, 20]);
-	expect(blue!.way.slice(0, 2)).toEqual([7, 7]);
+	expect(blue!.axis.slice(0, 2)).toEqual([7, 7]);
 	// In a world that is rotated about x, y and z are negated.
 	const sign = name.endsWith(".spz") ? -1 : 1;
 	const expected = harmonics.flatMap((colors, axis) => colors.map((value) => 128 + value * 128 * (axis === 2 ? 1 : sign)));

@@ -36,11 +36,11 @@ projectConfiguration.path = inProject("project.kvleditor");
 
 beforeAll(async () => {
 	FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
-	const picture = await sharp({ create: { width: 4, height: 4, channels: 3, background: "#f00" } })
+	const image = await sharp({ create: { width: 4, height: 4, channels: 3, background: "#f00" } })
 		.png()
 		.toBuffer();
-	writeFileSync(inProject("letter.glb"), letterAsGlb(picture));
-	writeFileSync(inProject("webp.glb"), letterAsGlb(await sharp(picture).webp().toBuffer(), "image/webp"));
+	writeFileSync(inProject("letter.glb"), letterAsGlb(image));
+	writeFileSync(inProject("webp.glb"), letterAsGlb(await sharp(image).webp().toBuffer(), "image/webp"));
 	writeFileSync(inProject("letter.obj"), letterAsObj(100, "letter.mtl"));
 	writeFileSync(inProject("letter.mtl"), "newmtl ink\nKd 1 0 0\n");
 	writeFileSync(inProject("letter.stl"), letterAsStl(100));
@@ -148,45 +148,45 @@ test("a picture is known by its plain path in the project, however the model nam
 });
 
 test.each(["WOOD.PNG", "C:\\maps\\Wood.png"])("a picture called %s is found beside a model that no converter reads", async (name) => {
-	const place = mkdtempSync(inProject("misnamed-"));
-	writeFileSync(join(place, "letter.obj"), letterAsObj(100, "letter.mtl"));
-	writeFileSync(join(place, "letter.mtl"), `newmtl ink\nmap_Kd ${name}\n`);
-	writeFileSync(join(place, "wood.png"), "");
+	const modelFolder = mkdtempSync(inProject("misnamed-"));
+	writeFileSync(join(modelFolder, "letter.obj"), letterAsObj(100, "letter.mtl"));
+	writeFileSync(join(modelFolder, "letter.mtl"), `newmtl ink\nmap_Kd ${name}\n`);
+	writeFileSync(join(modelFolder, "wood.png"), "");
 	const { editor, scene, lines } = createSceneEditor();
-	await loadImportedSceneFile(scene, join(place, "letter.obj"), editor);
-	expect([lines, scene.textures.map(({ name }) => name)]).toEqual([[], [`${basename(place)}/wood.png`]]);
+	await loadImportedSceneFile(scene, join(modelFolder, "letter.obj"), editor);
+	expect([lines, scene.textures.map(({ name }) => name)]).toEqual([[], [`${basename(modelFolder)}/wood.png`]]);
 });
 
 test("a model finds its data and materials though their names are written otherwise", async () => {
-	const place = mkdtempSync(inProject("misnamed-"));
-	writeFileSync(join(place, "letter.obj"), letterAsObj(100, "LETTER.MTL"));
-	cpSync(inProject("letter.mtl"), join(place, "letter.mtl"));
-	cpSync(inProject("morph.gltf"), join(place, "morph.gltf"));
-	cpSync(inProject("AnimatedMorphCube.bin"), join(place, "animatedmorphcube.BIN"));
+	const modelFolder = mkdtempSync(inProject("misnamed-"));
+	writeFileSync(join(modelFolder, "letter.obj"), letterAsObj(100, "LETTER.MTL"));
+	cpSync(inProject("letter.mtl"), join(modelFolder, "letter.mtl"));
+	cpSync(inProject("morph.gltf"), join(modelFolder, "morph.gltf"));
+	cpSync(inProject("AnimatedMorphCube.bin"), join(modelFolder, "animatedmorphcube.BIN"));
 	const { editor, scene, lines } = createSceneEditor();
-	await loadImportedSceneFile(scene, join(place, "letter.obj"), editor);
+	await loadImportedSceneFile(scene, join(modelFolder, "letter.obj"), editor);
 	expect(scene.materials).toContainEqual(expect.objectContaining({ name: "ink", diffuseColor: new Color3(1, 0, 0) }));
-	expect(await loadImportedSceneFile(scene, join(place, "morph.gltf"), editor)).not.toBeNull();
+	expect(await loadImportedSceneFile(scene, join(modelFolder, "morph.gltf"), editor)).not.toBeNull();
 	expect(lines).toEqual([]);
 });
 
 test("the console names the materials that a model has come without", async () => {
 	const { editor, scene, lines } = createSceneEditor();
-	const place = mkdtempSync(inProject("alone-"));
-	cpSync(inProject("letter.obj"), join(place, "letter.obj"));
-	await loadImportedSceneFile(scene, join(place, "letter.obj"), editor);
+	const modelFolder = mkdtempSync(inProject("alone-"));
+	cpSync(inProject("letter.obj"), join(modelFolder, "letter.obj"));
+	await loadImportedSceneFile(scene, join(modelFolder, "letter.obj"), editor);
 	expect(lines).toEqual(['warn: "letter.obj" comes without files that it names but that aren\'t there: letter.mtl']);
 });
 
 test("a picture of a kind that can't be shown is named once, one that is missing only as such", async () => {
 	const { editor, scene } = createSceneEditor();
-	const place = mkdtempSync(inProject("unseen-"));
-	writeFileSync(join(place, "letter.obj"), letterAsObj(100, "letter.mtl"));
-	writeFileSync(join(place, "letter.mtl"), "newmtl ink\nmap_Kd wall.tif\nmap_Ks wall.tif\nmap_Ka gone.png\n");
-	writeFileSync(join(place, "wall.tif"), "II*");
+	const modelFolder = mkdtempSync(inProject("unseen-"));
+	writeFileSync(join(modelFolder, "letter.obj"), letterAsObj(100, "letter.mtl"));
+	writeFileSync(join(modelFolder, "letter.mtl"), "newmtl ink\nmap_Kd wall.tif\nmap_Ks wall.tif\nmap_Ka gone.png\n");
+	writeFileSync(join(modelFolder, "wall.tif"), "II*");
 	const told: string[] = [];
 	const observer = onAssetFailedObservable.add((message) => void told.push(message));
-	await loadImportedSceneFile(scene, join(place, "letter.obj"), editor);
+	await loadImportedSceneFile(scene, join(modelFolder, "letter.obj"), editor);
 	await expect.poll(() => scene.textures.every(({ loadingError }) => loadingError)).toBe(true);
 	onAssetFailedObservable.remove(observer);
 	expect(told).toEqual([expect.stringMatching(/^"letter.obj" lacks its picture\. .*wall\.tif/)]);
@@ -202,18 +202,18 @@ test("an import into a scene that has ended meanwhile comes to its end", async (
 test.each([
 	["letter.dae", "C:\\maps\\gone.png"],
 	["letter.obj", "gone.png"],
-])("the console names the pictures that %s lacks, once", async (name, picture) => {
+])("the console names the pictures that %s lacks, once", async (name, image) => {
 	const folderOfModel = mkdtempSync(inProject("missing-"));
-	const effect = `<library_images><image id="gone"><init_from>${picture}</init_from></image></library_images><library_effects>`;
+	const effect = `<library_images><image id="gone"><init_from>${image}</init_from></image></library_images><library_effects>`;
 	const dae = String(convertedLetters[".dae"])
 		.replace("<library_effects>", effect)
 		.replace(/<diffuse>.*<\/diffuse>/, '<diffuse><texture texture="gone" texcoord="UV"/></diffuse>');
 	writeFileSync(join(folderOfModel, "letter.dae"), dae);
 	writeFileSync(join(folderOfModel, "letter.obj"), letterAsObj(100, "letter.mtl"));
-	writeFileSync(join(folderOfModel, "letter.mtl"), `newmtl ink\nmap_Kd ${picture}\nmap_Ks ${picture}\n`);
+	writeFileSync(join(folderOfModel, "letter.mtl"), `newmtl ink\nmap_Kd ${image}\nmap_Ks ${image}\n`);
 	const assimp = await assimpjs();
 	SceneLoader.RegisterPlugin(createAssimpJSLoader(async (path) => convertModel(assimp, name, await readFile(path))));
 	const { editor, scene, lines } = createSceneEditor();
 	await loadImportedSceneFile(scene, join(folderOfModel, name), editor);
-	expect(lines).toEqual([`warn: "${name}" comes without pictures that it names but that aren't there: ${picture}`]);
+	expect(lines).toEqual([`warn: "${name}" comes without pictures that it names but that aren't there: ${image}`]);
 });

@@ -89,16 +89,16 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 	if (extension === ".glb" || extension === ".gltf") {
 		convertGltfToLeftHanded(loaded);
 	}
-	const captures = loaded.meshes.filter(isCapture);
-	loaded.meshes = loaded.meshes.filter((mesh) => !isCapture(mesh));
+	const splatMeshes = loaded.meshes.filter(isSplatMesh);
+	loaded.meshes = loaded.meshes.filter((mesh) => !isSplatMesh(mesh));
 	giveOwnIdentity(loaded);
 	for (const material of loaded.materials) {
 		configureSimultaneousLightsForMaterial(material);
 	}
 	joinShadows(scene, loaded);
 	loaded.addAllToScene();
-	for (const capture of captures) {
-		loaded.meshes.push(showCapture(scene, capture, extension));
+	for (const splatMesh of splatMeshes) {
+		loaded.meshes.push(showSplats(scene, splatMesh, extension));
 	}
 	for (const mesh of loaded.meshes) {
 		if (mesh.skeleton || mesh.morphTargetManager) {
@@ -116,11 +116,11 @@ async function load(scene: Scene, path: string, editor: EditorWindow): Promise<A
 	return loaded;
 }
 
-const isCapture = (mesh: AbstractMesh): mesh is GaussianSplattingMesh => isGaussianSplattingMesh(mesh);
+const isSplatMesh = (mesh: AbstractMesh): mesh is GaussianSplattingMesh => isGaussianSplattingMesh(mesh);
 
 /** The splat mesh itself stays outside the scene: its parts show it. */
-function showCapture(scene: Scene, capture: GaussianSplattingMesh, extension: string): AbstractMesh {
-	const part = addGaussianSplattingMeshPartProxyMesh(giveNewIds(capture), scene);
+function showSplats(scene: Scene, splatMesh: GaussianSplattingMesh, extension: string): AbstractMesh {
+	const part = addGaussianSplattingMeshPartProxyMesh(giveNewIds(splatMesh), scene);
 	if (!part) {
 		throw new Error("the scene holds as many captures as can be shown");
 	}

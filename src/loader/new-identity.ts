@@ -11,7 +11,7 @@ import { UniqueNumber } from "../tools/tools.ts";
 export function giveOwnIdentity(loaded: AssetContainer): void {
 	const { meshes, transformNodes, lights, cameras, skeletons, morphTargetManagers, particleSystems, spriteManagers } = loaded;
 	const scripted = [...meshes, ...transformNodes, ...lights, ...cameras, ...particleSystems];
-	const former = new Map(scripted.map((object) => [object.id, object]));
+	const byOldId = new Map(scripted.map((object) => [object.id, object]));
 	for (const node of [...meshes, ...transformNodes, ...lights, ...cameras, ...skeletons.flatMap(({ bones }) => bones)]) {
 		configureImportedNodeIds(node);
 	}
@@ -35,6 +35,6 @@ export function giveOwnIdentity(loaded: AssetContainer): void {
 			}
 		}
 	}
-	const names = new Map([...former].map(([id, object]) => [id, object.id]));
+	const names = new Map([...byOldId].map(([id, object]) => [id, object.id]));
 	followObjects([...scripted, ...loaded.materials, ...spriteManagers.flatMap(({ sprites }) => sprites)], names);
 }

@@ -13,16 +13,16 @@ export interface ReadingHooks extends Pick<LoadOptions, "onProgress"> {
 
 /** Models may use files of the folders beside their own. */
 function getLoaderPluginOptions(folder: string, list: ListFolder, onMissing: ReadingHooks["onMissing"]): PlainRecord {
-	const find = (tellMissing?: ReadingHooks["onMissing"]) => async (address: string) => {
-		if (!isAbsolute(address)) {
-			return address;
+	const find = (tellMissing?: ReadingHooks["onMissing"]) => async (url: string) => {
+		if (!isAbsolute(url)) {
+			return url;
 		}
-		const name = relative(folder, address);
+		const name = relative(folder, url);
 		const path = await findBeside(folder, name, list);
 		if (!path) {
 			tellMissing?.(name);
 		}
-		return path ?? normalize(address);
+		return path ?? normalize(url);
 	};
 	return {
 		// Without its data it fails, and its images are looked for once it is there.

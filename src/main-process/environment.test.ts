@@ -29,9 +29,9 @@ test("the file of a project is left alone, from every folder in it", () => {
 	const inside = join(folder, "game/assets/models");
 	mkdirSync(inside, { recursive: true });
 	writeFileSync(join(folder, "game/project.kvleditor"), "{}");
-	for (const place of [join(folder, "game"), inside]) {
-		writeFileSync(join(place, ".env"), "DEBUG=yes\n");
-		expect(prepare(place)).not.toHaveProperty("DEBUG");
+	for (const path of [join(folder, "game"), inside]) {
+		writeFileSync(join(path, ".env"), "DEBUG=yes\n");
+		expect(prepare(path)).not.toHaveProperty("DEBUG");
 	}
 });
 

@@ -60,14 +60,14 @@ export async function openProject(application: Application, filePath: string): P
 /** Another project replaces the one that a window shows. Refused when a window shows it already. */
 export async function replaceProject(application: Application, window: ShellWindow, filePath: string): Promise<boolean> {
 	const { openedProjects, shownProjects } = application;
-	const former = shownProjects.get(window);
-	if (filePath === former) {
+	const previous = shownProjects.get(window);
+	if (filePath === previous) {
 		return true;
 	}
 	if (openedProjects.includes(filePath)) {
 		return false;
 	}
-	application.openedProjects = openedProjects.map((path) => (path === former ? filePath : path));
+	application.openedProjects = openedProjects.map((path) => (path === previous ? filePath : path));
 	shownProjects.set(window, filePath);
 	await window.setProject(dirname(filePath));
 	announceProjects(application);

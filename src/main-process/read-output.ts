@@ -34,7 +34,7 @@ export interface ReadOptions {
 	watch?: (id: number) => () => void;
 }
 
-const longestOutput = 1024 * 1024;
+const maxOutput = 1024 * 1024;
 /** Milliseconds that the last output may take to arrive. */
 const lastOutput = 200;
 
@@ -79,7 +79,7 @@ export function readOutput(program: string, args: string[], options: ReadOptions
 		signal?.addEventListener("abort", giveUp);
 		child.stdout.setEncoding("utf8").on("data", (text: string) => {
 			output += text;
-			if (output.length > longestOutput) {
+			if (output.length > maxOutput) {
 				giveUp();
 			}
 		});

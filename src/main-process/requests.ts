@@ -41,9 +41,9 @@ export function answerRequests(application: Application): void {
 		"main:saving": noteSaving,
 		"main:usage-hook": (_sender, text) => sendUsageHook(application, "project", text),
 		"main:projects-changed": async () => (await application.dashboard)?.send("dashboard:projects-changed"),
-		"main:asset-updated": (sender, ...news) => {
+		"main:asset-updated": (sender, ...message) => {
 			for (const window of shell.windows().filter((window) => window !== sender)) {
-				window.send("asset-updated", ...news);
+				window.send("asset-updated", ...message);
 			}
 		},
 		"main:open-project": async (sender, path, closesDashboard) => {

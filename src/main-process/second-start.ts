@@ -5,7 +5,7 @@ import { followProjectLink } from "../tools/project-link.ts";
 import type { Application } from "./application.ts";
 import { openDashboard } from "./dashboard.ts";
 import { openProject } from "./projects.ts";
-import { deliverSchemeAddress } from "./sign-in.ts";
+import { deliverSchemeUrl } from "./sign-in.ts";
 
 export interface Start {
 	commandLine: string[];
@@ -20,10 +20,10 @@ export async function readProjectArgument({ commandLine, workingFolder }: Start)
 
 /** Another start with the same profile has handed over its command line and ended. */
 export async function takeOverSecondStart(application: Application, start: Start): Promise<void> {
-	const address = start.commandLine.find((argument) => argument.startsWith("korvale-editor://"));
-	const projectFile = address ? null : await readProjectArgument(start);
-	if (address) {
-		await deliverSchemeAddress(address);
+	const url = start.commandLine.find((argument) => argument.startsWith("korvale-editor://"));
+	const projectFile = url ? null : await readProjectArgument(start);
+	if (url) {
+		await deliverSchemeUrl(url);
 	} else {
 		await showWindow(application, projectFile);
 	}

@@ -18,11 +18,11 @@ const server = createServer(async (request, response) => {
 	requests.push({ url: request.url, type: request.headers["content-type"], body });
 	response.end(JSON.stringify(release));
 });
-let address = "";
+let url = "";
 
 beforeAll(async () => {
 	await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-	address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+	url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 });
 afterAll(() => void server.close());
 beforeEach(() => void requests.splice(0));
@@ -38,8 +38,8 @@ function install(settings: { usageEndpoint?: string; updateFeed?: string }, isPa
 
 test("usage is told to a configured endpoint, by installed applications only", async () => {
 	sendUsageHook(install({}), "launch", "nobody hears this");
-	sendUsageHook(install({ usageEndpoint: address }, false), "launch", "nor this");
-	sendUsageHook(install({ usageEndpoint: address }), "project", "Project opened");
+	sendUsageHook(install({ usageEndpoint: url }, false), "launch", "nor this");
+	sendUsageHook(install({ usageEndpoint: url }), "project", "Project opened");
 	await vi.waitFor(() => expect(requests).toHaveLength(1));
 	expect(requests).toEqual([{ url: "/api/hooks/project", type: "application/json", body: '{"content":"Project opened"}' }]);
 });
@@ -48,11 +48,11 @@ test("a newer release is announced, and its page opened when the user wants it",
 	await announceUpdate(install({}));
 	expect(requests).toEqual([]);
 
-	await announceUpdate(install({ updateFeed: address }));
+	await announceUpdate(install({ updateFeed: url }));
 	expect(showMessageBox).toHaveBeenCalledWith(expect.objectContaining({ message: "Korvale Editor 5.10.0 is available." }));
 	expect(openUrl).toHaveBeenCalledWith("https://releases.example/5.10");
 
 	release = { ...release, version: "5.9.3" };
-	await announceUpdate(install({ updateFeed: address }));
+	await announceUpdate(install({ updateFeed: url }));
 	expect(showMessageBox).toHaveBeenCalledTimes(1);
 });

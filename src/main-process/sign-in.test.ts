@@ -3,7 +3,7 @@ import { request } from "node:http";
 import { createServer } from "node:net";
 import type { ShellWindow } from "desktop-shell/main";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { deliverSchemeAddress, endSignIn, startSignInListener } from "./sign-in.ts";
+import { deliverSchemeUrl, endSignIn, startSignInListener } from "./sign-in.ts";
 
 function createWindow() {
 	const window = { closed: false, send: vi.fn(), restore: vi.fn(), focus: vi.fn() };
@@ -73,7 +73,7 @@ test("the answer of a sign-in reaches the window that asked last, once, and nobo
 	// It would take a maximized window its size.
 	expect(last.restore).not.toHaveBeenCalled();
 
-	await deliverSchemeAddress("korvale-editor://oauth#access_token=other&state=1");
+	await deliverSchemeUrl("korvale-editor://oauth#access_token=other&state=1");
 	expect(last.send).toHaveBeenCalledTimes(1);
 	expect(first.send).not.toHaveBeenCalled();
 	expect(JSON.stringify(log.mock.calls)).not.toContain("secret");
@@ -95,7 +95,7 @@ test("a sign-in lasts until its own answer comes, be it a refusal, whatever web 
 	for (const foreign of ["#", "#error=access_denied", "#access_token=planted&state=0"]) {
 		expect((await bring(foreign)).text).toContain("No window");
 	}
-	await deliverSchemeAddress("korvale-editor://oauth#access_token=planted");
+	await deliverSchemeUrl("korvale-editor://oauth#access_token=planted");
 	vi.advanceTimersByTime(4 * 60_000);
 	expect(window.send).not.toHaveBeenCalled();
 	expect((await bring("#error=access_denied&state=1")).text).toContain("declined");

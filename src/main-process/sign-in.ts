@@ -9,9 +9,9 @@ import { callbackPage } from "./sign-in-page.ts";
 const port = 9542;
 const callbackPath = "/sketchfab/callback";
 const acceptedHosts = ["localhost", "127.0.0.1", "[::1]"].map((name) => `${name}:${port}`);
-const longestFragment = 16_384;
+const maxFragmentLength = 16_384;
 // In milliseconds.
-const longestSignIn = 5 * 60_000;
+const signInTimeout = 5 * 60_000;
 const afterAnswer = 2000;
 /** A window answers at once, unless its main thread is blocked. */
 const patience = 5000;
@@ -27,7 +27,7 @@ let tellOutcome = (_problem: string | null) => {};
 export async function startSignInListener(window: ShellWindow, state: string): Promise<void> {
 	pending = { window, state };
 	// One that is about to stop after an answer would not hear the next one.
-	stopIn(longestSignIn);
+	stopIn(signInTimeout);
 	if (server) {
 		await server;
 		return;
@@ -94,15 +94,15 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
 }
 
 /** Null when somebody is signed in by it. */
-async function deliverAnswer(address: string): Promise<string | null> {
-	if (!isAwaited(address)) {
+async function deliverAnswer(url: string): Promise<string | null> {
+	if (!isAwaited(url)) {
 		return "No window of Korvale Editor waits for this answer.";
 	}
 	const outcome = new Promise<string | null>((resolve) => {
 		tellOutcome = resolve;
 		setTimeout(() => resolve("Korvale Editor doesn't answer."), patience).unref();
 	});
-	await deliverSchemeAddress(address);
+	await deliverSchemeUrl(url);
 	const problem = await outcome;
 	if (!pending) {
 		stopIn(afterAnswer);
@@ -116,7 +116,7 @@ async function readText(request: IncomingMessage): Promise<string | null> {
 	let text = "";
 	for await (const chunk of request) {
 		text += chunk;
-		if (text.length > longestFragment) {
+		if (text.length > maxFragmentLength) {
 			return null;
 		}
 	}
@@ -124,8 +124,8 @@ async function readText(request: IncomingMessage): Promise<string | null> {
 }
 
 /** Refusals hold the state, too. Without it anybody could end a sign-in, or bring a token of his own. */
-function isAwaited(address: string): boolean {
-	const state = new URLSearchParams(address.split("#")[1]).get("state");
+function isAwaited(url: string): boolean {
+	const state = new URLSearchParams(url.split("#")[1]).get("state");
 	return pending !== undefined && !pending.window.closed && pending.state === state;
 }
 
@@ -133,13 +133,13 @@ function isAwaited(address: string): boolean {
  * Hands a URL of the application's scheme to the window that waits for it, once. Never logged, never to another
  * window: it holds an access token.
  */
-export async function deliverSchemeAddress(address: string): Promise<void> {
-	if (!pending || !isAwaited(address)) {
+export async function deliverSchemeUrl(url: string): Promise<void> {
+	if (!pending || !isAwaited(url)) {
 		return;
 	}
 	const { window } = pending;
 	pending = undefined;
 	stopIn(patience + afterAnswer);
-	window.send("sign-in:callback", address);
+	window.send("sign-in:callback", url);
 	await window.focus();
 }

@@ -38,22 +38,22 @@ function LoadedAsset({ editor, object: { asset, provider } }: ViewProps) {
 	const [{ details, failure }, setAnswer] = useState<{ details?: MarketplaceAsset; failure?: string }>({});
 	const [isImporting, setImporting] = useState(false);
 	const [folder, setFolder] = useState<string | null>(null);
-	const turn = useRef(0);
+	const request = useRef(0);
 	const { console: panel } = editor.layout;
 
 	const load = async () => {
-		const own = ++turn.current;
+		const own = ++request.current;
 		setAnswer({});
 		try {
 			const details = await provider.getAssetDetails(asset.id);
-			if (own === turn.current) {
+			if (own === request.current) {
 				setAnswer({ details });
 				if (details.problem) {
 					panel.error(details.problem);
 				}
 			}
 		} catch (error) {
-			if (own === turn.current) {
+			if (own === request.current) {
 				const failure = `Failed to fetch asset details: ${reasonOf(error)}`;
 				panel.error(failure);
 				setAnswer({ failure: describeFailure(provider, error, failure) });
@@ -74,7 +74,7 @@ function LoadedAsset({ editor, object: { asset, provider } }: ViewProps) {
 		// Signed in, the user sees more of it.
 		const end = provider.onSettingsChanged(() => void load());
 		return () => {
-			turn.current++;
+			request.current++;
 			end();
 		};
 	}, []);

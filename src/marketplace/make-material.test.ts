@@ -57,10 +57,10 @@ test("maps of any kind are packed: of 16 bits, grey, with alpha", async () => {
 	const { pixel, name } = await wear(
 		{ "w_nor_gl.png": "#8080ff", "w_disp.png": "#404040", "w_rough.png": "#c0c0c0", "w_ao.png": "#a0a0a0" },
 		{
-			"w_nor_gl.png": (picture) => picture.ensureAlpha(0.5),
-			"w_disp.png": (picture) => picture.toColourspace("grey16").png(),
-			"w_rough.png": (picture) => picture.toColourspace("b-w"),
-			"w_ao.png": (picture) => picture.toColourspace("rgb16").png(),
+			"w_nor_gl.png": (image) => image.ensureAlpha(0.5),
+			"w_disp.png": (image) => image.toColourspace("grey16").png(),
+			"w_rough.png": (image) => image.toColourspace("b-w"),
+			"w_ao.png": (image) => image.toColourspace("rgb16").png(),
 		},
 	);
 	const rounded = async (slot: string) => (await pixel(name(slot))).map((value) => Math.round(value / 4) * 4);

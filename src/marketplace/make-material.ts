@@ -33,8 +33,8 @@ export async function makeMaterial(
 	onBegin();
 	const absolute = (path: string) => paths.join(folder, path);
 	/** Null when it can't be packed. */
-	const pack = async (ending: string, run: (to: string) => Promise<void>): Promise<string | null> => {
-		const path = `${fileName}_${ending}.png`;
+	const pack = async (suffix: string, run: (to: string) => Promise<void>): Promise<string | null> => {
+		const path = `${fileName}_${suffix}.png`;
 		try {
 			await run(absolute(path));
 			return path;

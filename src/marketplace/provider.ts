@@ -1,4 +1,4 @@
-import { readWebAddress } from "../tools/web/tasks.ts";
+import { readWebUrl } from "../tools/web/tasks.ts";
 import { entriesOf } from "./answers.ts";
 import type {
 	MarketplaceAsset,
@@ -16,7 +16,7 @@ type SettingsListener = (id: string, value: unknown) => void;
 export interface ProviderContext {
 	getJson(url: string, headers?: Record<string, string>): Promise<unknown>;
 	/** Of the installation, by name, without a slash at their ends. One that it doesn't know is missing. */
-	addresses: Record<string, string>;
+	urls: Record<string, string>;
 	/** What the user has decided, by provider. */
 	settings: { read(providerId: string): Record<string, unknown>; write(providerId: string, settings: Record<string, unknown>): void };
 	signIn: {
@@ -29,7 +29,7 @@ export interface ProviderContext {
 }
 
 /** Whoever starts the editor can have written them. What can't be read is missing: it stops no project from opening. */
-export function readAddresses(text = ""): Record<string, string> {
+export function readServiceUrls(text = ""): Record<string, string> {
 	const isText = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === "string";
 	try {
 		return Object.fromEntries(entriesOf(JSON.parse(text)).filter(isText));
@@ -55,7 +55,7 @@ export abstract class MarketplaceProvider {
 	private readonly _settingsListeners: SettingsListener[] = [];
 	private _settings: Record<string, unknown> | null = null;
 
-	constructor(protected readonly surroundings: ProviderContext) {}
+	constructor(protected readonly _context: ProviderContext) {}
 
 	/** Fails with what the user reads. */
 	abstract search(query: string, pageToken?: string, filters?: MarketplaceFilters): Promise<MarketplaceSearchResult>;
@@ -79,48 +79,48 @@ export abstract class MarketplaceProvider {
 	/** The answer comes by `finishSignIn`. */
 	login?(): Promise<void>;
 	/** `url`: where the browser came back to. Fails with the reason. */
-	finishSignIn?(address: string): void;
+	finishSignIn?(url: string): void;
 
 	// ── The service ──
 
-	protected getAddress(name: string = this.id): string {
-		const address = this.surroundings.addresses[name];
-		if (!address) {
+	protected _getServiceUrl(name: string = this.id): string {
+		const url = this._context.urls[name];
+		if (!url) {
 			throw new Error(`${this.title} can't be asked: the environment variable MARKETPLACES names no address for it`);
 		}
-		return address;
+		return url;
 	}
 
-	protected async ask(
+	protected async _ask(
 		path: string,
 		query: Record<string, string | number | boolean | undefined> = {},
 		headers?: Record<string, string>,
 	): Promise<unknown> {
-		const address = this.getAddress();
+		const url = this._getServiceUrl();
 		const given = Object.entries(query).filter((entry): entry is [string, string] => entry[1] !== undefined);
 		const text = new URLSearchParams(given).toString();
 		try {
-			return await this.surroundings.getJson(`${address}${path}${text && `?${text}`}`, headers);
+			return await this._context.getJson(`${url}${path}${text && `?${text}`}`, headers);
 		} catch (error) {
 			throw new Error(`${this.title} can't be asked: ${(error as Error).message}`, { cause: error }); // requests fail with nothing else
 		}
 	}
 
 	/** A URL that an answer names. Nothing when it is none, or leads where this service has no business. */
-	protected readLink(value: unknown): string | undefined {
-		return (typeof value === "string" && readWebAddress(value, this.surroundings.addresses[this.id])?.href) || undefined;
+	protected _readLink(value: unknown): string | undefined {
+		return (typeof value === "string" && readWebUrl(value, this._context.urls[this.id])?.href) || undefined;
 	}
 
 	// ── Settings ──
 
 	getSettings(): Record<string, unknown> {
-		this._settings ??= this.surroundings.settings.read(this.id);
+		this._settings ??= this._context.settings.read(this.id);
 		return this._settings;
 	}
 
 	onSettingChanged(id: string, value: unknown): void {
 		this._settings = { ...this.getSettings(), [id]: value };
-		this.surroundings.settings.write(this.id, this._settings);
+		this._context.settings.write(this.id, this._settings);
 		this._tellSetting(id);
 	}
 

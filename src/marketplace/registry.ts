@@ -4,7 +4,7 @@ import { reasonOf } from "../tools/reason.ts";
 import { askWeb } from "../tools/web/ask-web.ts";
 import { askMainProcess, onWindowMessage, sendToMainProcess } from "../tools/window-messages.ts";
 import { toast } from "../ui/toaster.tsx";
-import { type MarketplaceProvider, type ProviderContext, readAddresses } from "./provider.ts";
+import { type MarketplaceProvider, type ProviderContext, readServiceUrls } from "./provider.ts";
 import { AmbientCGProvider } from "./providers/ambientcg.ts";
 import { PolyHavenProvider } from "./providers/polyhaven.ts";
 import { SketchfabProvider } from "./providers/sketchfab.ts";
@@ -17,7 +17,7 @@ const secretName = (providerId: string) => `marketplace-${providerId}-token`;
 
 let channel: BroadcastChannel | null = null;
 /** All windows have the same settings. */
-const getNews = () => (channel ??= new BroadcastChannel("marketplace-settings"));
+const getChannel = () => (channel ??= new BroadcastChannel("marketplace-settings"));
 
 function readStored(providerId: string): Record<string, unknown> {
 	try {
@@ -36,7 +36,7 @@ async function writeToken(providerId: string, token: unknown): Promise<void> {
 	} catch (error) {
 		toast.warning("The sign-in can't be kept", { description: reasonOf(error) });
 	}
-	getNews().postMessage(providerId);
+	getChannel().postMessage(providerId);
 }
 
 const settings: ProviderContext["settings"] = {
@@ -57,9 +57,9 @@ const settings: ProviderContext["settings"] = {
 let providers: readonly MarketplaceProvider[] | null = null;
 
 function createProviders(): readonly MarketplaceProvider[] {
-	const surroundings: ProviderContext = {
+	const context: ProviderContext = {
 		getJson: (url, headers) => askWeb("getJson", { url, headers }),
-		addresses: readAddresses(application.env["MARKETPLACES"]),
+		urls: readServiceUrls(application.env["MARKETPLACES"]),
 		settings,
 		signIn: {
 			clientIds: { sketchfab: application.env["SKETCHFAB_CLIENT_ID"] ?? "" },
@@ -67,14 +67,14 @@ function createProviders(): readonly MarketplaceProvider[] {
 			openUrl: system.openUrl,
 		},
 	};
-	return classes.map((Provider) => new Provider(surroundings));
+	return classes.map((Provider) => new Provider(context));
 }
 
 /** The browser's page waits to hear what came of it. */
-function finishSignIn(address: string): void {
+function finishSignIn(url: string): void {
 	try {
 		for (const provider of getProviders()) {
-			provider.finishSignIn?.(address);
+			provider.finishSignIn?.(url);
 		}
 		sendToMainProcess("main:sign-in-ended", null);
 	} catch (error) {
@@ -88,7 +88,7 @@ export function getProviders(): readonly MarketplaceProvider[] {
 	if (!providers) {
 		providers = createProviders();
 		onWindowMessage("sign-in:callback", finishSignIn);
-		getNews().onmessage = ({ data }) => providers!.find(({ id }) => id === data)?.readSettingsAnew();
+		getChannel().onmessage = ({ data }) => providers!.find(({ id }) => id === data)?.readSettingsAnew();
 	}
 	return providers;
 }

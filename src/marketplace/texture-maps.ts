@@ -30,8 +30,8 @@ function removeOwnName(path: string, ownNames: readonly string[]): string {
 
 /** The shortest name of each kind: others are variants. `ownNames`: those by which the asset's files may begin. */
 export function classifyTextures(files: readonly string[], ownNames: readonly string[]): TextureMaps {
-	const found = Object.entries(markers).flatMap(([kind, endings]) => {
-		const isOfKind = (path: string) => endings.some((ending) => new RegExp(`${ending}[._]`, "i").test(removeOwnName(path, ownNames)));
+	const found = Object.entries(markers).flatMap(([kind, suffixes]) => {
+		const isOfKind = (path: string) => suffixes.some((suffix) => new RegExp(`${suffix}[._]`, "i").test(removeOwnName(path, ownNames)));
 		const [first, ...others] = files.filter((path) => imageExtensions.test(path) && isOfKind(path));
 		return first === undefined ? [] : [[kind, others.reduce((best, path) => (path.length < best.length ? path : best), first)]];
 	});

@@ -8,7 +8,7 @@ import { cn } from "../ui/class-names.ts";
  */
 export function WebImage({ url, className }: { url: string; className: string }) {
 	const element = useRef<HTMLDivElement>(null);
-	const [address, setAddress] = useState<string | null>(null);
+	const [dataUrl, setDataUrl] = useState<string | null>(null);
 	useEffect(() => {
 		const controller = new AbortController();
 		let loaded: string | undefined;
@@ -16,7 +16,7 @@ export function WebImage({ url, className }: { url: string; className: string })
 			const bytes = await askWeb("getBytes", { url }, { signal: controller.signal });
 			if (!controller.signal.aborted) {
 				loaded = URL.createObjectURL(new Blob([bytes]));
-				setAddress(loaded);
+				setDataUrl(loaded);
 			}
 		};
 		const sight = new IntersectionObserver(([entry]) => {
@@ -32,18 +32,18 @@ export function WebImage({ url, className }: { url: string; className: string })
 			if (loaded) {
 				URL.revokeObjectURL(loaded);
 			}
-			setAddress(null);
+			setDataUrl(null);
 		};
 	}, [url]);
 	return (
 		<div ref={element} className={cn("min-h-0", className)}>
-			{address && (
+			{dataUrl && (
 				<img
-					src={address}
+					src={dataUrl}
 					alt=""
 					draggable={false}
 					className="size-full object-contain fade-in-0 animate-in"
-					onError={() => setAddress(null)}
+					onError={() => setDataUrl(null)}
 				/>
 			)}
 		</div>

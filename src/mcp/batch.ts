@@ -7,7 +7,7 @@ import type { MCPToolHandler } from "./handler.ts";
 import { checkIsOpen, refreshPanels } from "./show.ts";
 
 /** Milliseconds until the user's keys are heard: Escape ends a batch. */
-const longestSlice = 200;
+const maxSlice = 200;
 
 /** A tool that runs others, one after another. */
 export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHandler>>): MCPToolHandler {
@@ -16,9 +16,9 @@ export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHan
 			throw new Error(`"actions" must be a list of { "endpoint": name of a tool, "data": its arguments }.`);
 		}
 		const results: PlainRecord[] = [];
-		const slices = new Slices(longestSlice, 4);
+		const slices = new Slices(maxSlice, 4);
 		for (const { endpoint, data } of actions) {
-			await slices.giveWay();
+			await slices.yieldIfDue();
 			if (options.signal?.aborted) {
 				results.push({ endpoint, ok: false, error: reasonOf(options.signal.reason) });
 				break;

@@ -13,9 +13,9 @@ export function getProjectFolder(message = "No project is currently open."): str
 const ignored = ["**/node_modules/**", "**/.*", "**/.*/**", "public/scene/**"];
 
 /** Files, and without `nodir` folders, whose names end like this, relative to the folder. */
-export const findInProject = (folder: string, endings: readonly string[], { nodir = false } = {}): Promise<string[]> =>
+export const findInProject = (folder: string, extensions: readonly string[], { nodir = false } = {}): Promise<string[]> =>
 	files.glob(
-		endings.map((ending) => `**/*${ending}`),
+		extensions.map((extension) => `**/*${extension}`),
 		{ cwd: folder, nodir, ignore: ignored },
 	);
 

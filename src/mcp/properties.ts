@@ -61,7 +61,7 @@ const isObject = (value: unknown) =>
 const links = /^(parent|material|skeleton|morphTargetManager|physics\w+|animations|clipPlane\d?)$|texture/i;
 
 /** Where a file comes from: whoever asks for it sends that server whatever the URL says. Textures load by their name, too. */
-const isAddress = (owner: object, name: string) => name === "source" || name === "url" || (name === "name" && owner instanceof BaseTexture);
+const isUrl = (owner: object, name: string) => name === "source" || name === "url" || (name === "name" && owner instanceof BaseTexture);
 
 const plainKinds: Readonly<Record<string, string>> = { number: "a number", boolean: "true or false", string: "a text" };
 
@@ -74,7 +74,7 @@ function findFault(owner: object, name: string, value: unknown): string | null {
 	if (isReadOnly(owner, name)) {
 		return "it can only be read.";
 	}
-	if (isAddress(owner, name)) {
+	if (isUrl(owner, name)) {
 		return "it is the address of a file, and files have tools of their own.";
 	}
 	if (name === "metadata") {

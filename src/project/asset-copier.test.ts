@@ -37,11 +37,14 @@ test.each([
 	["menu", "gui", { uniqueId: 7, content: { uniqueId: 7 } }, ["uniqueId"]],
 	["material", "material", { id: "wood", uniqueId: 7, shine: 1 }, ["id", "uniqueId"]],
 	["effect", "npss", { id: "fire", uniqueId: 7, blocks: [{ id: 7 }] }, ["id", "uniqueId"]],
-])("a copy of a %s is one of its own, and says all else that the first one says", async (_, ending, record, numbers) => {
-	await write(`game/assets/a.${ending}`, record);
+])("a copy of a %s is one of its own, and says all else that the first one says", async (_, extension, record, numbers) => {
+	await write(`game/assets/a.${extension}`, record);
 	await mkdir(path("game/assets/sub"));
-	await copy([`game/assets/a.${ending}`, `game/assets/sub/a.${ending}`], [`game/assets/a.${ending}`, `game/assets/b.${ending}`]);
-	const all = await Promise.all(["a", "sub/a", "b"].map((name) => read(`game/assets/${name}.${ending}`)));
+	await copy(
+		[`game/assets/a.${extension}`, `game/assets/sub/a.${extension}`],
+		[`game/assets/a.${extension}`, `game/assets/b.${extension}`],
+	);
+	const all = await Promise.all(["a", "sub/a", "b"].map((name) => read(`game/assets/${name}.${extension}`)));
 	expect(all[0]).toEqual(record);
 	for (const name of numbers) {
 		expect(new Set(all.map((one) => one[name])).size).toBe(3);

@@ -56,9 +56,9 @@ export class AssetCopier {
 	/** What has come, and whether something had its name. */
 	readonly arrived = new Map<string, boolean>();
 	/** By extension: the numbers of all such files in the project, by their paths. */
-	private readonly known = new Map<string, Promise<Map<string, PlainRecord>>>();
+	private readonly _known = new Map<string, Promise<Map<string, PlainRecord>>>();
 
-	constructor(private readonly projectFolder: string) {}
+	constructor(private readonly _projectFolder: string) {}
 
 	/** What has the name goes to the trash; of a folder, only what is replaced in it. */
 	async copy(source: string, target: string): Promise<void> {
@@ -74,36 +74,36 @@ export class AssetCopier {
 		const endWriting = noteWriting();
 		try {
 			await files.copy(source, copy);
-			await this.separate(copy, target);
-			await ((await areJoined(copy, target)) ? this.join(copy, target) : this.put(copy, target));
+			await this._separate(copy, target);
+			await ((await areJoined(copy, target)) ? this._join(copy, target) : this._put(copy, target));
 		} finally {
 			await files.removeTree(copy, folder).catch(() => {}); // it has been moved there by now
 			endWriting();
 		}
 	}
 
-	private async join(copy: string, target: string): Promise<void> {
+	private async _join(copy: string, target: string): Promise<void> {
 		// As one folder: in the trash, hundreds of files would hide all else, and some systems take half a second for each.
 		const folder = paths.dirname(target);
-		const former = paths.join(folder, await findAvailableFilename(folder, `${paths.basename(target)} (replaced)`, ""));
+		const replaced = paths.join(folder, await findAvailableFilename(folder, `${paths.basename(target)} (replaced)`, ""));
 		try {
-			await this.putAll(copy, target, (path) => paths.join(former, paths.relative(target, path)));
+			await this._putAll(copy, target, (path) => paths.join(replaced, paths.relative(target, path)));
 		} finally {
-			if (await files.exists(former)) {
-				await moveToTrash(former, "holds what was replaced");
+			if (await files.exists(replaced)) {
+				await moveToTrash(replaced, "holds what was replaced");
 			}
 		}
 	}
 
 	/** What else lies in the folder stays. A file that can't be replaced costs only itself. */
-	private async putAll(copy: string, target: string, getPreviousPath: (path: string) => string): Promise<void> {
+	private async _putAll(copy: string, target: string, getPreviousPath: (path: string) => string): Promise<void> {
 		// There, hidden files are the books of one project.
-		const areBooks = target === paths.join(this.projectFolder, "assets");
+		const areBooks = target === paths.join(this._projectFolder, "assets");
 		const entries = (await files.list(copy)).filter(({ name }) => !(areBooks && name.startsWith(".")));
 		const results = await Promise.allSettled(
 			entries.map(async ({ name }) => {
 				const [from, to] = [paths.join(copy, name), paths.join(target, name)];
-				await ((await areJoined(from, to)) ? this.putAll(from, to, getPreviousPath) : this.put(from, to, getPreviousPath(to)));
+				await ((await areJoined(from, to)) ? this._putAll(from, to, getPreviousPath) : this._put(from, to, getPreviousPath(to)));
 			}),
 		);
 		const failure = results.find(({ status }) => status === "rejected");
@@ -113,7 +113,7 @@ export class AssetCopier {
 	}
 
 	/** What has the name goes to the trash, or where the caller keeps it. */
-	private async put(copy: string, target: string, previousPath?: string): Promise<void> {
+	private async _put(copy: string, target: string, previousPath?: string): Promise<void> {
 		const isReplacing = await files.exists(target);
 		if (!isReplacing) {
 			await files.move(copy, target);
@@ -126,18 +126,18 @@ export class AssetCopier {
 	}
 
 	/** A menu with the number of another one would take that one's part in scenes and games. */
-	private async separate(copy: string, target: string): Promise<void> {
+	private async _separate(copy: string, target: string): Promise<void> {
 		if (!(await isFolder(copy))) {
-			await this.separateFile(copy, target);
+			await this._separateFile(copy, target);
 			return;
 		}
 		const names = (await isLink(copy)) ? [] : (await files.listTree(copy)).keys();
 		for (const name of names) {
-			await this.separateFile(paths.join(copy, name), paths.join(target, name));
+			await this._separateFile(paths.join(copy, name), paths.join(target, name));
 		}
 	}
 
-	private async separateFile(copy: string, target: string): Promise<void> {
+	private async _separateFile(copy: string, target: string): Promise<void> {
 		if (!findAssetFacts(target)?.foundBy) {
 			return;
 		}
@@ -156,7 +156,7 @@ export class AssetCopier {
 		if (!foundBy || !record[foundBy]) {
 			return record;
 		}
-		const known = await this.getKnown(getExtension(target));
+		const known = await this._getKnown(getExtension(target));
 		const isTaken = (numbers: PlainRecord) => [...known].some(([path, other]) => path !== target && other[foundBy] === numbers[foundBy]);
 		const replaced = known.get(target);
 		const isFree = replaced?.[foundBy] && !isTaken(replaced);
@@ -165,18 +165,18 @@ export class AssetCopier {
 		return own;
 	}
 
-	private getKnown(ending: string): Promise<Map<string, PlainRecord>> {
-		const known = this.known.get(ending) ?? this.readKnown(ending);
-		this.known.set(ending, known);
+	private _getKnown(extension: string): Promise<Map<string, PlainRecord>> {
+		const known = this._known.get(extension) ?? this._readKnown(extension);
+		this._known.set(extension, known);
 		return known;
 	}
 
-	private async readKnown(ending: string): Promise<Map<string, PlainRecord>> {
+	private async _readKnown(extension: string): Promise<Map<string, PlainRecord>> {
 		const known = new Map<string, PlainRecord>();
-		for await (const { name, content } of readFiles(this.projectFolder, await listOwnFiles(this.projectFolder, ending))) {
+		for await (const { name, content } of readFiles(this._projectFolder, await listOwnFiles(this._projectFolder, extension))) {
 			const record = content instanceof Error ? null : tryToParse(decodeText(content));
 			if (record) {
-				known.set(paths.join(this.projectFolder, name), getNumbers(record));
+				known.set(paths.join(this._projectFolder, name), getNumbers(record));
 			}
 		}
 		return known;

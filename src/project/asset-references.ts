@@ -10,9 +10,9 @@ export async function findReferencingAssets(projectFolder: string, named: readon
 	const isNamed = (path: string) => present.some((name) => path === name || paths.isInside(name, path));
 	// Some may still know by its former name what was moved.
 	const moved = await findMovedPaths(projectFolder);
-	const former = moved.flatMap(([oldPath, { newRelativePath }]) => (isNamed(newRelativePath) ? [oldPath] : []));
+	const oldPaths = moved.flatMap(([oldPath, { newRelativePath }]) => (isNamed(newRelativePath) ? [oldPath] : []));
 	// Whoever would have to follow a move of an asset uses it.
-	const moves = [...present, ...former].map((path): MovedPath => [path, { newRelativePath: `${path}.moved` }]);
+	const moves = [...present, ...oldPaths].map((path): MovedPath => [path, { newRelativePath: `${path}.moved` }]);
 	const assetsFolder = paths.join(projectFolder, "assets");
 	const names = [...(await files.listTree(assetsFolder)).keys()].filter(namesOthers);
 	const users = new Set<string>();

@@ -68,10 +68,10 @@ async function look(path: string): Promise<string> {
 }
 
 /** In milliseconds. */
-const longestSilence = 10_000;
+const silenceTimeout = 10_000;
 
 /** Removes what crashes have left half written, and nothing that somebody is still writing. */
-export async function removeDrafts(projectFolder: string, silence = longestSilence): Promise<void> {
+export async function removeDrafts(projectFolder: string, silence = silenceTimeout): Promise<void> {
 	const drafts = await find(projectFolder, ".tmp", ".new");
 	if (drafts.length === 0) {
 		return;

@@ -49,10 +49,10 @@ export function compareFileInfo(seen: ReadonlyMap<string, FileInfo>, present: Re
 	const rewritten: string[] = [];
 	const added: string[] = [];
 	for (const [name, { size, modified }] of present) {
-		const former = seen.get(name);
-		if (!former) {
+		const previous = seen.get(name);
+		if (!previous) {
 			added.push(name);
-		} else if (former.size !== size || former.modified !== modified) {
+		} else if (previous.size !== size || previous.modified !== modified) {
 			rewritten.push(name);
 		}
 	}

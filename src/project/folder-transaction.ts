@@ -86,7 +86,7 @@ export class FolderTransaction {
 
 	private async _trash(names: string[]): Promise<TransactionFailures> {
 		const failures: TransactionFailures = new Map();
-		const breath = new Yielder();
+		const yielder = new Yielder();
 		const toPath = (name: string) => paths.join(this._folder, name);
 		for (let next = 0; next < names.length; next += trashedAtOnce) {
 			const some = names.slice(next, next + trashedAtOnce);
@@ -96,7 +96,7 @@ export class FolderTransaction {
 					failures.set(name, new Error("another program has changed it, and that version can't be moved to the trash"));
 				}
 			}
-			await breath.take();
+			await yielder.yieldIfDue();
 		}
 		return failures;
 	}

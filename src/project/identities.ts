@@ -102,13 +102,13 @@ export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, cont
 		given.taken.add(free);
 		return free;
 	};
-	const { shift, ending } = getLinkShift(link);
+	const { shift, suffix } = getLinkShift(link);
 	const renamed = new Map<unknown, string>();
 	const objects = new Set(listIdentified(content));
 	for (const object of objects) {
 		const { id } = object;
 		// Managers of shapes have a number only.
-		const free = id && give(id, (id) => id + ending);
+		const free = id && give(id, (id) => id + suffix);
 		if (free !== id) {
 			replaceId(object, free);
 			renamed.set(id, free);

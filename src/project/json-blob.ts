@@ -5,8 +5,8 @@ const partLength = 200_000;
 
 /** A large record as JSON without indentation. The page draws meanwhile: nothing handles all of the text at once. */
 export async function toJsonBlob(record: object): Promise<Blob> {
-	const breath = new Yielder();
-	await breath.pause();
+	const yielder = new Yielder();
+	await yielder.yieldNow();
 	const parts: Blob[] = [];
 	let text = "{";
 	const add = (more: string) => {
@@ -22,12 +22,12 @@ export async function toJsonBlob(record: object): Promise<Blob> {
 		separator = ",";
 		if (!Array.isArray(value)) {
 			add(JSON.stringify(value));
-			await breath.take();
+			await yielder.yieldIfDue();
 			continue;
 		}
 		for (const [index, element] of value.entries()) {
 			add(`${index === 0 ? "[" : ","}${JSON.stringify(element) ?? "null"}`);
-			await breath.take();
+			await yielder.yieldIfDue();
 		}
 		add(value.length === 0 ? "[]" : "]");
 	}

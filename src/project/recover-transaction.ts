@@ -136,8 +136,8 @@ async function rescueNewVersions(folder: string, found: Found[]): Promise<string
 	await forEachPooled(saved, filesAtOnce, ({ name, change, wasDone }) =>
 		files.link(wasDone ? paths.join(folder, name) : paths.join(folder, stagingName, String(change.number)), paths.join(rescue, name)),
 	);
-	const place = saved.length > 0 ? ` What was being saved lies ${moveToTrash(rescue)}.` : "";
-	return `A save of this scene was interrupted, and other programs have changed its folder since. It stays as they left it.${place}`;
+	const note = saved.length > 0 ? ` What was being saved lies ${moveToTrash(rescue)}.` : "";
+	return `A save of this scene was interrupted, and other programs have changed its folder since. It stays as they left it.${note}`;
 }
 
 /** Nobody knows what it means, and it may be all that is left of somebody's work. */

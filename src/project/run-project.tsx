@@ -12,7 +12,7 @@ import { askForTrust } from "./load/trust.ts";
 interface DevelopmentServer {
 	terminal?: NodePtyInstance;
 	/** Known once it answers. */
-	address?: string;
+	url?: string;
 }
 
 let server: DevelopmentServer | null = null;
@@ -23,11 +23,11 @@ let server: DevelopmentServer | null = null;
  */
 export async function startProjectDevProcess(editor: EditorWindow): Promise<void> {
 	const { projectPath } = editor.state;
-	if (!projectPath || (server && !server.address)) {
+	if (!projectPath || (server && !server.url)) {
 		return;
 	}
-	if (server?.address) {
-		system.openUrl(server.address);
+	if (server?.url) {
+		system.openUrl(server.url);
 		return;
 	}
 	const own: DevelopmentServer = {};
@@ -69,23 +69,23 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 		const output = new ServerOutput();
 		const observer = terminal.onGetDataObservable.add((piece) => {
 			output.read(piece);
-			const { address, isReady } = output;
-			if (!address || !isReady) {
+			const { url, isReady } = output;
+			if (!url || !isReady) {
 				return;
 			}
 			terminal.onGetDataObservable.remove(observer);
-			own.address = address;
-			const open = () => system.openUrl(address);
+			own.url = url;
+			const open = () => system.openUrl(url);
 			const link = (
 				<button type="button" className="underline" onClick={open}>
-					{address}
+					{url}
 				</button>
 			);
 			line?.setState({ done: true, message: <>Game / application is ready at {link}</> });
 			open();
 		});
 		terminal.onExitObservable.addOnce((code) => {
-			if (own.address) {
+			if (own.url) {
 				forget(own);
 			} else {
 				fail(`The game / application has ended with status ${code} before it was ready.`);
@@ -100,9 +100,9 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 
 /** Ends the server; the next request starts another. */
 export function stopProjectDevProcess(): void {
-	const ending = server;
+	const stopping = server;
 	server = null;
-	ending?.terminal?.kill();
+	stopping?.terminal?.kill();
 }
 
 function forget(own: DevelopmentServer) {

@@ -29,7 +29,7 @@ export class SceneFiles implements SceneMemory {
 	/** What stands beside a mesh in its file, and nobody here knows. */
 	readonly unknownSections = new WeakMap<object, PlainRecord>();
 	/** What the scene folder was called in the project when its files were last read or written here, if that was another name. */
-	formerPath: string | null = null;
+	previousPath: string | null = null;
 	/** What config.json holds, and what the scene said itself when that was read or written. */
 	settings: { stored: PlainRecord; said: PlainRecord } = { stored: {}, said: {} };
 

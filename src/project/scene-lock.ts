@@ -7,7 +7,7 @@ export const lockFileName = ".in-use";
 
 /** How often a mark is renewed, and how long one may stay as it is until its application counts as ended. */
 const renewal = 1000;
-const longestSilence = 4000;
+const silenceTimeout = 4000;
 /** A large scene may take this long to load. */
 const patience = 60_000;
 
@@ -81,7 +81,7 @@ async function removeLeftOver(path: string): Promise<boolean> {
 
 async function isRenewed(path: string): Promise<boolean> {
 	const first = await files.stat(path);
-	for (const end = Date.now() + longestSilence; Date.now() < end; ) {
+	for (const end = Date.now() + silenceTimeout; Date.now() < end; ) {
 		await new Promise((resolve) => setTimeout(resolve, 50));
 		const status = await files.stat(path);
 		if (status?.modified !== first?.modified) {

@@ -106,9 +106,9 @@ test("a save after a pull keeps a colleague's fog, also where git could not merg
 	expect(() => pull(mine)).toThrow();
 
 	scene.ambientColor.r = 0.25;
-	const lamp = new PointLight("My lamp", Vector3.Zero(), scene);
-	lamp.id = "my lamp";
-	editor.layout.preview.clusteredLightContainer!.addLight(lamp);
+	const light = new PointLight("My lamp", Vector3.Zero(), scene);
+	light.id = "my lamp";
+	editor.layout.preview.clusteredLightContainer!.addLight(light);
 	expect(await save()).toBe(true);
 	const settings = await mine.read("config.json");
 	expect(settings.clusteredLight.lights).toEqual(expect.arrayContaining(["my lamp", "their lamp"]));
@@ -324,10 +324,10 @@ test("a pull renames the open scene: the user says where his work goes", async (
 	expect(await isRemnant(scenePath())).toBe(true);
 
 	// Another window still has the old name, and a copy is no reason to leave it.
-	const former = await here.open();
-	Object.assign(former.editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: here.pathOf("") });
+	const opened = await here.open();
+	Object.assign(opened.editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: here.pathOf("") });
 	await rename(here.pathOf(""), join(project(), "assets/copy.scene"));
 	answer.mockResolvedValueOnce(false);
-	expect(await saveProject(former.editor)).toBe(true);
+	expect(await saveProject(opened.editor)).toBe(true);
 	expect(compare(await readFolder(here.pathOf("")), await readFolder(join(project(), "assets/copy.scene")))).toEqual([]);
 });

@@ -5,7 +5,8 @@ const lineFeed = 10;
 const carriageReturn = 13;
 
 /** A new version of a text, with the line ends that the previous one has. */
-export const withLineEndsOf = (former: string, text: string): string => (former.includes("\r\n") ? text.replace(/\r?\n/g, "\r\n") : text);
+export const withLineEndsOf = (previous: string, text: string): string =>
+	previous.includes("\r\n") ? text.replace(/\r?\n/g, "\r\n") : text;
 
 /** A text with the line ends that the editor writes. */
 export const withOwnLineEnds = (text: Uint8Array): Uint8Array =>

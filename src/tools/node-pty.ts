@@ -54,16 +54,16 @@ export class NodePtyInstance {
 
 	constructor(
 		readonly id: string,
-		private readonly terminal: Terminal,
+		private readonly _terminal: Terminal,
 	) {
-		terminal.onData = (text) => {
+		_terminal.onData = (text) => {
 			this._view?.write(text);
 			this.onGetDataObservable.notify(text);
 		};
-		terminal.onExit = (code) => {
+		_terminal.onExit = (code) => {
 			this._exited = true;
 			this._exitCode = code;
-			terminal.onData = () => {};
+			_terminal.onData = () => {};
 			this.onExitObservable.notify(code);
 		};
 	}
@@ -80,7 +80,7 @@ export class NodePtyInstance {
 	/** Until it is killed. Views take long texts as they come, in UTF-8, and no more comes than they can read. */
 	showIn(view: OutputView): void {
 		this._view = view;
-		this.terminal.onLongData = async (text) => {
+		this._terminal.onLongData = async (text) => {
 			this._view?.write(text);
 			if (this.onGetDataObservable.hasObservers()) {
 				this.onGetDataObservable.notify(decoder.decode(text));
@@ -91,13 +91,13 @@ export class NodePtyInstance {
 
 	write(text: string): void {
 		if (!this._exited) {
-			this.terminal.write(text);
+			this._terminal.write(text);
 		}
 	}
 
 	resize(columns: number, rows: number): void {
 		if (!this._exited) {
-			this.terminal.resize(columns, rows);
+			this._terminal.resize(columns, rows);
 		}
 	}
 
@@ -106,7 +106,7 @@ export class NodePtyInstance {
 		if (!this._exited) {
 			this.onKillObservable.notify();
 			this._view = undefined;
-			this.terminal.kill();
+			this._terminal.kill();
 		}
 	}
 

@@ -96,12 +96,12 @@ export async function requirePlugin(editor: EditorWindow, options: RequirePlugin
 	if (projectConfiguration.path !== projectPath) {
 		return;
 	}
-	const place = locatePlugin(pluginNameOrPath, projectPath);
-	if (!place) {
+	const found = locatePlugin(pluginNameOrPath, projectPath);
+	if (!found) {
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" is neither a folder nor the name of a package.`);
 	}
 	tellLateFailures(editor);
-	const plugin = await runPlugin(() => modules.require(place.path, projectPath) as EditorPlugin); // the contract of plug-ins
+	const plugin = await runPlugin(() => modules.require(found.path, projectPath) as EditorPlugin); // the contract of plug-ins
 	if (typeof plugin?.main !== "function") {
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" exports no function "main".`);
 	}
@@ -110,12 +110,12 @@ export async function requirePlugin(editor: EditorWindow, options: RequirePlugin
 		await plugin.close?.(editor as Editor);
 		return;
 	}
-	runningPlugins.set(place.path, plugin);
+	runningPlugins.set(found.path, plugin);
 
 	const { console } = editor.layout;
-	console.log(`Loaded plugin ${place.isLocal ? "from local drive " : ""}"${plugin.title ?? pluginNameOrPath}"`);
-	if (place.isLocal && !noWatch) {
-		watchPlugin(editor, place.path, options);
+	console.log(`Loaded plugin ${found.isLocal ? "from local drive " : ""}"${plugin.title ?? pluginNameOrPath}"`);
+	if (found.isLocal && !noWatch) {
+		watchPlugin(editor, found.path, options);
 	}
 }
 

@@ -10,17 +10,17 @@ const keptLength = 4096;
 
 /** Reads what a development server prints. It comes in pieces that can end anywhere, within a URL or a colour. */
 export class ServerOutput {
-	private end = "";
+	private _end = "";
 
 	/** The URL is complete only when something follows it: its last digit may come with the next piece. */
-	address: string | undefined;
+	url: string | undefined;
 	isReady = false;
 
 	read(piece: string): void {
-		const all = this.end + piece;
-		this.end = all.slice(-keptLength);
+		const all = this._end + piece;
+		this._end = all.slice(-keptLength);
 		const text = all.replace(controlSequences, "");
-		this.address ??= /\bhttp:\/\/localhost:\d+(?=\D)/.exec(text)?.[0];
+		this.url ??= /\bhttp:\/\/localhost:\d+(?=\D)/.exec(text)?.[0];
 		this.isReady ||= /\bready\b/i.test(text);
 	}
 
@@ -29,7 +29,7 @@ export class ServerOutput {
 	 * so are the positions in the program's code: the reason stands before them.
 	 */
 	get lastLines(): string {
-		const lines = this.end.replace(toLineStart, "\r").replace(controlSequences, "").split(/\r*\n/);
+		const lines = this._end.replace(toLineStart, "\r").replace(controlSequences, "").split(/\r*\n/);
 		return (
 			lines
 				.map((line) => line.slice(line.lastIndexOf("\r") + 1))

@@ -2,25 +2,25 @@ import { wait } from "./tools.ts";
 
 /** For long work: yields to the event loop whenever the main thread was blocked for long. */
 export class Slices {
-	private start = performance.now();
-	private lastBreak = 0;
+	private _start = performance.now();
+	private _lastBreak = 0;
 
 	/**
-	 * @param longest Milliseconds.
-	 * @param patience Each slice lasts at least this many times as long as the page took last: it may have a large scene to draw.
+	 * @param _maxSlice Milliseconds.
+	 * @param _patience Each slice lasts at least this many times as long as the page took last: it may have a large scene to draw.
 	 */
 	constructor(
-		private readonly longest: number,
-		private readonly patience = 0,
+		private readonly _maxSlice: number,
+		private readonly _patience = 0,
 	) {}
 
-	async giveWay(onBreak?: () => void): Promise<void> {
+	async yieldIfDue(onBreak?: () => void): Promise<void> {
 		const now = performance.now();
-		if (now - this.start > Math.max(this.longest, this.lastBreak * this.patience)) {
+		if (now - this._start > Math.max(this._maxSlice, this._lastBreak * this._patience)) {
 			onBreak?.();
 			await wait(0);
-			this.start = performance.now();
-			this.lastBreak = this.start - now;
+			this._start = performance.now();
+			this._lastBreak = this._start - now;
 		}
 	}
 }

@@ -41,7 +41,7 @@ export interface SimpleUndoRedoConfiguration {
 	executeRedo?: boolean;
 }
 
-const largestHistory = 200;
+const maxHistory = 200;
 
 /** Oldest first. Read it freely; only the functions below write it. */
 export const stack: UndoRedoConfiguration[] = [];
@@ -78,7 +78,7 @@ let otherEdits = 0;
 export type EditState = readonly [newestStep: object, otherEdits: number];
 
 export function getEditState(): EditState {
-	const newest = stack.findLast(({ isAside }, place) => place <= cursor && !isAside);
+	const newest = stack.findLast(({ isAside }, index) => index <= cursor && !isAside);
 	return [newest ?? beginning, otherEdits];
 }
 
@@ -117,7 +117,7 @@ function record(entry: UndoRedoConfiguration): void {
 		lost.onLost?.();
 	}
 	stack.push(entry);
-	if (stack.length > largestHistory) {
+	if (stack.length > maxHistory) {
 		// Its objects are in the scene, so it releases nothing.
 		const oldest = stack.shift()!;
 		beginning = oldest.isAside ? beginning : oldest;
@@ -150,10 +150,10 @@ export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
 export function registerSimpleUndoRedo(configuration: SimpleUndoRedoConfiguration): void {
 	const { object, property, oldValue, newValue, onLost, executeRedo } = configuration;
 	const kept = { oldValue, newValue };
-	const inPlace = inParentSpace(object, property);
+	const writeInParent = inParentSpace(object, property);
 	const write = (value: unknown) => {
 		if (!isDisposed(object)) {
-			inPlace(() => setInspectorEffectivePropertyValue(object, property, value));
+			writeInParent(() => setInspectorEffectivePropertyValue(object, property, value));
 		}
 	};
 	registerUndoRedo({ objects: [object], kept, undo: () => write(kept.oldValue), redo: () => write(kept.newValue), onLost, executeRedo });
@@ -168,11 +168,11 @@ export function noteOtherEdit({ isShown = false, object = null }: { isShown?: bo
 }
 
 /** What undo or redo would act on now. */
-export function getNextStep(way: "undo" | "redo"): UndoRedoConfiguration | undefined {
+export function getNextStep(direction: "undo" | "redo"): UndoRedoConfiguration | undefined {
 	if (!isUndoRedoEnabled()) {
 		return undefined;
 	}
-	return way === "undo"
+	return direction === "undo"
 		? stack.findLast((entry, index) => index <= cursor && !entry.source?.isOver)
 		: stack.find((entry, index) => index > cursor && !entry.source?.isOver);
 }

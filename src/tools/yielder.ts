@@ -1,19 +1,19 @@
 import { setTimeout } from "./load-time-timers.ts";
 
 /** Long enough to get on with the work, short enough that the page stays smooth. */
-const longestSlice = 30;
+const maxSlice = 30;
 
 /** Lets a long job of many small steps yield to the event loop: drawing, input, progress. */
 export class Yielder {
 	private _sliceStart = performance.now();
 
 	/** Call it between two steps, awaited. Mostly it returns at once. */
-	take(): Promise<void> | undefined {
-		return performance.now() - this._sliceStart < longestSlice ? undefined : this.pause();
+	yieldIfDue(): Promise<void> | undefined {
+		return performance.now() - this._sliceStart < maxSlice ? undefined : this.yieldNow();
 	}
 
 	/** Before a step that is long in itself. */
-	pause(): Promise<void> {
+	yieldNow(): Promise<void> {
 		return new Promise((resolve) =>
 			setTimeout(() => {
 				this._sliceStart = performance.now();

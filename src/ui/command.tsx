@@ -217,8 +217,8 @@ export function CommandList({ className, children }: { className?: string; child
 		overscan: 6,
 	});
 
-	const place = isChoosable(rows[active]) ? active : rows.findIndex(isChoosable);
-	const activeRow = rows[place];
+	const activeIndex = isChoosable(rows[active]) ? active : rows.findIndex(isChoosable);
+	const activeRow = rows[activeIndex];
 
 	// What was typed asks for the best match, wherever the mark stood before.
 	const [lastQuery, setLastQuery] = useState(query);
@@ -239,7 +239,7 @@ export function CommandList({ className, children }: { className?: string; child
 	const choose = (row: Row | undefined) => isChoosable(row) && row.props.onSelect?.(row.props.value ?? row.text);
 	const move = (steps: number) => {
 		const direction = Math.sign(steps);
-		let target = Math.min(rows.length - 1, Math.max(0, place + steps));
+		let target = Math.min(rows.length - 1, Math.max(0, activeIndex + steps));
 		while (rows[target] && !isChoosable(rows[target])) {
 			target += direction;
 		}
@@ -275,9 +275,9 @@ export function CommandList({ className, children }: { className?: string; child
 				id={row.id}
 				role="option"
 				tabIndex={-1}
-				aria-selected={index === place}
+				aria-selected={index === activeIndex}
 				aria-disabled={row.props.disabled}
-				onPointerMove={() => isChoosable(row) && index !== place && setActive(index)}
+				onPointerMove={() => isChoosable(row) && index !== activeIndex && setActive(index)}
 				onClick={() => choose(row)}
 				className={cn(
 					"flex min-h-[26px] cursor-default items-center gap-2 rounded-md px-2 py-1 aria-disabled:opacity-45 aria-selected:bg-accent [&_svg:not([class*='size-'])]:size-4 [&_svg]:shrink-0",

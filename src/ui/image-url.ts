@@ -5,13 +5,13 @@ import { useCallback, useEffect, useRef, useState } from "react";
  * The URL of an image that may be overwritten: the page goes on showing what it has cached for a URL. Absent until the
  * file is found; `check` looks again.
  */
-export function useImageUrl(path: string): { address: string | undefined; check(): Promise<void> } {
-	const [address, setAddress] = useState<string>();
+export function useImageUrl(path: string): { url: string | undefined; check(): Promise<void> } {
+	const [url, setUrl] = useState<string>();
 	const shown = useRef<string>(null);
 	const check = useCallback(async () => {
 		const status = await files.stat(path);
 		if (shown.current === path) {
-			setAddress(status ? `${path}?${status.modified}` : undefined);
+			setUrl(status ? `${path}?${status.modified}` : undefined);
 		}
 	}, [path]);
 	useEffect(() => {
@@ -21,5 +21,5 @@ export function useImageUrl(path: string): { address: string | undefined; check(
 			shown.current = null;
 		};
 	}, [path, check]);
-	return { address, check };
+	return { url, check };
 }

@@ -5,9 +5,9 @@ import { SpinnerUIComponent } from "./spinner.tsx";
 export { toast };
 
 /** Milliseconds. Whoever looks elsewhere, or reads slowly, must not miss one. */
-const leastErrorTime = 10_000;
+const minErrorTime = 10_000;
 const showError = toast.error;
-toast.error = (message, options) => showError(message, { ...options, duration: Math.max(options?.duration ?? 0, leastErrorTime) });
+toast.error = (message, options) => showError(message, { ...options, duration: Math.max(options?.duration ?? 0, minErrorTime) });
 
 const icons = {
 	info: <Info className="size-4 text-ring" />,

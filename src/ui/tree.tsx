@@ -52,7 +52,7 @@ interface ShownRows<Row> {
 const rowHeight = 22;
 const indent = 14;
 /** Caret, icon and the beginning of a name. Where it doesn't fit behind the indent, the tree scrolls sideways. */
-const smallestRow = 140;
+const minRowWidth = 140;
 
 /** After every click the tree is drawn anew: an object for each of ten thousand rows would be felt. */
 export function listShown<Row extends TreeRow<Row>>(
@@ -95,7 +95,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 				scrollToIndex(index, "center");
 			}
 			const left = depths[index]! * indent;
-			view.scrollLeft = Math.min(left, Math.max(view.scrollLeft, left + smallestRow - view.clientWidth));
+			view.scrollLeft = Math.min(left, Math.max(view.scrollLeft, left + minRowWidth - view.clientWidth));
 		},
 	}));
 
@@ -156,7 +156,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 			onKeyDown={handleKey}
 			className={cn("flex h-full w-full flex-col overflow-auto", tabRing, className)}
 		>
-			<div className="relative w-full shrink-0" style={{ height: virtualizer.getTotalSize(), minWidth: deepest * indent + smallestRow }}>
+			<div className="relative w-full shrink-0" style={{ height: virtualizer.getTotalSize(), minWidth: deepest * indent + minRowWidth }}>
 				{virtualizer.getVirtualItems().map(({ index, start }) => {
 					const row = shown[index]!;
 					return (

@@ -15,7 +15,7 @@ export function useColumns(area: RefObject<HTMLElement | null>, { size, gap, mar
 		const observer = new ResizeObserver(([entry]) => {
 			const { width } = entry!.contentRect;
 			const columns = Math.max(1, Math.floor((width - 2 * margin + gap) / (size + gap)));
-			setLayout((former) => (width > 0 ? { columns, isShown: true } : { ...former, isShown: false }));
+			setLayout((previous) => (width > 0 ? { columns, isShown: true } : { ...previous, isShown: false }));
 		});
 		observer.observe(area.current!);
 		return () => observer.disconnect();

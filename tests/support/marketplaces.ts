@@ -108,14 +108,14 @@ export class Marketplaces {
 		return (this._server.address() as AddressInfo).port;
 	}
 
-	get addresses(): Record<string, string> {
+	get urls(): Record<string, string> {
 		const names = ["ambientcg", "polyhaven", "polyhavenPictures", "sketchfab", "sketchfabSite"];
 		return Object.fromEntries(names.map((name) => [name, this.address]));
 	}
 
 	/** For the environment of the application. */
 	get environment(): Record<string, string> {
-		return { MARKETPLACES: JSON.stringify(this.addresses), SKETCHFAB_CLIENT_ID: "korvale" };
+		return { MARKETPLACES: JSON.stringify(this.urls), SKETCHFAB_CLIENT_ID: "korvale" };
 	}
 
 	async start(): Promise<void> {

@@ -6,13 +6,13 @@ import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from ".
 import { FilePreview } from "./header.tsx";
 
 export function EditorInspectorImageComponent({ object }: { object: FileInspectorObject }) {
-	const { address } = useImageUrl(object.absolutePath);
+	const { url } = useImageUrl(object.absolutePath);
 	const [size, setSize] = useState({ naturalWidth: 0, naturalHeight: 0 });
 	return (
 		<FilePreview icon={Image} object={object}>
 			<div className="aspect-square w-full">
 				<img
-					src={address}
+					src={url}
 					alt=""
 					draggable={false}
 					className="size-full object-contain"

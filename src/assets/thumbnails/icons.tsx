@@ -24,12 +24,12 @@ export function icon(
 
 /** The file is an image itself. A damaged one shows as any other file. */
 export function ImageThumbnail(asset: AssetProps) {
-	const { address } = useImageUrl(asset.path);
+	const { url } = useImageUrl(asset.path);
 	const [isDamaged, setDamaged] = useState(false);
 	if (isDamaged) {
 		return <DamagedThumbnail {...asset} />;
 	}
-	return address && <img src={address} alt="" draggable={false} className="size-full object-contain" onError={() => setDamaged(true)} />;
+	return url && <img src={url} alt="" draggable={false} className="size-full object-contain" onError={() => setDamaged(true)} />;
 }
 
 export const DamagedThumbnail = icon(ImageOff, { className: "text-muted-foreground/60" });

@@ -61,8 +61,8 @@ export function openModelViewer(editor: EditorWindow, absolutePath: string, opti
 	openViewer(absolutePath, async (scene, tell) => {
 		const rootUrl = getProjectAssetsRootUrl();
 		if (rootUrl) {
-			const worn = options.overrideMaterialAbsolutePath;
-			const material = worn ? await files.readJson<PlainRecord>(worn) : null;
+			const materialPath = options.overrideMaterialAbsolutePath;
+			const material = materialPath ? await files.readJson<PlainRecord>(materialPath) : null;
 			lightAssetScene(scene, getEnvironmentRecord(editor), rootUrl);
 			await showModel(scene, absolutePath, material, rootUrl, {
 				onProgress: ({ loaded, total }) => total > 0 && tell(loaded / total),

@@ -26,13 +26,13 @@ export class ProjectRun {
 	private _isGone = false;
 
 	constructor(
-		private readonly projectFile: string,
-		private readonly onChanged: () => void,
-		private readonly showProgress: () => RunProgress,
+		private readonly _projectFile: string,
+		private readonly _onChanged: () => void,
+		private readonly _showProgress: () => RunProgress,
 	) {}
 
 	async start(): Promise<void> {
-		const folder = paths.dirname(this.projectFile);
+		const folder = paths.dirname(this._projectFile);
 		this._setState("preparing");
 		try {
 			// Its card can go while the question stands there.
@@ -40,9 +40,9 @@ export class ProjectRun {
 				this._setState("resting");
 				return;
 			}
-			this._progress = this.showProgress();
-			const packageManager = await readPackageManager(this.projectFile);
-			await askMainProcess("main:prepare-project", this.projectFile);
+			this._progress = this._showProgress();
+			const packageManager = await readPackageManager(this._projectFile);
+			await askMainProcess("main:prepare-project", this._projectFile);
 			await provideKorvalePackages(folder, packageManager);
 			await this._install(packageManager, folder);
 			if (!this._isGone) {
@@ -83,11 +83,11 @@ export class ProjectRun {
 		const output = new ServerOutput();
 		server.onGetDataObservable.add((text) => {
 			output.read(text);
-			if (output.address && this._server === server && this.state === "starting") {
+			if (output.url && this._server === server && this.state === "starting") {
 				this._progress?.end();
 				this._progress = null;
 				this._setState("running");
-				system.openUrl(output.address);
+				system.openUrl(output.url);
 			}
 		});
 		server.onExitObservable.addOnce(() => {
@@ -107,7 +107,7 @@ export class ProjectRun {
 
 	private _finish(failure?: string) {
 		this._server = null;
-		const progress = this._progress ?? (failure ? this.showProgress() : null);
+		const progress = this._progress ?? (failure ? this._showProgress() : null);
 		this._progress = null;
 		progress?.end(failure);
 		this._setState("resting");
@@ -115,6 +115,6 @@ export class ProjectRun {
 
 	private _setState(state: RunState) {
 		this.state = state;
-		this.onChanged();
+		this._onChanged();
 	}
 }

@@ -5,25 +5,25 @@ import type { ArcRotateCamera, Vector3 } from "korvale";
  * others after a move and its undo: who takes such a move back applies this.
  */
 export class Orbit {
-	private readonly angles;
-	private readonly target: Vector3;
+	private readonly _angles;
+	private readonly _target: Vector3;
 
-	constructor(private readonly camera: ArcRotateCamera) {
-		camera.getWorldMatrix(); // angles follow only when somebody asks where the camera is
-		this.angles = { alpha: camera.alpha, beta: camera.beta, radius: camera.radius };
-		this.target = camera.target.clone();
+	constructor(private readonly _camera: ArcRotateCamera) {
+		_camera.getWorldMatrix(); // angles follow only when somebody asks where the camera is
+		this._angles = { alpha: _camera.alpha, beta: _camera.beta, radius: _camera.radius };
+		this._target = _camera.target.clone();
 	}
 
 	/** Whether the camera still stands there. */
 	get isCurrent(): boolean {
-		const { camera, angles, target } = this;
+		const { _camera: camera, _angles: angles, _target: target } = this;
 		camera.getWorldMatrix();
 		const { alpha, beta, radius } = camera;
 		return alpha === angles.alpha && beta === angles.beta && radius === angles.radius && camera.target.equals(target);
 	}
 
 	apply(): void {
-		this.camera.target = this.target;
-		Object.assign(this.camera, this.angles);
+		this._camera.target = this._target;
+		Object.assign(this._camera, this._angles);
 	}
 }

@@ -74,7 +74,7 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 					loading.fail(words, name, error);
 				}
 				loading.step();
-				await loading.breath.take();
+				await loading.yielder.yieldIfDue();
 			}
 		},
 		startSaving: (saving) => ({
@@ -86,7 +86,7 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 				await saving.save(folder, entry, failure, () => {
 					const record = write(object);
 					// Who has only added a mesh of his own must not lose it to somebody who adds another one here.
-					if (others?.isFormer(toText({ ...others.record, ...getStoredLists(object) }))) {
+					if (others?.isPrevious(toText({ ...others.record, ...getStoredLists(object) }))) {
 						others.accept();
 						joinLists(object, record, unordered, others.record);
 					} else {

@@ -68,7 +68,7 @@ export interface SceneLoading {
 	/** By the `id` of an object: those of the copies that somebody made of its file. */
 	readonly copies: ReadonlyMap<string, readonly string[]>;
 	/** By file name: records of splat meshes, which stand among those of the meshes. */
-	readonly captures: Map<string, PlainRecord>;
+	readonly splats: Map<string, PlainRecord>;
 	/** The newest that the project holds of a material. */
 	getNewest(material: PlainRecord): PlainRecord;
 	/** Remembers the data from which an object was made: as long as nobody edits it, no save encodes them again. */
@@ -86,7 +86,7 @@ export interface SceneLoading {
 	/** One more file is done. */
 	step(): void;
 	/** Lets others work, between two steps. */
-	readonly breath: { take(): Promise<void> | undefined };
+	readonly yielder: { yieldIfDue(): Promise<void> | undefined };
 }
 
 /** A file's text, or the pieces that are it in a row. Most texts are only compared, and joining them would cost more than that. */
@@ -99,7 +99,7 @@ export type Need = (data: Promise<void>) => void;
 export interface OthersVersion {
 	record: PlainRecord;
 	/** Whether the file held this text before. */
-	isFormer(text: string): boolean;
+	isPrevious(text: string): boolean;
 	/** It has become part of what is written here, and may be replaced. */
 	accept(): void;
 }

@@ -57,14 +57,14 @@ async function load(files: Files, scene: Scene): Promise<unknown[]> {
 		fail: (...failure) => failures.push(failure),
 		warn: (message) => failures.push(message),
 		copies: new Map(),
-		captures: new Map(),
+		splats: new Map(),
 		getNewest: (material) => material,
 		rememberData() {},
 		claim() {},
 		awaitParent() {},
 		add() {},
 		step() {},
-		breath: { take: () => undefined },
+		yielder: { yieldIfDue: () => undefined },
 	};
 	for (const { file } of kinds) {
 		const entries = [...files.keys()].filter((name) => name.startsWith(`${file?.folders[0]}/`));

@@ -24,7 +24,7 @@ export type CollisionMeshType = "none" | "cube" | "sphere" | "capsule" | "lod";
 const simplification = { distance: 100, quality: 0.01, optimizeMesh: true };
 
 /** A hundredth of fewer triangles has no volume, and everything would pass through: such meshes are simple as they are. */
-const fewestToSimplify = 1200;
+const minTrianglesToSimplify = 1200;
 
 /**
  * A simple invisible shape that stands for a mesh in collision tests. It hangs under the mesh, with one instance under
@@ -124,7 +124,7 @@ export class CollisionMesh extends Mesh {
 		if (!isMesh(sourceMesh)) {
 			return;
 		}
-		if (sourceMesh.getTotalIndices() / 3 < fewestToSimplify) {
+		if (sourceMesh.getTotalIndices() / 3 < minTrianglesToSimplify) {
 			this._applyVertexData(VertexData.ExtractFromMesh(sourceMesh, true));
 			return;
 		}

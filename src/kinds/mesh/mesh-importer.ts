@@ -92,7 +92,7 @@ export async function loadMeshes(names: readonly string[], loading: SceneLoading
 		}
 		for (const master of await coming.shift()!) {
 			importer.importFile(master);
-			await loading.breath.take();
+			await loading.yielder.yieldIfDue();
 		}
 	}
 	importer.importMerged();
@@ -154,7 +154,7 @@ class MeshImporter {
 			} catch (error) {
 				this._fail(name, error);
 			}
-			await this._loading.breath.take();
+			await this._loading.yielder.yieldIfDue();
 		}
 		return found;
 	}
@@ -172,7 +172,7 @@ class MeshImporter {
 
 	importFile(file: MeshFile): void {
 		if (file.record.type === "GaussianSplattingMesh") {
-			this._loading.captures.set(file.name, file.record);
+			this._loading.splats.set(file.name, file.record);
 			return;
 		}
 		if (this._isMerged(file)) {

@@ -40,7 +40,7 @@ export const morphTargetFiles: SceneFileKind<AbstractMesh> = {
 				loading.fail("morph target manager", name, error);
 			}
 			loading.step();
-			await loading.breath.take();
+			await loading.yielder.yieldIfDue();
 		}
 	},
 	startSaving: (saving) => ({ save: (mesh) => saveManager(mesh, saving) }),

@@ -45,7 +45,7 @@ const valueNames: Readonly<Record<string, readonly string[]>> = {
 };
 
 /** One digit too many would take all memory, and the page with it. */
-const mostVertices = 2_000_000;
+const maxVertices = 2_000_000;
 
 /** Where values have no upper bound of their own. */
 const vertexCounts = new Map<unknown, (record: PlainRecord) => number>(
@@ -60,7 +60,7 @@ export const isShape = (record: PlainRecord | null | undefined): record is Plain
 /** How many vertices a shape would have that is too large to be built. */
 export function findExcess(record: PlainRecord): number | null {
 	const count = vertexCounts.get(record["type"])?.(record) ?? 0;
-	return count > mostVertices ? count : null;
+	return count > maxVertices ? count : null;
 }
 
 /** Null for other meshes, and for ground with the hills of an image, which has to be read first. */

@@ -8,8 +8,8 @@ import { addGaussianSplattingMeshPartProxyMesh } from "./add-part.ts";
 
 // A splat mesh has one record, among those of the meshes, with all parts that show it. Its data lies in files beside it.
 
-const dataEnding = ".korvalebinarysplatdata";
-const harmonicsEnding = ".korvalebinarysplatshdata";
+const dataExtension = ".korvalebinarysplatdata";
+const harmonicsExtension = ".korvalebinarysplatshdata";
 /** The data of a splat mesh never change. */
 const version = "whole";
 
@@ -30,7 +30,7 @@ function listParts(scene: Scene): GaussianSplattingPartProxyMesh[] {
 }
 
 async function loadSplats(loading: SceneLoading): Promise<void> {
-	for (const [name, record] of loading.captures) {
+	for (const [name, record] of loading.splats) {
 		if (Array.isArray(record.proxies)) {
 			try {
 				const names = [record.splatDataPath, ...(record.shDataPaths ?? [])].map(getDataName);
@@ -126,9 +126,9 @@ class SplatSaver implements ObjectSaver<GaussianSplattingPartProxyMesh> {
 		}
 		const failure = `Failed to write gaussian splatting mesh ${part.name}`;
 		const { splatsData, shData, ...record } = source.serialize();
-		const dataName = this._writer.getName("splats", part.id + dataEnding);
+		const dataName = this._writer.getName("splats", part.id + dataExtension);
 		const harmonics: [name: string, content: Uint8Array][] = (shData ?? []).map((content: Uint8Array, index: number) => [
-			this._writer.getName("splats", `${part.id}-sh${index}${harmonicsEnding}`),
+			this._writer.getName("splats", `${part.id}-sh${index}${harmonicsExtension}`),
 			content,
 		]);
 		const writes = [[dataName, splatsData] as const, ...harmonics].flatMap(([name, content]) =>

@@ -47,7 +47,7 @@ export function buildModel(model: ConvertedModel, images: ImageFiles, scene: Sce
 			mesh.parent = made[spaces[index]!] ?? null;
 		}
 		if (model.isOrderFinal && mesh.computeWorldMatrix(true).determinant() < 0) {
-			turnSides(geometry.indices);
+			flipWinding(geometry.indices);
 		}
 		fillMesh(mesh, geometry, materials, scene);
 		if (geometry.skin) {
@@ -62,7 +62,7 @@ export function buildModel(model: ConvertedModel, images: ImageFiles, scene: Sce
 	}
 }
 
-function turnSides(indices: Uint32Array): void {
+function flipWinding(indices: Uint32Array): void {
 	for (let at = 0; at < indices.length; at += 3) {
 		[indices[at + 1], indices[at + 2]] = [indices[at + 2]!, indices[at + 1]!];
 	}
@@ -80,13 +80,13 @@ function fillMesh(
 	}
 	data.applyToMesh(mesh);
 	mesh.useFlatShading = normals === null;
-	const worn = parts.map(({ material }) => materials[material ?? -1] ?? null);
+	const ownMaterials = parts.map(({ material }) => materials[material ?? -1] ?? null);
 	if (parts.length === 1) {
-		mesh.material = worn[0]!;
+		mesh.material = ownMaterials[0]!;
 		return;
 	}
 	const multiMaterial = new MultiMaterial(`${mesh.name} materials`, scene);
-	multiMaterial.subMaterials = worn;
+	multiMaterial.subMaterials = ownMaterials;
 	mesh.material = multiMaterial;
 	mesh.subMeshes = [];
 	for (const [part, { verticesStart, verticesCount, indexStart, indexCount }] of parts.entries()) {

@@ -22,9 +22,9 @@ export class SkinBuilder {
 	private readonly _known = new Map<string, { skeleton: Skeleton; boneIndices: number[] }>();
 
 	constructor(
-		private readonly nodes: readonly ConvertedNode[],
-		private readonly made: readonly TransformNode[],
-		private readonly scene: Scene,
+		private readonly _nodes: readonly ConvertedNode[],
+		private readonly _made: readonly TransformNode[],
+		private readonly _scene: Scene,
 	) {}
 
 	/** `mesh` hangs in the space of the bones already. */
@@ -48,27 +48,27 @@ export class SkinBuilder {
 	}
 
 	private _getJointMatrix(space: number, index: number): Matrix {
-		const line = [...lineOf(this.nodes, index)];
+		const line = [...lineOf(this._nodes, index)];
 		const between = space < 0 ? line : line.slice(0, line.indexOf(space));
-		return between.reduce((product, at) => product.multiply(Matrix.FromArray(this.nodes[at]!.matrix)), new Matrix());
+		return between.reduce((product, at) => product.multiply(Matrix.FromArray(this._nodes[at]!.matrix)), new Matrix());
 	}
 
 	/** One bone for each joint and each node between joints; each follows its node. */
 	private _build(space: number, joints: ConvertedSkin["joints"], rest: Matrix | null): { skeleton: Skeleton; boneIndices: number[] } {
 		const members = new Set<number>();
 		for (const { node } of joints) {
-			for (const index of lineOf(this.nodes, node)) {
+			for (const index of lineOf(this._nodes, node)) {
 				if (index === space) {
 					break;
 				}
 				members.add(index);
 			}
 		}
-		const skeleton = new Skeleton("skeleton", "skeleton", this.scene);
+		const skeleton = new Skeleton("skeleton", "skeleton", this._scene);
 		const bones = new Map<number, { bone: Bone; bind: Matrix }>();
 		// Parents stand first in the list of nodes.
 		for (const index of [...members].sort((a, b) => a - b)) {
-			const { name, matrix, parent } = this.nodes[index]!;
+			const { name, matrix, parent } = this._nodes[index]!;
 			const local = Matrix.FromArray(matrix);
 			const above = bones.get(parent);
 			const offset = joints.find(({ node }) => node === index)?.offset;
@@ -76,7 +76,7 @@ export class SkinBuilder {
 			const isUsable = fitted && Math.abs(fitted.determinant()) > 1e-30;
 			const bind = isUsable ? fitted.inverse() : above ? local.multiply(above.bind) : local;
 			const bone = new Bone(name, skeleton, above?.bone ?? null, local, local, above ? bind.multiply(above.bind.inverse()) : bind);
-			bone.linkTransformNode(this.made[index]!);
+			bone.linkTransformNode(this._made[index]!);
 			bones.set(index, { bone, bind });
 		}
 		const boneIndices = joints.map(({ node }) => skeleton.bones.indexOf(bones.get(node)!.bone)); // each joint is a member

@@ -41,15 +41,15 @@ const load = (name: string) => LoadAssetContainerAsync(name, scene, { rootUrl: `
 /** World positions of the vertices of all triangles, and where each faces by the order of its vertices. */
 function listTriangles({ meshes }: AssetContainer) {
 	return meshes.flatMap((mesh: AbstractMesh) => {
-		const places = mesh.getVerticesData("position") ?? [];
+		const positions = mesh.getVerticesData("position") ?? [];
 		const world = mesh.getWorldMatrix();
 		const isTurned = mesh.hasReversedFaces !== world.determinant() < 0;
 		return Array.from({ length: mesh.getTotalIndices() / 3 }, (_, at) => {
-			const [a, b, c] = [0, 1, 2].map((corner) =>
-				Vector3.TransformPoint(Vector3.FromArray(places, mesh.getIndices()![at * 3 + corner]! * 3), world),
+			const [a, b, c] = [0, 1, 2].map((vertex) =>
+				Vector3.TransformPoint(Vector3.FromArray(positions, mesh.getIndices()![at * 3 + vertex]! * 3), world),
 			) as [Vector3, Vector3, Vector3];
 			const normal = b.subtract(a).cross(c.subtract(a)).normalize();
-			return { corners: [a, b, c], normal: isTurned ? normal : normal.negate() };
+			return { vertices: [a, b, c], normal: isTurned ? normal : normal.negate() };
 		});
 	});
 }
@@ -64,8 +64,8 @@ test.each(Object.entries({ ...convertedLetters, ".stl": letterAsStl(100) }))(
 		const triangles = listTriangles(loaded);
 		const { positions, indices } = makeLetterF(100);
 		const wanted = indices.map((index) => round(new Vector3(positions[index * 3], positions[index * 3 + 1], -positions[index * 3 + 2]!)));
-		expect(new Set(triangles.flatMap(({ corners }) => corners.map(round)))).toEqual(new Set(wanted));
-		const center = ({ corners: [a, b, c] }: (typeof triangles)[number]) =>
+		expect(new Set(triangles.flatMap(({ vertices }) => vertices.map(round)))).toEqual(new Set(wanted));
+		const center = ({ vertices: [a, b, c] }: (typeof triangles)[number]) =>
 			a!
 				.add(b!)
 				.add(c!)
@@ -88,7 +88,7 @@ test("a .x file shows its outside below a mirror, as many programs write it", as
 		.replaceAll(/^3;(\d+),(\d+),(\d+)/gm, "3;$1,$3,$2");
 	writeFileSync(join(folder, "mirrored.x"), `${mirrored}}\n`);
 	const triangles = listTriangles(await load("mirrored.x"));
-	const front = triangles.filter(({ corners }) => corners.every(({ z }) => z < -9));
+	const front = triangles.filter(({ vertices }) => vertices.every(({ z }) => z < -9));
 	expect(front.length).toBeGreaterThan(0);
 	expect(new Set(front.map(({ normal }) => round(normal)))).toEqual(new Set(["0 0 -1"]));
 });
@@ -109,7 +109,7 @@ test.each([
 	const written = letter.replace(/<unit [^/]*/, `<unit ${unit}`);
 	expect(written).not.toBe(letter);
 	writeFileSync(join(folder, "measured.dae"), written);
-	const heights = listTriangles(await load("measured.dae")).flatMap(({ corners }) => corners.map(({ y }) => y));
+	const heights = listTriangles(await load("measured.dae")).flatMap(({ vertices }) => vertices.map(({ y }) => y));
 	expect(Math.max(...heights)).toBeCloseTo(height, 2);
 });
 
@@ -160,8 +160,8 @@ test.each([
 	["twin.png", "twin.png"],
 ])("a picture called %s is found beside the model", async (name, found) => {
 	mkdirSync(join(folder, "Textures"), { recursive: true });
-	for (const picture of ["wood.png", "CWALL02.jpg", "Textures/stone.PNG", "Twin.png", "twin.png"]) {
-		writeFileSync(join(folder, picture), "");
+	for (const image of ["wood.png", "CWALL02.jpg", "Textures/stone.PNG", "Twin.png", "twin.png"]) {
+		writeFileSync(join(folder, image), "");
 	}
 	const letter = String(convertedLetters[".x"]);
 	writeFileSync(join(folder, "wooden.x"), letter.replace("0.0;0.0;0.0;; }", `0.0;0.0;0.0;; TextureFilename { "${name}"; } }`));
@@ -256,13 +256,13 @@ function makeRig(): AssimpDocument {
 		[1, 0, 0, 0],
 		[1, 1, 1],
 	];
-	const turnX = [half, half, 0, 0];
+	const rotationX = [half, half, 0, 0];
 	const key = (time: number, value: number[]): [number, number[]] => [time, value];
-	const channel = (name: string, places: number[][], turns: number[][]) => ({
+	const channel = (name: string, positions: number[][], rotations: number[][]) => ({
 		name,
-		positionkeys: places.map((value, at) => key(at * 10, value)),
-		rotationkeys: turns.map((value, at) => key(at * 10, value)),
-		scalingkeys: places.map((_, at) => key(at * 10, whole)),
+		positionkeys: positions.map((value, at) => key(at * 10, value)),
+		rotationkeys: rotations.map((value, at) => key(at * 10, value)),
+		scalingkeys: positions.map((_, at) => key(at * 10, whole)),
 	});
 	const lower: AssimpNode = {
 		name: "lower",
@@ -272,7 +272,7 @@ function makeRig(): AssimpDocument {
 	const helpers = ["Translation", "PreRotation", "Rotation"].reduceRight<AssimpNode>(
 		(child, kind) => ({
 			name: `upper_$AssimpFbx$_${kind}`,
-			transformation: kind === "PreRotation" ? compose([0, 0, 0], turnX, whole) : identity,
+			transformation: kind === "PreRotation" ? compose([0, 0, 0], rotationX, whole) : identity,
 			children: [child],
 		}),
 		{ name: "upper", transformation: identity, children: [lower] },
@@ -288,7 +288,7 @@ function makeRig(): AssimpDocument {
 		bones: [
 			{
 				name: "upper",
-				offsetmatrix: compose([1, -1, 0], turnX, [2, 2, 2]),
+				offsetmatrix: compose([1, -1, 0], rotationX, [2, 2, 2]),
 				weights: [
 					[0, 1],
 					[1, 0.3],
@@ -319,7 +319,7 @@ function makeRig(): AssimpDocument {
 		rootnode: {
 			name: "scene",
 			children: [
-				{ name: "body", transformation: compose([3, 0, 1], turnX, [1, 2, 1]), meshes: [0, 1] },
+				{ name: "body", transformation: compose([3, 0, 1], rotationX, [1, 2, 1]), meshes: [0, 1] },
 				{ name: "armature", transformation: compose([1, 2, 3], [half, 0, half, 0], [100, 100, 100]), children: [helpers] },
 			],
 		},
@@ -346,7 +346,7 @@ function makeRig(): AssimpDocument {
 							[0, 0, 0],
 							[0, 0, 0],
 						],
-						[still, turnX, [half, 0, 0, half]],
+						[still, rotationX, [half, 0, 0, half]],
 					),
 					channel(
 						"lower",

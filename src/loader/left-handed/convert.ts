@@ -34,7 +34,7 @@ export function convertGltfToLeftHanded(loaded: LoadedModel): void {
 		const { x, y, z } = root.rotation;
 		const decision = getRootMirror(root.scaling, root.rotationQuaternion ?? Quaternion.FromEulerAngles(x, y, z));
 		if (decision) {
-			new Conversion(decision.mirror, done, separate).convert(root, decision.isTurnCancelled, loaded);
+			new Conversion(decision.mirror, done, separate).convert(root, decision.isRotationCancelled, loaded);
 		}
 	}
 }
@@ -52,12 +52,12 @@ function findSeparate(geometries: readonly Geometry[]): Set<Float32Array> {
 	/** The one that reaches farthest so far. */
 	const farthest = new Map<ArrayBufferLike, Float32Array>();
 	for (const array of arrays.sort((a, b) => a.byteOffset - b.byteOffset)) {
-		const former = farthest.get(array.buffer);
-		if (former && endOf(former) > array.byteOffset) {
-			separate.delete(former);
+		const previous = farthest.get(array.buffer);
+		if (previous && endOf(previous) > array.byteOffset) {
+			separate.delete(previous);
 			separate.delete(array);
 		}
-		if (!former || endOf(array) > endOf(former)) {
+		if (!previous || endOf(array) > endOf(previous)) {
 			farthest.set(array.buffer, array);
 		}
 	}
@@ -68,41 +68,41 @@ const isIn = (object: Node): object is AbstractMesh | TransformNode => isAbstrac
 
 class Conversion {
 	constructor(
-		private readonly mirror: Mirror,
-		private readonly done: Set<object>,
-		private readonly separate: ReadonlySet<Float32Array>,
+		private readonly _mirror: Mirror,
+		private readonly _done: Set<object>,
+		private readonly _separate: ReadonlySet<Float32Array>,
 	) {}
 
-	convert(root: TransformNode, isTurnCancelled: boolean, { skeletons, animationGroups }: LoadedModel): void {
+	convert(root: TransformNode, isRotationCancelled: boolean, { skeletons, animationGroups }: LoadedModel): void {
 		const below = root.getDescendants();
 		const restoreCameras = below.filter(isCamera).map(rememberView);
 
 		const [x, y, z] = root.scaling.asArray().map(Math.abs);
 		root.scaling = new Vector3(x, y, z);
-		if (isTurnCancelled) {
+		if (isRotationCancelled) {
 			root.rotation = Vector3.Zero();
 			root.rotationQuaternion &&= Quaternion.Identity();
 		}
 		const nodes = below.filter((node) => !isCamera(node));
 		for (const node of nodes) {
 			if (isLight(node)) {
-				this._turnLight(node);
+				this._mirrorLight(node);
 			} else if (isIn(node)) {
 				this._convertTransform(node);
 			}
 		}
 		const meshes = [root, ...nodes].filter((node): node is Mesh => isAbstractMesh(node) && !node.isAnInstance);
 		for (const mesh of meshes) {
-			this._turnMesh(mesh);
+			this._mirrorMesh(mesh);
 		}
 		const used = meshes.flatMap(({ skeleton }) => skeleton ?? []);
-		const bones = [...new Set([...skeletons, ...used])].flatMap((skeleton) => this._turnSkeleton(skeleton));
+		const bones = [...new Set([...skeletons, ...used])].flatMap((skeleton) => this._mirrorSkeleton(skeleton));
 
 		const targets = new Set<object>([...nodes, ...bones]);
 		const grouped = animationGroups.flatMap((group) => group.targetedAnimations).filter(({ target }) => targets.has(target));
 		const own = [...nodes, ...bones].flatMap(({ animations }) => animations ?? []);
 		for (const animation of [...grouped.map(({ animation }) => animation), ...own]) {
-			this._turnAnimation(animation);
+			this._mirrorAnimation(animation);
 		}
 		for (const restore of restoreCameras) {
 			restore();
@@ -110,39 +110,39 @@ class Conversion {
 	}
 
 	private _isFirst(object: object): boolean {
-		const isFirst = !this.done.has(object);
-		this.done.add(object);
+		const isFirst = !this._done.has(object);
+		this._done.add(object);
 		return isFirst;
 	}
 
-	private _turnLight(light: Light): void {
+	private _mirrorLight(light: Light): void {
 		for (const property of ["position", "direction"] as const) {
 			const value = (light as Light & Partial<Record<typeof property, Vector3>>)[property]; // kinds of lights differ in these
 			if (value) {
-				Object.assign(light, { [property]: this.mirror.vector(value) });
+				Object.assign(light, { [property]: this._mirror.vector(value) });
 			}
 		}
 	}
 
 	private _convertTransform(node: TransformNode): void {
-		node.position = this.mirror.vector(node.position);
+		node.position = this._mirror.vector(node.position);
 		if (node.rotationQuaternion) {
-			node.rotationQuaternion = this.mirror.quaternion(node.rotationQuaternion);
+			node.rotationQuaternion = this._mirror.quaternion(node.rotationQuaternion);
 		} else {
-			node.rotation = this.mirror.euler(node.rotation);
+			node.rotation = this._mirror.euler(node.rotation);
 		}
 	}
 
-	private _turnMesh(mesh: Mesh): void {
+	private _mirrorMesh(mesh: Mesh): void {
 		const { geometry, morphTargetManager, material } = mesh;
 		if (geometry) {
-			this._turnGeometry(geometry);
+			this._mirrorGeometry(geometry);
 		}
 		if (morphTargetManager) {
-			this._turnMorphTargets(morphTargetManager);
+			this._mirrorMorphTargets(morphTargetManager);
 		}
 		for (const [index, matrix] of (mesh.hasThinInstances ? mesh.thinInstanceGetWorldMatrices() : []).entries()) {
-			mesh.thinInstanceSetMatrixAt(index, this.mirror.matrix(matrix));
+			mesh.thinInstanceSetMatrixAt(index, this._mirror.matrix(matrix));
 		}
 		// Mirrored triangles have the opposite winding order.
 		const owner = typeof material?.sideOrientation === "number" ? material : mesh;
@@ -152,7 +152,7 @@ class Conversion {
 		}
 	}
 
-	private _turnGeometry(geometry: Geometry): void {
+	private _mirrorGeometry(geometry: Geometry): void {
 		if (!this._isFirst(geometry)) {
 			return;
 		}
@@ -160,33 +160,33 @@ class Conversion {
 			const data = geometry.getVerticesData(kind, false);
 			if (data) {
 				const size = geometry.getElementSize(kind);
-				geometry.setVerticesData(kind, this.mirror.array(data, size, this.separate.has(data)), geometry.isUpdatable(kind), size);
+				geometry.setVerticesData(kind, this._mirror.array(data, size, this._separate.has(data)), geometry.isUpdatable(kind), size);
 			}
 		}
 	}
 
-	private _turnMorphTargets(manager: MorphTargetManager): void {
+	private _mirrorMorphTargets(manager: MorphTargetManager): void {
 		if (!this._isFirst(manager)) {
 			return;
 		}
 		for (let index = 0; index < manager.numTargets; index++) {
 			const target = manager.getTarget(index);
 			for (const key of ["positions", "normals", "tangents"] as const) {
-				target[key] &&= this.mirror.array(target[key]);
+				target[key] &&= this._mirror.array(target[key]);
 			}
 		}
 		manager.synchronize();
 	}
 
 	/** Gives the bones that follow from now on. */
-	private _turnSkeleton(skeleton: Skeleton): Bone[] {
+	private _mirrorSkeleton(skeleton: Skeleton): Bone[] {
 		if (this._isFirst(skeleton)) {
 			for (const bone of skeleton.bones) {
-				bone.setRestMatrix(this.mirror.matrix(bone.getRestMatrix()));
-				bone.setBindMatrix(this.mirror.matrix(bone.getBindMatrix()), false, false);
+				bone.setRestMatrix(this._mirror.matrix(bone.getRestMatrix()));
+				bone.setBindMatrix(this._mirror.matrix(bone.getBindMatrix()), false, false);
 				// The others follow their nodes, which are turned already.
 				if (!bone.getTransformNode()) {
-					bone.setLocalMatrix(this.mirror.matrix(bone.getLocalMatrix()));
+					bone.setLocalMatrix(this._mirror.matrix(bone.getLocalMatrix()));
 				}
 			}
 			skeleton.updateBindMatrices();
@@ -194,23 +194,23 @@ class Conversion {
 		return skeleton.bones;
 	}
 
-	private _turnAnimation(animation: Animation): void {
-		const turn = this._isFirst(animation) ? this._getTurn(animation) : null;
-		for (const key of turn ? animation.getKeys() : []) {
+	private _mirrorAnimation(animation: Animation): void {
+		const mirrorValue = this._isFirst(animation) ? this._getValueMirror(animation) : null;
+		for (const key of mirrorValue ? animation.getKeys() : []) {
 			for (const part of ["value", "inTangent", "outTangent"] as const satisfies (keyof AnimationKey)[]) {
 				if (key[part] !== undefined && key[part] !== null) {
-					key[part] = turn!(key[part] as never);
+					key[part] = mirrorValue!(key[part] as never);
 				}
 			}
 		}
 	}
 
 	/** What happens to the values of an animation; null when they stay. */
-	private _getTurn({ targetPropertyPath, dataType }: Animation): ((value: never) => unknown) | null {
-		const { mirror } = this;
+	private _getValueMirror({ targetPropertyPath, dataType }: Animation): ((value: never) => unknown) | null {
+		const { _mirror: mirror } = this;
 		const [property, owner] = targetPropertyPath.toReversed();
 		const isPosition = (name: string | undefined) => name === "position" || name === "direction";
-		const isTurn = (name: string | undefined) => name === "rotation" || name === "rotationQuaternion";
+		const isRotation = (name: string | undefined) => name === "rotation" || name === "rotationQuaternion";
 		if (isPosition(property)) {
 			return (value: Vector3) => mirror.vector(value);
 		}
@@ -224,7 +224,7 @@ class Conversion {
 			return (value: Matrix) => mirror.matrix(value);
 		}
 		const axis = axisNames.indexOf(property as "x"); // any text may be asked for
-		const isTurned = axis === mirror.axis ? isPosition(owner) : axis >= 0 && isTurn(owner);
+		const isTurned = axis === mirror.axis ? isPosition(owner) : axis >= 0 && isRotation(owner);
 		return isTurned ? (value: number) => -value : null;
 	}
 }
@@ -243,12 +243,12 @@ function rememberView(camera: Camera): () => void {
 		const [forward, up] = [Vector3.Forward(), Vector3.Up()].map((own) =>
 			Vector3.TransformDirection(Vector3.TransformDirection(own, transform), toParent).normalize(),
 		) as [Vector3, Vector3];
-		const turn = Quaternion.FromRotationMatrix(Matrix.LookAt(Vector3.Zero(), forward, up).inverse());
+		const rotation = Quaternion.FromRotationMatrix(Matrix.LookAt(Vector3.Zero(), forward, up).inverse());
 		camera.position = Vector3.TransformPoint(transform.getTranslation(), toParent);
 		if ("rotationQuaternion" in camera && camera.rotationQuaternion) {
-			camera.rotationQuaternion = turn;
+			camera.rotationQuaternion = rotation;
 		} else {
-			camera.rotation = turn.toEulerAngles();
+			camera.rotation = rotation.toEulerAngles();
 		}
 	};
 }

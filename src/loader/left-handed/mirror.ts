@@ -62,7 +62,7 @@ function getMirrorAxis(scaling: Vector3): Axis | null {
 export interface RootMirror {
 	mirror: Mirror;
 	/** The rotation of the root and its mirror are, together, another mirror. */
-	isTurnCancelled: boolean;
+	isRotationCancelled: boolean;
 }
 
 /** How a root mirrors all below it; null when there is nothing to convert. */
@@ -79,6 +79,6 @@ export function getRootMirror(scaling: Vector3, rotation: Quaternion): RootMirro
 		[0, 1, 2].every((column) => isNear(row === column ? Math.abs(m[row * 4 + column]!) : m[row * 4 + column]!, row === column ? 1 : 0)),
 	);
 	const turned = getMirrorAxis(new Vector3(m[0], m[5], m[10]));
-	const isTurnCancelled = isOnlySigns && turned !== null;
-	return { mirror: new Mirror(isTurnCancelled ? turned : axis), isTurnCancelled };
+	const isRotationCancelled = isOnlySigns && turned !== null;
+	return { mirror: new Mirror(isRotationCancelled ? turned : axis), isRotationCancelled };
 }

@@ -6,7 +6,7 @@ import { convertGltfToLeftHanded } from "./convert.ts";
 
 const size = 96;
 
-const toAddress = (bytes: ArrayBuffer | string, type: string) =>
+const toDataUrl = (bytes: ArrayBuffer | string, type: string) =>
 	`data:${type};base64,${btoa(typeof bytes === "string" ? bytes : String.fromCharCode(...new Uint8Array(bytes)))}`;
 
 /** Its halves lean to the right and upwards. */
@@ -47,7 +47,7 @@ function makeSquare(hasTangents: boolean): string {
 		images: [{ uri: makeNormalMap() }],
 		buffers: lists.map(({ buffer }) => ({
 			byteLength: buffer.byteLength,
-			uri: toAddress(buffer as ArrayBuffer, "application/octet-stream"),
+			uri: toDataUrl(buffer as ArrayBuffer, "application/octet-stream"),
 		})),
 		bufferViews: lists.map(({ byteLength }, buffer) => ({ buffer, byteLength })),
 		accessors: lists.map((list, bufferView) => {
@@ -64,8 +64,8 @@ function makeSquare(hasTangents: boolean): string {
 }
 
 const models = {
-	"a normal map": () => toAddress(makeSquare(false), "model/gltf+json"),
-	"a normal map with tangents": () => toAddress(makeSquare(true), "model/gltf+json"),
+	"a normal map": () => toDataUrl(makeSquare(false), "model/gltf+json"),
+	"a normal map with tangents": () => toDataUrl(makeSquare(true), "model/gltf+json"),
 	"a skin": () => "/packages/korvale-loaders/src/fixtures/simple-skin.gltf",
 	"morph targets": () => "/packages/korvale-loaders/src/fixtures/AnimatedMorphCube.gltf",
 	lamps: () => "/packages/korvale-loaders/src/fixtures/lamps.gltf",

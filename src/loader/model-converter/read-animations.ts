@@ -64,18 +64,18 @@ function joinKeys(chain: ChainLink[], node: number, channels: ReadonlyMap<string
 	if (frames.length === 0) {
 		return [];
 	}
-	const [positions, turns, scalings]: [Vector3[], Quaternion[], Vector3[]] = [[], [], []];
+	const [positions, rotations, scalings]: [Vector3[], Quaternion[], Vector3[]] = [[], [], []];
 	for (const frame of frames) {
-		const [scaling, turn, position] = [new Vector3(), new Quaternion(), new Vector3()];
-		joinChain(links.map((getMatrix) => getMatrix(frame))).decompose(scaling, turn, position);
+		const [scaling, rotation, position] = [new Vector3(), new Quaternion(), new Vector3()];
+		joinChain(links.map((getMatrix) => getMatrix(frame))).decompose(scaling, rotation, position);
 		// Of the two quaternions of a rotation, the one nearer to the last.
-		turns.push(turns.length > 0 && turn.dot(turns.at(-1)!) < 0 ? turn.negate() : turn);
+		rotations.push(rotations.length > 0 && rotation.dot(rotations.at(-1)!) < 0 ? rotation.negate() : rotation);
 		positions.push(position);
 		scalings.push(scaling);
 	}
 	return [
 		makeTrack(node, "position", frames, positions),
-		makeTrack(node, "rotationQuaternion", frames, turns),
+		makeTrack(node, "rotationQuaternion", frames, rotations),
 		makeTrack(node, "scaling", frames, scalings),
 	];
 }
@@ -85,12 +85,12 @@ function readMatrices(matrix: Matrix, channel: Channel | undefined): (frame: num
 	if (!channel) {
 		return () => matrix;
 	}
-	const [scaling, turn, position] = [new Vector3(), new Quaternion(), new Vector3()];
-	matrix.decompose(scaling, turn, position);
+	const [scaling, rotation, position] = [new Vector3(), new Quaternion(), new Vector3()];
+	matrix.decompose(scaling, rotation, position);
 	const positionAt = findBetween(channel.positionkeys, convertPositionKey, Vector3.Lerp, position);
-	const turnAt = findBetween(channel.rotationkeys, convertRotationKey, Quaternion.Slerp, turn);
+	const rotationAt = findBetween(channel.rotationkeys, convertRotationKey, Quaternion.Slerp, rotation);
 	const scalingAt = findBetween(channel.scalingkeys, convertScalingKey, Vector3.Lerp, scaling);
-	return (frame) => Matrix.Compose(scalingAt(frame), turnAt(frame), positionAt(frame));
+	return (frame) => Matrix.Compose(scalingAt(frame), rotationAt(frame), positionAt(frame));
 }
 
 function findBetween<T>(

@@ -9,11 +9,11 @@ import type { RemoteConversionReply, RemoteConversionRequest } from "./remote.ts
 // Sends one model to the converter service that is set up, and writes the .glb file that comes back beside it.
 
 const partSize = 256 * 1024;
-const largestAnswer = 1024 ** 3;
+const maxAnswerSize = 1024 ** 3;
 /** Milliseconds without a byte in either direction. The service takes its time for large models. */
-const longestSilence = 300_000;
+const silenceTimeout = 300_000;
 
-function readServiceAddress(): URL {
+function readServiceUrl(): URL {
 	const address = process.env.EDITOR_TOOLS_URL;
 	if (!address) {
 		throw new Error("EDITOR_TOOLS_URL names no service.");
@@ -36,7 +36,7 @@ function send(url: URL, fileName: string, content: Uint8Array, tellProgress: (pe
 	return new Promise((resolve, reject) => {
 		const request = (url.protocol === "https:" ? requestSecurely : requestPlainly)(url, {
 			method: "POST",
-			timeout: longestSilence,
+			timeout: silenceTimeout,
 			headers: {
 				"content-type": `multipart/form-data; boundary=${boundary}`,
 				"content-length": head.length + content.length + tail.length,
@@ -51,7 +51,7 @@ function send(url: URL, fileName: string, content: Uint8Array, tellProgress: (pe
 			response.on("data", (part: Buffer) => {
 				parts.push(part);
 				size += part.length;
-				if (size > largestAnswer) {
+				if (size > maxAnswerSize) {
 					response.destroy(new Error("The answer is too large."));
 				}
 			});
@@ -94,7 +94,7 @@ const reply = (message: RemoteConversionReply) => parentPort!.postMessage(messag
 
 parentPort!.once("message", async ({ path, targetPath }: RemoteConversionRequest) => {
 	try {
-		const url = readServiceAddress();
+		const url = readServiceUrl();
 		const answer = await send(url, basename(path), await readBytes(path), (progress) => reply({ progress }));
 		if (!isGlb(answer)) {
 			throw new Error("The service answered with something else than a model.");

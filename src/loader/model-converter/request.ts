@@ -17,10 +17,10 @@ export interface ModelConverterReply {
 }
 
 /** In seconds. The converter may loop for ever on a damaged file. */
-const longestWait = 300;
+const converterTimeout = 300;
 
 /** Lets a thread of the main process read and convert a model. It ends with its answer, and with the window. */
-export async function requestConversion(path: string, wait = longestWait): Promise<ConvertedModel[]> {
+export async function requestConversion(path: string, wait = converterTimeout): Promise<ConvertedModel[]> {
 	const worker = workers.start("model-converter");
 	let timer: ReturnType<typeof setTimeout> | undefined;
 	try {

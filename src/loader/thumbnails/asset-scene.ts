@@ -44,10 +44,10 @@ export function parseMaterial(scene: Scene, record: PlainRecord, rootUrl: string
 function lightStudio(scene: Scene): void {
 	scene.createDefaultEnvironment({ color: new Color3(0.13, 0.135, 0.145) });
 	const around = scene.lights[0] as HemisphericLight; // made before the model, which may bring its own
-	const lamp = scene.lights.at(-1)!; // just made
+	const light = scene.lights.at(-1)!; // just made
 	around.intensity = 0.45;
 	around.groundColor = new Color3(0.35, 0.35, 0.35);
-	lamp.intensity = 1.6;
+	light.intensity = 1.6;
 	for (const material of scene.materials as CustomMaterial[]) {
 		if (material.imageProcessingConfiguration) {
 			material.imageProcessingConfiguration.toneMappingEnabled = true;
@@ -67,9 +67,9 @@ export async function showModel(
 	const model = await readModel(scene, path, hooks);
 	model.addAllToScene();
 	if (material) {
-		const worn = parseMaterial(scene, material, rootUrl);
+		const override = parseMaterial(scene, material, rootUrl);
 		for (const mesh of scene.meshes.filter(isMesh)) {
-			mesh.material = worn;
+			mesh.material = override;
 		}
 	}
 	for (const mesh of model.meshes) {

@@ -31,9 +31,9 @@ export interface ThumbnailOptions {
 /** By the path in the project. */
 export const thumbnailCache = new Map<string, Thumbnail>();
 
-const inTurn = createLimiter(4);
+const limit = createLimiter(4);
 /** In milliseconds, without any progress: on a busy machine the first step alone takes ten seconds. */
-const longestPause = 30_000;
+const stallTimeout = 30_000;
 
 let pending = 0;
 /** Cells leave and come back while their thumbnail is being drawn: it is drawn once. */
@@ -65,7 +65,7 @@ export function getAssetThumbnailBase64(
 		};
 		const wait = () => {
 			clearTimeout(timer);
-			timer = setTimeout(() => resolve(""), longestPause);
+			timer = setTimeout(() => resolve(""), stallTimeout);
 		};
 		wait();
 		worker.onmessage = async ({ data }: MessageEvent<ThumbnailWorkerResponse | ThumbnailWorkerQuestion>) => {
@@ -108,11 +108,11 @@ export async function saveAssetsThumbnailCache(): Promise<void> {
 }
 
 async function draw(editor: EditorWindow, options: ThumbnailOptions, rootUrl: string): Promise<string> {
-	const worn = options.overrideMaterialAbsolutePath;
+	const materialPath = options.overrideMaterialAbsolutePath;
 	return getAssetThumbnailBase64(options.absolutePath, {
 		type: options.type,
 		rootUrl,
-		serializedOverrideMaterial: worn ? await files.readJson<PlainRecord>(worn).catch(() => null) : null,
+		serializedOverrideMaterial: materialPath ? await files.readJson<PlainRecord>(materialPath).catch(() => null) : null,
 		serializedEnvironmentTexture: editor.layout.preview.scene?.environmentTexture?.serialize() ?? null,
 	});
 }
@@ -152,7 +152,7 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 		isCounted = false;
 	};
 	try {
-		return await inTurn(async () => {
+		return await limit(async () => {
 			const thumbnail = options.signal?.aborted ? "" : (findKnown() ?? (await drawOnce(editor, options, rootUrl, lastModified)));
 			leave();
 			if (thumbnail) {

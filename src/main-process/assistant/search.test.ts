@@ -66,17 +66,19 @@ test.each<[string, () => unknown, { source: string; path: string } | null]>([
 ])("an agent is found %s", async (_, prepare, found) => {
 	useShell("exit 1");
 	prepare();
-	const places = { platform: "linux", home: folder, env: {}, list: () => [] };
-	expect(await findExecutable(claude, null, {}, places)).toEqual(found && { ...found, path: join(folder, found.path), version: "2.1.283" });
+	const environment = { platform: "linux", home: folder, env: {}, list: () => [] };
+	expect(await findExecutable(claude, null, {}, environment)).toEqual(
+		found && { ...found, path: join(folder, found.path), version: "2.1.283" },
+	);
 });
 
 test("a program that the user has chosen is never replaced", async () => {
 	write(".local/bin/claude", works);
 	const chosen = write("chosen", "exit 1");
-	const places = { platform: "linux", home: folder, env: {}, list: () => [] };
-	expect(await findExecutable(claude, chosen, {}, places)).toBeNull();
+	const environment = { platform: "linux", home: folder, env: {}, list: () => [] };
+	expect(await findExecutable(claude, chosen, {}, environment)).toBeNull();
 	write("chosen", works);
-	expect(await findExecutable(claude, chosen, {}, places)).toEqual({ path: chosen, source: "custom", version: "2.1.283" });
+	expect(await findExecutable(claude, chosen, {}, environment)).toEqual({ path: chosen, source: "custom", version: "2.1.283" });
 });
 
 /** What nobody has asked for its end yet doesn't run any more. */
@@ -116,9 +118,9 @@ test("a silent program ends with all that it has started: at its limit, or when 
 test("what a shell leaves running holds nobody up, and it runs in the user's home with a terminal of its own", async () => {
 	const program = write("program", `sleep 3 & pwd; ps -o sid= -p $$; echo $$`);
 	const before = Date.now();
-	const [place, session, own] = (await readOutput(program, [], { timeout: 60_000 }))!.trim().split(/\s+/);
+	const [cwd, session, own] = (await readOutput(program, [], { timeout: 60_000 }))!.trim().split(/\s+/);
 	expect(Date.now() - before).toBeLessThan(2500);
-	expect([place, session]).toEqual([folder, own]);
+	expect([cwd, session]).toEqual([folder, own]);
 });
 
 test("marks of other agents stay here, the user's own settings don't", () => {

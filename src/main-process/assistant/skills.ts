@@ -51,17 +51,17 @@ const temporaryPrefix = ".korvale-editor-";
 /** Whole or not at all: half a skill would count as the user's own. */
 function copy(source: string, target: string, hash: string): void {
 	const beside = join(dirname(target), `${temporaryPrefix}${basename(target)}-${randomUUID()}`);
-	const [next, former] = [`${beside}-new`, `${beside}-old`];
+	const [next, previous] = [`${beside}-new`, `${beside}-old`];
 	try {
 		cpSync(source, next, { recursive: true });
 		writeFileSync(join(next, marker), JSON.stringify({ hash, description }, null, "\t"));
 		if (existsSync(target)) {
-			renameSync(target, former);
+			renameSync(target, previous);
 		}
 		renameSync(next, target);
 	} finally {
 		rmSync(next, { recursive: true, force: true });
-		rmSync(former, { recursive: true, force: true });
+		rmSync(previous, { recursive: true, force: true });
 	}
 }
 

@@ -2,7 +2,7 @@ import type { ShellWindow } from "desktop-shell/main";
 import type { PageFate } from "../../tools/messages.ts";
 
 /** In milliseconds. Whatever kills a page sooner would go on doing so. */
-const shortestLife = 60_000;
+const minLifetime = 60_000;
 
 /** Of pages that are being loaded to replace dead ones. */
 const coming = new WeakMap<ShellWindow, PageFate>();
@@ -18,7 +18,7 @@ export function reviveLostPages(window: ShellWindow): void {
 		if (resting.has(window) || coming.get(window) === "rests") {
 			return; // not even that is possible
 		}
-		coming.set(window, Date.now() - lastDeath < shortestLife ? "rests" : "was revived");
+		coming.set(window, Date.now() - lastDeath < minLifetime ? "rests" : "was revived");
 		lastDeath = Date.now();
 		void window.reload();
 	});

@@ -2,7 +2,7 @@ import { setTimeout } from "node:timers/promises";
 import type { ShellWindow } from "desktop-shell/main";
 
 /** A page that hangs must not keep its window open for ever. */
-const longestWait = 120_000;
+const saveTimeout = 120_000;
 
 /** Windows that are writing their project, with those who wait for the end. */
 const saving = new Map<ShellWindow, (() => void)[]>();
@@ -31,6 +31,6 @@ export async function waitForSave(window: ShellWindow): Promise<void> {
 	const waiting = saving.get(window);
 	if (waiting) {
 		const ended = new Promise<void>((resolve) => waiting.push(resolve));
-		await Promise.race([ended, setTimeout(longestWait, undefined, { ref: false })]);
+		await Promise.race([ended, setTimeout(saveTimeout, undefined, { ref: false })]);
 	}
 }

@@ -41,7 +41,7 @@ export class AmbientCGProvider extends MarketplaceProvider {
 	}
 
 	private async _list(query: Record<string, string | number | undefined>): Promise<unknown[]> {
-		const answer = asRecord(await this.ask("/api/af/asset_list", query), service);
+		const answer = asRecord(await this._ask("/api/af/asset_list", query), service);
 		return asList(answer["assets"], service, "assets");
 	}
 
@@ -50,7 +50,7 @@ export class AmbientCGProvider extends MarketplaceProvider {
 		return {
 			id,
 			name: textOf(pick(data, "text", "title")) ?? id,
-			thumbnailUrl: this.readLink(pick(images, size)) ?? this.readLink(pick(images, "0")),
+			thumbnailUrl: this._readLink(pick(images, size)) ?? this._readLink(pick(images, "0")),
 			description: textOf(pick(data, "text", "description")),
 			author: service,
 			license: "CC0",
@@ -90,12 +90,12 @@ export class AmbientCGProvider extends MarketplaceProvider {
 	}
 
 	private async _getOption(id: string, attribute: string): Promise<MarketplaceDownloadOption | null> {
-		const answer = asRecord(await this.ask("/api/af/implementation_list", { id, attribute }), service);
+		const answer = asRecord(await this._ask("/api/af/implementation_list", { id, attribute }), service);
 		const implementation = asList(answer["implementations"], service, "implementations").find((implementation) =>
 			/_LOOSE$|ZIP|EXR|USDZ/.test(String(pick(implementation, "id"))),
 		);
 		const data = pick(implementation, "components", 0, "data");
-		const url = this.readLink(pick(data, "fetch.download", "download_query", "uri"));
+		const url = this._readLink(pick(data, "fetch.download", "download_query", "uri"));
 		return url ? { url, size: numberOf(pick(data, "store", "bytes")), extension: textOf(pick(data, "format", "extension")) } : null;
 	}
 

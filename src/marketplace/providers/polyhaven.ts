@@ -45,11 +45,11 @@ export class PolyHavenProvider extends MarketplaceProvider {
 	}
 
 	private _getImageUrl(id: string): string {
-		return `${this.surroundings.addresses["polyhavenPictures"]}/asset_img/thumbs/${encodeURIComponent(id)}.png`;
+		return `${this._context.urls["polyhavenPictures"]}/asset_img/thumbs/${encodeURIComponent(id)}.png`;
 	}
 
 	async search(query: string, pageToken = "0", { assetType }: MarketplaceFilters = {}): Promise<MarketplaceSearchResult> {
-		const answer = asRecord(await this.ask("/assets", { t: textOf(assetType) ?? "models" }), service);
+		const answer = asRecord(await this._ask("/assets", { t: textOf(assetType) ?? "models" }), service);
 		const all = readAssets(Object.entries(answer), service, "id", (entry) => {
 			const [id, value] = entry as [string, unknown];
 			return isAssetId(id) && isRecord(value) ? this._describe(id, value) : null;
@@ -83,7 +83,7 @@ export class PolyHavenProvider extends MarketplaceProvider {
 
 	async getAssetDetails(assetId: string): Promise<MarketplaceAsset> {
 		const path = encodeURIComponent(assetId);
-		const [info, files] = await Promise.all(["info", "files"].map((kind) => this.ask(`/${kind}/${path}`)));
+		const [info, files] = await Promise.all(["info", "files"].map((kind) => this._ask(`/${kind}/${path}`)));
 		const { name, description, authors, tags } = asRecord(info, service);
 		const title = textOf(name) ?? assetId;
 		return {
@@ -99,7 +99,7 @@ export class PolyHavenProvider extends MarketplaceProvider {
 	}
 
 	private _readFile(value: unknown): MarketplaceInclude | null {
-		const url = this.readLink(pick(value, "url"));
+		const url = this._readLink(pick(value, "url"));
 		return url ? { url, size: numberOf(pick(value, "size")), md5: textOf(pick(value, "md5")) } : null;
 	}
 

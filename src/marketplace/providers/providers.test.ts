@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Marketplaces } from "../../../tests/support/marketplaces.ts";
-import { type MarketplaceProvider, type ProviderContext, readAddresses } from "../provider.ts";
+import { type MarketplaceProvider, type ProviderContext, readServiceUrls } from "../provider.ts";
 import type { MarketplaceFilters } from "../records.ts";
 import { AmbientCGProvider } from "./ambientcg.ts";
 import { PolyHavenProvider } from "./polyhaven.ts";
@@ -10,20 +10,20 @@ const services = new Marketplaces();
 beforeAll(() => services.start());
 afterAll(() => services.stop());
 
-function createProviders(getJson: ProviderContext["getJson"], addresses: Record<string, string>) {
+function createProviders(getJson: ProviderContext["getJson"], urls: Record<string, string>) {
 	let stored: Record<string, unknown> = {};
 	const opened: string[] = [];
-	const surroundings: ProviderContext = {
+	const context: ProviderContext = {
 		getJson,
-		addresses,
+		urls,
 		settings: { read: () => stored, write: (_, settings) => void (stored = settings) },
 		signIn: { clientIds: { sketchfab: "us" }, listen: async () => {}, openUrl: (url) => void opened.push(url) },
 	};
 	return {
 		opened,
-		ambientcg: new AmbientCGProvider(surroundings),
-		polyhaven: new PolyHavenProvider(surroundings),
-		sketchfab: new SketchfabProvider(surroundings),
+		ambientcg: new AmbientCGProvider(context),
+		polyhaven: new PolyHavenProvider(context),
+		sketchfab: new SketchfabProvider(context),
 	};
 }
 
@@ -42,8 +42,8 @@ function setUp(answers: Record<string, unknown>) {
 		return answer;
 	};
 	const names = { ambientcg: "a", polyhaven: "p", polyhavenPictures: "cdn", sketchfab: "s", sketchfabSite: "site" };
-	const addresses = Object.fromEntries(Object.entries(names).map(([name, host]) => [name, `https://${host}.test`]));
-	return { requests, sentHeaders, ...createProviders(getJson, addresses) };
+	const urls = Object.fromEntries(Object.entries(names).map(([name, host]) => [name, `https://${host}.test`]));
+	return { requests, sentHeaders, ...createProviders(getJson, urls) };
 }
 
 const manyRows = Array.from({ length: 100 }, (_, index) => ({ id: `a${index}`, data: {} }));
@@ -123,7 +123,7 @@ test.each([
 test.each([undefined, "", "{polyhaven: 'https://a.test'}", "null", "[5]", '{"polyhaven": 5}'])(
 	"with %j as the list of addresses searches and signing in fail, and say where it stands",
 	async (text) => {
-		const { polyhaven, sketchfab } = createProviders(async () => ({}), readAddresses(text));
+		const { polyhaven, sketchfab } = createProviders(async () => ({}), readServiceUrls(text));
 		await expect(polyhaven.search("")).rejects.toThrow(/Poly Haven .* MARKETPLACES/);
 		await expect(sketchfab.login()).rejects.toThrow(/Sketchfab .* MARKETPLACES/);
 	},
@@ -195,18 +195,20 @@ test("who has signed in may load models; the token goes to nobody else", async (
 });
 
 /** Every path to a value of an answer; the first is to the answer itself. */
-const listWays = (value: unknown): string[][] => [
+const listPaths = (value: unknown): string[][] => [
 	[],
-	...Object.entries(typeof value === "object" ? (value ?? {}) : {}).flatMap(([key, inner]) => listWays(inner).map((way) => [key, ...way])),
+	...Object.entries(typeof value === "object" ? (value ?? {}) : {}).flatMap(([key, inner]) =>
+		listPaths(inner).map((path) => [key, ...path]),
+	),
 ];
 
-function change(answer: unknown, way: string[], value: unknown): unknown {
-	if (way.length === 0) {
+function change(answer: unknown, path: string[], value: unknown): unknown {
+	if (path.length === 0) {
 		return value;
 	}
 	const changed = structuredClone(answer) as Record<string, unknown>;
-	const holder = way.slice(0, -1).reduce<Record<string, unknown>>((value, key) => value[key] as Record<string, unknown>, changed);
-	holder[way.at(-1)!] = value;
+	const holder = path.slice(0, -1).reduce<Record<string, unknown>>((value, key) => value[key] as Record<string, unknown>, changed);
+	holder[path.at(-1)!] = value;
 	return changed;
 }
 
@@ -234,30 +236,30 @@ test.each([
 		return services.read(url);
 	};
 	const signedIn = (getJson: ProviderContext["getJson"]) => {
-		const provider = createProviders(getJson, services.addresses)[name];
+		const provider = createProviders(getJson, services.urls)[name];
 		provider.onSettingChanged("token", services.token);
 		return provider;
 	};
 	const usual = await visitAll(signedIn(note), id, filters);
 	expect(usual.files.length).toBeGreaterThan(0);
-	const isAddress = (value: unknown) => value === undefined || String(value).startsWith(services.address);
+	const isUrl = (value: unknown) => value === undefined || String(value).startsWith(services.address);
 	let failures = 0;
 	for (const url of asked) {
 		const answer = services.read(url);
 		// Of fifty equal rows the first tells enough.
-		for (const way of listWays(answer).filter(([key]) => !key?.startsWith("chair_"))) {
+		for (const path of listPaths(answer).filter(([key]) => !key?.startsWith("chair_"))) {
 			for (const value of strange) {
-				const getJson = async (other: string) => (other === url ? change(answer, way, value) : services.read(other));
+				const getJson = async (other: string) => (other === url ? change(answer, path, value) : services.read(other));
 				try {
 					const { rows, files } = await visitAll(signedIn(getJson), id, filters);
 					for (const { name, thumbnailUrl, marketplaceUrl, tags = [] } of rows) {
-						expect([typeof name, isAddress(thumbnailUrl), isAddress(marketplaceUrl)]).toEqual(["string", true, true]);
+						expect([typeof name, isUrl(thumbnailUrl), isUrl(marketplaceUrl)]).toEqual(["string", true, true]);
 						expect(tags.every((tag) => typeof tag === "string")).toBe(true);
 					}
-					expect(files.every(({ url, size }) => isAddress(url) && (size === undefined || size >= 0))).toBe(true);
+					expect(files.every(({ url, size }) => isUrl(url) && (size === undefined || size >= 0))).toBe(true);
 				} catch (error) {
 					failures++;
-					expect((error as Error).message, `${url} ${way} ${value}`).toMatch(/has changed: |^Asset not found|can't be asked/);
+					expect((error as Error).message, `${url} ${path} ${value}`).toMatch(/has changed: |^Asset not found|can't be asked/);
 				}
 			}
 		}

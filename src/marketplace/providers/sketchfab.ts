@@ -10,7 +10,7 @@ import type {
 } from "../records.ts";
 
 const service = "Sketchfab";
-export const callbackAddress = "http://localhost:9542/sketchfab/callback";
+export const callbackUrl = "http://localhost:9542/sketchfab/callback";
 
 const switches = { downloadable: "Downloadable", animated: "Animated", staffpicked: "Staff Picked" };
 const orders = { Relevance: "", "Most Likes": "-likeCount", "Most Views": "-viewCount", Newest: "-publishedAt" };
@@ -50,7 +50,7 @@ export class SketchfabProvider extends MarketplaceProvider {
 		const faces = Object.entries(counts).map(([name, [, key]]) => [key, numberOf(filters[name])]);
 		const joined = Object.keys(lists).map((name) => [name, listOf(filters[name]).join(",") || undefined]);
 		const answer = asRecord(
-			await this.ask("/v3/search", {
+			await this._ask("/v3/search", {
 				type: "models",
 				q: query,
 				cursor: pageToken,
@@ -78,12 +78,12 @@ export class SketchfabProvider extends MarketplaceProvider {
 		return {
 			id,
 			name: textOf(pick(model, "name")) ?? id,
-			thumbnailUrl: this.readLink(pick(findImage(images), "url")) ?? this.readLink(pick(images, 0, "url")),
+			thumbnailUrl: this._readLink(pick(findImage(images), "url")) ?? this._readLink(pick(images, 0, "url")),
 			description: textOf(pick(model, "description")),
 			author: textOf(pick(model, "user", "displayName")),
 			license: textOf(pick(model, "license", "label")) ?? "Unknown",
 			tags: listOf(pick(model, "tags")).flatMap((tag) => textOf(pick(tag, "name")) ?? []),
-			marketplaceUrl: this.readLink(pick(model, "viewerUrl")),
+			marketplaceUrl: this._readLink(pick(model, "viewerUrl")),
 			marketplaceActionLabel: isDownloadable ? "Open In Marketplace" : "View / Buy",
 			isDownloadable,
 		};
@@ -91,14 +91,14 @@ export class SketchfabProvider extends MarketplaceProvider {
 
 	async getAssetDetails(assetId: string): Promise<MarketplaceAsset> {
 		const path = `/v3/models/${encodeURIComponent(assetId)}`;
-		const model = asRecord(await this.ask(path), service);
+		const model = asRecord(await this._ask(path), service);
 		const details = this._describe(assetId, model, (images) => images[3]);
 		const token = this._token;
 		if (!token) {
 			return { ...details, downloadOptions: {} };
 		}
 		try {
-			const links = await this.ask(`${path}/download`, {}, { Authorization: `Bearer ${token}` });
+			const links = await this._ask(`${path}/download`, {}, { Authorization: `Bearer ${token}` });
 			return { ...details, downloadOptions: this._readLinks(links) };
 		} catch (error) {
 			const problem = `Failed to fetch download links for Sketchfab asset ${assetId}: ${(error as Error).message}`;
@@ -109,7 +109,7 @@ export class SketchfabProvider extends MarketplaceProvider {
 	private _readLinks(links: unknown): NonNullable<MarketplaceAsset["downloadOptions"]> {
 		const options: Record<string, MarketplaceDownloadOption> = {};
 		for (const [type, extension] of Object.entries({ gltf: ".zip", usdz: ".usdz" })) {
-			const url = this.readLink(pick(links, type, "url"));
+			const url = this._readLink(pick(links, type, "url"));
 			if (url) {
 				options[type] = { url, size: numberOf(pick(links, type, "size")), extension };
 			}
@@ -135,27 +135,27 @@ export class SketchfabProvider extends MarketplaceProvider {
 	}
 
 	override async login(): Promise<void> {
-		const { clientIds, listen, openUrl } = this.surroundings.signIn;
+		const { clientIds, listen, openUrl } = this._context.signIn;
 		const clientId = clientIds[this.id];
 		if (!clientId) {
 			throw new Error("Sketchfab OAuth is not configured: missing SKETCHFAB_CLIENT_ID.");
 		}
-		const site = this.getAddress("sketchfabSite");
+		const site = this._getServiceUrl("sketchfabSite");
 		this._pendingState = [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
 		await listen(this._pendingState);
 		const query = new URLSearchParams({
 			state: this._pendingState,
 			response_type: "token",
 			client_id: clientId,
-			redirect_uri: callbackAddress,
+			redirect_uri: callbackUrl,
 		});
 		openUrl(`${site}/oauth2/authorize/?${query}`);
 	}
 
-	override finishSignIn(address: string): void {
+	override finishSignIn(url: string): void {
 		const state = this._pendingState;
 		this._pendingState = null;
-		const fragment = address.split("#")[1];
+		const fragment = url.split("#")[1];
 		if (fragment === undefined) {
 			throw new Error("Invalid OAuth callback: missing hash payload.");
 		}

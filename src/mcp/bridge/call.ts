@@ -1,12 +1,12 @@
 import { request } from "node:http";
 
-export interface EditorAddress {
+export interface EditorEndpoint {
 	url: string;
 	token: string;
 }
 
 /** Asks the editor to run a tool. The user may take minutes to answer a question, so there is no time limit. */
-export function callEditor({ url, token }: EditorAddress, endpoint: string, data: object, signal: AbortSignal): Promise<unknown> {
+export function callEditor({ url, token }: EditorEndpoint, endpoint: string, data: object, signal: AbortSignal): Promise<unknown> {
 	return new Promise((resolve, reject) => {
 		const body = JSON.stringify({ ...data, endpoint });
 		const headers = { "content-type": "application/json", "content-length": Buffer.byteLength(body), "x-korvale-editor-token": token };

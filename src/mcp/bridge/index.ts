@@ -2,7 +2,7 @@ import { Server } from "@modelcontextprotocol/server";
 import { StdioServerTransport, serveStdio } from "@modelcontextprotocol/server/stdio";
 import { tools } from "../descriptions/index.ts";
 import type { ToolArgument } from "../descriptions/tool-table.ts";
-import { callEditor, type EditorAddress } from "./call.ts";
+import { callEditor, type EditorEndpoint } from "./call.ts";
 import { findUnknown, findWrongChoices } from "./ignored.ts";
 import { instructions } from "./instructions.ts";
 import { toText } from "./shorten.ts";
@@ -14,7 +14,7 @@ import { toText } from "./shorten.ts";
 
 const { KORVALE_EDITOR_MCP_URL: url, KORVALE_EDITOR_MCP_TOKEN: token } = process.env;
 /** None: the agent works outside the editor. */
-const editor: EditorAddress | null = url && token ? { url, token } : null;
+const editor: EditorEndpoint | null = url && token ? { url, token } : null;
 
 const toSchema = (properties: Readonly<Record<string, ToolArgument>>, required: readonly string[] = []) => ({
 	type: "object" as const,
@@ -53,13 +53,13 @@ function toContent(answer: unknown): Content[] {
 }
 
 /** Bytes. Agents end the connection, and with it all tools, when an answer is longer than 10 MiB. */
-const largestAnswer = 10_000_000;
+const maxAnswerSize = 10_000_000;
 /** The editor itself takes 32 MiB. */
-const largestCall = 64 * 1024 * 1024;
+const maxCallSize = 64 * 1024 * 1024;
 
 function checkSize(content: Content[]): Content[] {
 	const size = Buffer.byteLength(JSON.stringify(content));
-	if (size > largestAnswer) {
+	if (size > maxAnswerSize) {
 		throw new Error(`The answer is too large for an agent (${Math.ceil(size / 1e6)} MB). Ask for less, such as a smaller picture.`);
 	}
 	return content;
@@ -108,5 +108,5 @@ serveStdio(
 		});
 		return server;
 	},
-	{ transport: new StdioServerTransport(process.stdin, process.stdout, { maxBufferSize: largestCall }) },
+	{ transport: new StdioServerTransport(process.stdin, process.stdout, { maxBufferSize: maxCallSize }) },
 );

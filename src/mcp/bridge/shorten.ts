@@ -2,7 +2,7 @@
  * Characters. Agents refuse an answer of more than some 25,000 tokens. They would never see the tree of a large scene, and would
  * make again what a long batch has made.
  */
-const longestText = 40_000;
+const maxTextLength = 40_000;
 
 /** What tools tell of an object beside its id and name. Whoever has just made many of them knows it. */
 const retold = ["className", "isEnabled", "parentId", "position", "rotation", "scaling", "direction", "isVisible", "materialId"];
@@ -38,7 +38,7 @@ export function toText(answer: unknown): { text: string; isShortened: boolean } 
 	const whole = JSON.stringify(answer);
 	let text = whole;
 	for (const most of [Number.POSITIVE_INFINITY, 500, 200, 100, 50, 20]) {
-		if (text.length <= longestText) {
+		if (text.length <= maxTextLength) {
 			break;
 		}
 		text = write(answer, most);

@@ -21,7 +21,7 @@ import { checkIsOpen, refreshPanels, tellChanged } from "../show.ts";
 import { requireTrust } from "../trust.ts";
 
 /** Seconds for which a script may hold the whole window up. */
-const longestPause = 60;
+const maxBlockedSeconds = 60;
 
 /** The path of a script in the project. */
 async function resolveAgentScriptPath(name: unknown): Promise<string> {
@@ -114,8 +114,9 @@ function loadMain(compiled: string, scene: Scene, signal: AbortSignal | undefine
 async function guard<T>(compiled: string, signal: AbortSignal | undefined, work: () => T): Promise<Awaited<T>> {
 	let stopWatching = () => {};
 	const ended = new Promise<never>((_, reject) => {
-		const fail = () => reject(new Error(`The script held the editor up for ${longestPause} seconds without a pause, so it was ended.`));
-		const stopEndingLoops = currentWindow.endLoops(fail, longestPause);
+		const fail = () =>
+			reject(new Error(`The script held the editor up for ${maxBlockedSeconds} seconds without a pause, so it was ended.`));
+		const stopEndingLoops = currentWindow.endLoops(fail, maxBlockedSeconds);
 		const breakOff = () => reject(signal?.reason);
 		signal?.addEventListener("abort", breakOff);
 		stopWatching = () => {
@@ -139,7 +140,7 @@ async function guard<T>(compiled: string, signal: AbortSignal | undefined, work:
 }
 
 /** From its text to its code one script follows the other: two without a name share a file. Then they run side by side. */
-const takeTurn = createLimiter(1);
+const limit = createLimiter(1);
 
 export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 	get_editor_api: () => ({ reference: editorReference }),
@@ -160,7 +161,7 @@ export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
 			throw new Error(`Agent script not found: ${path}. Write it first with write_agent_script.`);
 		}
 		await requireTrust();
-		const { compiled, main } = await takeTurn(async () => {
+		const { compiled, main } = await limit(async () => {
 			signal?.throwIfAborted();
 			if (content !== undefined) {
 				await write(path, content);

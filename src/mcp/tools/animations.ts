@@ -93,9 +93,9 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 		const mode = loopModes.get(loopMode) ?? Animation.ANIMATIONLOOPMODE_CYCLE;
 		const animation = new Animation(name, targetProperty, framesPerSecond, type, mode);
 		animation.setKeys(sorted);
-		const former = findOwn(scene, "animationGroups", "name", name);
-		if (former) {
-			removeGroup(scene, former);
+		const previous = findOwn(scene, "animationGroups", "name", name);
+		if (previous) {
+			removeGroup(scene, previous);
 		}
 		const group = changeWithoutPreview(editor, () => {
 			turnByAngles(node, targetProperty);

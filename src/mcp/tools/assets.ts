@@ -34,11 +34,11 @@ const list: MCPToolHandler = async (_scene, { type, folder }) => {
 		previews.set(own, known);
 		return known;
 	};
-	const endings = Object.values(assetTypes).flat();
-	const inAnyCase = (ending: string) => ending.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
+	const extensions = Object.values(assetTypes).flat();
+	const inAnyCase = (extension: string) => extension.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
 	const found = await findInProject(
 		base,
-		endings.map((ending) => `.${inAnyCase(ending)}`),
+		extensions.map((extension) => `.${inAnyCase(extension)}`),
 	);
 	// What lies in a scene or in an asset that is a folder is no asset of its own.
 	const assets = found.filter((path) => !/\.(scene|navmesh)\//.test(path) && (!type || getType(path) === type));
@@ -78,11 +78,11 @@ const preview: MCPToolHandler = async (_scene, { path }) => {
 const listImported = ({ meshes, transformNodes, lights }: AssetContainer): Node[] => [...meshes, ...transformNodes, ...lights];
 
 /** A model of several parts stays whole. */
-function moveTogether(roots: readonly Node[], parent: Node | null, way?: Vector3): void {
+function moveTogether(roots: readonly Node[], parent: Node | null, offset?: Vector3): void {
 	for (const root of roots) {
 		root.parent = parent;
-		if (way && "position" in root && root.position instanceof Vector3) {
-			root.position.addInPlace(way);
+		if (offset && "position" in root && root.position instanceof Vector3) {
+			root.position.addInPlace(offset);
 		}
 	}
 }
@@ -90,7 +90,7 @@ function moveTogether(roots: readonly Node[], parent: Node | null, way?: Vector3
 const instantiate: MCPToolHandler = async (scene, { path, name, position, ...named }, { editor }) => {
 	const absolute = await resolveProjectPath(path);
 	const parent = resolveOptionalParent(scene, named);
-	const place = position === undefined ? null : toVector3(position);
+	const target = position === undefined ? null : toVector3(position);
 	checkIsOpen(editor, scene);
 	const container = await editor.layout.preview.importSceneFile(absolute);
 	if (!container) {
@@ -109,7 +109,7 @@ const instantiate: MCPToolHandler = async (scene, { path, name, position, ...nam
 			linkToSourceAsset(root, paths.relative(getProjectFolder(), absolute));
 		}
 		root.name = name || root.name;
-		moveTogether(roots, parent, place?.subtract(root.position));
+		moveTogether(roots, parent, target?.subtract(root.position));
 		showChanged(editor, root);
 	}
 	return { rootNodeId: root?.id ?? null, createdNodes: nodes.map(toNodeSummary) };
@@ -164,8 +164,8 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 	const extension = paths.extname(fileName) || paths.extname(source);
 	const base = paths.basename(fileName, paths.extname(fileName));
 	// A link may lead to anything.
-	const endings = [extension, paths.extname(source), paths.extname(await files.realPath(source))];
-	if (!endings.every((ending) => importable.includes(ending.toLowerCase()))) {
+	const extensions = [extension, paths.extname(source), paths.extname(await files.realPath(source))];
+	if (!extensions.every((extension) => importable.includes(extension.toLowerCase()))) {
 		throw new Error(`Only assets can be imported: ${importable.join(", ")}.`);
 	}
 	const beside = extension.toLowerCase() === ".gltf" ? await getGltfResources(source) : [];

@@ -34,9 +34,9 @@ test("a light takes what its kind has, also when it is 0", () => {
 	expect(sky).toMatchObject({ name: "Sky", className: "HemisphericLight", direction: [0, 1, 0] });
 	expect(sky).not.toHaveProperty("position");
 	expect(window.scene.getLightByName("Sky")?.intensity).toBe(0);
-	const lamp = call("create_light", { type: "spot", position: [1, 2, 3], direction: [0, -1], color: [1, 0, 0], range: 50, angle: 1 });
-	expect(lamp).toMatchObject({ name: "New Spot Light", position: [1, 2, 3], direction: [0, -1, 0] });
-	expect(window.scene.getLightById(lamp["id"])).toMatchObject({ range: 50, angle: 1, diffuse: { r: 1, g: 0, b: 0 } });
+	const light = call("create_light", { type: "spot", position: [1, 2, 3], direction: [0, -1], color: [1, 0, 0], range: 50, angle: 1 });
+	expect(light).toMatchObject({ name: "New Spot Light", position: [1, 2, 3], direction: [0, -1, 0] });
+	expect(window.scene.getLightById(light["id"])).toMatchObject({ range: 50, angle: 1, diffuse: { r: 1, g: 0, b: 0 } });
 });
 
 test.each<[name: keyof typeof lightsAndCamerasHandlers, data: PlainRecord, error: string]>([
@@ -71,8 +71,8 @@ test("shadows come as asked, and a wrong wish leaves those that are there", () =
 	const shadowsOf = (name: string) => scene.getLightByName(name)!.getShadowGenerator();
 
 	call("set_light_shadows", { nodeName: "Lamp", enabled: true });
-	const former = shadowsOf("Lamp");
-	expect([former?.getClassName(), former?.getShadowMap()?.getRenderSize(), former?.getShadowMap()?.renderList]).toEqual([
+	const previous = shadowsOf("Lamp");
+	expect([previous?.getClassName(), previous?.getShadowMap()?.getRenderSize(), previous?.getShadowMap()?.renderList]).toEqual([
 		"ShadowGenerator",
 		1024,
 		[box],
@@ -82,7 +82,7 @@ test("shadows come as asked, and a wrong wish leaves those that are there", () =
 	);
 	expect(() => call("set_light_shadows", { nodeName: "Lamp", enabled: true, mapSize: 102_400 })).toThrow("mapSize");
 	expect(() => call("set_light_shadows", { nodeName: "Sky", enabled: true })).toThrow("casts no shadows");
-	expect(shadowsOf("Lamp")).toBe(former);
+	expect(shadowsOf("Lamp")).toBe(previous);
 
 	const values = { mapSize: 2048, generatorType: "cascaded", numCascades: 2, darkness: 0.5 };
 	call("set_light_shadows", { nodeName: "Sun", enabled: true, ...values });
@@ -97,7 +97,7 @@ test("a light goes into the container, out, and in again", () => {
 	const { scene, editor } = window;
 	const container = editor.layout.preview.clusteredLightContainer!;
 	const { id } = call("create_light", { type: "point", name: "Lamp" });
-	const lamp = scene.getLightById(id) as PointLight;
+	const light = scene.getLightById(id) as PointLight;
 	expect(() => call("remove_light_from_clustered_container", { nodeId: id })).toThrow(
 		'Light "Lamp" is not part of the clustered light container.',
 	);
@@ -107,9 +107,9 @@ test("a light goes into the container, out, and in again", () => {
 	);
 	call("remove_light_shadows", { nodeId: id });
 	call("add_light_to_clustered_container", { nodeId: id });
-	expect([container.lights, scene.lights.includes(lamp)]).toEqual([[lamp], false]);
+	expect([container.lights, scene.lights.includes(light)]).toEqual([[light], false]);
 	call("remove_light_from_clustered_container", { nodeName: "Lamp" });
-	expect([container.lights, scene.lights.includes(lamp)]).toEqual([[], true]);
+	expect([container.lights, scene.lights.includes(light)]).toEqual([[], true]);
 	call("add_light_to_clustered_container", { nodeName: "Lamp" });
 
 	call("create_light", { type: "directional", name: "Sun", parentName: container.name });

@@ -62,7 +62,7 @@ const effects: Record<(typeof postProcessTypes)[number], Effect> = {
 };
 
 /** More would take gigabytes of GPU memory. */
-const largestShadowMap = 8192;
+const maxShadowMapSize = 8192;
 
 function requireLight(node: Node): Light {
 	if (!isLight(node)) {
@@ -95,7 +95,7 @@ function checkShadows(light: Light, generatorType: unknown, mapSize: unknown) {
 	if (isHemisphericLight(light)) {
 		throw new Error(`Light "${light.name}" is a HemisphericLight, which comes from all sides and casts no shadows.`);
 	}
-	const limit = Math.min(largestShadowMap, light.getScene().getEngine().getCaps().maxTextureSize);
+	const limit = Math.min(maxShadowMapSize, light.getScene().getEngine().getCaps().maxTextureSize);
 	if (!Number.isInteger(mapSize) || Number(mapSize) < 1 || Number(mapSize) > limit) {
 		throw new Error(`"mapSize" must be a whole number from 1 to ${limit}.`);
 	}
@@ -121,13 +121,13 @@ function resolveNodeOrHeldLight(scene: Scene, { lights }: LightCluster, nodeId: 
 /** Switches the effect on if need be, and changes the named values. With a wrong one it is as before. */
 function changeEffect(editor: Editor, effect: Effect, camera: Camera, properties: PlainRecord) {
 	const slot = effect.slotOf(camera);
-	const former = effect.configurations.get(camera);
+	const previous = effect.configurations.get(camera);
 	slot.effect ??= slot.make();
 	try {
 		effect.parse(editor, { ...effect.configurations.get(camera), ...properties });
 	} catch (error) {
-		if (former) {
-			effect.parse(editor, former);
+		if (previous) {
+			effect.parse(editor, previous);
 		} else {
 			slot.effect = null;
 		}

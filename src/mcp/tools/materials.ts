@@ -67,9 +67,9 @@ export const materialsHandlers: HandlersOf<typeof materialsTools> = {
 
 	set_material_properties(scene, { materialId, properties }, { editor }) {
 		const material = resolveOwnMaterial(scene, materialId);
-		const news = changeWithoutPreview(editor, () => deepSetAll(material, properties));
+		const report = changeWithoutPreview(editor, () => deepSetAll(material, properties));
 		showInInspector(editor, material);
-		return { ...describe(material), ...news };
+		return { ...describe(material), ...report };
 	},
 
 	async assign_texture_to_material(scene, { materialId, texturePath, channel }, { editor }) {

@@ -44,10 +44,10 @@ const physicsMotionTypes: Record<(typeof motionTypes)[number], PhysicsMotionType
 };
 
 /** Many more would take the page down, with all that isn't saved. */
-const mostInstances = 20_000;
+const maxInstances = 20_000;
 
 /** Meshes that an error lists. */
-const mostNamed = 20;
+const maxNamed = 20;
 
 function requireMesh(node: Node, lack = ""): AbstractMesh {
 	if (!isAbstractMesh(node)) {
@@ -69,8 +69,8 @@ function requireForm(node: Node): AbstractMesh {
 	if (forms.length === 0) {
 		throw new Error(`Node "${node.name}" ${isAbstractMesh(node) ? "has no geometry" : "is not a mesh"}.`);
 	}
-	const others = forms.length > mostNamed ? ` and ${forms.length - mostNamed} more` : "";
-	throw new Error(`Node "${node.name}" has no geometry of its own. Below it are ${forms.slice(0, mostNamed).join(", ")}${others}.`);
+	const others = forms.length > maxNamed ? ` and ${forms.length - maxNamed} more` : "";
+	throw new Error(`Node "${node.name}" has no geometry of its own. Below it are ${forms.slice(0, maxNamed).join(", ")}${others}.`);
 }
 
 /** Where instances are to stand; read before there is one. */
@@ -86,7 +86,7 @@ function readTransforms(transforms: unknown): PlainRecord[] {
 
 function countInstances(count: unknown, transforms: readonly unknown[], parts: number): number {
 	const wanted = Math.max(Number(count ?? 0), transforms.length, 1);
-	const most = Math.floor(mostInstances / parts);
+	const most = Math.floor(maxInstances / parts);
 	if (!Number.isInteger(wanted) || wanted > most) {
 		const reason = parts > 1 ? `, since each has ${parts} parts` : "";
 		throw new Error(`"count" must be a whole number, and at most ${most} instances can be made in one call${reason}.`);
@@ -176,8 +176,8 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 			refuseSource(source, "instanced");
 		}
 		const parent = resolveOptionalParent(scene, named);
-		const places = readTransforms(transforms ?? []);
-		const wanted = countInstances(count, places, countParts(source));
+		const values = readTransforms(transforms ?? []);
+		const wanted = countInstances(count, values, countParts(source));
 		const instances = changeWithoutPreview(editor, () => {
 			const made = isWhole ? copyNode(editor, source, wanted) : Array.from({ length: wanted }, () => createMeshInstance(source as Mesh)); // see above
 			for (const [index, instance] of made.entries()) {
@@ -185,7 +185,7 @@ export const meshesHandlers: HandlersOf<typeof meshesTools> = {
 					instance.name = wanted > 1 ? `${name} ${index}` : name;
 				}
 				instance.parent = parent ?? instance.parent;
-				setTransformValues(instance, places[index] ?? {});
+				setTransformValues(instance, values[index] ?? {});
 			}
 			return made;
 		});

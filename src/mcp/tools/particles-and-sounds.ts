@@ -14,8 +14,8 @@ import { findInProject, getProjectFolder, resolveProjectPath } from "../project.
 import { toVector3 } from "../properties.ts";
 import { changeWithoutPreview, checkIsOpen, showChanged } from "../show.ts";
 
-const list = async (endings: string[], getName: (path: string) => string) => {
-	const found = await findInProject(getProjectFolder(), endings);
+const list = async (extensions: string[], getName: (path: string) => string) => {
+	const found = await findInProject(getProjectFolder(), extensions);
 	return { assets: found.map((path) => ({ name: getName(path), path })) };
 };
 
@@ -46,7 +46,7 @@ const instantiate: MCPToolHandler = async (scene, { path, emitterNodeId, emitter
 	if (named && !isAbstractMesh(named)) {
 		throw new Error(`Emitter node "${named.name}" is not a mesh.`);
 	}
-	const place = position === undefined ? null : toVector3(position);
+	const target = position === undefined ? null : toVector3(position);
 	const file = path ? await resolveProjectPath(path) : null;
 	if (file && !isAsset(file, "nodeParticleSystemSet")) {
 		throw new Error(`"${path}" is no particle effect: those are .npss files.`);
@@ -66,8 +66,8 @@ const instantiate: MCPToolHandler = async (scene, { path, emitterNodeId, emitter
 		}
 		throw error;
 	}
-	if (place) {
-		emitter.position.copyFrom(place);
+	if (target) {
+		emitter.position.copyFrom(target);
 	}
 	showChanged(editor, set ?? addParticleSystem(editor, emitter));
 	return toNodeSummary(set ?? emitter);
@@ -78,14 +78,14 @@ const createSound: MCPToolHandler = async (scene, { path, name, position, ...dat
 		throw new Error("`path` to a sound asset (.mp3/.ogg/.wav) is required to create a sound.");
 	}
 	const parent = resolveOptionalParent(scene, data);
-	const place = position === undefined ? null : toVector3(position);
+	const target = position === undefined ? null : toVector3(position);
 	const file = await resolveProjectPath(path);
 	checkIsOpen(editor, scene);
 	const node = new SoundNode(name || "New Sound Node", scene);
 	try {
 		node.parent = parent;
-		if (place) {
-			node.position.copyFrom(place);
+		if (target) {
+			node.position.copyFrom(target);
 		}
 		applySoundProperties(node, data);
 		await node.setSoundAbsolutePath(file);

@@ -2,7 +2,7 @@ import { MeshBuilder, NullEngine, Scene, TransformNode, Vector3 } from "korvale"
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import type { Editor } from "../../editor/main.tsx";
-import { installingHindrance } from "../../project/install/check-dependencies.ts";
+import { installingReason } from "../../project/install/check-dependencies.ts";
 import { askForTrust } from "../../project/load/trust.ts";
 import { setActivity } from "../../tools/activity.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
@@ -61,7 +61,7 @@ beforeEach(() => {
 	projectConfiguration.path = "/project/project.kvleditor";
 	entries = [];
 	play = createPlay();
-	Object.assign(editor.layout.preview, { play, state: { playEnabled: true, playHindrance: "" } });
+	Object.assign(editor.layout.preview, { play, state: { playEnabled: true, playDisabledReason: "" } });
 	Object.assign(editor.layout, {
 		console: {
 			get nextEntryId() {
@@ -118,13 +118,13 @@ test("returns soon with the reason when the game doesn't compile, or ends by its
 
 test("starts nothing without a project, its packages, a scene and the user's trust", async () => {
 	const { state } = editor.layout.preview;
-	Object.assign(state, { playEnabled: false, playHindrance: installingHindrance });
+	Object.assign(state, { playEnabled: false, playDisabledReason: installingReason });
 	await expect(call("play_scene")).rejects.toThrow(
 		"The scene can't be played yet: the dependencies of the project are still being installed. Try again in a moment.",
 	);
-	Object.assign(state, { playHindrance: "The packages could not be installed." });
+	Object.assign(state, { playDisabledReason: "The packages could not be installed." });
 	await expect(call("play_scene")).rejects.toThrow("The scene can't be played yet: The packages could not be installed.");
-	Object.assign(editor.layout.preview, { state: { playEnabled: true, playHindrance: "" } });
+	Object.assign(editor.layout.preview, { state: { playEnabled: true, playDisabledReason: "" } });
 	vi.mocked(askForTrust).mockResolvedValueOnce(false).mockResolvedValueOnce(false);
 	await expect(call("play_scene")).rejects.toThrow("not trusted");
 	await expect(call("run_project")).rejects.toThrow("not trusted");
@@ -139,9 +139,9 @@ async function record(data: object, onEvent: (type: string) => void = () => {}) 
 	await play.play();
 	let isHidden = true;
 	editor.layout.selectTab = (id) => void setTimeout(() => (isHidden = id !== "preview"));
-	const place = { left: 10, top: 0, width: 100, height: 50 };
+	const bounds = { left: 10, top: 0, width: 100, height: 50 };
 	const nowhere = { left: 0, top: 0, width: 0, height: 0 };
-	const target = Object.assign(new EventTarget(), { getBoundingClientRect: () => (isHidden ? nowhere : place) });
+	const target = Object.assign(new EventTarget(), { getBoundingClientRect: () => (isHidden ? nowhere : bounds) });
 	const events: string[] = [];
 	for (const type of ["keydown", "keyup", "pointerdown", "pointermove", "pointerup"]) {
 		target.addEventListener(type, (event) => {

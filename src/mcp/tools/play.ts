@@ -1,7 +1,7 @@
 import { type Camera, type Node, type PlainRecord, type Scene, Vector3 } from "korvale";
 import { pressForGame } from "../../editor/game-keys.ts";
 import type { Editor } from "../../editor/main.tsx";
-import { installingHindrance } from "../../project/install/check-dependencies.ts";
+import { installingReason } from "../../project/install/check-dependencies.ts";
 import { startProjectDevProcess } from "../../project/run-project.tsx";
 import { isGameRunning, isPlaying } from "../../tools/activity.ts";
 import { isAbstractMesh, isAnyTransformNode } from "../../tools/guards/nodes.ts";
@@ -18,14 +18,14 @@ import { getProjectFolder } from "../project.ts";
 import { requireTrust } from "../trust.ts";
 
 /** Milliseconds that a call may watch the game. */
-const longestWatch = 30_000;
+const maxWatch = 30_000;
 
 /** Milliseconds until a panel that is brought forward is laid out. */
-const longestArrangement = 2000;
+const layoutTimeout = 2000;
 
 /** A side and an area, in pixels, that every page can hold. */
-const largestSide = 8192;
-const largestArea = 2 ** 25;
+const maxSide = 8192;
+const maxArea = 2 ** 25;
 
 const getPlayScene = ({ layout }: Editor): Scene | null => {
 	const scene = layout.preview.play?.scene;
@@ -46,8 +46,7 @@ function getRequiredPlayScene(editor: Editor): Scene {
 
 const toList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-const toDuration = (value: unknown, usual: number): number =>
-	Math.min(Math.max(typeof value === "number" ? value : usual, 0), longestWatch);
+const toDuration = (value: unknown, usual: number): number => Math.min(Math.max(typeof value === "number" ? value : usual, 0), maxWatch);
 
 const roundVector = (vector: Vector3): number[] => vector.asArray().map((value) => Math.round(value * 1000) / 1000);
 
@@ -74,10 +73,10 @@ function getConsoleReport({ layout }: Editor, since: number) {
 }
 
 function checkPlayable({ state, layout }: Editor): void {
-	const { playEnabled, playHindrance } = layout.preview.state;
+	const { playEnabled, playDisabledReason } = layout.preview.state;
 	if (!playEnabled) {
-		const isInstalling = !playHindrance || playHindrance === installingHindrance;
-		const reason = isInstalling ? "the dependencies of the project are still being installed. Try again in a moment." : playHindrance;
+		const isInstalling = !playDisabledReason || playDisabledReason === installingReason;
+		const reason = isInstalling ? "the dependencies of the project are still being installed. Try again in a moment." : playDisabledReason;
 		throw new Error(`The scene can't be played yet: ${reason}`);
 	}
 	if (!state.lastOpenedScenePath) {
@@ -104,7 +103,7 @@ function press(target: HTMLElement, type: "keydown" | "keyup", description: KeyD
 /** Behind a maximized panel, or another tab, the viewport has no area where a click could go. */
 async function bringForward({ layout }: Editor, viewport: HTMLElement): Promise<void> {
 	layout.selectTab("preview");
-	for (let waited = 0; viewport.getBoundingClientRect().width === 0 && waited < longestArrangement; waited += 50) {
+	for (let waited = 0; viewport.getBoundingClientRect().width === 0 && waited < layoutTimeout; waited += 50) {
 		await wait(50);
 	}
 }
@@ -135,16 +134,16 @@ function createPointer(target: HTMLElement, button: 0 | 2) {
 }
 
 /** Milliseconds. A texture may never come, nor the first frame of a game. */
-const longestPreparation = 10_000;
+const preparationTimeout = 10_000;
 
 function getSize(width: unknown, height: unknown): ScreenshotSize | undefined {
 	if (!width || !height) {
 		return undefined;
 	}
-	const isSide = (value: unknown): value is number => Number.isInteger(value) && Number(value) > 0 && Number(value) <= largestSide;
-	if (!isSide(width) || !isSide(height) || width * height > largestArea) {
+	const isSide = (value: unknown): value is number => Number.isInteger(value) && Number(value) > 0 && Number(value) <= maxSide;
+	if (!isSide(width) || !isSide(height) || width * height > maxArea) {
 		throw new Error(
-			`A screenshot of ${width} × ${height} can't be taken: sides are whole numbers up to ${largestSide}, with ${largestArea} pixels at most.`,
+			`A screenshot of ${width} × ${height} can't be taken: sides are whole numbers up to ${maxSide}, with ${maxArea} pixels at most.`,
 		);
 	}
 	return { width, height };
@@ -152,10 +151,10 @@ function getSize(width: unknown, height: unknown): ScreenshotSize | undefined {
 
 /** What was just made is drawn once its textures and shaders are there. False: lights are missing, and would take too long. */
 async function prepareForScreenshot(scene: Scene): Promise<boolean> {
-	const end = performance.now() + longestPreparation;
+	const end = performance.now() + preparationTimeout;
 	const engine = scene.getEngine();
 	const isLit = () => scene.isDisposed || !engine.renderer?.isHoldingLights?.(scene);
-	await Promise.race([scene.whenReadyAsync(), wait(longestPreparation)]);
+	await Promise.race([scene.whenReadyAsync(), wait(preparationTimeout)]);
 	while (!isLit() && performance.now() < end) {
 		engine.wake();
 		await wait(20);
@@ -169,7 +168,7 @@ async function captureGame(scene: Scene, size: ScreenshotSize | undefined): Prom
 }
 
 /** What the camera frames: a mesh or another node with all below it, or the space around what has no size. */
-function getSurroundings(node: Node): { center: Vector3; radius: number } {
+function getFramedSphere(node: Node): { center: Vector3; radius: number } {
 	const box = isAbstractMesh(node) ? node.getHierarchyBoundingVectors() : measureBelow(node);
 	if (box) {
 		const { min, max } = box;
@@ -184,7 +183,7 @@ async function letRun(editor: Editor, duration: number): Promise<void> {
 	for (let elapsed = 0; elapsed < duration && isGameRunning(); ) {
 		const step = Math.min(100, duration - elapsed);
 		await wait(step);
-		if (getPlayScene(editor)?.isStill && stood < longestPreparation) {
+		if (getPlayScene(editor)?.isStill && stood < preparationTimeout) {
 			stood += step;
 		} else {
 			elapsed += step;
@@ -307,16 +306,16 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 		const size = getSize(width, height);
 		const playScene = isPlaying() ? getRequiredPlayScene(editor) : null;
 		const isWhole = await prepareForScreenshot(playScene ?? scene);
-		const picture = playScene ? await captureGame(playScene, size) : await getBase64SceneScreenshot(scene, size);
-		if (!picture) {
+		const screenshot = playScene ? await captureGame(playScene, size) : await getBase64SceneScreenshot(scene, size);
+		if (!screenshot) {
 			throw new Error("Failed to take a screenshot of the scene.");
 		}
-		const image = { imageBase64: picture.slice(picture.indexOf(",") + 1), mimeType: "image/png" };
+		const image = { imageBase64: screenshot.slice(screenshot.indexOf(",") + 1), mimeType: "image/png" };
 		return isWhole ? image : { ...image, message: "New lights are still missing in this picture. Take another one in a moment." };
 	},
 
 	focus_node(scene, { nodeId, nodeName }, { editor }) {
-		const { center, radius } = getSurroundings(resolveNode(scene, nodeId, nodeName));
+		const { center, radius } = getFramedSphere(resolveNode(scene, nodeId, nodeName));
 		const { camera } = editor.layout.preview;
 		const distance = radius * 2.5;
 		camera?.position.copyFrom(center.add(new Vector3(distance, distance, distance)));

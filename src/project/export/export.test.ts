@@ -78,13 +78,13 @@ function describe(scene: Scene) {
 	const entries = wanted.map((node): [string, object] => {
 		const { material, skeleton, morphTargetManager } = node as Partial<Mesh>;
 		node.computeWorldMatrix(true);
-		const place = [...node.getWorldMatrix().m].map((value) => Math.round(value * 100) / 100 + 0);
+		const transform = [...node.getWorldMatrix().m].map((value) => Math.round(value * 100) / 100 + 0);
 		return [
 			node.id,
 			{
 				parent: node.parent?.id,
 				isEnabled: node.isEnabled(false),
-				place,
+				transform,
 				vertices: (node as Partial<Mesh>).getTotalVertices?.(),
 				levels: (node as Partial<Mesh>).getLODLevels?.().map(({ distanceOrScreenCoverage, mesh }) => [distanceOrScreenCoverage, mesh?.id]),
 				material: node.metadata?.isCollisionMesh ? undefined : material?.id,
@@ -147,8 +147,8 @@ test("a game shows the tiles of a sprite map from the project's atlas", async ()
 
 test("games learn how large a picture is, however slowly it loads in the editor", async () => {
 	const { scene, run } = await openEveryKind();
-	const picture = sharp({ create: { width: 8, height: 4, channels: 3, background: "red" } });
-	await picture.png().toFile(join(project(), "assets/slow.png"));
+	const image = sharp({ create: { width: 8, height: 4, channels: 3, background: "red" } });
+	await image.png().toFile(join(project(), "assets/slow.png"));
 	FileReading.read = () => new Promise(() => {});
 	Object.assign(scene.getMaterialById("paint")!, { diffuseTexture: new Texture("assets/slow.png", scene) });
 	await run({ sceneOnly: true });
@@ -284,14 +284,14 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 	const { editor, scene, lines, run } = await openEveryKind();
 	vi.stubGlobal("localStorage", { getItem: (key: string) => (key === "editor-compressed-textures-cli-path" ? "/tools/pvr" : null) });
 	Object.assign(editor.state, { compressedTexturesEnabled: true });
-	const picture = (width: number, height: number) =>
+	const image = (width: number, height: number) =>
 		sharp({ create: { width, height, channels: 3, background: "red" } })
 			.png()
 			.toBuffer();
-	await writeFile(join(project(), "assets/Wood.PNG"), await picture(64, 40));
+	await writeFile(join(project(), "assets/Wood.PNG"), await image(64, 40));
 	// Models come with such textures, too. Nobody here can scale them.
 	await writeFile(join(project(), "assets/bark.tga"), "");
-	const embedded = `data:image/png;base64,${(await picture(4, 4)).toString("base64")}`;
+	const embedded = `data:image/png;base64,${(await image(4, 4)).toString("base64")}`;
 	const blocks = [
 		{ customType: "KORVALE.TextureBlock", texture: { name: embedded, url: embedded } },
 		{ customType: "KORVALE.TextureBlock", texture: { name: "data:image/png;base64,AAAA" } },

@@ -161,14 +161,14 @@ export async function exportSceneForGame(
 		console.error(`Export: Failed to write ${what} for mesh ${meshName}: ${reasonOf(error)}`);
 	};
 	await geometries.write(present, tellFailure("geometry"));
-	const captures = await writeSplats(scene, record, { folder, name, present }, tellFailure("gaussian splatting data"));
+	const splatFiles = await writeSplats(scene, record, { folder, name, present }, tellFailure("gaussian splatting data"));
 	stopWithScene();
 	record.geometries = { vertexData: geometries.inline };
 	await files.write(paths.join(target, `${name}.korvale`), await toJsonBlob(record));
 	// What no longer belongs to the scene, now that its file doesn't name it any more.
 	await Promise.all(
 		[...present.keys()]
-			.filter((old) => !geometries.names.has(old) && !captures.has(old))
+			.filter((old) => !geometries.names.has(old) && !splatFiles.has(old))
 			.map((old) => files.remove(paths.join(folder, old))),
 	);
 	return isComplete;

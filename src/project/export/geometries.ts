@@ -77,11 +77,11 @@ export class ExportedGeometries {
 			await this._writeMerged();
 			return;
 		}
-		const breath = new Yielder();
-		await breath.pause();
-		await this._recognize(present, breath);
+		const yielder = new Yielder();
+		await yielder.yieldNow();
+		await this._recognize(present, yielder);
 		await forEachPooled(this._files, writesAtOnce, async ([geometry, { name, version, getBytes, users }]) => {
-			await breath.take();
+			await yielder.yieldIfDue();
 			const path = paths.join(this._folder, name);
 			const last = written.get(geometry);
 			if (last?.path === path && last.version === version && present.get(name)?.size === last.size) {
@@ -104,7 +104,7 @@ export class ExportedGeometries {
 	}
 
 	/** Files that hold already what this window would write into them for the first time. */
-	private async _recognize(present: ReadonlyMap<string, FileInfo>, breath: Yielder): Promise<void> {
+	private async _recognize(present: ReadonlyMap<string, FileInfo>, yielder: Yielder): Promise<void> {
 		const strange = new Map<string, [Geometry, GeometryFile]>();
 		for (const entry of this._files) {
 			const [geometry, { name }] = entry;
@@ -117,7 +117,7 @@ export class ExportedGeometries {
 			if (!(content instanceof Error) && digestBytes(content) === digestBytes(getBytes())) {
 				written.set(geometry, { path: paths.join(this._folder, name), version, size: content.length });
 			}
-			await breath.take();
+			await yielder.yieldIfDue();
 		}
 	}
 

@@ -38,11 +38,11 @@ export interface LeftOut {
 export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
 	const masters = new Map<object, Mesh[]>();
 	const equipment = new Set<object>();
-	const worn = new Set<unknown>();
+	const inUse = new Set<unknown>();
 	for (const mesh of meshes) {
 		const { material, morphTargetManager } = mesh;
 		for (const used of [material, morphTargetManager, ...((material as MultiMaterial | null)?.subMaterials ?? [])]) {
-			worn.add(used);
+			inUse.add(used);
 		}
 		if (isCollisionMesh(mesh) && mesh.material) {
 			equipment.add(mesh.material);
@@ -55,7 +55,7 @@ export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
 	}
 
 	// Left behind by what was removed: the next opening of the scene doesn't have them either.
-	const isUnused = (object: object) => (object instanceof Material || object instanceof MorphTargetManager) && !worn.has(object);
+	const isUnused = (object: object) => (object instanceof Material || object instanceof MorphTargetManager) && !inUse.has(object);
 
 	const known = new Map<object, boolean>();
 	const isMarked = (object: object): boolean => {

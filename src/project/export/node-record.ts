@@ -98,11 +98,11 @@ function collectNodes(root: Node): Set<Node> {
 }
 
 function collectUsed(scene: Scene, nodes: ReadonlySet<Node>, meshes: readonly AbstractMesh[]) {
-	const worn = new Set<Material>(meshes.flatMap(({ material }) => material ?? []));
-	for (const material of [...worn].filter(isMultiMaterial) as MultiMaterial[]) {
+	const materials = new Set<Material>(meshes.flatMap(({ material }) => material ?? []));
+	for (const material of [...materials].filter(isMultiMaterial) as MultiMaterial[]) {
 		for (const part of material.subMaterials) {
 			if (part) {
-				worn.add(part);
+				materials.add(part);
 			}
 		}
 	}
@@ -111,11 +111,11 @@ function collectUsed(scene: Scene, nodes: ReadonlySet<Node>, meshes: readonly Ab
 	// Other emitters are mere positions.
 	const systems = listShown(scene, "particleSystems").filter((system) => nodes.has(system.emitter as Node) && !isMadeAnew(system));
 	const targets = [...managers].flatMap((manager) => Array.from({ length: manager.numTargets }, (_, index) => manager.getTarget(index)));
-	const animated = new Set<object>([...nodes, ...worn, ...systems, ...targets, ...[...skeletons].flatMap(({ bones }) => bones)]);
+	const animated = new Set<object>([...nodes, ...materials, ...systems, ...targets, ...[...skeletons].flatMap(({ bones }) => bones)]);
 	const groups = listShown(scene, "animationGroups").filter(({ targetedAnimations }) =>
 		targetedAnimations.some(({ target }) => animated.has(target)),
 	);
-	return { wanted: new Set<object>([...nodes, ...worn, ...skeletons, ...managers, ...systems, ...groups]), animated };
+	return { wanted: new Set<object>([...nodes, ...materials, ...skeletons, ...managers, ...systems, ...groups]), animated };
 }
 
 /** It keeps the rotation and scale that its parents gave it, and stands at the file's origin: dropped, it lies under the pointer. */
@@ -126,9 +126,9 @@ function standAlone(node: Node, record: PlainRecord): void {
 	}
 	record.position = [0, 0, 0];
 	if (node.parent && !(node as TransformNode).hasPreTransform) {
-		const [scaling, turn] = [new Vector3(), new Quaternion()];
-		node.getWorldMatrix().decompose(scaling, turn);
-		Object.assign(record, { scaling: scaling.asArray(), rotationQuaternion: turn.asArray() });
+		const [scaling, rotation] = [new Vector3(), new Quaternion()];
+		node.getWorldMatrix().decompose(scaling, rotation);
+		Object.assign(record, { scaling: scaling.asArray(), rotationQuaternion: rotation.asArray() });
 		delete record.localMatrix;
 	}
 }
@@ -170,11 +170,11 @@ function recordInWorld(manager: SpriteManager): PlainRecord {
 
 /** A single file holds the data of splat meshes too, once for all that show them. */
 function addSplats(part: GaussianSplattingPartProxyMesh, record: PlainRecord, written: Set<unknown>): void {
-	const { baseGaussianSplattingMesh: capture } = part;
-	if (capture?.splatsData && !written.has(capture)) {
-		written.add(capture);
-		record.splatsData = toBase64(capture.splatsData);
-		record.shData = capture.shData?.map(toBase64);
+	const { baseGaussianSplattingMesh: splats } = part;
+	if (splats?.splatsData && !written.has(splats)) {
+		written.add(splats);
+		record.splatsData = toBase64(splats.splatsData);
+		record.shData = splats.shData?.map(toBase64);
 	}
 }
 

@@ -43,13 +43,13 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 	});
 	const path = paths.join(sources, "scripts.ts");
 	const text = createScriptIndex(keys);
-	const former = await files.readText(path).catch(() => "");
+	const present = await files.readText(path).catch(() => "");
 	// Whoever watches the sources, a running game for one, starts anew with each change.
-	if (former === text) {
+	if (present === text) {
 		return;
 	}
 	await files.createFolder(sources);
-	if (!former.trim() || former.includes(scriptIndexMark)) {
+	if (!present.trim() || present.includes(scriptIndexMark)) {
 		await files.write(path, text);
 		return;
 	}

@@ -29,32 +29,32 @@ export async function writeSplats(
 	);
 	for (const own of record.meshes as PlainRecord[]) {
 		const part = parts.get(own.id);
-		const capture = part?.baseGaussianSplattingMesh;
-		if (!capture?.splatsData) {
+		const splatMesh = part?.baseGaussianSplattingMesh;
+		if (!splatMesh?.splatsData) {
 			continue;
 		}
-		if (!records.has(capture)) {
+		if (!records.has(splatMesh)) {
 			try {
-				records.set(capture, await writeCapture(capture, exported, written));
+				records.set(splatMesh, await writeSplatMesh(splatMesh, exported, written));
 			} catch (error) {
-				records.set(capture, {});
+				records.set(splatMesh, {});
 				onFailure(part!.name, error);
 			}
 		}
-		Object.assign(own, records.get(capture));
+		Object.assign(own, records.get(splatMesh));
 	}
 	return written;
 }
 
 /** Answers where its record finds the splats. */
-async function writeCapture(
-	capture: GaussianSplattingMesh,
+async function writeSplatMesh(
+	splatMesh: GaussianSplattingMesh,
 	{ folder, name, present }: ExportedFolder,
 	written: Set<string>,
 ): Promise<PlainRecord> {
-	const id = nameOfId(capture.id);
-	const splats: [file: string, content: Uint8Array] = [`${id}.korvalebinarysplatdata`, capture.splatsData!]; // asked by the caller
-	const harmonics = (capture.shData ?? []).map((content, index): typeof splats => [`${id}-sh${index}.korvalebinarysplatshdata`, content]);
+	const id = nameOfId(splatMesh.id);
+	const splats: [file: string, content: Uint8Array] = [`${id}.korvalebinarysplatdata`, splatMesh.splatsData!]; // asked by the caller
+	const harmonics = (splatMesh.shData ?? []).map((content, index): typeof splats => [`${id}-sh${index}.korvalebinarysplatshdata`, content]);
 	for (const [file, content] of [splats, ...harmonics].filter(([file]) => !written.has(file))) {
 		// The data of splats never change.
 		if (present.get(file)?.size !== content.length) {

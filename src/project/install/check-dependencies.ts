@@ -17,22 +17,22 @@ export interface CheckDependenciesOptions {
 	packageManager: string;
 }
 
-export const installingHindrance = "Can't play the scene now. Dependencies are still installing...";
+export const installingReason = "Can't play the scene now. Dependencies are still installing...";
 
 /** Installs what the project needs, with the engine of this editor. Play becomes available when everything is there. */
 export async function checkDependencies(
 	editor: EditorWindow,
 	{ directory, path, packageManager }: CheckDependenciesOptions,
 ): Promise<void> {
-	const setHindrance = (playHindrance: string) =>
-		editor.state.projectPath === path && editor.layout.preview.setState({ playEnabled: playHindrance === "", playHindrance });
-	const tellFailure = () => setHindrance("Can't play the scene: its packages could not be installed.");
-	setHindrance(installingHindrance);
+	const setDisabledReason = (reason: string) =>
+		editor.state.projectPath === path && editor.layout.preview.setState({ playEnabled: reason === "", playDisabledReason: reason });
+	const tellFailure = () => setDisabledReason("Can't play the scene: its packages could not be installed.");
+	setDisabledReason(installingReason);
 	const notice = toast(createElement(LoadScenePrepareComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
 		const isReady = await install(editor, directory, packageManager);
 		if (isReady && editor.state.projectPath === path) {
-			setHindrance("");
+			setDisabledReason("");
 			toast.success("Dependencies successfully updated");
 		} else {
 			tellFailure();

@@ -125,9 +125,9 @@ export function reportFailedTextures(scene: Scene, onFailure: (reason: string) =
 }
 
 /** Deformed meshes are larger than their geometry says. */
-export async function refreshBounds({ lists, breath }: SceneReader): Promise<void> {
+export async function refreshBounds({ lists, yielder }: SceneReader): Promise<void> {
 	for (const mesh of [...lists.meshes]) {
-		await breath.take();
+		await yielder.yieldIfDue();
 		if (isAbstractMesh(mesh) || isCollisionMesh(mesh)) {
 			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
 		}

@@ -36,9 +36,9 @@ export async function readObjects(
 	reader: SceneReader,
 	applySettings?: (settings: PlainRecord, report: (error: unknown) => void) => void,
 ): Promise<PlainRecord> {
-	const news = await recoverInterruptedTransaction(reader.scenePath, () => reader.progress.setName("Finishing an interrupted save"));
-	if (news) {
-		editor.layout.console.warn(news);
+	const warning = await recoverInterruptedTransaction(reader.scenePath, () => reader.progress.setName("Finishing an interrupted save"));
+	if (warning) {
+		editor.layout.console.warn(warning);
 	}
 	// A link says nothing that its host doesn't.
 	const warn = (message: string) => applySettings && reader.warn(message);
@@ -48,7 +48,7 @@ export async function readObjects(
 		findMovedPaths(reader.projectPath),
 	]);
 	// Thousands of names have just been taken in.
-	await reader.breath.pause();
+	await reader.yielder.yieldNow();
 	reader.files.seen = present;
 	reader.materials = materials;
 	reader.moves = moves;
@@ -58,7 +58,7 @@ export async function readObjects(
 
 	const settings = await readSettings(reader, applySettings !== undefined);
 	// The viewport may show another scene by now, whose camera must not be replaced.
-	await reader.breath.take();
+	await reader.yielder.yieldIfDue();
 	const reportSettings = (error: unknown) => reader.fail("configuration", "config.json", error);
 	applySettings?.(settings, reportSettings);
 	if (settings.newScene) {
@@ -72,7 +72,7 @@ export async function readObjects(
 
 	nameTextures(reader.lists);
 	const { animationGroups, ...others } = settings;
-	const unreadGroups = loadFormerAnimationGroups(animationGroups, reader, reportSettings);
+	const unreadGroups = loadLegacyAnimationGroups(animationGroups, reader, reportSettings);
 	resolveParents(editor, reader);
 	return unreadGroups.length > 0 ? { ...others, animationGroups: unreadGroups } : others;
 }
@@ -106,7 +106,7 @@ function readFirstVersion(content: Uint8Array, reader: SceneReader): PlainRecord
 }
 
 /** Older scenes have them among the settings. The next save gives them files of their own. Answers those that stay there. */
-function loadFormerAnimationGroups(records: unknown, reader: SceneReader, fail: (error: unknown) => void): unknown[] {
+function loadLegacyAnimationGroups(records: unknown, reader: SceneReader, fail: (error: unknown) => void): unknown[] {
 	return (Array.isArray(records) ? records : []).filter((record) => {
 		try {
 			const group = reader.make(() => readAnimationGroup(record, reader.scene));

@@ -5,7 +5,7 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { finishReplacements, removeDrafts } from "../drafts.ts";
-import { type CheckDependenciesOptions, checkDependencies, installingHindrance } from "../install/check-dependencies.ts";
+import { type CheckDependenciesOptions, checkDependencies, installingReason } from "../install/check-dependencies.ts";
 import { findMovedPaths } from "../moves/asset-moves.ts";
 import { listPlugins, readProjectFile } from "../read-project-file.ts";
 import { noteStoredSettings } from "../save/project-file.ts";
@@ -51,7 +51,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	noteStoredSettings(editor, { version: project.version, gizmoSnap, ...(scenePath && { lastOpenedScene }) });
 	editor.layout.forceUpdate();
 	// The project before this one may have been allowed to run; this one is not yet.
-	editor.layout.preview?.setState({ playEnabled: false, playHindrance: installingHindrance });
+	editor.layout.preview?.setState({ playEnabled: false, playDisabledReason: installingReason });
 	editor.layout.preview?.updateGizmoSnapPreferences(gizmoSnap);
 	projectConfiguration.compressedTexturesEnabled = project.compressedTexturesEnabled ?? false;
 
@@ -82,8 +82,8 @@ async function prepareToRun(editor: EditorWindow, options: CheckDependenciesOpti
 	if (await askForTrust(options.directory)) {
 		await prepare();
 	} else if (isOpen()) {
-		const playHindrance = "Can't play the scene: you have not trusted the project. The Terminal tab asks again.";
-		editor.layout.preview.setState({ playEnabled: false, playHindrance });
+		const playDisabledReason = "Can't play the scene: you have not trusted the project. The Terminal tab asks again.";
+		editor.layout.preview.setState({ playEnabled: false, playDisabledReason });
 		prepareOnceTrusted(prepare);
 	}
 }

@@ -43,12 +43,12 @@ export function decodeText(content: Uint8Array | Error): string {
 		throw content;
 	}
 	const { buffer, byteOffset, byteLength } = content;
-	const whole = buffer.byteLength > largestPool && byteLength < buffer.byteLength ? decodeWhole(content) : null;
+	const whole = buffer.byteLength > maxPoolSize && byteLength < buffer.byteLength ? decodeWhole(content) : null;
 	return whole ? whole.text.slice(byteOffset - whole.start, byteOffset - whole.start + byteLength) : decoder.decode(content);
 }
 
 /** Node.js keeps small contents of all kinds in one buffer, and uses it again. */
-const largestPool = 64 * 1024;
+const maxPoolSize = 64 * 1024;
 
 /** By the buffer of a message: what its bytes say from the first text on; null where a character takes more than one. */
 const wholes = new WeakMap<ArrayBufferLike, { start: number; text: string } | null>();

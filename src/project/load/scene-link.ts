@@ -132,7 +132,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		giveToLink([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows], link);
 		// The settings name them by the ids that they are about to lose.
 		const clustered = content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id));
-		const news = noteMaterialFiles(content, reader.materials);
+		const changed = noteMaterialFiles(content, reader.materials);
 		noteShadowless(content);
 		link.show(null);
 		separateLinkedIdentities(scene, link, content);
@@ -141,7 +141,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		for (const light of clustered.filter((light) => !light.isDisposed())) {
 			editor.layout.preview.clusteredLightContainer?.addLight(light);
 		}
-		followMaterialFiles(editor, scene, news, reader.moves);
+		followMaterialFiles(editor, scene, changed, reader.moves);
 	} catch (error) {
 		content.dispose();
 		throw error;

@@ -19,16 +19,16 @@ import { decodeText, readFiles } from "./read-files.ts";
 /** Another scene was opened while this one was being loaded. */
 export class SceneClosedError extends Error {}
 
-class LoadBreath extends Yielder {
+class LoadYielder extends Yielder {
 	constructor(private readonly _scene: Scene) {
 		super();
 	}
 
-	override take(): Promise<void> | undefined {
+	override yieldIfDue(): Promise<void> | undefined {
 		if (this._scene.isDisposed) {
 			throw new SceneClosedError("The scene was closed while it was loaded.");
 		}
-		return super.take();
+		return super.yieldIfDue();
 	}
 }
 
@@ -62,10 +62,10 @@ export class SceneReader implements SceneLoading {
 	hasFailures = false;
 	/** What one file adds to the bar. */
 	progressStep = 0;
-	readonly breath: Yielder;
+	readonly yielder: Yielder;
 
 	readonly copies = new Map<string, string[]>();
-	readonly captures = new Map<string, PlainRecord>();
+	readonly splats = new Map<string, PlainRecord>();
 	/** Of the project's material files, by the number of their material. */
 	materials: ReadonlyMap<number, PlainRecord> = new Map();
 	/** What the project's files may still name by old paths. */
@@ -86,7 +86,7 @@ export class SceneReader implements SceneLoading {
 		this.lists = _linked ?? scene;
 		// The folder of a linked scene is never written from here.
 		this.files = _linked ? new SceneFiles() : getSceneFiles(scene);
-		this.breath = new LoadBreath(scene);
+		this.yielder = new LoadYielder(scene);
 	}
 
 	make<T>(create: () => T): T {

@@ -42,7 +42,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 	console.log(`Loading scene "${relativeScenePath}"`);
 	const progress = await showLoadSceneProgressDialog(`Loading ${paths.basename(scenePath)}`);
 	const moved: MovedAssets[] = [];
-	const stopListening = listen(onAssetsMovedObservable, (news) => void moved.push(news));
+	const stopListening = listen(onAssetsMovedObservable, (assets) => void moved.push(assets));
 	try {
 		registerTextureParser(editor);
 		// Geometry in files of its own comes at once, wherever the engine itself loads a scene.
@@ -51,14 +51,14 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		await fillScene(editor, reader);
 
 		progress.setName("Compiling materials");
-		await reader.breath.pause();
+		await reader.yielder.yieldNow();
 		await forceCompileAllSceneMaterials(scene);
-		await reader.breath.take();
+		await reader.yielder.yieldIfDue();
 		limitShadowsByRange(scene);
 		updateIblShadowsRenderPipeline(scene);
 		// What was read before a move, and made after it, has old names.
-		for (const news of moved) {
-			followMovesInScene(scene, listMovedNames(news));
+		for (const assets of moved) {
+			followMovesInScene(scene, listMovedNames(assets));
 		}
 		preview.loadedScenePath = moved.reduce(followPath, scenePath);
 		onSceneOpenedObservable.notify();

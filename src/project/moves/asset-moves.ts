@@ -53,14 +53,14 @@ async function writeLines(projectFolder: string, lines: Lines): Promise<void> {
 }
 
 /** Windows and applications change the list one after the other: the later one would otherwise write over the lines of the first. */
-const inTurn = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> => withSceneLock(paths.join(projectFolder, "assets"), work);
+const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> => withSceneLock(paths.join(projectFolder, "assets"), work);
 
 /**
  * Runs moves of assets, which stand in the list before they happen: who is interrupted must still find where everything went.
  * `move` answers the old paths of those that did not happen.
  */
 export function recordMoves(projectFolder: string, moves: Lines, move: () => Promise<Iterable<string>>): Promise<void> {
-	return inTurn(projectFolder, async () => {
+	return withLock(projectFolder, async () => {
 		const known = await readLines(projectFolder);
 		await writeLines(projectFolder, new Map([...known, ...moves]));
 		const failed = new Set(await move());
@@ -73,11 +73,11 @@ export function recordMoves(projectFolder: string, moves: Lines, move: () => Pro
 }
 
 /** The lines of all moves that have happened or ended: whoever moves something holds the lock. */
-export const listRecordedMoves = (projectFolder: string): Promise<Lines> => inTurn(projectFolder, () => readLines(projectFolder));
+export const listRecordedMoves = (projectFolder: string): Promise<Lines> => withLock(projectFolder, () => readLines(projectFolder));
 
 /** All files of the project know of these moves. */
 export function forgetMoves(projectFolder: string, moves: Lines): Promise<void> {
-	return inTurn(projectFolder, async () => {
+	return withLock(projectFolder, async () => {
 		// Others may have moved more meanwhile.
 		const lines = [...(await readLines(projectFolder))].filter(([oldPath, newPath]) => moves.get(oldPath) !== newPath);
 		await writeLines(projectFolder, new Map(lines));
@@ -85,18 +85,18 @@ export function forgetMoves(projectFolder: string, moves: Lines): Promise<void> 
 }
 
 /** Where an asset went from a path on, move by move. It may have come back. */
-function listWay(lines: Lines, path: string): string[] {
-	const way: string[] = [];
-	for (let next = lines.get(path); next !== undefined && next !== path && !way.includes(next); next = lines.get(next)) {
-		way.push(next);
+function followMoves(lines: Lines, path: string): string[] {
+	const visited: string[] = [];
+	for (let next = lines.get(path); next !== undefined && next !== path && !visited.includes(next); next = lines.get(next)) {
+		visited.push(next);
 	}
-	return way;
+	return visited;
 }
 
 /** The new paths of moves that bring an asset back to where it was since the last save. */
 export async function findReturning(projectFolder: string, moves: Lines): Promise<ReadonlySet<string>> {
 	const lines = await readLines(projectFolder);
-	const returning = [...moves].filter(([oldPath, newPath]) => listWay(lines, newPath).includes(oldPath));
+	const returning = [...moves].filter(([oldPath, newPath]) => followMoves(lines, newPath).includes(oldPath));
 	return new Set(returning.map(([, newPath]) => newPath));
 }
 
@@ -105,7 +105,7 @@ export const hasRecorded = async (projectFolder: string, isTaken: (path: string)
 
 /** Other assets take these names: what went on from there is found without them from now on. */
 export function forgetOldPaths(projectFolder: string, isTaken: (path: string) => boolean): Promise<void> {
-	return inTurn(projectFolder, async () => {
+	return withLock(projectFolder, async () => {
 		const others = (await findMovedPaths(projectFolder)).filter(([oldPath]) => !isTaken(oldPath));
 		await writeLines(projectFolder, new Map(others.map(([oldPath, { newRelativePath }]) => [oldPath, newRelativePath])));
 	});
@@ -146,9 +146,9 @@ export async function findMovedPaths(projectFolder: string): Promise<MovedPath[]
 	const isPresent = await findPresent(projectFolder, [...lines.keys(), ...lines.values()]);
 	const gone = [...lines.keys()].filter((oldPath) => !isPresent(oldPath));
 	return gone.flatMap((oldPath): MovedPath[] => {
-		const way = listWay(lines, oldPath);
+		const visited = followMoves(lines, oldPath);
 		// An interrupted move has left it at an earlier path.
-		const newRelativePath = way.findLast(isPresent) ?? way.at(-1);
+		const newRelativePath = visited.findLast(isPresent) ?? visited.at(-1);
 		return newRelativePath === undefined ? [] : [[oldPath, { newRelativePath }]];
 	});
 }

@@ -8,7 +8,7 @@ interface Move {
 	to: string;
 }
 
-const endings = ["ts", "tsx", "js", "jsx", "vue"];
+const extensions = ["ts", "tsx", "js", "jsx", "vue"];
 
 /** What a text in the code would say now, if it means something that was moved. */
 function translate(text: string, projectFolder: string, { from, to }: Move): string | undefined {
@@ -29,7 +29,7 @@ function translate(text: string, projectFolder: string, { from, to }: Move): str
  */
 export async function findCodeReferences(projectFolder: string, moves: readonly Move[]): Promise<string[]> {
 	const sources = await files.glob(
-		endings.map((ending) => `src/**/*.${ending}`),
+		extensions.map((extension) => `src/**/*.${extension}`),
 		{ cwd: projectFolder, nodir: true },
 	);
 	const findings = await Promise.all(

@@ -34,9 +34,9 @@ export async function followSavedMoves(scene: Scene, projectFolder: string, scen
 		try {
 			const text = decodeText(content);
 			JSON.parse(text, (_, value: PlainRecord | null) => {
-				const former = lost.get(value?.["uniqueId"]);
-				if (former && typeof value!["name"] === "string") {
-					found.set(former, (found.get(former) ?? new Set()).add(value!["name"]));
+				const oldName = lost.get(value?.["uniqueId"]);
+				if (oldName && typeof value!["name"] === "string") {
+					found.set(oldName, (found.get(oldName) ?? new Set()).add(value!["name"]));
 				}
 				return value;
 			});
@@ -46,8 +46,8 @@ export async function followSavedMoves(scene: Scene, projectFolder: string, scen
 		}
 	}
 	// Where textures of one image show several by now, somebody has chosen others for them.
-	const renamed = [...found].flatMap(([former, [present, ...others]]): [string, string][] =>
-		others.length > 0 ? [] : [[former, present!]],
+	const renamed = [...found].flatMap(([oldName, [present, ...others]]): [string, string][] =>
+		others.length > 0 ? [] : [[oldName, present!]],
 	);
 	const tags = await files.getTags(renamed.map(([, present]) => paths.join(projectFolder, present)));
 	const named = renamed.filter((_, index) => tags[index] !== null);
@@ -57,7 +57,7 @@ export async function followSavedMoves(scene: Scene, projectFolder: string, scen
 	followMovesInScene(scene, listMovedNames({ projectFolder, named }));
 
 	// Files in which nothing else has changed are no work of others.
-	const back = named.map(([former, present]): MovedPath => [present, { newRelativePath: former }]);
+	const back = named.map(([oldName, present]): MovedPath => [present, { newRelativePath: oldName }]);
 	for (const [name, text] of texts) {
 		if (digestFile(name, new TextEncoder().encode(replaceMovedPaths(text, back))) === known.digests.get(name)) {
 			known.digests.set(name, known.theirs.get(name)!); // others have changed it

@@ -158,8 +158,8 @@ test("another window on the same project follows", async () => {
 	const [window, other] = [await open(), await open()];
 	const heard = vi.spyOn(messages, "send");
 	await window.move(["assets/textures", "assets/pictures"]);
-	const [, , news] = heard.mock.calls.find(([name]) => name === "main:asset-updated")! as unknown[];
-	await followInWindow(other.editor, news as MovedAssets);
+	const [, , message] = heard.mock.calls.find(([name]) => name === "main:asset-updated")! as unknown[];
+	await followInWindow(other.editor, message as MovedAssets);
 	expect(describeUses(other).texture).toBe("assets/pictures/wood.png");
 });
 
@@ -296,9 +296,9 @@ test("whenever the application ends during a move, every asset has one place and
 			.then(() => false);
 		isInterrupted = await Promise.race([done, shell.ended().then(() => true)]);
 		shell.reset();
-		const places = ["assets/textures/wood.png", "assets/pictures/wood.png"].filter((path) => existsSync(inProject(path)));
-		expect(places, `ended at change ${end}`).toHaveLength(1);
-		expect(describeUses(await open()).texture, `ended at change ${end}`).toBe(places[0]);
+		const found = ["assets/textures/wood.png", "assets/pictures/wood.png"].filter((path) => existsSync(inProject(path)));
+		expect(found, `ended at change ${end}`).toHaveLength(1);
+		expect(describeUses(await open()).texture, `ended at change ${end}`).toBe(found[0]);
 		await rm(inProject("assets"), { recursive: true });
 		await mkdir(scenePath(), { recursive: true });
 	}

@@ -4,14 +4,14 @@ import { getSceneFiles } from "../scene-files.ts";
 import type { RewrittenFile } from "./rewrite/rewrite-files.ts";
 
 /** Files that name moved assets by new paths now, as windows tell each other. */
-export interface RewrittenNews {
+export interface RewrittenFiles {
 	/** The scene folder that they belong to. */
 	scenePath: string | null;
 	files: RewrittenFile[];
 }
 
 /** Whichever window has rewritten them: the next save must not take it for somebody else's work. */
-export function noteRewritten({ state, layout: { preview } }: EditorWindow, { scenePath, files }: RewrittenNews): void {
+export function noteRewritten({ state, layout: { preview } }: EditorWindow, { scenePath, files }: RewrittenFiles): void {
 	if (!preview.scene) {
 		return;
 	}

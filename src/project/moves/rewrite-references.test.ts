@@ -14,7 +14,7 @@ import { saveScene } from "../save/scene.ts";
 import { findMovedPaths, recordMoves } from "./asset-moves.ts";
 import { followInWindow } from "./follow-in-window.ts";
 import { moveAssets } from "./move-assets.ts";
-import { noteRewritten, type RewrittenNews } from "./note-rewritten.ts";
+import { noteRewritten, type RewrittenFiles } from "./note-rewritten.ts";
 import { waitForRewriting } from "./rewrite-references.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -52,7 +52,7 @@ function connect(...windows: Awaited<ReturnType<typeof open>>[]) {
 			if (kind === "moved") {
 				void followInWindow(editor, data as MovedAssets);
 			} else if (kind === "rewritten") {
-				noteRewritten(editor, data as RewrittenNews);
+				noteRewritten(editor, data as RewrittenFiles);
 			}
 		}
 	});

@@ -21,7 +21,7 @@ import { SearchedFiles } from "./searched-files.ts";
 const folders = ["assets", "public/scene"];
 
 /** One run after the other, whichever window it belongs to. */
-const inTurn = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> =>
+const withLock = <T>(projectFolder: string, work: () => Promise<T>): Promise<T> =>
 	navigator.locks.request(`references in ${projectFolder}`, work);
 
 /** Runs that have not begun yet, by their windows: they take all moves until then. */
@@ -33,7 +33,7 @@ export function rewriteReferences(editor: EditorWindow, projectFolder: string): 
 	if (known) {
 		return known;
 	}
-	const run = inTurn(projectFolder, () => {
+	const run = withLock(projectFolder, () => {
 		waiting.delete(editor);
 		return rewriteAll(editor, projectFolder);
 	});
@@ -60,7 +60,7 @@ export function rewriteSoon(editor: EditorWindow, projectFolder: string): void {
 /** For those who compare the times of files. */
 export async function waitForRewriting(projectFolder: string): Promise<void> {
 	await coming?.start();
-	await inTurn(projectFolder, async () => {});
+	await withLock(projectFolder, async () => {});
 }
 
 /**

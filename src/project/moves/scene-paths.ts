@@ -6,9 +6,9 @@ import { findMovedPaths } from "./asset-moves.ts";
 import { replacePathsInFiles } from "./rewrite/path-replacers.ts";
 
 /** Lets the files of a scene folder that was copied name its own geometry, wherever they name the old folder. */
-async function rewriteSceneFolder(scenePath: string, formerNames: string[], newRelativePath: string): Promise<void> {
+async function rewriteSceneFolder(scenePath: string, oldNames: string[], newRelativePath: string): Promise<void> {
 	const names = await files.glob("*/*.json", { cwd: scenePath, absolute: true, nodir: true });
-	const { failures } = await replacePathsInFiles({ moves: formerNames.map((name) => [name, { newRelativePath }]), paths: names });
+	const { failures } = await replacePathsInFiles({ moves: oldNames.map((name) => [name, { newRelativePath }]), paths: names });
 	if (failures.length > 0) {
 		throw new Error(
 			`${failures.length} files of "${paths.basename(scenePath)}" could not be updated: ${failures[0]!.path}: ${failures[0]!.message}`,

@@ -68,15 +68,15 @@ const countVertices = async (name: string) =>
 	Object.fromEntries((await play(name)).meshes.map((mesh) => [mesh.id, mesh.getTotalVertices()]));
 
 /** World positions of the vertices of all visible triangles, with their materials. */
-function listCorners({ meshes }: Scene): string[] {
+function listVertices({ meshes }: Scene): string[] {
 	const shown = meshes.filter((mesh) => mesh.isEnabled() && mesh.isVisible);
 	return shown
 		.flatMap((mesh) => {
 			const positions = mesh.getVerticesData("position") ?? [];
 			const world = mesh.computeWorldMatrix(true);
 			return [...(mesh.getIndices() ?? [])].map((index) => {
-				const place = Vector3.TransformPoint(Vector3.FromArray(positions, index * 3), world);
-				return `${mesh.material?.id} ${place.asArray().map((value) => Math.round(value * 10) / 10 + 0)}`;
+				const position = Vector3.TransformPoint(Vector3.FromArray(positions, index * 3), world);
+				return `${mesh.material?.id} ${position.asArray().map((value) => Math.round(value * 10) / 10 + 0)}`;
 			});
 		})
 		.sort();
@@ -248,10 +248,10 @@ test("merged decals lie where the single ones did, and none that was hidden or l
 	wall.metadata = { isStaticGroup: true };
 	wall.position.set(100, 20, 0);
 	wall.rotation.y = 0.7;
-	const addDecal = (name: string, place: number) => {
+	const addDecal = (name: string, offset: number) => {
 		const decal = giveNewIds(MeshBuilder.CreatePlane(name, { size: 10 }, scene));
 		Object.assign(decal, { parent: wall, material: paint, metadata: { decal: {} } });
-		decal.position.x = place * 50;
+		decal.position.x = offset * 50;
 		return decal;
 	};
 	addDecal("first", 1);
@@ -265,7 +265,7 @@ test("merged decals lie where the single ones did, and none that was hidden or l
 	const before = await play("main");
 	await pack({ mergeDecals: true });
 	const after = await play("main");
-	expect(listCorners(after)).toEqual(listCorners(before));
+	expect(listVertices(after)).toEqual(listVertices(before));
 	expect(before.meshes.length - after.meshes.length).toBe(1);
 	const packed = await readExported("main");
 	await pack({ mergeDecals: true });
@@ -273,16 +273,16 @@ test("merged decals lie where the single ones did, and none that was hidden or l
 });
 
 test("the game is uploaded with the credentials of the project, and a refusal says why", async () => {
-	const address = await startStorage(join(project(), "storage"));
-	const picture = "main/a (1)+é's!.png";
+	const url = await startStorage(join(project(), "storage"));
+	const image = "main/a (1)+é's!.png";
 	await mkdir(join(exported(), "main"), { recursive: true });
 	await writeFile(join(exported(), "main.korvale"), "{}");
-	await writeFile(join(exported(), picture), "picture");
+	await writeFile(join(exported(), image), "picture");
 	overrideWorkerMethods({ loadWorker: workers.start });
 	const upload = (storage?: S3Options) => s3(`${project()}/`, { noPack: true, ...storage });
 	await expect(upload()).rejects.toThrow("no .env file");
 
-	const write = ({ region, key, secret }: typeof account, endpoint = address) =>
+	const write = ({ region, key, secret }: typeof account, endpoint = url) =>
 		writeFile(
 			join(project(), ".env"),
 			`SPACE_REGION=${region}\nSPACE_KEY="${key}"\nSPACE_SECRET=${secret}\nSPACE_END_POINT=${endpoint}\nSPACE_ROOT_KEY=games/first\n`,
@@ -294,12 +294,12 @@ test("the game is uploaded with the credentials of the project, and a refusal sa
 	await write(account, "no address");
 	await expect(upload()).rejects.toThrow("SPACE_END_POINT");
 	// The storage here speaks no HTTPS, which is meant without a word.
-	const host = new URL(address).host;
+	const host = new URL(url).host;
 	await write(account, host);
 	await expect(upload()).rejects.toThrow(`${host} can't be reached`);
 	await write({ ...account, key: "nobody" });
 	await upload({ accessKeyId: account.key });
-	const response = await fetch(`${address}/games/first/${picture.split("/").map(encodeURIComponent).join("/")}`);
+	const response = await fetch(`${url}/games/first/${image.split("/").map(encodeURIComponent).join("/")}`);
 	expect([await response.text(), response.headers.get("content-type")]).toEqual(["picture", "image/png"]);
 });
 

@@ -176,9 +176,9 @@ test("what another window or an agent makes of a material shows everywhere, but 
 	const record = new StandardMaterial("brick", new Scene(new NullEngine())).serialize();
 	await writeAsset("brick.material", { ...record, id, uniqueId });
 	await reloadAsset(editor, assetPath("brick.material"));
-	const worn = scene.meshes.filter(({ name }) => name === "own" || name === "brick wall").map(({ material }) => material);
-	expect(worn.map((material) => material?.getClassName())).toEqual(["StandardMaterial", "StandardMaterial", "StandardMaterial"]);
-	expect(new Set(worn).size).toBe(3);
+	const materials = scene.meshes.filter(({ name }) => name === "own" || name === "brick wall").map(({ material }) => material);
+	expect(materials.map((material) => material?.getClassName())).toEqual(["StandardMaterial", "StandardMaterial", "StandardMaterial"]);
+	expect(new Set(materials).size).toBe(3);
 });
 
 test("material graphs follow as well, and their links' copies stay the same objects", async () => {

@@ -49,8 +49,8 @@ export function reloadMaterial(editor: EditorWindow, data: PlainRecord, stored =
  * A link was read, and has shown that these files have changed. What else comes from them follows, but for those of the scene's own
  * materials that were changed here.
  */
-export function followMaterialFiles(editor: EditorWindow, scene: Scene, news: readonly PlainRecord[], moves: MovedPath[]): void {
-	for (const stored of news) {
+export function followMaterialFiles(editor: EditorWindow, scene: Scene, changed: readonly PlainRecord[], moves: MovedPath[]): void {
+	for (const stored of changed) {
 		const own = findOwn(scene, "materials", "uniqueId", stored.uniqueId);
 		if (own && (!isUntouched(own) || isKnownMaterial(scene, stored))) {
 			continue;

@@ -102,24 +102,24 @@ const transformed = ["position", "rotation", "scaling"] as const;
 
 type Placed = TransformNode | AbstractMesh;
 
-function takePlace(node: Placed, former: Placed): void {
-	node.parent = former.parent;
-	node.name = former.name;
+function takePlace(node: Placed, previous: Placed): void {
+	node.parent = previous.parent;
+	node.name = previous.name;
 	for (const key of transformed) {
-		node[key].copyFrom(former[key]);
+		node[key].copyFrom(previous[key]);
 	}
-	node.rotationQuaternion = former.rotationQuaternion?.clone() ?? null;
-	node.metadata = former.metadata;
-	node.setEnabled(former.isEnabled(false));
+	node.rotationQuaternion = previous.rotationQuaternion?.clone() ?? null;
+	node.metadata = previous.metadata;
+	node.setEnabled(previous.isEnabled(false));
 }
 
 /** Pairs the parts of two models by their names, and those that share a name in their order. */
-function pairParts(former: readonly Node[], present: readonly Node[]): [former: Node, present: Node][] {
+function pairParts(previous: readonly Node[], present: readonly Node[]): [previous: Node, present: Node][] {
 	const waiting = new Map<string, Node[]>();
 	for (const node of present) {
 		waiting.set(node.name, [...(waiting.get(node.name) ?? []), node]);
 	}
-	return former.flatMap((node) => {
+	return previous.flatMap((node) => {
 		const successor = waiting.get(node.name)?.shift();
 		return successor ? [[node, successor]] : [];
 	});
@@ -128,10 +128,10 @@ function pairParts(former: readonly Node[], present: readonly Node[]): [former: 
 const isPlaced = (node: Node): node is Placed => isAbstractMesh(node) || isAnyTransformNode(node);
 
 /** The file says how a part looks and where it is. What the user has said of it stays. */
-function keepSettings(node: Node, former: Node): void {
-	const scripts = former.metadata?.scripts ?? node.metadata?.scripts;
-	node.metadata = { ...former.metadata, ...node.metadata, ...(scripts && { scripts }) };
-	if (isPlaced(node) && isPlaced(former) && node.rotationQuaternion && !former.rotationQuaternion) {
+function keepSettings(node: Node, previous: Node): void {
+	const scripts = previous.metadata?.scripts ?? node.metadata?.scripts;
+	node.metadata = { ...previous.metadata, ...node.metadata, ...(scripts && { scripts }) };
+	if (isPlaced(node) && isPlaced(previous) && node.rotationQuaternion && !previous.rotationQuaternion) {
 		// By its Euler angles: tracks that rotate it would have no effect otherwise.
 		node.rotation.copyFrom(node.rotationQuaternion.toEulerAngles());
 		node.rotationQuaternion = null;
@@ -139,19 +139,19 @@ function keepSettings(node: Node, former: Node): void {
 }
 
 /** Tracks, a body and particles were given to the object, so they don't end with its previous model. */
-function takeOver(node: Node, former: Node): void {
-	const animated = new Set(former.animations.map(({ targetProperty }) => targetProperty));
-	node.animations = [...former.animations, ...node.animations.filter(({ targetProperty }) => !animated.has(targetProperty))];
-	if (!isPlaced(node) || !isPlaced(former)) {
+function takeOver(node: Node, previous: Node): void {
+	const animated = new Set(previous.animations.map(({ targetProperty }) => targetProperty));
+	node.animations = [...previous.animations, ...node.animations.filter(({ targetProperty }) => !animated.has(targetProperty))];
+	if (!isPlaced(node) || !isPlaced(previous)) {
 		return;
 	}
-	if (former.physicsAggregate) {
+	if (previous.physicsAggregate) {
 		node.physicsAggregate?.dispose();
-		copyBody(former, node);
+		copyBody(previous, node);
 	}
 	const particleSystems = listOwn(node.getScene(), "particleSystems");
 	const ownNames = new Set(particleSystems.filter(({ emitter }) => emitter === node).map(({ name }) => name));
-	for (const system of particleSystems.filter(({ emitter, name }) => emitter === former && !ownNames.has(name))) {
+	for (const system of particleSystems.filter(({ emitter, name }) => emitter === previous && !ownNames.has(name))) {
 		system.emitter = node as AbstractMesh; // as its previous one
 	}
 }
@@ -183,8 +183,8 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 	const newParts = newRoot.getDescendants();
 	const pairs = pairParts(oldParts, newParts);
 	const successors = new Map<Node, Node>([[oldRoot, newRoot], ...pairs]);
-	for (const [former, node] of pairs) {
-		keepSettings(node, former);
+	for (const [previous, node] of pairs) {
+		keepSettings(node, previous);
 	}
 	const oldNodes = new Set<Node>([oldRoot, ...oldParts]);
 	for (const part of oldNodes) {
@@ -197,20 +197,20 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 	const oldMeshes = [...oldNodes].filter(isMesh);
 
 	// Instances end with their mesh, and all below them with them; those that the user has put elsewhere come again.
-	const instances: [former: Node, instance: Node][] = [];
+	const instances: [previous: Node, instance: Node][] = [];
 	const lost = oldParts.filter((part) => !successors.has(part) && hasGifts(part));
 	for (const mesh of oldMeshes) {
 		const source = successors.get(mesh) ?? newParts.find(({ name }) => name === mesh.name);
-		for (const former of mesh.instances.filter((instance) => !oldNodes.has(instance))) {
-			const instance = isMesh(source) ? (source as Mesh).createInstance(former.name) : undefined;
+		for (const previous of mesh.instances.filter((instance) => !oldNodes.has(instance))) {
+			const instance = isMesh(source) ? (source as Mesh).createInstance(previous.name) : undefined;
 			if (instance) {
-				takePlace(instance, former);
-				instance.isVisible = former.isVisible;
-				instances.push([former, instance]);
-			} else if (isNodeVisibleInGraph(former)) {
-				lost.push(former);
+				takePlace(instance, previous);
+				instance.isVisible = previous.isVisible;
+				instances.push([previous, instance]);
+			} else if (isNodeVisibleInGraph(previous)) {
+				lost.push(previous);
 			}
-			handOn(former.getChildren(), instance, former.parent);
+			handOn(previous.getChildren(), instance, previous.parent);
 		}
 	}
 	if (lost.length > 0) {
@@ -220,8 +220,8 @@ function replaceHierarchy({ layout: { preview, inspector, animations, console } 
 	castSameShadows(instances);
 	// Once all have their transforms: bodies are as large as their nodes.
 	const replaced = [...successors, ...instances];
-	for (const [former, node] of replaced) {
-		takeOver(node, former);
+	for (const [previous, node] of replaced) {
+		takeOver(node, previous);
 	}
 	const renumbered = replaced.map(([{ id, uniqueId }, node]) => ({ node, id, uniqueId }));
 	const belongings = new NodeDependencies(oldNodes, oldMeshes);

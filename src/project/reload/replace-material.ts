@@ -15,7 +15,7 @@ export function replaceGraph(material: NodeMaterial, data: PlainRecord): void {
 	material.parseSerializedObject(withOwnNames(data, material), getProjectAssetsRootUrl() ?? "");
 	material.build();
 	normalizeNodeMaterialUniqueIds(material, data);
-	endFormerTextures(material, textures);
+	endPreviousTextures(material, textures);
 }
 
 /** Replaces a material with what a record describes, wherever that is used. Null for records that hold none. */
@@ -38,20 +38,20 @@ export function replaceMaterial(old: Material, data: PlainRecord): Material | nu
 	materials.splice(materials.indexOf(old), 1, material);
 	const textures = old.getActiveTextures();
 	old.dispose();
-	endFormerTextures(material, textures);
+	endPreviousTextures(material, textures);
 	return material;
 }
 
 /** The textures that a material has got belong to whom it belongs to. Those that it had before end, unless others show them. */
-export function endFormerTextures(material: Material, former: readonly BaseTexture[]): void {
+export function endPreviousTextures(material: Material, previous: readonly BaseTexture[]): void {
 	const textures = material.getActiveTextures();
 	const link = getOwner(material);
-	const come = textures.filter((texture) => !former.includes(texture));
+	const come = textures.filter((texture) => !previous.includes(texture));
 	if (link) {
 		giveToLink(come, link);
 		link.content?.textures.push(...come);
 	}
-	for (const texture of former.filter((texture) => !textures.includes(texture) && !isTextureUsed(texture))) {
+	for (const texture of previous.filter((texture) => !textures.includes(texture) && !isTextureUsed(texture))) {
 		texture.dispose();
 	}
 }
@@ -81,8 +81,8 @@ export function changeLook(material: Material, look: PlainRecord): Material {
 		return replaceMaterial(material, look) ?? material;
 	}
 	const wanted = withOwnNames(look, now);
-	const news = Object.keys({ ...now, ...wanted }).filter((key) => toText(now[key]) !== toText(wanted[key]));
-	if (news.length === 0) {
+	const changed = Object.keys({ ...now, ...wanted }).filter((key) => toText(now[key]) !== toText(wanted[key]));
+	if (changed.length === 0) {
 		return material;
 	}
 	if (material instanceof NodeMaterial) {
@@ -91,14 +91,14 @@ export function changeLook(material: Material, look: PlainRecord): Material {
 	}
 	const textures = material.getActiveTextures();
 	const values: PlainRecord = material;
-	const colors = Object.entries(values).filter(([key, value]) => news.includes(key) && isColor3(value));
+	const colors = Object.entries(values).filter(([key, value]) => changed.includes(key) && isColor3(value));
 	// Records without these leave what is there.
 	material.metadata = wanted.metadata ? material.metadata : null;
 	material.animations = wanted.animations ? material.animations : null;
-	material._readRecord(Object.fromEntries(news.map((key) => [key, wanted[key]])), getProjectAssetsRootUrl() ?? "");
+	material._readRecord(Object.fromEntries(changed.map((key) => [key, wanted[key]])), getProjectAssetsRootUrl() ?? "");
 	for (const [key, color] of colors) {
 		values[key] = color.copyFrom(values[key]);
 	}
-	endFormerTextures(material, textures);
+	endPreviousTextures(material, textures);
 	return material;
 }

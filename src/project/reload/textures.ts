@@ -5,10 +5,10 @@ import { isTexture } from "../../tools/guards/texture.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { listShown } from "../../tools/scene/contents.ts";
 
-const toPath = (address: string | null) => address?.replaceAll("\\", "/").replace(/\?.*$/, "");
+const toPath = (url: string | null) => url?.replaceAll("\\", "/").replace(/\?.*$/, "");
 
 /** Of a sky and the like: a cube texture. */
-const isSurrounding = (texture: BaseTexture): texture is CubeTexture => texture.isCube && "reload" in texture;
+const isReloadableCube = (texture: BaseTexture): texture is CubeTexture => texture.isCube && "reload" in texture;
 
 interface Ends {
 	onLoad(): void;
@@ -37,7 +37,7 @@ export async function reloadImage(scene: Scene, absolutePath: string): Promise<n
 	const isShowing = ({ name, url }: BaseTexture) =>
 		url && !url.startsWith("data:") && (names.includes(toPath(name)!) || names.includes(toPath(url)!));
 	const textures = listShown(scene, "textures").filter(isShowing);
-	const [flat, around] = [textures.filter(isTexture), textures.filter(isSurrounding)];
+	const [flat, around] = [textures.filter(isTexture), textures.filter(isReloadableCube)];
 	if (flat.length + around.length === 0) {
 		return 0;
 	}

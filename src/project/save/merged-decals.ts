@@ -23,7 +23,7 @@ export async function saveMergedDecals(editor: EditorWindow, scene: Scene, write
 	const records: PlainRecord[] = [];
 	const needed: Promise<void>[] = [];
 	for (const [material, decals] of groups) {
-		await writer.breath.take();
+		await writer.yielder.yieldIfDue();
 		if (decals.length < 2) {
 			continue;
 		}
@@ -90,16 +90,16 @@ function mergeDecals(material: Material, decals: Mesh[], previous: PlainRecord[]
 		return null;
 	}
 	// The same group keeps its identity from one save to the next.
-	const former = previous.find((entry) => entry?.materialId === material.id);
-	merged.id = former?.id ?? Tools.RandomId();
-	merged.uniqueId = former?.uniqueId ?? UniqueNumber.Get();
+	const known = previous.find((entry) => entry?.materialId === material.id);
+	merged.id = known?.id ?? Tools.RandomId();
+	merged.uniqueId = known?.uniqueId ?? UniqueNumber.Get();
 	merged.material = material;
 	merged.isPickable = false;
 	merged.receiveShadows = true;
 	merged.metadata = { decal: {}, isStaticGroup: true, mergedMeshesIds: decals.map((decal) => decal.id) };
 	if (merged.geometry) {
 		merged.geometry.id = `${material.id}_merged_decals`;
-		merged.geometry.uniqueId = former?.geometryUniqueId ?? UniqueNumber.Get();
+		merged.geometry.uniqueId = known?.geometryUniqueId ?? UniqueNumber.Get();
 	}
 	return merged;
 }

@@ -18,30 +18,30 @@ async function write(name: string, text: string): Promise<void> {
 }
 
 /** As another program may have written it. */
-const film = (name: string) =>
+const cinematic = (name: string) =>
 	`{ "name": "Walk\\/run",\r\n\t"tracks": [{ "animationGroup" : ${name}, "animationGroups": [] }, { "animationGroup": "Other" }] }`;
 
 test("cinematics that nobody edits name a renamed group by its new name once the scene is saved", async () => {
 	const { editor, scene, lines } = await createScene();
-	await write("films/trailer.cinematic", film('"Walk\\/run"'));
+	await write("films/trailer.cinematic", cinematic('"Walk\\/run"'));
 	await write("yard.scene/animationGroups/Walk_run_7.json", '{ "name": "Walk_run" }');
 	renameAnimationGroup(scene.animationGroups[0]!, 'A "slow" walk');
-	const readFilm = () => readFile(inAssets("films/trailer.cinematic"), "utf8");
-	expect(await readFilm()).toBe(film('"Walk\\/run"'));
+	const readCinematic = () => readFile(inAssets("films/trailer.cinematic"), "utf8");
+	expect(await readCinematic()).toBe(cinematic('"Walk\\/run"'));
 	lines.length = 0;
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
-	expect([await readFilm(), trouble(lines)]).toEqual([film('"A \\"slow\\" walk"'), []]);
+	expect([await readCinematic(), trouble(lines)]).toEqual([cinematic('"A \\"slow\\" walk"'), []]);
 });
 
 test("where another group of the project has the former name, they stay, and the user hears which", async () => {
 	const { editor, scene, lines } = await createScene();
 	renameAnimationGroup(scene.animationGroups[0]!, "Stroll");
-	await write("trailer.cinematic", film('"Walk/run"'));
-	await write("garden.cinematic", film('"Wind"'));
+	await write("trailer.cinematic", cinematic('"Walk/run"'));
+	await write("garden.cinematic", cinematic('"Wind"'));
 	lines.length = 0;
 	await write("yard.scene/animationGroups/walk.json", '{ "name": "Walk/run" }');
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
-	expect(await readFile(inAssets("trailer.cinematic"), "utf8")).toBe(film('"Walk/run"'));
+	expect(await readFile(inAssets("trailer.cinematic"), "utf8")).toBe(cinematic('"Walk/run"'));
 	expect(trouble(lines)).toEqual([expect.stringMatching(/^warn: .*trailer\.cinematic\.$/)]);
 	lines.length = 0;
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);

@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord, Scene } from "korvale";
 import { isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { forgetFormerNames, getFormerNames, mayBeFileOf } from "../../kinds/animation-group.ts";
+import { forgetPreviousNames, getPreviousNames, mayBeFileOf } from "../../kinds/animation-group.ts";
 import { onAssetRewrittenObservable } from "../../tools/asset-broadcasts.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
@@ -28,8 +28,8 @@ export async function followRenamedGroups({ layout: { console } }: EditorWindow,
 	const names = new Map<string, string | null>();
 	const groups = listOwn(scene, "animationGroups");
 	for (const group of groups) {
-		for (const former of getFormerNames(group)) {
-			names.set(former, names.has(former) ? null : group.name);
+		for (const oldName of getPreviousNames(group)) {
+			names.set(oldName, names.has(oldName) ? null : group.name);
 		}
 	}
 	if (names.size === 0) {
@@ -52,7 +52,7 @@ export async function followRenamedGroups({ layout: { console } }: EditorWindow,
 		}
 	}
 	for (const group of groups) {
-		forgetFormerNames(group);
+		forgetPreviousNames(group);
 	}
 	if (left.length > 0) {
 		const description = `Other groups are called as a renamed one was. Choose the right ones in ${left.join(", ")}.`;

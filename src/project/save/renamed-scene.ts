@@ -21,20 +21,20 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 	if (!found) {
 		return true;
 	}
-	const [formerName, name] = [loadedScenePath, found].map((path) => paths.relative(projectFolder, path)) as [string, string];
+	const [oldName, name] = [loadedScenePath, found].map((path) => paths.relative(projectFolder, path)) as [string, string];
 	// A copy holds the same files: only the user knows.
 	const isFollowing = await showSaveQuestion(
 		"Has the scene another name now?",
-		`The files of "${formerName}" are gone, and "${name}" holds the same objects. Save there from now on, or write "${formerName}" anew?`,
+		`The files of "${oldName}" are gone, and "${name}" holds the same objects. Save there from now on, or write "${oldName}" anew?`,
 		{ saveText: `Go on in "${paths.basename(name)}"`, refuseText: "Write anew" },
 	);
 	if (isFollowing === null) {
 		return false;
 	}
 	if (isFollowing) {
-		await followInWindow(editor, { projectFolder, moves: [{ from: loadedScenePath, to: found }], named: [[formerName, name]] });
+		await followInWindow(editor, { projectFolder, moves: [{ from: loadedScenePath, to: found }], named: [[oldName, name]] });
 		// Only now: in all that the window knows, the old path has become the new one.
-		getSceneFiles(scene!).formerPath = formerName;
+		getSceneFiles(scene!).previousPath = oldName;
 		await moveSceneView(projectFolder, loadedScenePath, found);
 	} else {
 		await files.createFolder(loadedScenePath);
@@ -45,13 +45,13 @@ export async function settleRenamedScene(editor: EditorWindow): Promise<boolean>
 /** The scene that has most of these files and least beside them; null when none has half of them. */
 async function findSceneWith(names: ReadonlySet<string>, projectFolder: string, except: string): Promise<string | null> {
 	const scenes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
-	let [best, mostShared] = [null as string | null, 0.5];
+	let [best, maxShared] = [null as string | null, 0.5];
 	for (const scenePath of scenes.filter((path) => path !== except)) {
 		const present = await listObjects(scenePath);
 		const common = present.filter((name) => names.has(name)).length;
 		const share = common / (present.length + names.size - common);
-		if (share > mostShared) {
-			[best, mostShared] = [scenePath, share];
+		if (share > maxShared) {
+			[best, maxShared] = [scenePath, share];
 		}
 	}
 	return best;

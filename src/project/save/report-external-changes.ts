@@ -18,10 +18,10 @@ interface MetFiles {
 	dropped: string[];
 }
 
-type News = { [K in keyof MetFiles]: { name: string; words: string }[] };
+type ChangeReport = { [K in keyof MetFiles]: { name: string; words: string }[] };
 
 /** Looks up what the objects are called, before their files may go. */
-export async function describeExternalChanges(scenePath: string, met: MetFiles): Promise<News> {
+export async function describeExternalChanges(scenePath: string, met: MetFiles): Promise<ChangeReport> {
 	const describe = async (names: string[]) => {
 		// Data says nothing that its object doesn't.
 		const texts = names.filter((name) => name.endsWith(".json"));
@@ -55,14 +55,16 @@ const enumerate = (list: { words: string }[]) =>
 		.map(({ words }) => words)
 		.join(", ") + (list.length > 10 ? ` and ${list.length - 10} more` : "");
 
-export function reportExternalChanges(editor: EditorWindow, news: News, failures: TransactionFailures): void {
+export function reportExternalChanges(editor: EditorWindow, report: ChangeReport, failures: TransactionFailures): void {
 	const { console } = editor.layout;
 	const isDone = ({ name }: { name: string }) => !failures.has(name);
-	const replaced = news.replaced.filter(isDone);
-	const unreadable = news.unreadable.filter(isDone);
-	const dropped = news.dropped.filter(isDone);
-	if (news.left.length > 0) {
-		console.warn(`Changed by another program and not here, so that version stays; open the scene again to see it: ${enumerate(news.left)}`);
+	const replaced = report.replaced.filter(isDone);
+	const unreadable = report.unreadable.filter(isDone);
+	const dropped = report.dropped.filter(isDone);
+	if (report.left.length > 0) {
+		console.warn(
+			`Changed by another program and not here, so that version stays; open the scene again to see it: ${enumerate(report.left)}`,
+		);
 	}
 	if (replaced.length > 0) {
 		console.warn(`Changed here and by another program. This version was saved, the other one is in the trash: ${enumerate(replaced)}`);
@@ -70,15 +72,15 @@ export function reportExternalChanges(editor: EditorWindow, news: News, failures
 	if (unreadable.length > 0) {
 		console.warn(`Could not be read, and was replaced by this save. The former file is in the trash: ${enumerate(unreadable)}`);
 	}
-	if (news.added.length > 0) {
+	if (report.added.length > 0) {
 		console.warn(
-			`Another window or program has added objects to this scene. They are kept; open the scene again to see them: ${enumerate(news.added)}`,
+			`Another window or program has added objects to this scene. They are kept; open the scene again to see them: ${enumerate(report.added)}`,
 		);
 	}
 	if (dropped.length > 0) {
 		console.warn(`No part of the scene, and moved to the trash: ${enumerate(dropped)}`);
 	}
-	const concerned = [...news.left, ...replaced, ...news.added];
+	const concerned = [...report.left, ...replaced, ...report.added];
 	if (concerned.length > 0) {
 		toast.warning("Others have changed this scene. See the console.", { description: enumerate(concerned) });
 	}

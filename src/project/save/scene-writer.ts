@@ -35,7 +35,7 @@ export class SceneWriter implements SceneSaving {
 	/** Names that the scene needs, written or not. */
 	readonly savedFiles = new Set<string>();
 	hasFailures = false;
-	readonly breath = new Yielder();
+	readonly yielder = new Yielder();
 
 	private readonly _transaction: FolderTransaction;
 	private readonly _running = new Set<Promise<void>>();
@@ -63,7 +63,7 @@ export class SceneWriter implements SceneSaving {
 
 	async open(): Promise<void> {
 		this._changes = await detectExternalChanges(this.scenePath, this.files);
-		await this.breath.pause();
+		await this.yielder.yieldNow();
 		if ([...this._changes.present.keys()].every((name) => standingFiles.has(name))) {
 			// Nobody empties a scene object by object: the folder was lost, and gets everything anew.
 			this._wasEmptied = this.files.own.size > 0;
@@ -93,8 +93,8 @@ export class SceneWriter implements SceneSaving {
 		}
 		try {
 			const record = parseVersions(text, unordered);
-			const isFormer = (text: string) => digestText(text) === this.files.digests.get(name);
-			return isRecord(record) ? { record, isFormer, accept: () => this.acceptTheirs(name) } : null;
+			const isPrevious = (text: string) => digestText(text) === this.files.digests.get(name);
+			return isRecord(record) ? { record, isPrevious, accept: () => this.acceptTheirs(name) } : null;
 		} catch {
 			return null;
 		}
@@ -130,7 +130,7 @@ export class SceneWriter implements SceneSaving {
 	 * The text may `need` data in other files: when these can't be written, the file stays as it was.
 	 */
 	async save(folder: string | null, entry: string, failure: string, getText: (need: Need) => FileText): Promise<void> {
-		await this.breath.take();
+		await this.yielder.yieldIfDue();
 		try {
 			const name = folder ? this.getName(folder, entry) : entry;
 			this.savedFiles.add(name);
@@ -203,7 +203,7 @@ export class SceneWriter implements SceneSaving {
 		// Damaged since before the scene was opened. Of all damaged files, saves replace only this one.
 		const isUnread = (name: string) =>
 			name === "config.json" && !this.files.digests.has(name) && !this.files.theirs.has(name) && !this._changes.added.includes(name);
-		const news = await describeExternalChanges(this.scenePath, {
+		const report = await describeExternalChanges(this.scenePath, {
 			left: left.filter((name) => this._changes.changed.includes(name) || this._changes.gone.includes(name)),
 			replaced: [...[...this._foreign].filter((name) => !isUnread(name)), ...stale.contested],
 			unreadable: [...this._foreign].filter(isUnread),
@@ -222,7 +222,7 @@ export class SceneWriter implements SceneSaving {
 			}
 		}
 		this._remember(written, removed, stale.added);
-		reportExternalChanges(this._editor, news, failures);
+		reportExternalChanges(this._editor, report, failures);
 		if (this._wasEmptied) {
 			reportEmptiedFolder(this._editor);
 		}
@@ -259,12 +259,12 @@ export class SceneWriter implements SceneSaving {
 
 	/** Records name the files beside them with the scene's folder. With another name of that they say what they said before. */
 	private _followRename(name: string, digest: number, text: FileText) {
-		const { formerPath, digests, theirs } = this.files;
+		const { previousPath, digests, theirs } = this.files;
 		const known = digests.get(name);
-		if (formerPath === null || known === digest) {
+		if (previousPath === null || known === digest) {
 			return;
 		}
-		if (digestText(toText(text).replaceAll(this.relativeScenePath, formerPath)) === known) {
+		if (digestText(toText(text).replaceAll(this.relativeScenePath, previousPath)) === known) {
 			digests.set(name, digest);
 			if (theirs.get(name) === digest) {
 				theirs.delete(name);
@@ -350,7 +350,7 @@ export class SceneWriter implements SceneSaving {
 			files.theirs.delete(name);
 		}
 		files.seen = seen;
-		files.formerPath = null;
+		files.previousPath = null;
 		for (const name of added) {
 			files.added.add(name);
 		}

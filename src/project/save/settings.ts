@@ -96,10 +96,10 @@ export function joinSceneSettings(now: PlainRecord, { stored, said }: SceneFiles
  * missing today finds its effects again when it returns.
  */
 function joinRenderingEntries(stored: unknown, said: PlainRecord[] | undefined, now: PlainRecord[]): PlainRecord[] {
-	const former: PlainRecord[] = Array.isArray(stored) ? stored.filter((entry) => entry?.cameraId) : [];
+	const previous: PlainRecord[] = Array.isArray(stored) ? stored.filter((entry) => entry?.cameraId) : [];
 	const find = (entries: PlainRecord[] | undefined, { cameraId }: PlainRecord) => entries?.find((entry) => entry.cameraId === cameraId);
 	const isRemoved = (entry: PlainRecord) => find(said, entry) && !find(now, entry);
-	const kept = former
+	const kept = previous
 		.filter((entry) => !isRemoved(entry))
 		.map((entry) => {
 			const present = find(now, entry);
@@ -111,7 +111,7 @@ function joinRenderingEntries(stored: unknown, said: PlainRecord[] | undefined, 
 			const all = Object.keys(present).every((key) => key in joined) ? joined : { ...present, ...joined };
 			return Object.fromEntries(Object.entries(all).filter(([key, value]) => value !== null || Object.hasOwn(entry, key)));
 		});
-	const added = now.filter((entry) => !find(former, entry));
+	const added = now.filter((entry) => !find(previous, entry));
 	return sortInto(kept, added, ({ cameraId }) => cameraId);
 }
 

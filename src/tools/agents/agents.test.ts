@@ -183,8 +183,8 @@ test.each<[string, WorkState, string, HookInput, HookNotification]>([
 	["antigravity", "working", "Stop", { terminationReason: "completed" }, { state: "idle", tells: "end" }],
 	["antigravity", "working", "Stop", { error: "no network" }, { state: "idle", tells: "error", text: "no network" }],
 	["antigravity", "waiting", "Stop", { terminationReason: "MODEL_ERROR" }, { state: "idle", tells: "error", text: undefined }],
-])("%s, %s: the user hears of %s %j", (id, state, event, input, news) => {
-	expect(getAgent(id).followHook!(state, event, input)).toEqual(news);
+])("%s, %s: the user hears of %s %j", (id, state, event, input, notification) => {
+	expect(getAgent(id).followHook!(state, event, input)).toEqual(notification);
 });
 
 test.each<[string, WorkState | null]>([
@@ -250,7 +250,7 @@ test.each([
 		},
 	],
 ])("on %s agents lie where their installers put them", (platform, expected) => {
-	const places = { platform, home: "/h", env: { APPDATA: "A:" }, list: () => ["2.1.9", "notes", "2.1.10"] };
-	const found = Object.fromEntries(agents.map((agent) => [agent.id, agent.getCandidates(places).map(({ path }) => path)]));
+	const environment = { platform, home: "/h", env: { APPDATA: "A:" }, list: () => ["2.1.9", "notes", "2.1.10"] };
+	const found = Object.fromEntries(agents.map((agent) => [agent.id, agent.getCandidates(environment).map(({ path }) => path)]));
 	expect(found).toEqual(expected);
 });

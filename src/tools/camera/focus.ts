@@ -25,9 +25,9 @@ export function getCameraFocusPositionFor(target: Vector3, camera: Camera, { min
 	const from = camera.globalPosition.clone();
 	// From below the ground the user would see nothing.
 	from.y = Math.abs(from.y);
-	const way = from.subtract(target);
+	const offset = from.subtract(target);
 	// In the very middle of the box there is no side: the camera goes backwards.
-	const side = way.length() > 1e-3 ? way.normalize() : camera.getDirection(new Vector3(0, 0, -1));
+	const side = offset.length() > 1e-3 ? offset.normalize() : camera.getDirection(new Vector3(0, 0, -1));
 	const position = target.add(side.scale(idealDistance));
 	position.y += size.y / 4;
 	return position;

@@ -76,12 +76,12 @@ export function projectDecal(decal: Mesh, metadata = decal.metadata): boolean {
 		normal: normal ? Vector3.FromArray(normal) : null,
 		...(decalSourceWorld && { sourceWorld: Matrix.FromArray(decalSourceWorld) }),
 	});
-	const former = decal.geometry;
+	const previous = decal.geometry;
 	const { geometry } = projected;
 	if (geometry) {
 		// Files name the geometry by its ids.
-		Object.assign(geometry, former && { id: former.id, uniqueId: former.uniqueId });
-		former?.releaseForMesh(decal, true);
+		Object.assign(geometry, previous && { id: previous.id, uniqueId: previous.uniqueId });
+		previous?.releaseForMesh(decal, true);
 		geometry.applyToMesh(decal);
 	}
 	projected.dispose();

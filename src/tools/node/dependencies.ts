@@ -21,8 +21,8 @@ export class NodeDependencies {
 		const scene = meshes[0]?.getScene();
 		// Instances show what their source has, and that may be out of the scene until an undo brings it back.
 		const owners = meshes.filter(({ isAnInstance }) => !isAnInstance);
-		const worn = owners.flatMap(({ material }) => [material, ...((material as MultiMaterial | null)?.subMaterials ?? [])]);
-		this._materials = [...new Set(worn)].filter((material) => material !== null);
+		const materials = owners.flatMap(({ material }) => [material, ...((material as MultiMaterial | null)?.subMaterials ?? [])]);
+		this._materials = [...new Set(materials)].filter((material) => material !== null);
 		this._textures = new Set(this._materials.flatMap((material) => material.getActiveTextures()));
 		this._shaping = new Set(owners.flatMap(({ skeleton, morphTargetManager }) => [skeleton ?? [], morphTargetManager ?? []].flat()));
 		const moved = new Set<unknown>([...nodes, ...[...this._shaping].flatMap(listMoved)]);
@@ -32,10 +32,10 @@ export class NodeDependencies {
 	}
 
 	dispose(scene: Scene): void {
-		const worn = new Set<Shaping | null>(
+		const inUse = new Set<Shaping | null>(
 			listShown(scene, "meshes").flatMap(({ skeleton, morphTargetManager }) => [skeleton, morphTargetManager]),
 		);
-		const used = [...this._shaping].filter((shaping) => worn.has(shaping));
+		const used = [...this._shaping].filter((shaping) => inUse.has(shaping));
 		const stillMoved = new Set(used.flatMap(listMoved));
 		for (const group of this._groups) {
 			if (!group.targetedAnimations.some(({ target }) => stillMoved.has(target))) {

@@ -41,14 +41,14 @@ function edit(object: object, property: string, before: unknown, after: unknown)
 }
 
 const round = (vector: Vector3) => vector.asArray().map((value) => Math.round(value * 1000) / 1000 + 0);
-const place = (node: Node) => round(node.getWorldMatrix().getTranslation());
+const positionOf = (node: Node) => round(node.getWorldMatrix().getTranslation());
 const look = (node: Node) => round(Vector3.TransformDirection(Vector3.Forward(), node.getWorldMatrix()).normalize());
 const shine = ({ direction, parent }: SpotLight) =>
 	round(parent ? Vector3.TransformDirection(direction, parent.getWorldMatrix()).normalize() : direction);
 
 const makeBox = () => MeshBuilder.CreateBox("box", {}, window.scene);
 const makeModel = () => Object.assign(new TransformNode("model", window.scene), { rotationQuaternion: Vector3.Zero().toQuaternion() });
-const makeLamp = () => new SpotLight("lamp", new Vector3(0, 5, 0), new Vector3(0, -1, 0), 1, 1, window.scene);
+const makeLight = () => new SpotLight("lamp", new Vector3(0, 5, 0), new Vector3(0, -1, 0), 1, 1, window.scene);
 const makeCamera = () => new FreeCamera("camera", new Vector3(1, 0, 0), window.scene);
 const makeOrbit = () => new ArcRotateCamera("camera", 0, 1, 10, new Vector3(1, 2, 3), window.scene);
 
@@ -60,18 +60,18 @@ interface Case<T extends Node> {
 const ofKind = <T extends Node>(kind: string, row: Case<T>): [string, Case<Node>] => [kind, row as unknown as Case<Node>]; // each gets its own
 
 test.each([
-	ofKind("a box", { make: makeBox, change: (box) => edit(box, "position.x", 0, 10), read: place }),
-	ofKind("a box that was set on another", { make: makeBox, change: (box) => pasteTransform(crane, box), read: place }),
+	ofKind("a box", { make: makeBox, change: (box) => edit(box, "position.x", 0, 10), read: positionOf }),
+	ofKind("a box that was set on another", { make: makeBox, change: (box) => pasteTransform(crane, box), read: positionOf }),
 	ofKind<TransformNode>("a model", { make: makeModel, change: (model) => edit(getAngles(model), "rotation.y", 0, 1), read: look }),
 	ofKind("a lamp", {
-		make: makeLamp,
-		change: (lamp) => edit(lamp, "direction", lamp.direction.clone(), new Vector3(0, 0, 1)),
+		make: makeLight,
+		change: (light) => edit(light, "direction", light.direction.clone(), new Vector3(0, 0, 1)),
 		read: shine,
 	}),
 	ofKind<FreeCamera>("a camera that was moved", {
 		make: makeCamera,
 		change: (camera) => edit(camera, "position", camera.position.clone(), new Vector3(7, 8, 9)),
-		read: place,
+		read: positionOf,
 	}),
 	ofKind("a camera that was turned", { make: makeCamera, change: (camera) => edit(camera, "rotation.y", 0, 1), read: look }),
 	ofKind("an orbiting camera", { make: makeOrbit, change: (camera) => edit(camera, "alpha", 0, 1), read: look }),
@@ -112,9 +112,9 @@ test("a step below a parent that is gone is passed over, which is told; other st
 	edit(box, "position.x", 0, 10);
 	hang(box, null);
 	crane.dispose();
-	const before = place(box);
+	const before = positionOf(box);
 	undo();
-	expect(place(box)).toEqual(before);
+	expect(positionOf(box)).toEqual(before);
 	expect(tell).toHaveBeenCalledWith('"box" stays where it is: "crane", below which it was moved then, is gone.');
 	undo();
 	expect(box.isVisible).toBe(true);
@@ -135,13 +135,13 @@ test("what hangs below a model goes on taking its steps back after the model was
 test("a move to another parent is taken back to the right place, wherever an agent had hung the object before it was done again", () => {
 	const box = MeshBuilder.CreateBox("box", {}, window.scene);
 	box.position.x = 5;
-	const before = place(box);
+	const before = positionOf(box);
 	window.select(box);
 	setNewParentForGraphSelectedNodes(window.editor, yard, true);
 	undo();
 	hang(box, crane);
 	redo();
-	expect([place(box), box.parent]).toEqual([before, yard]);
+	expect([positionOf(box), box.parent]).toEqual([before, yard]);
 	undo();
-	expect([place(box), box.parent]).toEqual([before, null]);
+	expect([positionOf(box), box.parent]).toEqual([before, null]);
 });

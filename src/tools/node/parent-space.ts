@@ -28,16 +28,16 @@ export function inParentSpace(object: object, property: string): (write: Write) 
 /** Writes values that count below `parent`. The node gets the transform that they mean there, and goes on hanging where it hangs. */
 export function writeInSpaceOf(parent: Node | null, node: Node, write: Write): void {
 	// A model or link that was read anew has successors with the same ids.
-	const former = parent?.isDisposed() ? findShownNode(node.getScene(), "id", parent.id) : parent;
+	const oldParent = parent?.isDisposed() ? findShownNode(node.getScene(), "id", parent.id) : parent;
 	const present = node.parent;
-	if (parent && (!former || former.isDescendantOf(node))) {
-		const fate = former ? "hangs under it now" : "is gone";
+	if (parent && (!oldParent || oldParent.isDescendantOf(node))) {
+		const fate = oldParent ? "hangs under it now" : "is gone";
 		toast.info(`"${node.name}" stays where it is: "${parent.name}", below which it was moved then, ${fate}.`);
-	} else if (present === former) {
+	} else if (present === oldParent) {
 		write();
 	} else {
 		const index = getSiblings(node).indexOf(node);
-		carry(node, former);
+		carry(node, oldParent);
 		try {
 			write();
 		} finally {
@@ -57,9 +57,9 @@ const members = ["position", "rotation", "scaling", "direction", "rotationQuater
 function carry(node: Node, parent: Node | null): void {
 	if (isArcRotateCamera(node)) {
 		node.getWorldMatrix(); // its position follows its angles only when somebody asks
-		const way = changeParent(node, parent);
-		const position = Vector3.TransformPoint(node.position, way);
-		node.setTarget(Vector3.TransformPoint(node.target, way));
+		const matrix = changeParent(node, parent);
+		const position = Vector3.TransformPoint(node.position, matrix);
+		node.setTarget(Vector3.TransformPoint(node.target, matrix));
 		node.setPosition(position);
 		return;
 	}
@@ -74,19 +74,19 @@ function carry(node: Node, parent: Node | null): void {
 		node.setParent(parent);
 		return;
 	}
-	const way = changeParent(node, parent);
+	const matrix = changeParent(node, parent);
 	const { position, direction, rotation, rotationQuaternion } = values;
 	if (position) {
-		Vector3.TransformPoint(position, way, position);
+		Vector3.TransformPoint(position, matrix, position);
 	}
 	if (direction) {
 		const length = direction.length();
-		Vector3.TransformDirection(direction, way, direction).normalize().scaleInPlace(length);
+		Vector3.TransformDirection(direction, matrix, direction).normalize().scaleInPlace(length);
 	}
 	if (rotation) {
 		const turn = new Quaternion();
 		Matrix.Compose(Vector3.One(), rotationQuaternion ?? rotation.toQuaternion(), Vector3.Zero())
-			.multiply(way)
+			.multiply(matrix)
 			.decompose(Vector3.One(), turn);
 		rotationQuaternion ? rotationQuaternion.copyFrom(turn) : turn.toEulerAnglesToRef(rotation);
 	}
@@ -96,7 +96,7 @@ const worldOf = (node: Node | null): Matrix => node?.getWorldMatrix() ?? new Mat
 
 /** From the space of the previous parent into that of the new one. */
 function changeParent(node: Node, parent: Node | null): Matrix {
-	const way = worldOf(node.parent).multiply(worldOf(parent).inverse());
+	const matrix = worldOf(node.parent).multiply(worldOf(parent).inverse());
 	node.parent = parent;
-	return way;
+	return matrix;
 }

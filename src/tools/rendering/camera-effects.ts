@@ -40,7 +40,7 @@ class CameraConfigurations<E extends CameraEffect> extends Map<Camera, PlainReco
 
 	override set(camera: Camera, record: PlainRecord | null): this {
 		// One that can't be built stays as it is, until the user switches the effect.
-		this.keep(camera, record);
+		this._keep(camera, record);
 		findEffect(this.kind, camera)?.dispose();
 		if (record) {
 			const effect = parseEffect(this.kind, camera.getScene(), camera, record, getProjectAssetsRootUrl());
@@ -58,10 +58,10 @@ class CameraConfigurations<E extends CameraEffect> extends Map<Camera, PlainReco
 
 	/** The effect was switched, or its camera looked through. */
 	touch(camera: Camera): void {
-		this.keep(camera, null);
+		this._keep(camera, null);
 	}
 
-	private keep(camera: Camera, record: PlainRecord | null): void {
+	private _keep(camera: Camera, record: PlainRecord | null): void {
 		if (!super.has(camera)) {
 			// A camera that was removed may come back; one whose scene was closed never does, and would hold all of it.
 			camera.getScene().onDisposeObservable.addOnce(() => this.delete(camera));
@@ -118,9 +118,9 @@ class EditedEffect<E extends CameraEffect> {
 				return findEffect(kind, camera);
 			},
 			set effect(next) {
-				const former = findEffect(kind, camera);
-				if (former && former !== next) {
-					camera.detachPostProcess(former);
+				const previous = findEffect(kind, camera);
+				if (previous && previous !== next) {
+					camera.detachPostProcess(previous);
 				}
 				if (next) {
 					camera.attachPostProcess(next);

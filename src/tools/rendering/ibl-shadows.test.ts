@@ -3,15 +3,15 @@ import { expect, test } from "vitest";
 import { iblShadows, updateIblShadowsRenderPipeline } from "./ibl-shadows.ts";
 import { loadCameraEffects, serializeCameraEffects } from "./index.ts";
 
-test("what casts shadows for any light stands in the light of the environment, on the camera whose file says so", () => {
+test("what casts shadows for any lamp stands in the light of the environment, on the camera whose file says so", () => {
 	const scene = new Scene(new NullEngine());
 	const [camera, other] = ["one", "other"].map((name) => new FreeCamera(name, Vector3.Zero(), scene));
 	const [box, ball, floor] = ["box", "ball", "floor"].map((name) => MeshBuilder.CreateBox(name, { size: 1 }, scene));
 	const instance = box!.createInstance("instance");
 	const sun = new ShadowGenerator(64, new DirectionalLight("sun", new Vector3(0, -1, 0), scene));
-	const lamp = new ShadowGenerator(64, new PointLight("lamp", Vector3.Zero(), scene));
+	const generator = new ShadowGenerator(64, new PointLight("lamp", Vector3.Zero(), scene));
 	sun.getShadowMap()!.renderList = [box!, ball!, instance];
-	lamp.getShadowMap()!.renderList = [box!];
+	generator.getShadowMap()!.renderList = [box!];
 
 	updateIblShadowsRenderPipeline(scene);
 	const record = { resolutionExp: 5, sampleDirections: 3, shadowRemanence: 0.5, shadowOpacity: 0.4 };

@@ -16,9 +16,9 @@ const find = (camera: Camera | null | undefined): Pipeline | null =>
 	(camera?.postProcesses.find((effect) => effect.getClassName() === "VolumetricLightingRenderingPipeline") as Pipeline | undefined) ?? null;
 
 function attach(pipeline: Pipeline | null, camera: Camera): void {
-	const former = find(camera);
-	if (former && former !== pipeline) {
-		camera.detachPostProcess(former);
+	const previous = find(camera);
+	if (previous && previous !== pipeline) {
+		camera.detachPostProcess(previous);
 	}
 	if (pipeline) {
 		camera.attachPostProcess(pipeline);
@@ -65,8 +65,8 @@ export function volumetricLightingSlotOf(camera: Camera): EffectSlot<Pipeline> {
 }
 
 /** The camera sees what the previous one saw: it may be new, or come back from a time when things looked otherwise. */
-export function keepVolumetricLighting(former: Camera | null, camera: Camera): void {
-	attach(find(former), camera);
+export function keepVolumetricLighting(previous: Camera | null, camera: Camera): void {
+	attach(find(previous), camera);
 }
 
 /** A record, or null while the effect is off. */

@@ -26,11 +26,11 @@ export const previewRestorers = new Set<() => () => void>();
 
 /** Reads the scene as the user has left it, whatever a cinematic or another preview shows at this moment. */
 export function readWithoutPreview<T>(read: () => T): T {
-	const returns = [...previewRestorers].map((rest) => rest());
+	const restorers = [...previewRestorers].map((rest) => rest());
 	try {
 		return read();
 	} finally {
-		for (const goBack of returns.reverse()) {
+		for (const goBack of restorers.reverse()) {
 			goBack();
 		}
 	}
@@ -49,75 +49,75 @@ export interface AnimationPreview {
 	stop(): void;
 }
 
-interface Trial {
+interface ScenePreviews {
 	/** By what moves: a group, a skeleton, a sprite. */
-	movements: Map<object, AnimationPreview>;
+	previews: Map<object, AnimationPreview>;
 	/** The values without the preview: object → path → value. */
-	resting: Map<object, Map<string, unknown>>;
+	originals: Map<object, Map<string, unknown>>;
 }
 
-const trials = new Map<Scene, Trial>();
+const allPreviews = new Map<Scene, ScenePreviews>();
 
-function forEachResting({ resting }: Trial, visit: (object: object, path: string, values: Map<string, unknown>) => void): void {
-	for (const [object, values] of resting) {
+function forEachOriginal({ originals }: ScenePreviews, visit: (object: object, path: string, values: Map<string, unknown>) => void): void {
+	for (const [object, values] of originals) {
 		for (const path of values.keys()) {
 			visit(object, path, values);
 		}
 	}
 }
 
-function getTrial(scene: Scene): Trial {
-	const known = trials.get(scene);
+function getScenePreviews(scene: Scene): ScenePreviews {
+	const known = allPreviews.get(scene);
 	if (known) {
 		return known;
 	}
-	const trial: Trial = { movements: new Map(), resting: new Map() };
-	trials.set(scene, trial);
-	scene.onDisposeObservable.addOnce(() => trials.delete(scene));
-	return trial;
+	const scenePreviews: ScenePreviews = { previews: new Map(), originals: new Map() };
+	allPreviews.set(scene, scenePreviews);
+	scene.onDisposeObservable.addOnce(() => allPreviews.delete(scene));
+	return scenePreviews;
 }
 
 /** Starts a preview that goes on until it is stopped here, or the scene is written somewhere. */
-export function previewMovement(scene: Scene, mover: object, movement: AnimationPreview): void {
+export function previewMovement(scene: Scene, mover: object, preview: AnimationPreview): void {
 	onBeforePreview.notify();
-	const { movements, resting } = getTrial(scene);
-	movements.set(mover, movement);
-	for (const [object, path] of movement.moved) {
-		const values = resting.get(object) ?? new Map<string, unknown>();
-		resting.set(object, values);
+	const { previews, originals } = getScenePreviews(scene);
+	previews.set(mover, preview);
+	for (const [object, path] of preview.moved) {
+		const values = originals.get(object) ?? new Map<string, unknown>();
+		originals.set(object, values);
 		if (!values.has(path)) {
 			values.set(path, copyAnimatedValue(object, path));
 		}
 	}
-	movement.start();
+	preview.start();
 	onPreviewsChanged.notify();
 }
 
 /** What was moved gets its own values back. */
 export function stopPreviewsOf(scene: Scene, movers: Iterable<object>): void {
-	const trial = getTrial(scene);
+	const scenePreviews = getScenePreviews(scene);
 	for (const mover of movers) {
-		trial.movements.get(mover)?.stop();
-		trial.movements.delete(mover);
+		scenePreviews.previews.get(mover)?.stop();
+		scenePreviews.previews.delete(mover);
 	}
 	const moved = new Map<object, Set<string>>();
-	for (const [object, path] of [...trial.movements.values()].flatMap((movement) => movement.moved)) {
+	for (const [object, path] of [...scenePreviews.previews.values()].flatMap((preview) => preview.moved)) {
 		moved.set(object, (moved.get(object) ?? new Set()).add(path));
 	}
-	forEachResting(trial, (object, path, values) => {
+	forEachOriginal(scenePreviews, (object, path, values) => {
 		if (!moved.get(object)?.has(path)) {
 			restoreAnimatedValue(object, path, values.get(path));
 			values.delete(path);
 		}
 		if (values.size === 0) {
-			trial.resting.delete(object);
+			scenePreviews.originals.delete(object);
 		}
 	});
 	onPreviewsChanged.notify();
 }
 
 /** How groups play by themselves. They remember how they were played last, and a game would go on like that. */
-const ownWays = new WeakMap<AnimationGroup, { loopAnimation: boolean; speedRatio: number }>();
+const ownPlayback = new WeakMap<AnimationGroup, { loopAnimation: boolean; speedRatio: number }>();
 
 /** Plays groups, or these frames of them, over and over. */
 export function previewAnimations(
@@ -126,15 +126,15 @@ export function previewAnimations(
 ): void {
 	for (const group of groups) {
 		const { loopAnimation, speedRatio } = group;
-		const ownWay = ownWays.get(group) ?? { loopAnimation, speedRatio };
-		ownWays.set(group, ownWay);
+		const playback = ownPlayback.get(group) ?? { loopAnimation, speedRatio };
+		ownPlayback.set(group, playback);
 		previewMovement(group.getScene(), group, {
 			moved: group.targetedAnimations.map(({ animation, target }) => [target, animation.targetProperty]),
 			start: () => (range ? group.start(range.loop ?? true, range.speed ?? 1, range.from, range.to) : group.play(true)),
 			stop() {
 				group.stop();
-				Object.assign(group, ownWay);
-				ownWays.delete(group);
+				Object.assign(group, playback);
+				ownPlayback.delete(group);
 			},
 		});
 	}
@@ -151,9 +151,9 @@ export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = 
 
 /** Whatever is being previewed gets its own values back. */
 export function stopAllPreviews(scene: Scene): void {
-	const trial = trials.get(scene);
-	if (trial && trial.movements.size > 0) {
-		stopPreviewsOf(scene, [...trial.movements.keys()]);
+	const scenePreviews = allPreviews.get(scene);
+	if (scenePreviews && scenePreviews.previews.size > 0) {
+		stopPreviewsOf(scene, [...scenePreviews.previews.keys()]);
 	}
 }
 
@@ -187,12 +187,12 @@ export function tellSceneIsRead({ layout }: EditorWindow): void {
 const movedDuring = new WeakMap<object, [object: object, path: string][]>();
 
 // An edit that is undone or redone meets the values without the preview, and changes them. The preview goes on from the next frame.
-let isAtRest = false;
+let isWithoutPreview = false;
 let keepWhatNeverCounted = () => {};
 onBeforeStepObservable.add((step) => {
-	isAtRest = true;
-	for (const trial of trials.values()) {
-		forEachResting(trial, (object, path, values) => restoreAnimatedValue(object, path, values.get(path)));
+	isWithoutPreview = true;
+	for (const scenePreviews of allPreviews.values()) {
+		forEachOriginal(scenePreviews, (object, path, values) => restoreAnimatedValue(object, path, values.get(path)));
 	}
 	const moved = (step && movedDuring.get(step)) ?? [];
 	const known = readWithoutPreview(() => moved.map(([object, path]) => [object, path, copyAnimatedValue(object, path)] as const));
@@ -203,31 +203,31 @@ onBeforeStepObservable.add((step) => {
 	};
 });
 previewRestorers.add(() => {
-	const returns: (() => void)[] = [];
-	for (const trial of isAtRest ? [] : trials.values()) {
-		forEachResting(trial, (object, path, values) => {
+	const restorers: (() => void)[] = [];
+	for (const scenePreviews of isWithoutPreview ? [] : allPreviews.values()) {
+		forEachOriginal(scenePreviews, (object, path, values) => {
 			const shown = copyAnimatedValue(object, path);
-			returns.push(() => restoreAnimatedValue(object, path, shown));
+			restorers.push(() => restoreAnimatedValue(object, path, shown));
 			restoreAnimatedValue(object, path, values.get(path));
 		});
 	}
 	return () => {
-		for (const goBack of returns) {
+		for (const goBack of restorers) {
 			goBack();
 		}
 	};
 });
 onEditedObservable.add(({ step }) => {
-	if (isAtRest) {
-		isAtRest = false;
+	if (isWithoutPreview) {
+		isWithoutPreview = false;
 		keepWhatNeverCounted();
-		for (const trial of trials.values()) {
-			forEachResting(trial, (object, path, values) => values.set(path, copyAnimatedValue(object, path)));
+		for (const scenePreviews of allPreviews.values()) {
+			forEachOriginal(scenePreviews, (object, path, values) => values.set(path, copyAnimatedValue(object, path)));
 		}
 	} else if (step) {
 		const moved: [object, string][] = [];
-		for (const trial of trials.values()) {
-			forEachResting(trial, (object, path) => moved.push([object, path]));
+		for (const scenePreviews of allPreviews.values()) {
+			forEachOriginal(scenePreviews, (object, path) => moved.push([object, path]));
 		}
 		movedDuring.set(step, moved);
 	}

@@ -26,9 +26,9 @@ const getStoredId = (object: Identified): string => storedIds.get(object) ?? obj
 export const numberRange = 2 ** 52;
 
 /** By which twins behind different links differ. */
-export function getLinkShift({ id }: Identified): { shift: number; ending: string } {
+export function getLinkShift({ id }: Identified): { shift: number; suffix: string } {
 	const shift = digestText(id) % numberRange;
-	return { shift, ending: `-${shift.toString(36)}` };
+	return { shift, suffix: `-${shift.toString(36)}` };
 }
 
 /** How the files of the edited scene name an object. */
@@ -46,7 +46,7 @@ export function findByPath<T extends Identified>(objects: readonly T[], path: st
 	const isTwin = (object: T) => {
 		const id = getStoredId(object);
 		const link = path !== id && path.startsWith(id) ? getOwner(object) : null;
-		return link !== null && path === id + getLinkShift(link).ending;
+		return link !== null && path === id + getLinkShift(link).suffix;
 	};
 	// Thousands of paths would take longer to make than a frame.
 	const isMeant = (object: T) => whole.endsWith(getStoredId(object)) && getObjectPath(object) === whole;

@@ -12,13 +12,13 @@ export interface ScreenshotSize {
 }
 
 /** A scene that nobody draws gives no image, and whoever waits for it must get on. */
-const longestWait = 2000;
+const startTimeout = 2000;
 
 /** A large scene takes seconds with software rendering. */
-const longestDrawing = 30_000;
+const drawTimeout = 30_000;
 
 /** For so long the main thread may be blocked while effects accumulate frames. */
-const longestGathering = 3000;
+const accumulationTimeout = 3000;
 
 /** Lets the page wait until the canvas is drawn. Else it would go on at once, and pay for all frames in the end. */
 function awaitCanvas(canvas: CanvasImageSource) {
@@ -30,7 +30,7 @@ function awaitCanvas(canvas: CanvasImageSource) {
 /** Some effects of a camera accumulate several frames. Where each takes long, fewer do. */
 function finishEffects(scene: Scene) {
 	const engine = scene.getEngine();
-	const end = performance.now() + longestGathering;
+	const end = performance.now() + accumulationTimeout;
 	const { isStill } = scene;
 	scene.isStill = true;
 	while (engine.renderer?.isAccumulating?.(scene) && performance.now() < end) {
@@ -90,8 +90,8 @@ export async function captureView(scene: Scene): Promise<HTMLCanvasElement | nul
 		return await new Promise((resolve) => {
 			view.onFrameShown = () => resolve(canvas);
 			timeouts.push(
-				setTimeout(() => isBegun || resolve(null), longestWait),
-				setTimeout(() => resolve(null), longestDrawing),
+				setTimeout(() => isBegun || resolve(null), startTimeout),
+				setTimeout(() => resolve(null), drawTimeout),
 			);
 		});
 	} finally {
@@ -138,7 +138,7 @@ async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob 
 			engine.onBeginFrameObservable.remove(begun);
 			Promise.resolve(image).then(resolve, reject);
 		};
-		const timeout = setTimeout(() => finish(null), longestWait);
+		const timeout = setTimeout(() => finish(null), startTimeout);
 		let isDrawn = false;
 		const drawn = scene.onAfterRenderObservable.add(() => {
 			// The same engine also draws the small pictures of other cameras.
@@ -164,7 +164,7 @@ export function readNextFrame(scene: Scene): Promise<Blob | null> {
 			scene.onAfterRenderObservable.remove(drawn);
 			Promise.resolve(image).then(resolve, reject);
 		};
-		const timeout = setTimeout(() => finish(null), longestWait);
+		const timeout = setTimeout(() => finish(null), startTimeout);
 		const drawn = scene.onAfterRenderObservable.add(() => finish(scene.getEngine().readCanvas()));
 	});
 }

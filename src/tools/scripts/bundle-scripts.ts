@@ -60,13 +60,13 @@ const importedFiles: Plugin = {
 	},
 };
 
-const ownAddress = "__ownAddress";
+const ownUrl = "__ownAddress";
 
 /**
  * `new URL("./wood.png", import.meta.url)`: a script of the project knows its own URL, which is lost in one file for all. Other
  * modules have none. Few projects ask for it, and to look into each source takes as long as to compile them all.
  */
-function withOwnAddresses<T extends BuildOptions>(options: T, { projectFolder }: BundleRequest) {
+function withOwnUrls<T extends BuildOptions>(options: T, { projectFolder }: BundleRequest) {
 	const folder = join(projectFolder, "src").replace(/[^\w/]/g, "\\$&");
 	const plugin: Plugin = {
 		name: "own-addresses",
@@ -76,17 +76,17 @@ function withOwnAddresses<T extends BuildOptions>(options: T, { projectFolder }:
 				if (!text.includes("import.meta.url")) {
 					return undefined;
 				}
-				const address = JSON.stringify(encodeURI(path.replaceAll("\\", "/").replace(/^(?!\/)/, "/")));
+				const url = JSON.stringify(encodeURI(path.replaceAll("\\", "/").replace(/^(?!\/)/, "/")));
 				// In front of the first line, so that all lines keep their numbers.
-				const code = `const ${ownAddress} = (globalThis.location?.origin ?? "file://") + ${address}; ${text}`;
+				const code = `const ${ownUrl} = (globalThis.location?.origin ?? "file://") + ${url}; ${text}`;
 				return { contents: code, loader: path.split(".").at(-1) as Loader }; // one of the four above
 			});
 		},
 	};
 	return {
 		...options,
-		define: { ...options.define, "import.meta.url": ownAddress },
-		banner: { js: `var ${ownAddress};` },
+		define: { ...options.define, "import.meta.url": ownUrl },
+		banner: { js: `var ${ownUrl};` },
 		plugins: [...(options.plugins ?? []), plugin],
 	};
 }
@@ -133,7 +133,7 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		logLevel: "silent",
 	} satisfies BuildOptions;
 	const { metafile } = await build(options)
-		.then((result) => (result.warnings.some(({ id }) => id === "empty-import-meta") ? build(withOwnAddresses(options, request)) : result))
+		.then((result) => (result.warnings.some(({ id }) => id === "empty-import-meta") ? build(withOwnUrls(options, request)) : result))
 		.catch((error) => {
 			throw explain(error);
 		});

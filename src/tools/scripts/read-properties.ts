@@ -14,13 +14,13 @@ export type ScriptWorkerMessage =
 export type CompileScriptReply = { success: true } | { success: false; error: string };
 
 /** A script may loop for ever, or end the thread in which it runs. */
-const longestWait = 30;
+const scriptTimeout = 30;
 
 /** Waits for the work of a script, but not without end. `end` is called in any case. */
 export async function waitForScript<T>(work: Promise<T>, end: () => void): Promise<T> {
 	let timer: ReturnType<typeof setTimeout> | undefined;
 	const late = new Promise<never>((_, reject) => {
-		timer = setTimeout(() => reject(new Error(`It did not come to an end within ${longestWait} seconds.`)), longestWait * 1000);
+		timer = setTimeout(() => reject(new Error(`It did not come to an end within ${scriptTimeout} seconds.`)), scriptTimeout * 1000);
 	});
 	try {
 		return await Promise.race([work, late]);

@@ -4,7 +4,7 @@ import { BaseTexture, type Texture } from "korvale";
  * Loads an image as the editor loads all of them: upside down. It lies on the surface as before, also where it is moved,
  * turned, mirrored or drawn out at its edges.
  */
-export function loadUpsideDown(texture: Texture, address: string): void {
+export function loadUpsideDown(texture: Texture, url: string): void {
 	const { wAng, vRotationCenter, vOffset, wrapV } = texture;
 	const offset = 1 - vOffset - 2 * vRotationCenter * (1 - Math.cos(wAng));
 	texture.vScale *= -1;
@@ -13,5 +13,5 @@ export function loadUpsideDown(texture: Texture, address: string): void {
 	// A whole image further, a repeated one is the same.
 	texture.vOffset = wrapV === BaseTexture.WRAP_ADDRESSMODE ? offset - 1 || 0 : offset;
 	texture._invertY = true;
-	texture.reload(address);
+	texture.reload(url);
 }

@@ -17,13 +17,13 @@ function check(name: string, content: Uint8Array | string): Promise<void> {
 
 /** A valid image that says to be larger than it is. */
 async function makeBoastful(edge: number): Promise<Buffer> {
-	const picture = await sharp({ create: { width: 4, height: 4, channels: 3, background: "#888" } })
+	const image = await sharp({ create: { width: 4, height: 4, channels: 3, background: "#888" } })
 		.png()
 		.toBuffer();
-	picture.writeUInt32BE(edge, 16);
-	picture.writeUInt32BE(edge, 20);
-	picture.writeUInt32BE(crc32(picture.subarray(12, 29)), 29);
-	return picture;
+	image.writeUInt32BE(edge, 16);
+	image.writeUInt32BE(edge, 20);
+	image.writeUInt32BE(crc32(image.subarray(12, 29)), 29);
+	return image;
 }
 
 test("files are what their names say", async () => {

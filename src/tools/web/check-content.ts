@@ -13,7 +13,7 @@ const beginnings: Record<string, string> = {
 const webPage = /^\s*<(!doctype html|html|head|body|h1)/i;
 const imageExtensions = /\.(png|jpe?g|webp)$/i;
 /** More would fill the memory of any graphics card. */
-const mostPixels = 2 ** 29;
+const maxPixels = 2 ** 29;
 
 type Measure = (path: string) => Promise<{ width: number; height: number }>;
 
@@ -38,7 +38,7 @@ export async function checkContent(path: string, measure: Measure): Promise<void
 		const { width, height } = await measure(path).catch(() => {
 			throw refuse("is no picture");
 		});
-		if (width * height > mostPixels) {
+		if (width * height > maxPixels) {
 			throw refuse(`has ${width} × ${height} pixels, which is too large`);
 		}
 	}

@@ -4,16 +4,16 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { type Fault, Marketplaces } from "../../../tests/support/marketplaces.ts";
 import { download, getBytes, getJson } from "./client.ts";
-import { readWebAddress } from "./tasks.ts";
+import { readWebUrl } from "./tasks.ts";
 
 const services = new Marketplaces();
 beforeAll(() => services.start());
 afterEach(() => services.mend());
 afterAll(() => services.stop());
 
-const limits = { longestSilence: 300, largestAnswer: 100_000, largestFile: 100_000 };
+const limits = { silenceTimeout: 300, maxAnswerSize: 100_000, maxFileSize: 100_000 };
 const answer = "/info/rock_floor";
-const picture = "/files/rock_ao_1k.jpg";
+const imagePath = "/files/rock_ao_1k.jpg";
 const urlOf = (path: string) => `${services.address}${path}?signature=5`;
 
 test.each<[Fault, RegExp]>([
@@ -32,9 +32,9 @@ test.each<[Fault, RegExp]>([
 	[(response) => response.writeHead(302, { Location: "http://example.com/" }).end(), /may not be loaded/],
 ])("%s: the server is named, and why; never the query", async (fault, message) => {
 	services.spoil(answer, fault);
-	services.spoil(picture, fault);
+	services.spoil(imagePath, fault);
 	const path = join(mkdtempSync(join(tmpdir(), "web-")), "ao.jpg");
-	const file = { url: urlOf(picture), path, md5: "0".repeat(32) };
+	const file = { url: urlOf(imagePath), path, md5: "0".repeat(32) };
 	for (const ask of [
 		() => getJson({ url: `${services.address}${answer}` }, undefined, limits),
 		() => download(file, () => {}, undefined, limits),
@@ -64,7 +64,7 @@ test.each([
 	["javascript:alert(1)", undefined, true, false],
 	["file:///etc/passwd", "http://localhost", true, false],
 ])("%s, found at %s", (address, foundAt, mayBePlain, isRead) => {
-	expect(readWebAddress(address, foundAt, mayBePlain) !== null).toBe(isRead);
+	expect(readWebUrl(address, foundAt, mayBePlain) !== null).toBe(isRead);
 });
 
 test("a file comes whole, by way of another host, and tells how far it is", async () => {
@@ -86,9 +86,9 @@ test("credentials are for the host that asked for them", async () => {
 
 test("an aborted download ends, and writes no more", async () => {
 	const folder = mkdtempSync(join(tmpdir(), "web-"));
-	services.spoil(picture, "endless");
+	services.spoil(imagePath, "endless");
 	const controller = new AbortController();
-	const loading = download({ url: urlOf(picture), path: join(folder, "x") }, () => controller.abort(), controller.signal);
+	const loading = download({ url: urlOf(imagePath), path: join(folder, "x") }, () => controller.abort(), controller.signal);
 	await expect(loading).rejects.toThrow();
 	writeFileSync(join(folder, "x"), "");
 	await new Promise((resolve) => setTimeout(resolve, 100));

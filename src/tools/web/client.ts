@@ -3,22 +3,22 @@ import { createWriteStream } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { readWebAddress, type WebFile, type WebRequest } from "./tasks.ts";
+import { readWebUrl, type WebFile, type WebRequest } from "./tasks.ts";
 
 // The one client for foreign servers: only safe protocols, never for ever, and never more than was asked for.
 
 interface Limits {
 	/** Milliseconds without a byte. A slow answer is none that has stopped. */
-	longestSilence: number;
+	silenceTimeout: number;
 	/** Of what is kept in memory, and of what goes to the disk. */
-	largestAnswer: number;
-	largestFile: number;
+	maxAnswerSize: number;
+	maxFileSize: number;
 }
 
 const megabyte = 1024 * 1024;
-const usualLimits: Limits = { longestSilence: 30_000, largestAnswer: 64 * megabyte, largestFile: 4096 * megabyte };
+const usualLimits: Limits = { silenceTimeout: 30_000, maxAnswerSize: 64 * megabyte, maxFileSize: 4096 * megabyte };
 
-const mostRedirects = 5;
+const maxRedirects = 5;
 
 /** What a server has done; its name comes in front. */
 class ServerFault extends Error {
@@ -58,11 +58,11 @@ class Silence {
 }
 
 async function open({ url: address, headers = {}, mayBePlain }: WebRequest, signal: AbortSignal): Promise<Response> {
-	let url = readWebAddress(address, undefined, mayBePlain);
+	let url = readWebUrl(address, undefined, mayBePlain);
 	if (!url) {
 		throw new ServerFault("has no address that may be loaded");
 	}
-	for (let redirects = 0; redirects <= mostRedirects; redirects++) {
+	for (let redirects = 0; redirects <= maxRedirects; redirects++) {
 		const response = await fetch(url, { headers: { "User-Agent": "korvale-editor", ...headers }, redirect: "manual", signal });
 		const next = response.status >= 300 && response.status < 400 && response.headers.get("location");
 		if (!next) {
@@ -72,7 +72,7 @@ async function open({ url: address, headers = {}, mayBePlain }: WebRequest, sign
 			return response;
 		}
 		await response.body?.cancel();
-		const target = readWebAddress(next, url.href, mayBePlain);
+		const target = readWebUrl(next, url.href, mayBePlain);
 		if (!target) {
 			throw new ServerFault("leads to an address that may not be loaded");
 		}
@@ -101,17 +101,17 @@ function explain({ url }: WebRequest, error: Error & { cause?: unknown }): Error
 async function load(
 	request: WebRequest,
 	signal: AbortSignal | undefined,
-	{ longestSilence, largest }: { longestSilence: number; largest: number },
+	{ silenceTimeout, maxSize }: { silenceTimeout: number; maxSize: number },
 	take: (pieces: AsyncIterable<Uint8Array>) => Promise<unknown>,
 ): Promise<void> {
-	const silence = new Silence(longestSilence);
+	const silence = new Silence(silenceTimeout);
 	async function* listen(body: AsyncIterable<Uint8Array>) {
 		let size = 0;
 		for await (const piece of body) {
 			silence.end();
 			size += piece.length;
-			if (size > largest) {
-				throw new ServerFault(`sends more than ${Math.round(largest / megabyte)} MB`);
+			if (size > maxSize) {
+				throw new ServerFault(`sends more than ${Math.round(maxSize / megabyte)} MB`);
 			}
 			yield piece;
 		}
@@ -130,10 +130,10 @@ async function load(
 export async function getBytes(
 	request: WebRequest,
 	signal?: AbortSignal,
-	{ longestSilence, largestAnswer } = usualLimits,
+	{ silenceTimeout, maxAnswerSize } = usualLimits,
 ): Promise<Uint8Array<ArrayBuffer>> {
 	const pieces: Uint8Array[] = [];
-	await load(request, signal, { longestSilence, largest: largestAnswer }, async (coming) => {
+	await load(request, signal, { silenceTimeout, maxSize: maxAnswerSize }, async (coming) => {
 		for await (const piece of coming) {
 			pieces.push(piece);
 		}
@@ -155,7 +155,7 @@ export async function download(
 	file: WebFile,
 	onProgress: (loaded: number) => void,
 	signal?: AbortSignal,
-	{ longestSilence, largestFile } = usualLimits,
+	{ silenceTimeout, maxFileSize } = usualLimits,
 ): Promise<number> {
 	const digest = createHash("md5");
 	let loaded = 0;
@@ -168,7 +168,7 @@ export async function download(
 		}
 	}
 	await mkdir(dirname(file.path), { recursive: true });
-	await load(file, signal, { longestSilence, largest: largestFile }, (pieces) =>
+	await load(file, signal, { silenceTimeout, maxSize: maxFileSize }, (pieces) =>
 		pipeline(measure(pieces), createWriteStream(file.path), { signal }),
 	);
 	if (file.md5 && digest.digest("hex") !== file.md5.toLowerCase()) {

@@ -22,15 +22,15 @@ const read = (folder: string) =>
 			.map((path) => [path.slice(folder.length + 1), readFileSync(path, "utf8")]),
 	);
 
-const former = { "a.jpg": "1k", "same.jpg": "same", "Wall.material": "edited by the user", "own.txt": "the user's" };
+const previous = { "a.jpg": "1k", "same.jpg": "same", "Wall.material": "edited by the user", "own.txt": "the user's" };
 const next = { "a.jpg": "4k", "same.jpg": "same", "Wall.material": "new", "textures/b.jpg": "4k" };
 
 function stage(): Staging & { root: string } {
 	const root = mkdtempSync(join(tmpdir(), "staged-"));
-	const place = { staging: join(root, ".wall-1"), target: join(root, "wall") };
-	write(place.target, former);
-	write(join(place.staging, "files"), next);
-	return { ...place, root };
+	const folders = { staging: join(root, ".wall-1"), target: join(root, "wall") };
+	write(folders.target, previous);
+	write(join(folders.staging, "files"), next);
+	return { ...folders, root };
 }
 
 /** The steps of an import's end. What is replaced goes to the trash in between. */
@@ -47,7 +47,7 @@ test("new files join those of an earlier import, and nothing else stays", async 
 	const folders = stage();
 	await bring(folders);
 	await clear(folders, anywhere);
-	expect(read(folders.target)).toEqual({ ...former, ...next });
+	expect(read(folders.target)).toEqual({ ...previous, ...next });
 	expect(readdirSync(folders.root)).toEqual(["wall"]);
 });
 
@@ -91,7 +91,7 @@ test("wherever it ends, by a failure or for good, the folder is what it was", as
 		if (!isDone) {
 			await clear(folders, anywhere);
 			// A disk that knows no second names for files gets copies, and the import goes on.
-			expect([former, { ...former, ...next }], `step ${last}`).toContainEqual(read(folders.target));
+			expect([previous, { ...previous, ...next }], `step ${last}`).toContainEqual(read(folders.target));
 			expect(readdirSync(folders.root)).toEqual(["wall"]);
 		}
 	}
@@ -103,7 +103,7 @@ test("what somebody has written since then stays", async () => {
 	await fs.rename(join(folders.staging, "files/a.jpg"), join(folders.target, "a.jpg"));
 	writeFileSync(join(folders.target, "a.jpg"), "painted");
 	await clear(folders, anywhere);
-	expect(read(folders.target)).toEqual({ ...former, "a.jpg": "painted" });
+	expect(read(folders.target)).toEqual({ ...previous, "a.jpg": "painted" });
 });
 
 test("a stranger's journal leads nowhere", async () => {

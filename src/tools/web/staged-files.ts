@@ -9,7 +9,7 @@ import type { Staging } from "./tasks.ts";
 
 /** In the hidden folder: what is going to move, and the versions that it replaces. */
 const stagedFiles = "files";
-const formerFiles = "former";
+const previousFiles = "former";
 const journalName = "journal.json";
 
 /** How a new file lies on the disk, by its name. */
@@ -50,17 +50,17 @@ export async function prepareMove({ staging, target }: Staging, resolvePath: Res
 	const replaced: string[] = [];
 	for (const name of await listFiles(join(staging, stagedFiles))) {
 		const file = join(staging, stagedFiles, name);
-		const place = await resolvePath(join(target, name));
-		const isReplaced = existsSync(place);
-		if (isReplaced && (await isSame(file, place))) {
+		const path = await resolvePath(join(target, name));
+		const isReplaced = existsSync(path);
+		if (isReplaced && (await isSame(file, path))) {
 			await fs.unlink(file);
 			continue;
 		}
 		if (isReplaced) {
-			const former = join(staging, formerFiles, name);
-			await fs.mkdir(dirname(former), { recursive: true });
-			await keep(place, former);
-			replaced.push(place.replaceAll(sep, "/"));
+			const previous = join(staging, previousFiles, name);
+			await fs.mkdir(dirname(previous), { recursive: true });
+			await keep(path, previous);
+			replaced.push(path.replaceAll(sep, "/"));
 		}
 		const { size, mtimeMs } = await fs.stat(file);
 		journal[name] = { size, modified: mtimeMs, isReplaced };
@@ -78,9 +78,9 @@ export async function move({ staging, target }: Staging, resolvePath: ResolvePat
 		return;
 	}
 	for (const name of await listFiles(files)) {
-		const place = await resolvePath(join(target, name));
-		await fs.mkdir(dirname(place), { recursive: true });
-		await fs.rename(join(files, name), place);
+		const path = await resolvePath(join(target, name));
+		await fs.mkdir(dirname(path), { recursive: true });
+		await fs.rename(join(files, name), path);
 	}
 	// From here on it has happened.
 	await fs.rm(join(staging, journalName), { force: true });
@@ -89,16 +89,16 @@ export async function move({ staging, target }: Staging, resolvePath: ResolvePat
 async function takeBack({ staging, target }: Staging, resolvePath: ResolvePath): Promise<void> {
 	const journal: Journal = JSON.parse(await fs.readFile(join(staging, journalName), "utf8"));
 	for (const [name, { size, modified, isReplaced }] of Object.entries(journal)) {
-		const place = await resolvePath(join(target, name));
-		const now = await stat(place);
+		const path = await resolvePath(join(target, name));
+		const now = await stat(path);
 		// Whatever somebody has written there since then is not ours.
 		const isOurs = now?.size === size && now.mtimeMs === modified;
-		const former = join(staging, formerFiles, name);
-		if (isReplaced && (!now || isOurs) && existsSync(former)) {
-			await fs.rename(former, place);
+		const previous = join(staging, previousFiles, name);
+		if (isReplaced && (!now || isOurs) && existsSync(previous)) {
+			await fs.rename(previous, path);
 		} else if (!isReplaced && isOurs) {
-			await fs.unlink(place);
-			await fs.rmdir(dirname(place)).catch(() => {}); // only when nothing else is in it
+			await fs.unlink(path);
+			await fs.rmdir(dirname(path)).catch(() => {}); // only when nothing else is in it
 		}
 	}
 }

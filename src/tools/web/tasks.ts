@@ -62,8 +62,8 @@ const loopback = ["localhost", "127.0.0.1", "[::1]"];
  * Where a URL leads that was found at another one. What came by HTTPS names nothing else: it could point at what listens
  * on this computer.
  */
-export function readWebAddress(address: string, foundAt?: string, mayBePlain = false): URL | null {
-	const url = URL.canParse(address, foundAt) ? new URL(address, foundAt) : null;
+export function readWebUrl(text: string, foundAt?: string, mayBePlain = false): URL | null {
+	const url = URL.canParse(text, foundAt) ? new URL(text, foundAt) : null;
 	const isSafeOrigin = !foundAt || foundAt.startsWith("http:");
 	const isPlain = url?.protocol === "http:" && isSafeOrigin && (mayBePlain || loopback.includes(url.hostname));
 	return url?.protocol === "https:" || isPlain ? url : null;

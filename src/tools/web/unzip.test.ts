@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { makeZip, type ZipEntry } from "../../../tests/support/zip.ts";
 import { unzip } from "./unzip.ts";
 
-function place(archive: Buffer): { path: string; folder: string } {
+function writeArchive(archive: Buffer): { path: string; folder: string } {
 	const folder = mkdtempSync(join(tmpdir(), "zip-"));
 	const path = join(folder, "a.zip");
 	writeFileSync(path, archive);
@@ -30,7 +30,7 @@ test.each<[string, ZipEntry[], RegExp]>([
 	["damage", [{ name: "x", data: "x", stated: { crc: 1 } }], /"x" is damaged/],
 	["more than any asset", Array.from({ length: 30 }, (_, index) => ({ name: `${index}`, stated: { size: 0xffff_fff0 } })), /larger than/],
 ])("an archive with %s is refused", async (_, entries, message) => {
-	const { path, folder } = place(makeZip([{ name: "good.txt", data: "good" }, ...entries]));
+	const { path, folder } = writeArchive(makeZip([{ name: "good.txt", data: "good" }, ...entries]));
 	await expect(unzip(path, folder)).rejects.toThrow(message);
 	expect(existsSync(join(folder, "link"))).toBe(false);
 });
@@ -38,7 +38,7 @@ test.each<[string, ZipEntry[], RegExp]>([
 test("an archive that is cut off, or none, is refused", async () => {
 	const sound = makeZip([{ name: "good.txt", data: "good" }]);
 	for (const content of [sound.subarray(0, 60), Buffer.from("<h1>Not found</h1>"), Buffer.alloc(0)]) {
-		const { path, folder } = place(content);
+		const { path, folder } = writeArchive(content);
 		await expect(unzip(path, folder)).rejects.toThrow(/^The archive is refused: /);
 	}
 });
@@ -52,14 +52,16 @@ test("a million names are refused before one of them is read", async () => {
 	const locator = Buffer.alloc(20);
 	locator.write("PK\x06\x07", "latin1");
 	locator.writeBigUInt64LE(BigInt(archive.length - 22), 8);
-	const { path, folder } = place(Buffer.concat([archive.subarray(0, -22), long, locator, archive.subarray(-22)]));
+	const { path, folder } = writeArchive(Buffer.concat([archive.subarray(0, -22), long, locator, archive.subarray(-22)]));
 	await expect(unzip(path, folder)).rejects.toThrow(/names 1000000 files/);
 	expect(readdirSync(folder)).toEqual(["a.zip"]);
 });
 
 test("archives of other systems are unpacked", async () => {
 	const notes = [{ name: "__MACOSX/" }, { name: "__MACOSX/maps/._Größe.png", data: "Mac OS X" }];
-	const { path, folder } = place(makeZip([{ name: "maps\\Größe.txt", data: "1 m" }, { name: "empty/" }, { name: "nothing" }, ...notes]));
+	const { path, folder } = writeArchive(
+		makeZip([{ name: "maps\\Größe.txt", data: "1 m" }, { name: "empty/" }, { name: "nothing" }, ...notes]),
+	);
 	expect(await unzip(path, folder)).toEqual(["maps/Größe.txt", "nothing"]);
 	expect(readFileSync(join(folder, "maps/Größe.txt"), "utf8")).toBe("1 m");
 	expect(readFileSync(join(folder, "nothing"), "utf8")).toBe("");

@@ -6,8 +6,8 @@ import * as zlib from "node:zlib";
 import { type Entry, openPromise, type ZipFile } from "yauzl";
 import { forEachPooled } from "../pool.ts";
 
-const mostEntries = 100_000;
-const largestTotal = 16 * 1024 ** 3;
+const maxEntries = 100_000;
+const maxTotalSize = 16 * 1024 ** 3;
 const filesAtOnce = 8;
 
 /** Type bits of the Unix mode, which archives keep in the upper half. */
@@ -32,7 +32,7 @@ function check(entry: Entry, isSound: boolean, fault: string): void {
 
 /** Names, kinds, sizes and free room are looked at before the first byte is written. */
 async function readEntries(list: ZipFile, folder: string): Promise<Entry[]> {
-	if (list.entryCount > mostEntries) {
+	if (list.entryCount > maxEntries) {
 		throw refusal(new Error(`it names ${list.entryCount} files`));
 	}
 	const entries: Entry[] = [];
@@ -51,9 +51,9 @@ async function readEntries(list: ZipFile, folder: string): Promise<Entry[]> {
 	for (const entry of entries) {
 		check(entry, !isLink(entry), "is a link");
 		check(entry, (entry.generalPurposeBitFlag & 1) === 0, "is encrypted");
-		check(entry, entry.uncompressedSize <= largestTotal, "is larger than any asset");
+		check(entry, entry.uncompressedSize <= maxTotalSize, "is larger than any asset");
 	}
-	if (total > largestTotal) {
+	if (total > maxTotalSize) {
 		throw refusal(new Error("its files are larger than any asset"));
 	}
 	const { bavail, bsize } = await statfs(folder);

@@ -52,9 +52,9 @@ const running = new Map<number, AbortController>();
 const tell = (reply: WebReply) => parentPort!.postMessage(reply);
 
 /** Milliseconds. The page draws no more steps. */
-const shortestStep = 100;
+const minInterval = 100;
 /** In bytes. More would block the page's main thread on arrival. */
-const largestMessage = 1024 * 1024;
+const maxMessageSize = 1024 * 1024;
 
 parentPort?.on("message", async (question: WebQuestion) => {
 	const { id } = question;
@@ -69,7 +69,7 @@ parentPort?.on("message", async (question: WebQuestion) => {
 		signal: controller.signal,
 		onLoaded(loaded: number) {
 			const now = performance.now();
-			if (now - last > shortestStep) {
+			if (now - last > minInterval) {
 				last = now;
 				tell({ id, loaded });
 			}
@@ -81,5 +81,5 @@ parentPort?.on("message", async (question: WebQuestion) => {
 		(error): WebReply => ({ id, error: reasonOf(error), status: error?.status, isUnreached: error?.isUnreached }),
 	);
 	running.delete(id);
-	"result" in reply && reply.result instanceof Uint8Array && reply.result.length > largestMessage ? postLarge(reply) : tell(reply);
+	"result" in reply && reply.result instanceof Uint8Array && reply.result.length > maxMessageSize ? postLarge(reply) : tell(reply);
 });

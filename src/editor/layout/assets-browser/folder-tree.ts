@@ -89,7 +89,7 @@ export async function searchFolders(folders: readonly string[], text: string, yi
 	const way: { id: string; isFound: boolean; isListed: boolean }[] = [];
 	for (const [index, id] of folders.entries()) {
 		if (index % 100 === 0) {
-			await yielder.take();
+			await yielder.yieldIfDue();
 		}
 		while (way.length > 0 && !id.startsWith(`${way.at(-1)!.id}/`)) {
 			way.pop();

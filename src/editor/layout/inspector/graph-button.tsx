@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { useState } from "react";
-import { type AssetName, getEnding } from "../../../assets/index.ts";
+import { type AssetName, getFirstExtension } from "../../../assets/index.ts";
 import type { AssetWindowName } from "../../../assets/kind.ts";
 import { openAssetWindow } from "../../../assets/open.ts";
 import { normalizedGlob } from "../../../tools/fs.ts";
@@ -46,7 +46,7 @@ export function GraphButton({ file, onMissing }: { file: GraphFile; onMissing?: 
 
 async function findFile({ kind, customType, isOf }: GraphFile): Promise<string | null> {
 	const root = getProjectAssetsRootUrl();
-	for (const path of root ? await normalizedGlob(paths.join(root, `assets/**/*${getEnding(kind)}`)) : []) {
+	for (const path of root ? await normalizedGlob(paths.join(root, `assets/**/*${getFirstExtension(kind)}`)) : []) {
 		const record = await files.readJson<PlainRecord | null>(path).catch(() => null);
 		if (record?.["customType"] === customType && isOf(record)) {
 			return path;

@@ -54,7 +54,7 @@ export interface EditorPreviewState {
 	/** The project's packages are installed, so its game could be played. */
 	playEnabled: boolean;
 	/** Why it can't be played yet. */
-	playHindrance: string;
+	playDisabledReason: string;
 	gizmoSnap: GizmoSnapPreferences;
 	/** The object for which the viewport's context menu is open. */
 	rightClickedObject?: GraphObject | undefined;
@@ -96,7 +96,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		fixedDimensions: "fit",
 		showStatsValues: false,
 		playEnabled: false,
-		playHindrance: "No project is open.",
+		playDisabledReason: "No project is open.",
 		gizmoSnap: { ...defaultGizmoSnapPreferences },
 	};
 
@@ -272,7 +272,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	override render() {
 		const { editor } = this.props;
-		const { fixedDimensions, rightClickedObject, informationMessage, playEnabled, playHindrance } = this.state;
+		const { fixedDimensions, rightClickedObject, informationMessage, playEnabled, playDisabledReason } = this.state;
 		const isGameOn = isPlaying();
 		const isFixed = fixedDimensions !== "fit";
 		const contextMenu = {
@@ -296,7 +296,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				>
 					{editor.layout?.preview && !isGameOn && <EditorPreviewToolbar editor={editor} />}
 					{editor.layout?.preview && (
-						<EditorPreviewPlayComponent editor={editor} enabled={playEnabled} disabledReason={playHindrance} ref={this._mountPlay} />
+						<EditorPreviewPlayComponent editor={editor} enabled={playEnabled} disabledReason={playDisabledReason} ref={this._mountPlay} />
 					)}
 				</div>
 				<div
@@ -380,8 +380,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				this._renderScene = true;
 				this.loadedScenePath = previous.loadedScenePath;
 				this.updateGizmoSnapPreferences(previous.state.gizmoSnap);
-				const { playEnabled, playHindrance } = previous.state;
-				this.setState({ playEnabled, playHindrance });
+				const { playEnabled, playDisabledReason } = previous.state;
+				this.setState({ playEnabled, playDisabledReason });
 				this._show(previous as EditScene); // with a scene it has all the rest
 			} else {
 				this._show(createEditScene(editor, await startEngine(editor)));

@@ -37,7 +37,10 @@ export default class SceneEditorWindow extends Component<EditorWindows["scene"]>
 		projectConfiguration.path = projectPath;
 		onProjectConfigurationChangedObservable.notify(projectConfiguration);
 		editor.setState({ lastOpenedScenePath: scenePath });
-		editor.layout.preview.setState({ playEnabled: false, playHindrance: "Can't play the scene here, only in the project's own window." });
+		editor.layout.preview.setState({
+			playEnabled: false,
+			playDisabledReason: "Can't play the scene here, only in the project's own window.",
+		});
 		try {
 			await loadScene(editor, projectFolder, scenePath);
 		} catch (error) {

@@ -4,7 +4,7 @@ import type { MovedPath } from "./replace-paths.ts";
 import type { RewriteReply, RewriteRequest } from "./rewrite-files.ts";
 
 /** Another thread takes longer to start than these to be read. */
-const fewestForThread = 200;
+const minForThread = 200;
 /** Looking through files leaves the other processors to the user, who may be renaming the next one. */
 const threadsForTrial = 2;
 
@@ -46,7 +46,7 @@ export class PathReplacers {
 	async run(request: RewriteRequest): Promise<RewriteReply> {
 		const { paths, isTrial } = request;
 		const most = isTrial ? threadsForTrial : Math.max(1, application.processors);
-		const count = Math.min(most, Math.ceil(paths.length / fewestForThread));
+		const count = Math.min(most, Math.ceil(paths.length / minForThread));
 		const chunks = splitArrayIntoChunks(paths, Math.ceil(paths.length / Math.max(1, count)));
 		this._threads = this._threads.filter(({ isLost }) => !isLost);
 		while (this._threads.length < chunks.length) {

@@ -23,11 +23,11 @@ function toPattern(texts: Iterable<string>): string {
 		branch.isEnd = true;
 	}
 	const write = ({ isEnd, next }: Branch): string => {
-		const ways = [...next].map(([letter, branch]) => escapeForPattern(letter) + write(branch));
-		if (ways.length === 0) {
+		const branches = [...next].map(([letter, branch]) => escapeForPattern(letter) + write(branch));
+		if (branches.length === 0) {
 			return "";
 		}
-		return ways.length === 1 && !isEnd ? ways[0]! : `(?:${ways.join("|")})${isEnd ? "?" : ""}`;
+		return branches.length === 1 && !isEnd ? branches[0]! : `(?:${branches.join("|")})${isEnd ? "?" : ""}`;
 	};
 	return write(root);
 }

@@ -50,8 +50,8 @@ function describe(path: string, { before, after, info }: ChangedText): Rewritten
 	const described: RewrittenFile = { path, before: digest(before), after: digest(after), ...(info && { info }) };
 	if (path.endsWith(".material")) {
 		try {
-			const [former, present] = [before, after].map((text) => parseJson(text) as MaterialRecord);
-			described.material = { uniqueId: present!.uniqueId, before: digestRecord(former!), after: digestRecord(present!) };
+			const [previous, present] = [before, after].map((text) => parseJson(text) as MaterialRecord);
+			described.material = { uniqueId: present!.uniqueId, before: digestRecord(previous!), after: digestRecord(present!) };
 		} catch {
 			// Damaged ones are no materials.
 		}

@@ -11,13 +11,13 @@ export async function uploadGame(
 	const ended = new Promise<void>((resolve, reject) => {
 		worker.onerror = reject;
 		worker.onmessage = ({ data }) => {
-			const news = data as UploadProgress; // that is all this worker sends
-			if ("progress" in news) {
-				onProgress?.(news.progress);
-			} else if ("message" in news) {
-				onStepChanged?.("upload", news);
-			} else if (news.error) {
-				reject(new Error(news.error));
+			const update = data as UploadProgress; // that is all this worker sends
+			if ("progress" in update) {
+				onProgress?.(update.progress);
+			} else if ("message" in update) {
+				onStepChanged?.("upload", update);
+			} else if (update.error) {
+				reject(new Error(update.error));
 			} else {
 				resolve();
 			}

@@ -19,7 +19,7 @@ type ReadFile = (path: string) => Promise<Uint8Array>;
 export async function uploadProject(
 	{ projectFolder, storage }: UploadRequest,
 	read: ReadFile,
-	tell: (news: UploadProgress) => void,
+	tell: (progress: UploadProgress) => void,
 	cancellationToken?: CancellationToken,
 ): Promise<void> {
 	try {

@@ -4,4 +4,4 @@ import { type UploadRequest, uploadProject } from "./upload-project.ts";
 
 // The credentials of a project's storage never leave this thread.
 
-parentPort?.once("message", (request: UploadRequest) => uploadProject(request, readBytes, (news) => parentPort!.postMessage(news)));
+parentPort?.once("message", (request: UploadRequest) => uploadProject(request, readBytes, (progress) => parentPort!.postMessage(progress)));

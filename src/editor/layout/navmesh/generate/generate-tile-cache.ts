@@ -65,7 +65,7 @@ export async function generateTileCache(
 			return plan;
 		};
 		let plan = planWithin(navMeshGeneratorConfig.bounds ?? measure(positions, indices));
-		await slices.giveWay();
+		await slices.yieldIfDue();
 		if (countTiles(plan) > mostTiles) {
 			// What nobody can stand on, such as a dome of sky, may reach as far as it likes.
 			const ground = listGround(positions, indices, plan.rcConfig.walkableSlopeAngle);
@@ -76,10 +76,10 @@ export async function generateTileCache(
 			if (countTiles(plan) > mostTiles && hasMoreTiles(positions, ground, plan.grid, mostTiles)) {
 				throw tooManyTiles();
 			}
-			await slices.giveWay();
+			await slices.yieldIfDue();
 		}
 		const lists = getTilesTriangles(positions, indices, plan.grid);
-		await slices.giveWay();
+		await slices.yieldIfDue();
 		const { tileCache, compressor } = createTileCache(plan, navMeshGeneratorConfig);
 		const ends = [() => tileCache.destroy()];
 		try {
@@ -222,7 +222,7 @@ async function addLayers(
 					layers++;
 				}
 			}
-			await slices.giveWay(() => onProgress?.(to / total));
+			await slices.yieldIfDue(() => onProgress?.(to / total));
 		}
 	}
 	return layers;
@@ -234,7 +234,7 @@ async function buildTiles({ grid }: TileCachePlan, tileCache: TileCache, navMesh
 			if (statusFailed(tileCache.buildNavMeshTilesAt(x, y, navMesh))) {
 				throw layers > mostTiles ? tooManyTiles() : new Error(`Failed to build nav mesh tiles at ${x}, ${y}`);
 			}
-			await slices.giveWay();
+			await slices.yieldIfDue();
 		}
 	}
 }
