@@ -40,7 +40,7 @@ test("a project can use the packed engine under all its names, and they are one;
 		expect(execFileSync(process.execPath, [join(folder, "game.mjs")], { encoding: "utf8" })).toBe("true true\n");
 
 		const types = Object.keys(digests).map((name, index) => `export type * as types${index} from "${name}";`);
-		// Scripts ask the navigation library's own classes for their ways.
+		// Scripts ask the navigation library's own classes for their paths.
 		const script = `import type { GameNavigation } from "korvale-editor-tools";
 			export const findHeights = ({ navMeshQuery }: GameNavigation, place: { x: number; y: number; z: number }) =>
 				navMeshQuery!.computePath(place, place).path.map(({ y }) => y);`;

@@ -101,7 +101,7 @@ async function batch(...actions: [endpoint: string, data?: PlainRecord][]): Prom
 	return results.map(({ data }: PlainRecord) => data);
 }
 
-/** Red, green and blue at a place of a picture, from 0 to 1 in each direction. */
+/** Red, green and blue at a position in an image, from 0 to 1 in each direction. */
 async function readPixel(picture: Buffer, x: number, y: number): Promise<number[]> {
 	const { data, info } = await sharp(picture).removeAlpha().raw().toBuffer({ resolveWithObject: true });
 	const at = (Math.floor(y * info.height) * info.width + Math.floor(x * info.width)) * 3;

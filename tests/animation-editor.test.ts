@@ -16,7 +16,7 @@ const panel = () => editor.page.getByTestId("animations");
 const row = (track: string) => panel().getByRole("row", { name: track, exact: true });
 const key = (track: string, frame: number) => panel().getByRole("button", { name: `${track}, frame ${frame}`, exact: true });
 
-/** A place on the timeline, where one pixel is one frame at first. */
+/** A position on the timeline, where one pixel is one frame at first. */
 async function place(track: string, pixels: number) {
 	const [ruler, box] = [(await panel().getByTestId("ruler").boundingBox())!, (await row(track).boundingBox())!];
 	return { x: ruler.x + pixels, y: box.y + box.height / 2 };
@@ -395,7 +395,7 @@ test("every type of value moves the picture, and an imported sail turns by a ful
 	await editor.click("Create Material");
 	await page.getByRole("menuitem", { name: "Materials Library" }).click();
 	await editor.click("Water Material");
-	// Neither gizmo nor outline. The water stands still.
+	// Neither gizmo nor outline. The water doesn't move.
 	await viewport.editor.evaluate(({ layout: { graph, preview } }) => {
 		graph.setSelectedNode(preview.scene!);
 		preview.gizmo.setAttachedObject(null);
@@ -408,7 +408,7 @@ test("every type of value moves the picture, and an imported sail turns by a ful
 		return sharp(picture).removeAlpha().resize(160, 100, { fit: "fill" }).raw().toBuffer();
 	};
 	const compare = (one: Buffer, other: Buffer) => one.reduce((most, value, index) => Math.max(most, Math.abs(value - other[index]!)), 0);
-	/** Pictures come some time after a change. Answers how much the last one differs from a former one. */
+	/** Frames come some time after a change. Answers how much the last one differs from an earlier one. */
 	const compareWhen = async (previous: Buffer, isDone: (difference: number) => boolean) => {
 		const end = Date.now() + 30_000;
 		let difference: number;
@@ -598,7 +598,7 @@ test("tracks go into a file and onto another mesh; a bad file adds nothing", asy
 	}
 });
 
-/** The box turns by one radian a frame, and says again and again how far it has come in a second. */
+/** The box rotates by one radian a frame, and says again and again how far it has come in a second. */
 const script = `
 import type { Mesh } from "@korvale/core";
 export default class {
@@ -608,7 +608,7 @@ export default class {
 	onUpdate() {
 		const now = { time: performance.now(), turn: this.box.rotation.y };
 		if (now.turn === 0) {
-			return; // the game waits for its first picture
+			return; // the game waits for its first frame
 		}
 		this.start ??= now;
 		const seconds = (now.time - this.start.time) / 1000;
@@ -622,7 +622,7 @@ export default class {
 test("a script plays the same in a game, where tracks are shown and played, and none can be added", async () => {
 	await addTrack("rotation.y");
 	await key("rotation.y", 60).click();
-	// Long enough for a machine that draws a picture now and then.
+	// Long enough for a machine that draws a frame now and then.
 	const fields = panel().getByRole("complementary", { name: "Key" });
 	await editor.type(fields.getByLabel("Value"), "600");
 	await editor.type(fields.getByLabel("Frame"), "600");
@@ -656,7 +656,7 @@ test("a script plays the same in a game, where tracks are shown and played, and 
 	const readGame = () => viewport.editor.evaluate(({ layout }) => layout.preview.play!.scene!.getMeshByName("New Box")!.position.y);
 	await expect.poll(readGame).toBeGreaterThan(50);
 	await expect.poll(readGame).toBeLessThan(50);
-	// A picture that comes late spoils a measurement, never all of them.
+	// A frame that comes late spoils a measurement, never all of them.
 	const keepsPace = (lines: string) => [...lines.matchAll(/pace (\d+)/g)].some(([, pace]) => Math.abs(Number(pace) - 60) < 15);
 	const console = editor.page.getByTestId("console");
 	await expect.poll(async () => keepsPace((await console.textContent())!)).toBe(true);

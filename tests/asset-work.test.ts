@@ -12,7 +12,7 @@ import { makeHdr } from "./support/panoramas.ts";
 import { readMiddle } from "./support/read-middle.ts";
 import { Viewport } from "./support/viewport.ts";
 
-/** Answers every address with the same text, by https. The file holds the certificate that the application has to believe. */
+/** Answers every URL with the same text, by https. The file holds the certificate that the application has to believe. */
 async function serveSecurely(folder: string, text: string): Promise<{ address: string; certificate: string; asked: string[] }> {
 	const [key, certificate] = [join(folder, "key.pem"), join(folder, "certificate.pem")];
 	const subject = ["-subj", "/CN=localhost", "-addext", "subjectAltName=DNS:localhost"];

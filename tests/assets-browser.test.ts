@@ -202,7 +202,7 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 		await browser.cell(name).waitFor();
 	}
 	expect(read("assets/sub/c.txt")).toBe("other");
-	// With the same number it would take the place of the first one in scenes.
+	// With the same number it would replace the first one in scenes.
 	expect(JSON.parse(read("assets/sub/menu.gui")).uniqueId).not.toBe(7);
 
 	// Several onto a folder, and on to one of the tree. What has a namesake there stays.

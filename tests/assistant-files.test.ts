@@ -227,7 +227,7 @@ test("a scene's own window has an agent of its own, which works in the same proj
 	await window.page.getByRole("treeitem", { name: "only there" }).waitFor();
 	expect(await editor.page.getByRole("treeitem", { name: "only there" }).count()).toBe(0);
 
-	// Both keep their scripts in the same place. One that comes to rest leaves them to the other.
+	// Both keep their scripts in the same place. One that has finished its work leaves them to the other.
 	const data = join(editor.projectFolder, "agentdata");
 	const works = (which: TestWindow) => which.page.getByLabel("The AI assistant is working").count();
 	await expect.poll(() => works(window)).toBe(0);

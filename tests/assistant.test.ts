@@ -103,7 +103,7 @@ test("a first wish: the user's agent builds before his eyes, and goes on in a hi
 	const loaded = await listLoaded();
 	expect(loaded).not.toMatch(/failed to watch the assets|Unknown endpoint/);
 
-	// It is over sooner than a picture is taken, so its clock goes slower.
+	// It is over sooner than a screenshot is taken, so its clock goes slower.
 	const clock = await editor.page.evaluateHandle(() => {
 		const { requestAnimationFrame } = window;
 		const start = performance.now();
@@ -414,7 +414,7 @@ test("a file dialog holds the agent for five seconds at most, and nothing is mis
 	await worksFor(1.5);
 	const opened = editor.click("File", "Open Project");
 	await expect.poll(() => application.dialogs.open).toBe(1);
-	// The page stands still, and the agent goes on.
+	// The main thread is blocked, and the agent goes on.
 	await expect.poll(() => assistant.facts().at(-1)?.answered, { timeout: 7500 }).toBe("wait 1.5");
 	expect(application.dialogs.open).toBe(1);
 	await application.dialogs.answerNext(null);

@@ -6,7 +6,7 @@ import { beforeAll, expect, test } from "vitest";
 import { FilmEditor } from "./support/film-editor.ts";
 import { withoutToolbar } from "./support/viewport.ts";
 
-/** Where the processor draws, a single frame can take many seconds. */
+/** With software rendering, a single frame can take many seconds. */
 const patience = 300_000;
 
 let film: FilmEditor;
@@ -64,7 +64,7 @@ const readState = () =>
 		};
 	});
 
-/** A picture in a few colours, for a comparison that no single pixel decides. */
+/** An image in a few colours, for a comparison that no single pixel decides. */
 const blur = async (picture: Sharp) => [
 	...(await picture.removeAlpha().resize(64, 36, { fit: "fill" }).toColorspace("srgb").raw().toBuffer()),
 ];
@@ -82,7 +82,7 @@ test("a video shows the viewport's pictures, without helpers, and leaves nothing
 	await expect.poll(readState).toEqual(state);
 	expect(await film.time()).toBe(7);
 
-	// Every second frame of the film.
+	// Every second frame of the cinematic.
 	await viewport.editor.evaluate(({ layout: { preview } }) => {
 		preview.setFixedDimensions("720p");
 		preview.axis!.stop();
@@ -147,7 +147,7 @@ test("a video that ends early leaves the former file, the folder and the picture
 	await startVideo("Render 720p", 40, video);
 	await editor.sees("Rendering cinematic...");
 	await editor.screenshot("cinematic-rendering");
-	// The key that plays a film must not press "Cancel", and no game takes the viewport.
+	// The key that plays a cinematic must not press "Cancel", and no game takes the viewport.
 	await page.keyboard.press("Space");
 	const isPlaying = await film.viewport.editor.evaluate(async ({ layout: { preview } }) => {
 		// As in a project that is trusted.

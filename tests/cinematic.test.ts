@@ -41,7 +41,7 @@ test("a film moves a mesh, and leaves the scene as the user has made it", async 
 	await key(60).waitFor();
 	const rest = await film.placeOf("Sphere");
 
-	// What is set by hand on a picture of the film belongs to the scene, and the key takes it.
+	// What is set by hand while a frame of the cinematic shows belongs to the scene, and the key takes it.
 	await film.scrubTo(60);
 	await viewport.editor.evaluate(({ layout: { preview } }) => {
 		(preview.scene!.getMeshByName("Sphere") as unknown as { position: { x: number } }).position.x += 100;
@@ -146,10 +146,10 @@ test("keys of all kinds are added, dragged and edited, and the scene stays the u
 	expect(await isEnabled("Box")).toBe(false);
 	await editor.screenshot("cinematic-event-key");
 
-	// Neither a save of the project nor the end of the tab makes the film's picture part of the scene.
+	// Neither a save of the project nor the end of the tab makes the cinematic's preview part of the scene.
 	await editor.save();
 	expect(readScene()).toEqual(before);
-	// The film in front is saved with it.
+	// The cinematic in front is saved with it.
 	const readGroups = () => editor.readJson<{ tracks: CinematicTrack[] }>("assets/Harbour.cinematic").tracks[1]!.animationGroups;
 	await expect.poll(readGroups).toMatchObject([{ frame: 40, repeatCount: 1 }]);
 	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(60, 3);
@@ -276,7 +276,7 @@ test("after twenty seconds at ten frames a second, picture and sound are still i
 		let longest = 0;
 		const observer = engine.onBeginFrameObservable.add(() => {
 			const now = performance.now();
-			longest = Math.max(longest * 0.8, now - last); // of the last pictures
+			longest = Math.max(longest * 0.8, now - last); // of the last frames
 			last = now;
 		});
 		const end = performance.now() + 30_000;
@@ -287,7 +287,7 @@ test("after twenty seconds at ten frames a second, picture and sound are still i
 		return { place: preview.scene!.getMeshByName("Sphere")!.position.x, longest };
 	});
 	await tab.getByTitle("Stop").click();
-	// A picture lasts six frames, on a busy machine more, and the loudspeakers are some later.
+	// A shown frame lasts six of the cinematic's, on a busy machine more, and the loudspeakers are some later.
 	expect(Math.abs(place - 1200)).toBeLessThan(9 + Math.max(100, longest) * 0.06);
 });
 
@@ -378,7 +378,7 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 	await editor.keys(...Array.from({ length: 21 }, () => "Control+z"));
 	await tab.getByText("1 track", { exact: true }).waitFor();
 
-	// Of the effect that is there the picture shows the film's values.
+	// Of the effect that is there the preview shows the cinematic's values.
 	const keys = [0.2, 1].map((value, index) => ({ type: "key", frame: index * 60, value }));
 	await film.openFilm("Bright", [{ defaultRenderingPipeline: true, propertyPath: "imageProcessing.exposure", keyFrameAnimations: keys }]);
 	const brightness = async (frame: number) => {
@@ -389,7 +389,7 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 	expect(await brightness(60)).toBeGreaterThan((await brightness(0)) * 1.5);
 });
 
-/** Keys of a sphere's place, each with tangents. */
+/** Keys of a sphere's position, each with tangents. */
 const path = async (...places: [frame: number, x: number][]) => ({
 	node: await film.idOf("Sphere"),
 	propertyPath: "position",

@@ -31,7 +31,7 @@ test("projects are imported, kept newest first, pruned and removed", async () =>
 	await importProject(dashboard, createProject(dashboard, "crane"));
 	await importProject(dashboard, createProject(dashboard, "museum"));
 	await expect.poll(() => cardNames(dashboard)).toEqual(["museum", "crane", "harbour"]);
-	// The projects are what this window is for: its head leaves them the room.
+	// The projects are what this window is for: its head leaves them the space.
 	expect((await dashboard.page.getByRole("article").first().boundingBox())!.y).toBeLessThanOrEqual(160);
 	await dashboard.screenshot("dashboard-cards");
 

@@ -76,7 +76,7 @@ const held = () =>
 		(inspector.state.editedObject as Mesh).name,
 	]);
 
-/** How far the icons of the lamp on the box, and of its copies, are from where they belong; endless while one is missing or left over. */
+/** How far the icons of the light on the box and its copies are from where they belong; endless while one is missing or left over. */
 async function getIconError(): Promise<number> {
 	const lamps = await viewport.editor.evaluate(({ layout }) => {
 		const lights = layout.preview.scene!.lights.filter(({ name }) => name.startsWith("New Point Light"));

@@ -33,7 +33,7 @@ test("one dialog generates the whole project, says what is missing, and only its
 	await editor.click("Close");
 	await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
 
-	// A picture takes for ever, until the user has had enough.
+	// An image takes for ever, until the user has had enough.
 	const program = join(editor.application.folder, "compress");
 	const started = join(editor.application.folder, "compressing");
 	writeFileSync(program, `#!/bin/sh\necho $$ >> "${started}"\nexec sleep 600\n`);

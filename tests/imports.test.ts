@@ -42,7 +42,7 @@ afterEach(async ({ task }) => {
 	}
 });
 
-/** What stands at places of the letter, seen from its front: "r", "g" or "-" for anything else. */
+/** What stands at positions of the letter, seen from its front: "r", "g" or "-" for anything else. */
 async function read([x, , z]: Point, places: [x: number, y: number][]): Promise<string> {
 	const colors: string[] = [];
 	for (const [right, up] of places) {
@@ -52,7 +52,7 @@ async function read([x, , z]: Point, places: [x: number, y: number][]): Promise<
 	return colors.join("");
 }
 
-/** Foot, top, end of the upper stroke, end of the middle one, and the two places where an F has nothing. */
+/** Foot, top, end of the upper stroke, end of the middle one, and the two positions where an F has nothing. */
 const letter: [number, number][] = [
 	[10, 20],
 	[10, 80],

@@ -69,7 +69,7 @@ test("looking at every object changes no file but those of the cameras", async (
 	await editor.save();
 	const after = readSceneFiles();
 	const changed = Object.keys({ ...before, ...after }).filter((name) => before[name] !== after[name]);
-	// The picture of the scene shows what is selected, and the scripts of "Twin" get numbers when they are first shown.
+	// The view of the scene shows what is selected, and the scripts of "Twin" get numbers when they are first shown.
 	const others = changed.filter((name) => !name.startsWith("cameras/") && !["preview.png", "meshes/twin.json"].includes(name));
 	expect(others).toEqual([]);
 });

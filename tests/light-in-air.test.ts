@@ -27,7 +27,7 @@ const section = (title: string) =>
 const enabled = (title: string) => section(title).getByRole("switch", { name: "Enabled", exact: true });
 const field = (title: string, label: string) => section(title).getByLabel(label, { exact: true });
 
-/** Brightness of the whole picture. */
+/** Brightness of the whole view. */
 async function brightness(): Promise<number> {
 	await viewport.drawn(3);
 	const { x, y, width, height } = await viewport.editor.evaluate(({ layout: { preview } }) =>

@@ -9,7 +9,7 @@ import { Marketplaces } from "./support/marketplaces.ts";
 import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
-// The way back from a sign-in has a port of its own, so all that uses it stands in this file.
+// The callback of a sign-in has a port of its own, so all that uses it stands in this file.
 
 const services = new Marketplaces();
 let browser: Browser;

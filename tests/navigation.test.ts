@@ -163,9 +163,9 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 
 	const rows = editor.page.getByTestId("graph").getByRole("treeitem");
 	expect(await rows.filter({ hasText: /navmesh|obstacleClone/ }).count()).toBe(0);
-	// From above: seen aslant in a coarse picture, what lies on the ground shines through low things.
+	// From above: seen aslant at a low resolution, what lies on the ground shines through low things.
 	await lookFrom([9000, 4500, -200], [9000, 0, 0]);
-	// Pictures come some time after a change.
+	// Frames come some time after a change.
 	const look = async () => [
 		isMagenta(await viewport.color([9900, 0, -300])),
 		isMagenta(await viewport.color([9000, 66, 1200])),

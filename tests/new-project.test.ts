@@ -99,7 +99,7 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 	expect(address).toMatch(/^http:\/\/localhost:\d+\/?$/);
 	const game = await openGame(address);
 	const look = async () => (await game.page.screenshot()).toString("base64");
-	// A script turns the box.
+	// A script rotates the box.
 	const before = await look();
 	await expect.poll(look, { timeout: 30_000 }).not.toBe(before);
 	await game.page.screenshot({ path: join("tests/results", "new-project-game.png") });

@@ -24,7 +24,7 @@ afterEach(async ({ task }) => {
 const row = (name: string) => editor.page.getByRole("treeitem", { name, exact: true });
 const flying = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.getActiveParticles());
 
-/** How much of the picture's middle is as bright as white. */
+/** How much of the middle of the view is as bright as white. */
 async function readGlow(): Promise<number> {
 	const { x, y } = await viewport.place([0, 0, 0]);
 	const picture = await editor.page.screenshot({ clip: { x: x - 100, y: y - 100, width: 200, height: 200 } });

@@ -21,7 +21,7 @@ function write(name: string, content: string): string {
 	return pathOf(name);
 }
 
-/** What the files of the scene hold, by their names. Its picture is taken anew by each save. */
+/** What the files of the scene hold, by their names. Its preview image is written anew by each save. */
 function digestScene(): Record<string, string> {
 	const entries = readdirSync(pathOf("assets/main.scene"), { recursive: true, withFileTypes: true });
 	const files = entries
@@ -30,7 +30,7 @@ function digestScene(): Record<string, string> {
 	return Object.fromEntries(files.map((file) => [file, createHash("md5").update(readFileSync(file)).digest("hex")]));
 }
 
-/** That of the toolbar: those in the list of animation groups show only a picture. */
+/** That of the toolbar: those in the list of animation groups show only an icon. */
 const play = () => editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
 /** Those of animation groups, which the inspector may list, come after it. */
 const stop = () => editor.page.getByRole("button", { name: "Stop", exact: true }).first();
@@ -93,7 +93,7 @@ async function endGame() {
 	await viewport.drawn(1);
 }
 
-/** A picture in a few colours, for a comparison that no single pixel decides. */
+/** An image in a few colours, for a comparison that no single pixel decides. */
 const blur = async (picture: Buffer, width = 16, height = 8) => [
 	...(await sharp(picture).removeAlpha().resize(width, height, { fit: "fill" }).raw().toBuffer()),
 ];
@@ -115,7 +115,7 @@ test("a game looks as its scene does in the editor, from the same camera", async
 		await expect.poll(isStill).toBe(true);
 		return last!; // looked at least twice
 	};
-	// What lies over the picture while a scene is edited, and what moves by itself.
+	// What lies over the view while a scene is edited, and what moves by itself.
 	const style = await editor.page.addStyleTag({ content: "[data-testid=preview] > :not(:has(canvas)) { display: none !important; }" });
 	const prepare = (isCompared: boolean) =>
 		viewport.editor.evaluate(({ layout: { preview } }, isCompared) => {
@@ -319,7 +319,7 @@ test("a game's cover stays until the game is seen with all its textures", async 
 				const copy = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
 				let { frameCount } = engine.renderer!;
 				let isCovered = false;
-				// The canvas can only be read in the frame that gives it a picture.
+				// The canvas can only be read in the frame that draws it.
 				const observer = engine.onEndFrameObservable.add(({ renderer }) => {
 					if (renderer!.frameCount !== frameCount) {
 						frameCount = renderer!.frameCount;
@@ -528,7 +528,7 @@ test("a game can be stopped and begun anew at any moment", async () => {
 	await endGame();
 	expect(await countScenes()).toBe(scenes);
 
-	// Another scene in place of the one that is played: no panel gets an object of the former back.
+	// Another scene in place of the one that is played: no panel gets an object of the previous one back.
 	write(
 		"src/first.ts",
 		`import { visibleAsEntity } from "korvale-editor-tools";
@@ -697,7 +697,7 @@ test("a script plays a film, and every object stands where the editor shows it",
 				const film = generateCinematicAnimationGroup(this.film, scene);
 				film.onEventObservable.add((name) => console.log("event", name));
 				film.play();
-				// Each picture is a sixtieth of a second later, so that they can be compared.
+				// Each frame is a sixtieth of a second later, so that they can be compared.
 				scene.useConstantAnimationDeltaTime = true;
 				let frame = -1;
 				scene.onBeforeAnimationsObservable.add(() => {
@@ -773,7 +773,7 @@ test("the game is the same in a page of its own, with the project's packages and
 	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
 	const size = (await canvas.boundingBox())!;
 	await expect.poll(() => lines("[LOG] height 50").count()).toBeGreaterThan(landings);
-	// Pictures come some time after what they show.
+	// Frames come some time after what they show.
 	await viewport.drawn();
 	const expected = await blur(await canvas.screenshot(withoutToolbar));
 	await endGame();

@@ -73,7 +73,7 @@ test("a plug-in finds all effects of a running game, also after a save, then tho
 		const section = page.getByTestId("inspector").locator("section", { has: page.getByRole("button", { name: effect, exact: true }) });
 		await editor.click(section.getByRole("switch", { name: "Enabled", exact: true }));
 	}
-	// A film may move them.
+	// A cinematic may move them.
 	const browser = new AssetsBrowser(editor);
 	await editor.click("Assets Browser");
 	await browser.browse("assets");

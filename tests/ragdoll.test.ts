@@ -87,7 +87,7 @@ test("a character gets bodies, falls, stands up again, and is saved; wrong model
 	await editor.click("Mixamo template");
 	await expect.poll(() => entries().allTextContents()).toEqual(["Pelvis", "Torso", "Head", "Arms", "Forearms", "Up Legs", "Legs", "Feet"]);
 	const standing = await whenStill();
-	// Nothing keeps the processor busy while he stands, nor a wheel that turns unseen.
+	// Nothing keeps the CPU busy while he stands, nor a wheel that turns unseen.
 	await viewport.rests();
 	expect(await editor.page.evaluate(() => document.getAnimations().length)).toBe(0);
 	const head = await lookAtHead();

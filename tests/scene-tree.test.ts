@@ -573,7 +573,7 @@ test("every kind of object is added from the menu, from the tree and from the pa
 		await expect.poll(count).toBe(index + 1);
 	}
 	const added = await names();
-	// Each further light makes all that it shines on slower to draw.
+	// Each further light makes all that it lights slower to draw.
 	await viewport.reset();
 	await expect.poll(count).toBe(0);
 	for (const [index, kind] of kinds.entries()) {

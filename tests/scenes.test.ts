@@ -8,7 +8,7 @@ import { startRegistry } from "./support/registry.ts";
 import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
-/** Every file of the open scene but its picture, a character for each byte. */
+/** Every file of the open scene but its preview image, a character for each byte. */
 function readScene(editor: TestWindow): Record<string, string> {
 	const folder = join(editor.projectFolder, "assets/main.scene");
 	const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
@@ -60,7 +60,7 @@ test("an edit changes the files of its object alone", async () => {
 	expect(Object.keys(after)).toEqual(Object.keys(renamed).filter((name) => !removed.includes(name)));
 });
 
-/** Whether the moment came before the save that gathers its files there was over. */
+/** Whether the moment came before the save that stages its files there was over. */
 async function seesInSave(gathered: string, hasCome: () => boolean): Promise<boolean> {
 	const end = Date.now() + 30_000;
 	while (!existsSync(gathered) && Date.now() < end) {
@@ -103,7 +103,7 @@ test("an application that is killed while it saves leaves the former scene or th
 	});
 	await editor.save();
 
-	// New contents gather beside the files; from the moment on when a journal names them all, they hold.
+	// New contents are staged beside the files; from the moment on when a journal names them all, they hold.
 	const gathered = join(editor.projectFolder, "assets/main.scene/.save");
 	const moments: [hasCome: () => boolean, isNew: boolean][] = [
 		[() => readdirSync(gathered).length > 100, false],

@@ -109,7 +109,7 @@ test("a sprite greys under the pointer, and the gizmo moves, sizes and turns it"
 
 	await toolbar("rotation");
 	await viewport.drawn();
-	// An axis takes 15 % of the picture's height, and so does the radius of the ring.
+	// An axis takes 15 % of the view's height, and so does the radius of the ring.
 	const radius = 0.15 * (await viewport.editor.evaluate(({ layout: { preview } }) => preview.canvas!.clientHeight));
 	const middle = await viewport.place([0, 0, 0]);
 	await editor.drag({ x: middle.x + radius, y: middle.y }, { x: middle.x, y: middle.y - radius });

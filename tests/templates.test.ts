@@ -43,7 +43,7 @@ interface Server {
 	stop(): void;
 }
 
-/** Resolves with the address that the development server prints, once it is ready. */
+/** Resolves with the URL that the development server prints, once it is ready. */
 function serve({ manager, serve }: Case, cwd: string, env: NodeJS.ProcessEnv): Promise<Server> {
 	const server = spawn(manager, serve, { cwd, env, detached: true, stdio: ["ignore", "pipe", "pipe"] });
 	const stop = () => void (server.exitCode === null && server.signalCode === null && process.kill(-server.pid!));
@@ -62,7 +62,7 @@ function serve({ manager, serve }: Case, cwd: string, env: NodeJS.ProcessEnv): P
 	});
 }
 
-/** As any web server does that knows nothing but files. Answers the address of the folder's page. */
+/** As any web server does that knows nothing but files. Answers the URL of the folder's page. */
 async function serveFiles(folder: string, place: string): Promise<string> {
 	const server = createServer((request, response) => {
 		const { pathname } = new URL(request.url!, "http://localhost");

@@ -53,7 +53,7 @@ async function readGame(projectFolder: string): Promise<Record<string, unknown>>
 	return describeStreet(game);
 }
 
-/** Names of the files that were changed since, but for the pictures that each save takes. */
+/** Names of the files that were changed since, but for the preview images that each save writes. */
 const findChanged = async (folder: string, before: Folder) =>
 	compare(before, await readFolder(folder)).filter((name) => !name.endsWith("preview.png"));
 

@@ -294,7 +294,7 @@ test("the statistics tell what the scene holds", async () => {
 	await editor.click("Statistics");
 	const value = (label: string) => editor.page.getByRole("menu").getByText(label, { exact: true }).locator("+ *");
 	await expect.poll(() => value("Total Meshes").textContent()).toBe("2");
-	// A box has 12 faces, a ground of 32 × 32 squares 2048.
+	// A box has 12 faces, a ground of 32 × 32 quads 2048.
 	await expect.poll(() => value("Active Faces").textContent()).toBe("2060");
 	expect(await value("Active Indices").textContent()).toBe("6180");
 	expect(await value("Active Meshes").textContent()).toBe("2");

@@ -83,7 +83,7 @@ test("the right button opens the menu of what it hits, and the camera steers aga
 	const { x, y } = await viewport.place([0, 0, 0]);
 	await editor.page.mouse.click(x, y, { button: "right" });
 	await expect.poll(() => isSelected("New Box")).toBe("true");
-	// The next object's menu takes the place of this one.
+	// The next object's menu replaces this one.
 	const sphere = await viewport.place([-250, 0, 0]);
 	await editor.page.mouse.click(sphere.x, sphere.y, { button: "right" });
 	await expect.poll(() => isSelected("New Sphere")).toBe("true");

@@ -45,7 +45,7 @@ function inspectorOf(object: object, editor = createSceneEditor().editor) {
 	return <Rows rows={findInspectors(object).map(({ rows }) => on(() => object as never, rows))} object={object} editor={editor} />;
 }
 
-/** What the next picture needs: sections that aren't seen can wait. */
+/** What the next frame needs: sections that aren't seen can wait. */
 function layOutSeen(host: HTMLElement): void {
 	host.getBoundingClientRect();
 	for (const section of host.querySelectorAll("section")) {
@@ -92,7 +92,7 @@ interface Stage {
 	scene: Scene;
 	canvas: HTMLCanvasElement;
 	draw(): void;
-	/** Waits for the graphics card: what it is behind must not count in the next turn. */
+	/** Waits for the GPU: its backlog must not count in the next measurement. */
 	finish(): void;
 	end(): void;
 }
@@ -122,7 +122,7 @@ async function openStage(size = 64): Promise<Stage> {
 	};
 }
 
-/** A thousand boxes that wear twenty materials by turns. */
+/** A thousand boxes that share twenty materials. */
 function addBoxes(scene: Scene, make: (scene: Scene) => Material): AbstractMesh[] {
 	const materials = Array.from({ length: 20 }, () => make(scene));
 	return Array.from({ length: 1000 }, (_, index) => {
@@ -135,7 +135,7 @@ function addBoxes(scene: Scene, make: (scene: Scene) => Material): AbstractMesh[
 
 const kinds = [...materialCommands, ...libraryMaterialCommands];
 
-/** The page's own time for a picture: each kind of material by its name, in that of standard materials. */
+/** The CPU time of a frame: each kind of material by its name, in that of standard materials. */
 async function compareMaterials(frames: number): Promise<Record<string, number>> {
 	const ratios: Record<string, number> = {};
 	for (const { text, make } of kinds) {
@@ -183,7 +183,7 @@ async function showDraggable(): Promise<void> {
 	Object.assign(window, { countFrames: () => frames });
 }
 
-/** The longest that a move of the pointer holds the page up, the picture that follows included. */
+/** The longest that a move of the pointer blocks the main thread, the frame that follows included. */
 async function paintDecals(moves: number): Promise<{ longest: number; triangles: number }> {
 	const stage = await openStage(256);
 	const { scene, canvas } = stage;

@@ -46,7 +46,7 @@ function measure(work: () => void): number {
 	return performance.now() - start;
 }
 
-/** Steps of a drag, and between them mere paintings of the same menu. */
+/** Steps of a drag, and between them mere redraws of the same menu. */
 function measureDrag(steps: number): { step: number[]; painting: number[] } {
 	const brush = document.querySelector("canvas")!.getContext("2d")!;
 	const { designSize } = design.gui;

@@ -193,7 +193,7 @@ export class TestAgent {
 		return { isError, content: content as Content[] };
 	}
 
-	/** The tool's answer; of a picture its bytes. */
+	/** The tool's answer; of an image its bytes. */
 	async call<T = PlainRecord>(name: string, data: object = {}): Promise<T> {
 		const { isError, content } = await this.ask(name, data);
 		expect(isError, `${name}: ${content[0]?.text}`).toBe(false);

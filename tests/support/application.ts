@@ -29,7 +29,7 @@ export interface OpenOptions {
 	trust?: boolean;
 }
 
-/** Milliseconds. Where others use the machine, too, a picture a second is all that it draws. */
+/** Milliseconds. Where others use the machine, too, a frame a second is all that it draws. */
 const patience = 60_000;
 
 /**

@@ -1,5 +1,5 @@
-// A small capture in several formats: a red spot, a green one to its right, a long blue one above that leans to the right.
-// Sizes and places are in metres; as in most captures, y runs down and z ahead.
+// Gaussian splats in several formats: a red spot, a green one to its right, a long blue one above that leans to the right.
+// Sizes and positions are in metres; as in most files of splats, y runs down and z ahead.
 
 import { crc32, gzipSync } from "node:zlib";
 import sharp from "sharp";
@@ -109,7 +109,7 @@ export function captureAsSpz(): Buffer {
 	);
 }
 
-/** An archive without compression, as the format has it: its pictures are small already. */
+/** An archive without compression, as the format has it: its images are small already. */
 function zip(files: Record<string, Buffer>): Buffer {
 	const parts: Buffer[] = [];
 	const directory: Buffer[] = [];

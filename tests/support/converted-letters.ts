@@ -1,5 +1,5 @@
 // The letter F of letter-f.ts in the formats that go through the converter: each as the programs of its format write it, with
-// their axes and their order of corners, so that it stands upright and is read from the front there.
+// their axes and their winding order, so that it stands upright and is read from the front there.
 
 import { makeLetterF } from "./letter-f.ts";
 
@@ -15,7 +15,7 @@ const uvs = corners.map((_, at) => letter.uvs.slice(at * 2, at * 2 + 2) as [numb
 
 /** z up, the front looks at the viewer along −y. */
 const standing = corners.map(([x, y, z]): Triple => [x, -z, y]);
-/** Left-handed, with corners clockwise. */
+/** Left-handed, with clockwise winding. */
 const leftHanded = corners.map(([x, y, z]): Triple => [x, y, -z]);
 const clockwise = faces.map(([a, b, c]): Triple => [a, c, b]);
 

@@ -35,7 +35,7 @@ type Loudness = readonly [left: number, right: number];
 
 /** What `listen` leaves in the page. */
 export interface Listening {
-	/** All places from which sounds have gone to the loudspeakers. */
+	/** All positions from which sounds have gone to the loudspeakers. */
 	outputs: Set<AudioContext>;
 	hear(): Loudness;
 }

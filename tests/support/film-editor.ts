@@ -7,7 +7,7 @@ import { AssetsBrowser } from "./assets-browser.ts";
 import { Viewport } from "./viewport.ts";
 import type { TestWindow } from "./window.ts";
 
-/** The tab of a film in the project of every kind, and what its user does in it. */
+/** The tab of a cinematic in the project of every kind, and what its user does in it. */
 export class FilmEditor {
 	readonly tab: Locator;
 	readonly browser: AssetsBrowser;
@@ -35,7 +35,7 @@ export class FilmEditor {
 	showAssets = () => this.tabButtons("Assets Browser").click();
 	showFilm = () => this.tabButtons("Cinematic Editor").click();
 
-	/** Opens a film of these tracks in place of the one before. */
+	/** Opens a cinematic of these tracks in place of the one before. */
 	async openFilm(name: string, tracks: object[], more: object = {}): Promise<void> {
 		const film = { name, framesPerSecond: 60, outputFramesPerSecond: 60, tracks, ...more };
 		await this.openFile(name, JSON.stringify(film, null, "\t"));

@@ -53,7 +53,7 @@ export const harbour = {
 	],
 };
 
-/** Gives the scene of every kind what the film also moves: an effect of the camera that plays in it, and a morph target. */
+/** Gives the scene of every kind what the cinematic also moves: an effect of the camera that plays in it, and a morph target. */
 export function prepareForFilm(editor: EditorWindow): AnimationGroup {
 	const scene = editor.layout.preview.scene!;
 	scene.activeCamera = scene.getCameraById("camera-1");
@@ -65,7 +65,7 @@ export function prepareForFilm(editor: EditorWindow): AnimationGroup {
 		{ frame: 60, value: 1 },
 	]);
 	swell.addTargetedAnimation(animation, scene.morphTargetManagers[0]!.getTarget(0));
-	// A mesh that angles turn otherwise.
+	// A mesh that Euler angles rotate otherwise.
 	const turn = new Animation("turn", "rotationQuaternion", 60, Animation.ANIMATIONTYPE_QUATERNION);
 	turn.setKeys([0, 1].map((angle) => ({ frame: 60 * angle, value: new Vector3(angle, 0, 0).toQuaternion() })));
 	swell.addTargetedAnimation(turn, scene.getMeshById("sphere-near")!);
@@ -74,7 +74,7 @@ export function prepareForFilm(editor: EditorWindow): AnimationGroup {
 
 const round = (value: number) => Math.round(value * 10_000) / 10_000 + 0;
 
-/** All that the film moves, but for the sound: in the editor, in a game, in a video. */
+/** All that the cinematic moves, but for the sound: in the editor, in a game, in a video. */
 export function readFilmed(scene: Scene): PlainRecord {
 	const camera = scene.getCameraById("camera-1") as Camera & { position: { asArray(): number[] } };
 	const pipeline = camera.postProcesses.find((effect) => effect.getClassName() === "DefaultRenderingPipeline") as PlainRecord | undefined;

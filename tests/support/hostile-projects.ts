@@ -22,7 +22,7 @@ export const readTree = (folder: string) =>
 		})
 		.sort();
 
-/** The link takes the place of whatever was there. */
+/** The link replaces whatever was there. */
 export function link(project: string, name: string, target: string): void {
 	const path = join(project, name);
 	rmSync(path, { recursive: true, force: true });

@@ -4,11 +4,11 @@ import { openTestPage, type TestPage } from "./test-page.ts";
 export interface ImagePage<M> {
 	call: TestPage<M>["call"];
 	webgpu: boolean;
-	/** A test that is left out where the machine doesn't offer this way of drawing. */
+	/** A test that is left out where the machine doesn't offer this graphics API. */
 	imageTest(name: string, run: () => Promise<void>): void;
 }
 
-/** Tests that look at pictures, made in both ways of drawing. The module's `open` answers whether the machine offers one. */
+/** Tests that look at images, drawn with both graphics APIs. The module's `open` answers whether the machine offers one. */
 export function describeImages<M extends { open(webgpu: boolean): Promise<boolean> }>(
 	modulePath: string,
 	define: (page: ImagePage<M>) => void,

@@ -18,7 +18,7 @@ const strokes: [from: Corner, to: Corner][] = [
 	],
 ];
 
-/** Corners of each face, counter-clockwise from outside; 0 is the lower end of an axis. */
+/** Vertices of each face, counter-clockwise from outside; 0 is the lower end of an axis. */
 const faces: Corner[][] = [
 	[
 		[0, 0, 1],
@@ -59,7 +59,7 @@ const faces: Corner[][] = [
 ];
 
 export interface LetterF {
-	/** Three numbers a corner; four corners a face. */
+	/** Three numbers a vertex; four vertices a face. */
 	positions: number[];
 	uvs: number[];
 	indices: number[];
@@ -76,7 +76,7 @@ export function makeLetterF(scale = 1): LetterF {
 
 const pad = (bytes: Buffer, filling: string) => Buffer.concat([bytes, Buffer.alloc((4 - (bytes.length % 4)) % 4, filling)]);
 
-/** With the picture inside, whose lower edge lies at the foot of the letter. */
+/** With the image inside, whose lower edge lies at the foot of the letter. */
 export function letterAsGlb(picture: Buffer, mimeType = "image/png"): Buffer {
 	const { positions, uvs, indices } = makeLetterF();
 	const upsideDown = uvs.map((value, at) => (at % 2 ? 1 - value : value));
@@ -126,7 +126,7 @@ export function letterAsGlb(picture: Buffer, mimeType = "image/png"): Buffer {
 
 const inThrees = (values: number[]) => Array.from({ length: values.length / 3 }, (_, at) => values.slice(at * 3, at * 3 + 3));
 
-/** Wears the material "ink" of the library. */
+/** Uses the material "ink" of the library. */
 export function letterAsObj(scale: number, library: string): string {
 	const { positions, indices } = makeLetterF(scale);
 	const corners = inThrees(positions).map((place) => `v ${place.join(" ")}`);

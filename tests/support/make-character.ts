@@ -68,7 +68,7 @@ class Geometry {
 	readonly joints: number[] = [];
 	readonly indices: number[] = [];
 
-	/** Six grids around the way from one point to another. */
+	/** Six grids around the line from one point to another. */
 	addBox({ place, end, half }: Required<Pick<Joint, "place" | "end" | "half">>, joint: number, subdivisions: number): void {
 		const low = place.map((value, axis) => Math.min(value, end[axis]!) - half) as Triple;
 		const high = place.map((value, axis) => Math.max(value, end[axis]!) + half) as Triple;

@@ -16,7 +16,7 @@ export const packer = {
 	},
 } as unknown as WebThread;
 
-/** Writes one-coloured maps of these names, and the material that wears them. Tests that call it stand in for the shell. */
+/** Writes one-coloured maps of these names, and the material that uses them. Tests that call it mock the shell. */
 export async function makeFromMaps(
 	maps: Record<string, string>,
 	change: Record<string, (picture: Sharp) => Sharp> = {},

@@ -10,7 +10,7 @@ import { projectConfiguration } from "../../src/tools/project-configuration.ts";
 import { makeLargeScene } from "./make-large-scene.ts";
 import { createSceneEditor } from "./scene-editor.ts";
 
-/** A project that opens with one box beside a link to this many meshes. The box wears the material of most of them. */
+/** A project that opens with one box beside a link to this many meshes. The box has the material of most of them. */
 export async function makeLinkingScene(project: string, count: number): Promise<void> {
 	await makeLargeScene(project, count);
 	projectConfiguration.path = join(project, "project.kvleditor");
@@ -18,7 +18,7 @@ export async function makeLinkingScene(project: string, count: number): Promise<
 	await mkdir(scenePath);
 	const { editor, scene, lines } = createSceneEditor();
 	const link = await createSceneLink(editor, join(project, "assets/large.scene"));
-	const shared = link!.content!.materials.find(({ name }) => name === "Shared")!; // the project is open, and its boxes wear it
+	const shared = link!.content!.materials.find(({ name }) => name === "Shared")!; // the project is open, and its boxes have it
 	await writeFile(join(project, "assets/shared.material"), toMaterialText(shared));
 	const box = giveNewIds(MeshBuilder.CreateBox("Own box", { size: 100 }, scene));
 	box.position.y = 300;

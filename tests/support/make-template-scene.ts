@@ -18,7 +18,7 @@ import { createNewSceneDefaultNodes } from "../../src/project/load/default-nodes
 import { saveScene } from "../../src/project/save/scene.ts";
 import { createSceneEditor } from "./scene-editor.ts";
 
-/** The scene with which every new project begins: what a new scene has and a little more, and a script that turns the box. */
+/** The scene with which every new project begins: what a new scene has and a little more, and a script that rotates the box. */
 export async function makeTemplateScene(folder: string): Promise<void> {
 	const project = resolve(folder);
 	const scenePath = join(project, "assets/example.scene");
@@ -46,10 +46,10 @@ function aim(scene: Scene) {
 	camera.rotation.set((7 * Math.PI) / 180, -Math.PI / 4, 0);
 }
 
-/** So much more light than the lamps give the paints take for their pictures: what users add is plain, and must not burn out. */
+/** These materials are lit this much brighter than what users add: that is plain, and must not burn out. */
 const exposure = 1.6;
 
-/** Paint that bright light doesn't burn out. */
+/** A material that bright light doesn't burn out. */
 function paint(scene: Scene, name: string, color: string, roughness: number): PBRMaterial {
 	const material = new PBRMaterial(name, scene);
 	material.id = name;
@@ -64,7 +64,7 @@ function paint(scene: Scene, name: string, color: string, roughness: number): PB
 
 /**
  * A few solids on a round stage, with no more triangles than their outlines need: every new game loads them before its first
- * picture. The box turns: that is what its script is there to show.
+ * picture. The box rotates: that is what its script is there to show.
  */
 function furnish(editor: EditorWindow, scene: Scene) {
 	scene.getMeshByName("ground")!.dispose();
@@ -105,7 +105,7 @@ function light(editor: EditorWindow, scene: Scene) {
 	sky.groundColor = new Color3(0.5, 0.48, 0.45);
 	const air = new Color3(0.66, 0.71, 0.76);
 	scene.clearColor = new Color4(air.r, air.g, air.b, 1);
-	// The ground's paint brings down the air before it, too; both end in the same colour.
+	// The ground's material brightens the fog before it, too; both end in the same colour.
 	const { r, g, b } = air.toLinearSpace();
 	const fog = new Color3(-Math.log(1 - r), -Math.log(1 - g), -Math.log(1 - b)).scale(1 / exposure).toGammaSpace();
 	// The inspector shows them to everybody who opens his first project: short numbers read well.

@@ -1,4 +1,4 @@
-/** Light of a place in a panorama: red, green, blue. The top row comes first. */
+/** Light of a position in a panorama: red, green, blue. The top row comes first. */
 type Paint = (x: number, y: number) => readonly [red: number, green: number, blue: number];
 
 /** Three bytes that share an exponent. */

@@ -1,6 +1,6 @@
 import sharp from "sharp";
 
-/** The mean colour of the middle of a picture. */
+/** The mean colour of the middle of an image. */
 export async function readMiddle(picture: Buffer): Promise<number[]> {
 	const { width, height } = await sharp(picture).metadata();
 	const region = { left: Math.floor(width * 0.45), top: Math.floor(height * 0.45), width: 12, height: 12 };

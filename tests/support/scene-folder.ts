@@ -52,7 +52,7 @@ export async function writeFolder(folder: Folder): Promise<void> {
 export const compare = (before: Folder, after: Folder): string[] =>
 	[...new Set([...Object.keys(before), ...Object.keys(after)])].filter((name) => before[name] !== after[name]).sort();
 
-/** What the console shows beside mere messages, and beside the pictures: only pages can load them. */
+/** What the console shows beside mere messages, and beside the images: only pages can load them. */
 export const trouble = (lines: string[]): string[] => lines.filter((line) => !/^log|^error: Can't load ".+\.(png|env|3dl)"/.test(line));
 
 /** A window with the scene of every kind, saved. */

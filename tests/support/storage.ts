@@ -6,7 +6,7 @@ import { onTestFinished } from "vitest";
 /** The one account of the storage. Everybody may read. */
 export const account = { region: "us-east-1", key: "S3RVER", secret: "S3RVER" };
 
-/** An S3-compatible storage with the bucket "games" on a loopback port, until the test ends. Answers its address. */
+/** An S3-compatible storage with the bucket "games" on a loopback port, until the test ends. Answers its URL. */
 export async function startStorage(directory: string): Promise<string> {
 	const options = { port: 0, address: "127.0.0.1", silent: true, directory, configureBuckets: [{ name: "games", configs: [] }] };
 	const storage = new S3rver(options);
@@ -41,6 +41,6 @@ function sign({ method, url, headers }: IncomingMessage): string {
 		.digest("hex");
 }
 
-/** All but letters, digits, "-", ".", "_" and "~", in whatever way the address was written. */
+/** All but letters, digits, "-", ".", "_" and "~", however the URL was written. */
 const encode = (part: string) =>
 	encodeURIComponent(decodeURIComponent(part)).replace(/[!'()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`);

@@ -4,7 +4,7 @@ import sharp from "sharp";
 import type { Editor } from "../../src/editor/main.tsx";
 import type { TestWindow } from "./window.ts";
 
-/** For a screenshot: the picture without the toolbar that lies over it. */
+/** For a screenshot: the view without the toolbar that lies over it. */
 export const withoutToolbar = { style: "[data-testid=preview-toolbar] { opacity: 0; }" };
 
 export type Point = [x: number, y: number, z: number];
@@ -17,7 +17,7 @@ export class Viewport {
 	) {}
 
 	/**
-	 * Once the window's scene is there. Its picture has half the window's resolution, since the processor draws it, unless a
+	 * Once the window's scene is there. It is drawn in half the window's resolution, since software does it, unless a
 	 * test looks at single pixels.
 	 */
 	static async of(window: TestWindow, { isSharp = false } = {}): Promise<Viewport> {
@@ -46,7 +46,7 @@ export class Viewport {
 		await this.editor.evaluate((editor) => editor.layout.preview.reset());
 	}
 
-	/** The place on the page of a point of the scene. */
+	/** The position on the page of a point of the scene. */
 	async place(point: Point): Promise<{ x: number; y: number }> {
 		return this.editor.evaluate(({ layout: { preview } }, [x, y, z]) => {
 			const { m } = preview.scene!.activeCamera!.getTransformationMatrix();
@@ -108,7 +108,7 @@ export class Viewport {
 		});
 	}
 
-	/** The colour of the picture at a point of the scene. */
+	/** The colour of the view at a point of the scene. */
 	async color(point: Point): Promise<[red: number, green: number, blue: number]> {
 		await this.drawn(1);
 		return this.colorNow(point);
@@ -144,7 +144,7 @@ export class Viewport {
 					const enough = drawing.frameCount + engine.views.length * 2;
 					let left = frames;
 					const observer = engine.onEndFrameObservable.add(() => {
-						// Where things never stand still, the second picture of each view was begun after this moment.
+						// Where things never stop moving, the second frame of each view was begun after this moment.
 						if (--left < 0 && (!drawing.isBehind || drawing.frameCount >= enough)) {
 							engine.onEndFrameObservable.remove(observer);
 							resolve();

@@ -7,7 +7,7 @@ import type { TestApplication } from "./application.ts";
 
 const pictures = fileURLToPath(new URL("../results", import.meta.url));
 
-/** A visible text, a place in the window, or any locator of `editor.page`. */
+/** A visible text, a position in the window, or any locator of `editor.page`. */
 export type Target = string | Locator | { x: number; y: number };
 
 export interface PointerOptions {
@@ -142,7 +142,7 @@ export class TestWindow {
 		await this.find(target).dispatchEvent("drop", { dataTransfer });
 	}
 
-	/** Files of the system's file manager fall on a place. */
+	/** Files of the system's file manager are dropped at a position. */
 	async dropFiles(target: Target, ...files: string[]): Promise<void> {
 		const place = await this.pointOf(target);
 		const session = await this.page.context().newCDPSession(this.page);
@@ -237,7 +237,7 @@ export class TestWindow {
 		return this.tells(success, () => this.keys("Control+S"));
 	}
 
-	/** Saves, and waits until the game's copy of the scene has followed: that ends whatever is only being tried out. */
+	/** Saves, and waits until the game's copy of the scene has followed: that ends whatever is only being previewed. */
 	async saveWithGame(): Promise<void> {
 		const folder = join(this.projectFolder, "public/scene");
 		const listCopies = () => (existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(".korvale")) : []);
@@ -265,7 +265,7 @@ export class TestWindow {
 		await asked;
 	}
 
-	/** Into tests/results. Answers the picture's path. */
+	/** Into tests/results. Answers the screenshot's path. */
 	async screenshot(name: string): Promise<string> {
 		mkdirSync(pictures, { recursive: true });
 		const path = join(pictures, `${name}.png`);
