@@ -30,7 +30,7 @@ async function open(count: number): Promise<void> {
 	createRoot(document.getElementById("root")!).render(
 		<div className="grid h-full grid-cols-[200px_1fr_300px]">
 			<Outline design={design} />
-			<DesignView design={design} stage={stage} />
+			<DesignView design={design} canvas={stage} />
 			<Inspector design={design} />
 		</div>,
 	);
@@ -63,7 +63,7 @@ function measureDrag(steps: number): { step: number[]; painting: number[] } {
 		);
 		times.painting.push(
 			measure(() => {
-				brush.setTransform(stage.look.zoom * fineness, 0, 0, stage.look.zoom * fineness, 0, 0);
+				brush.setTransform(stage.view.zoom * fineness, 0, 0, stage.view.zoom * fineness, 0, 0);
 				design.root.draw(brush, { left: 0, top: 0, ...designSize });
 			}),
 		);

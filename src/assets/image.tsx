@@ -52,8 +52,8 @@ export const environment: AssetKind = {
 /** A small copy: two dozen large textures at once would block the whole window. */
 function ImageFileThumbnail(asset: AssetProps) {
 	const thumbnail = useFileThumbnail(asset.path);
-	if (thumbnail?.address) {
-		return <img src={thumbnail.address} alt="" draggable={false} className="size-full object-contain" />;
+	if (thumbnail?.url) {
+		return <img src={thumbnail.url} alt="" draggable={false} className="size-full object-contain" />;
 	}
 	return thumbnail ? <DamagedThumbnail {...asset} /> : <SpinnerUIComponent width={50} wrapperClass="m-auto" />;
 }

@@ -1,7 +1,7 @@
 import { Component, type ReactNode } from "react";
 import { toast } from "sonner";
 
-const mostAttempts = 3;
+const maxAttempts = 3;
 
 /** An error in a dialog closes the dialog and harms nothing else. */
 export class DialogBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {
@@ -17,7 +17,7 @@ export class DialogBoundary extends Component<{ children: ReactNode }, { hasFail
 		console.error(error);
 		toast.error(`The dialog was closed after an error: ${error.message}`);
 		// Built anew it is closed. One that fails even then stays away.
-		if (++this._attempts < mostAttempts) {
+		if (++this._attempts < maxAttempts) {
 			this.setState({ hasFailed: false });
 		}
 	}

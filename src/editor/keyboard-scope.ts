@@ -74,7 +74,7 @@ function takeKeys(getRoot: GetRoot, getOwn: () => KeyboardScope): () => void {
 	}
 	takers.set(getOwn, getRoot);
 	markHolders();
-	const turn = ({ target }: Event) => {
+	const moveFocus = ({ target }: Event) => {
 		const { size } = holders;
 		if (getRoot()?.contains(target as Node)) {
 			holders.add(getOwn);
@@ -85,10 +85,10 @@ function takeKeys(getRoot: GetRoot, getOwn: () => KeyboardScope): () => void {
 			markHolders();
 		}
 	};
-	window.addEventListener("pointerdown", turn, options);
-	window.addEventListener("drop", turn, options);
+	window.addEventListener("pointerdown", moveFocus, options);
+	window.addEventListener("drop", moveFocus, options);
 	// Its release already belongs to what it has led to.
-	window.addEventListener("keyup", (event) => event.key === "Tab" && turn(event), options);
+	window.addEventListener("keyup", (event) => event.key === "Tab" && moveFocus(event), options);
 	for (const name of ["copy", "paste"] as const) {
 		window.addEventListener(
 			name,

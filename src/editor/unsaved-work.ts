@@ -106,7 +106,7 @@ async function ask(tab?: string): Promise<boolean | null> {
 	return true;
 }
 
-/** Whoever saves the project means his films and navigation meshes, too, also those behind another tab: the game is to have them. */
+/** Whoever saves the project means his cinematics and navigation meshes, too, also those behind another tab: the game is to have them. */
 export async function saveTabs(): Promise<void> {
 	for (const work of works) {
 		if (work.tab !== undefined && (await work.isUnsaved())) {

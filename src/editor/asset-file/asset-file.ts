@@ -24,7 +24,7 @@ import { watchAsset } from "./watch.ts";
  * edits before they are lost, goes where the file is moved, and keeps an eye on what others do to it. The editor says only
  * how it shows a content and what it holds now:
  *
- *     const file = new AssetFile({ path, format: jsonFile, show: (record) => film.parse(record), collect: () => film.serialize() });
+ *     const file = new AssetFile({ path, format: jsonFile, show: (record) => cinematic.parse(record), collect: () => cinematic.serialize() });
  *     await file.open();
  *     ...
  *     file.close();
@@ -47,8 +47,8 @@ export interface AssetFileOptions<C extends object> {
 	followMoves?(moves: Moves): void;
 	/** Shown after a save. */
 	savedNotice: string;
-	/** The kind of news by which other windows hear of a save, with what was written. */
-	news?: string;
+	/** The kind of the broadcast by which other windows hear of a save, with what was written. */
+	broadcast?: string;
 	/** The tab in which it is edited. */
 	tab?: string;
 }
@@ -66,7 +66,7 @@ export class AssetFile<C extends object> {
 	/** The content that the disk has, as far as this window knows. */
 	private _stored: C | null = null;
 	/** How it lay there. */
-	private _facts: string | null = null;
+	private _fileState: string | null = null;
 	/** It names by old paths there what has moved since. */
 	private _isBehind = false;
 	/** What was collected when nothing was unsaved. */
@@ -74,7 +74,7 @@ export class AssetFile<C extends object> {
 	private _running: Promise<unknown> = Promise.resolve();
 	private _waitingSave: Promise<boolean> | null = null;
 	private _isClosed = false;
-	private readonly _endings: (() => void)[] = [];
+	private readonly _stops: (() => void)[] = [];
 	/** The id of the notice that tells what others have done. */
 	private _warning: string | null = null;
 	private _stopWatching = () => {};
@@ -90,17 +90,17 @@ export class AssetFile<C extends object> {
 	/** Reads the file. What is wrong with it then stands in `problem`. */
 	async open(): Promise<void> {
 		const { tab } = this._options;
-		this._endings.push(
-			listen(onAssetsMovedObservable, (news) => this._follow(news)),
-			listen(onAssetRewrittenObservable, (news) => this._followRewriting(news)),
+		this._stops.push(
+			listen(onAssetsMovedObservable, (change) => this._follow(change)),
+			listen(onAssetRewrittenObservable, (change) => this._followRewriting(change)),
 			protectWork({
 				tab,
 				getName: () => this.name,
-				isUnsaved: () => this._inTurn(async () => this.isUnsaved()),
+				isUnsaved: () => this._runExclusively(async () => this.isUnsaved()),
 				save: () => this.save(),
 			}),
 		);
-		await this._inTurn(async () => {
+		await this._runExclusively(async () => {
 			try {
 				await this._read();
 			} catch (error) {
@@ -120,8 +120,8 @@ export class AssetFile<C extends object> {
 		this._isClosed = true;
 		this._stopWatching();
 		this._takeWarningBack();
-		for (const end of this._endings.splice(0)) {
-			end();
+		for (const stop of this._stops.splice(0)) {
+			stop();
 		}
 	}
 
@@ -137,7 +137,7 @@ export class AssetFile<C extends object> {
 		commitTypedText();
 		if (!this._waitingSave) {
 			const endWriting = noteWriting();
-			this._waitingSave = this._inTurn(() => {
+			this._waitingSave = this._runExclusively(() => {
 				this._waitingSave = null;
 				return this._save();
 			}).finally(endWriting);
@@ -146,7 +146,7 @@ export class AssetFile<C extends object> {
 	}
 
 	/** Reading and writing never overlap. */
-	private _inTurn<T>(work: () => Promise<T>): Promise<T> {
+	private _runExclusively<T>(work: () => Promise<T>): Promise<T> {
 		const done = this._running.then(work);
 		this._running = done.catch(() => {});
 		return done;
@@ -154,13 +154,13 @@ export class AssetFile<C extends object> {
 
 	private async _read(): Promise<void> {
 		const { format, show } = this._options;
-		const facts = await format.look(this.path);
+		const fileState = await format.look(this.path);
 		const content = await this._load();
 		if (this._isClosed) {
 			return;
 		}
 		await show(structuredClone(content));
-		this._remember(facts, content);
+		this._remember(fileState, content);
 		this.problem = null;
 	}
 
@@ -180,33 +180,33 @@ export class AssetFile<C extends object> {
 		return moves.size > 0 && print(content) !== before;
 	}
 
-	private _remember(facts: string | null, stored: C, print = this._options.format.print(this._options.collect())) {
-		this._facts = facts;
+	private _remember(fileState: string | null, stored: C, print = this._options.format.print(this._options.collect())) {
+		this._fileState = fileState;
 		this._stored = stored;
 		this._print = print;
 		lookForUnsavedWork();
 	}
 
 	private async _save(): Promise<boolean> {
-		const { format, collect, complete, news, savedNotice } = this._options;
+		const { format, collect, complete, broadcast, savedNotice } = this._options;
 		try {
 			const collected = collect();
 			const print = format.print(collected);
-			const facts = await format.look(this.path);
-			if (!complete && !this._isBehind && print === this._print && facts !== null && facts === this._facts) {
+			const fileState = await format.look(this.path);
+			if (!complete && !this._isBehind && print === this._print && fileState !== null && fileState === this._fileState) {
 				// Whoever has made the file: without an edit it keeps every byte.
 				toast.success(savedNotice);
 				return true;
 			}
 			const content = (await complete?.(collected)) ?? collected;
-			const isOthers = facts !== null && facts !== this._facts && !(await this._isKnown());
+			const isOthers = fileState !== null && fileState !== this._fileState && !(await this._isKnown());
 			await format.write(this.path, content, isOthers);
 			this._isBehind = false;
 			this._remember(await format.look(this.path), structuredClone(content), print);
 			this._takeWarningBack();
 			toast.success(savedNotice, isOthers ? { description: "Others had changed the file. Their version is in the trash." } : undefined);
-			if (news) {
-				broadcastAssetChange(news, this.path, content);
+			if (broadcast) {
+				broadcastAssetChange(broadcast, this.path, content);
 			}
 			return true;
 		} catch (error) {
@@ -239,21 +239,21 @@ export class AssetFile<C extends object> {
 
 	private _watch(): void {
 		this._stopWatching();
-		this._stopWatching = watchAsset(this.path, this._options.format.isFolder, () => void this._inTurn(() => this._look()));
+		this._stopWatching = watchAsset(this.path, this._options.format.isFolder, () => void this._runExclusively(() => this._look()));
 	}
 
 	private async _look(): Promise<void> {
-		const facts = await this._options.format.look(this.path);
-		if (this._isClosed || facts === this._facts) {
+		const fileState = await this._options.format.look(this.path);
+		if (this._isClosed || fileState === this._fileState) {
 			return;
 		}
-		if (facts === null) {
-			this._facts = null;
+		if (fileState === null) {
+			this._fileState = null;
 			this._warn(`"${this.name}" is gone`, "A save here writes it again.");
 			return;
 		}
 		if (this.problem === null && (await this._isKnown())) {
-			this._facts = facts;
+			this._fileState = fileState;
 			this._takeWarningBack();
 			return;
 		}
@@ -285,9 +285,9 @@ export class AssetFile<C extends object> {
 		}
 	}
 
-	private _follow(news: MovedAssets): void {
+	private _follow(change: MovedAssets): void {
 		const { format, collect, followMoves: followInEditor } = this._options;
-		const moves = listMovedNames(news);
+		const moves = listMovedNames(change);
 		const wasUnsaved = this.isUnsaved();
 		this._isBehind = (this._stored !== null && this._rename(this._stored, moves)) || this._isBehind;
 		if (this.problem === null) {
@@ -296,7 +296,7 @@ export class AssetFile<C extends object> {
 				this._print = format.print(collect());
 			}
 		}
-		const path = followPath(this.path, news);
+		const path = followPath(this.path, change);
 		if (path !== this.path) {
 			this._takeWarningBack();
 			this.path = path;

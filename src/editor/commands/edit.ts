@@ -5,17 +5,17 @@ import { editText } from "../edit-text.ts";
 import { removeNodes } from "../edits/remove.ts";
 import { isSceneInScope, isUndoInScope, selectAll } from "../keyboard-scope.ts";
 
-type Way = "undo" | "redo";
+type Direction = "undo" | "redo";
 
 /** Who works in a tab with a file of its own doesn't mean what he has done in the scene before. */
-function hasStep(way: Way): boolean {
-	const step = getNextStep(way);
+function hasStep(direction: Direction): boolean {
+	const step = getNextStep(direction);
 	return step !== undefined && isUndoInScope(step);
 }
 
-function takeStep(way: Way): void {
-	if (hasStep(way)) {
-		way === "undo" ? undo() : redo();
+function takeStep(direction: Direction): void {
+	if (hasStep(direction)) {
+		direction === "undo" ? undo() : redo();
 	} else {
 		system.beep();
 	}
@@ -24,7 +24,7 @@ function takeStep(way: Way): void {
 const undoStep = () => editText("undo", () => takeStep("undo"));
 
 /** Texts have steps of their own, of which only the browser knows. */
-const hasNoStep = (way: Way) => (_: unknown, isTyping: boolean) => !isTyping && !hasStep(way);
+const hasNoStep = (direction: Direction) => (_: unknown, isTyping: boolean) => !isTyping && !hasStep(direction);
 
 export const commands: Record<string, Command> = {
 	undo: { isIdle: hasNoStep("undo"), run: undoStep },

@@ -1,7 +1,7 @@
 import { Animation, type AnimationKey } from "korvale";
 import { getAnimationTypeForObject } from "korvale-editor-tools";
 import { registerUndoRedo } from "../../tools/undoredo.ts";
-import { copyValue, fitsTrack, readAnimatedValue, turnByAngles } from "../timeline/animated-value.ts";
+import { copyValue, fitsTrack, readAnimatedValue, rotateByEulerAngles } from "../timeline/animated-value.ts";
 import { framesPerSecond } from "../timeline/frames.ts";
 import { runListedEdit, tellFollowers } from "./edit.ts";
 import { removeFrom, takeOutOf } from "./list-order.ts";
@@ -15,29 +15,29 @@ export interface AnimatedObject {
 
 /** Keys on one frame keep their order: that of `before`, or the one in which they stand. */
 export function sortKeys(track: Animation, before: readonly AnimationKey[] = []): void {
-	const places = new Map(before.map((key, index) => [key, index]));
-	const placeOf = (key: AnimationKey) => places.get(key) ?? 0;
-	track.getKeys().sort((a, b) => a.frame - b.frame || placeOf(a) - placeOf(b));
+	const indices = new Map(before.map((key, index) => [key, index]));
+	const indexOf = (key: AnimationKey) => indices.get(key) ?? 0;
+	track.getKeys().sort((a, b) => a.frame - b.frame || indexOf(a) - indexOf(b));
 }
 
 /** Animates one more property, which stays as it is until a key is changed. */
 export function addTrack(object: AnimatedObject, path: string): void {
-	const turnBack = turnByAngles(object, path);
+	const rotateBack = rotateByEulerAngles(object, path);
 	const value = readAnimatedValue(object, path);
-	turnBack();
+	rotateBack();
 	const type = getAnimationTypeForObject(value)!; // whoever asks for the track has looked
 	const track = new Animation(path, path, framesPerSecond, type, Animation.ANIMATIONLOOPMODE_RELATIVE);
 	track.setKeys([0, framesPerSecond].map((frame) => ({ frame, value: copyValue(value) })));
-	let undoTurn = () => {};
+	let undoRotation = () => {};
 	runListedEdit({
 		objects: [object],
 		redo: () => {
-			undoTurn = turnByAngles(object, path);
+			undoRotation = rotateByEulerAngles(object, path);
 			object.animations.push(track);
 		},
 		undo: () => {
 			removeFrom(object.animations, [track]);
-			undoTurn();
+			undoRotation();
 		},
 	});
 }
@@ -104,10 +104,10 @@ export class KeysMove {
 		this._before = new Map(tracks.map((track) => [track, [...track.getKeys()]]));
 	}
 
-	/** `place` says where a key is now that stood on a frame before. */
-	move(place: (start: number) => number): void {
+	/** `toFrame` answers the new frame of a key from the one on which it stood. */
+	move(toFrame: (start: number) => number): void {
 		for (const [key, start] of this._starts) {
-			key.frame = place(start);
+			key.frame = toFrame(start);
 		}
 	}
 
@@ -134,7 +134,7 @@ export class KeysMove {
 export function appendTracks(object: AnimatedObject, tracks: readonly Animation[]): void {
 	for (const track of tracks) {
 		sortKeys(track);
-		turnByAngles(object, track.targetProperty);
+		rotateByEulerAngles(object, track.targetProperty);
 	}
 	object.animations.push(...tracks);
 	tellFollowers(object);

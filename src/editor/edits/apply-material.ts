@@ -60,13 +60,13 @@ export async function applyMaterialAssetToObject(editor: EditorWindow, object: u
 export async function applyMaterialAssetToPart(editor: EditorWindow, whole: MultiMaterial, part: number, path: string): Promise<void> {
 	await withMaterialAsset(editor, whole.getScene(), path, (material) => {
 		const before = whole.subMaterials[part] ?? null;
-		const wear = (worn: Material | null) => () => {
-			whole.subMaterials[part] = findCurrent(worn);
+		const assign = (subMaterial: Material | null) => () => {
+			whole.subMaterials[part] = findCurrent(subMaterial);
 		};
 		runEdit({
 			objects: [whole],
-			redo: wear(material),
-			undo: wear(before),
+			redo: assign(material),
+			undo: assign(before),
 			onLost: holdMaterial(material),
 		});
 	});

@@ -72,9 +72,9 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 
 /** Gives the picture of a file to a mesh that has a material, or to the scene. */
 export function applyTextureAssetToObject(editor: EditorWindow, object: unknown, path: string): void {
-	const isSurroundings = isAsset(path, "environment", "panorama");
+	const isEnvironment = isAsset(path, "environment", "panorama");
 	const scene: Scene | null = isScene(object)
-		? isSurroundings
+		? isEnvironment
 			? object
 			: null
 		: isAbstractMesh(object) && object.material

@@ -34,9 +34,9 @@ export function findCurrent(material: Material | null): Material | null {
 }
 
 /** A step of an edit: a mesh that is gone takes nothing. Its levels of detail wear the same, as they do when the scene is opened. */
-export function assignMaterial(wearer: AbstractMesh, material: Material | null): void {
+export function assignMaterial(target: AbstractMesh, material: Material | null): void {
 	// An instance looks as its source does.
-	const mesh = isInstancedMesh(wearer) ? wearer.sourceMesh : wearer;
+	const mesh = isInstancedMesh(target) ? target.sourceMesh : target;
 	if (mesh.isDisposed()) {
 		return;
 	}

@@ -12,27 +12,27 @@ export const castsShadows = (mesh: AbstractMesh): boolean => getOwnShadowLists(m
 export function setCastsShadows(mesh: AbstractMesh, isCaster: boolean): void {
 	const lists = getOwnShadowLists(mesh.getScene());
 	// Some lamps may have had it, and others not.
-	const places = lists.map((list) => list.indexOf(mesh));
+	const before = lists.map((list) => list.indexOf(mesh));
 	registerUndoRedo({
 		objects: [mesh],
 		executeRedo: true,
 		redo: () => {
 			for (const list of lists) {
-				const place = list.indexOf(mesh);
-				if (isCaster && place < 0) {
+				const index = list.indexOf(mesh);
+				if (isCaster && index < 0) {
 					list.push(mesh);
-				} else if (!isCaster && place >= 0) {
-					list.splice(place, 1);
+				} else if (!isCaster && index >= 0) {
+					list.splice(index, 1);
 				}
 			}
 		},
 		undo: () => {
-			for (const [index, list] of lists.entries()) {
-				const place = list.indexOf(mesh);
-				if (place >= 0 && places[index]! < 0) {
-					list.splice(place, 1);
-				} else if (place < 0 && places[index]! >= 0) {
-					list.splice(places[index]!, 0, mesh);
+			for (const [position, list] of lists.entries()) {
+				const index = list.indexOf(mesh);
+				if (index >= 0 && before[position]! < 0) {
+					list.splice(index, 1);
+				} else if (index < 0 && before[position]! >= 0) {
+					list.splice(before[position]!, 0, mesh);
 				}
 			}
 		},

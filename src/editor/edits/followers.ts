@@ -23,7 +23,7 @@ const followers: Record<string, Follower> = {
 	viewport: ({ layout: { preview } }) => preview.engine?.wake(),
 	// The maps themselves are kept current by the engine, but an edit may have brought a light.
 	shadows: ({ layout: { preview } }) => preview.scene && limitShadowsByRange(preview.scene),
-	surroundingsShadows: ({ layout: { preview } }) => preview.scene && updateIblShadowsRenderPipeline(preview.scene),
+	iblShadows: ({ layout: { preview } }) => preview.scene && updateIblShadowsRenderPipeline(preview.scene),
 	links: (editor) => editor.layout.preview.scene && void completeLinks(editor),
 	// Links have copies of what the scene itself wears and shows.
 	linkedMaterials: ({ layout: { preview } }, { objects }) => preview.scene && void followMaterials(preview.scene, objects),

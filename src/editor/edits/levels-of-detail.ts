@@ -57,8 +57,8 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 		return;
 	}
 	const before = copyLevels(mesh);
-	const places = added.map(getNodeParentingConfiguration);
-	const worn = added.map((level) => level.material);
+	const transforms = added.map(getNodeParentingConfiguration);
+	const materials = added.map((level) => level.material);
 	const entered = added.map((level) => ({ distanceOrScreenCoverage: 0, mesh: level }));
 	const after = spread(sortLevels([...before, ...entered]), getLinearDistance(mesh));
 	const origin = { parent: null, position: Vector3.Zero(), rotation: Vector3.Zero(), scaling: Vector3.One() };
@@ -75,8 +75,8 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 			setLevels(mesh, before);
 			for (const [index, level] of added.entries()) {
 				if (!level.isDisposed()) {
-					applyNodeParentingConfiguration(level, places[index]!);
-					assignMaterial(level, worn[index]!);
+					applyNodeParentingConfiguration(level, transforms[index]!);
+					assignMaterial(level, materials[index]!);
 				}
 			}
 		},

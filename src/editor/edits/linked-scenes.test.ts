@@ -260,21 +260,21 @@ test("a film moves the door that was chosen, where the scene and its links have 
 			return `${name} ${parent?.id}`;
 		});
 	const track = { animationGroup: "Open", animationGroups: [] };
-	const film = readCinematic({ tracks: [track, track] }, scene, context);
-	expect(listMoved(film.cinematic)).toEqual(["gate undefined", "gate undefined"]);
-	film.cinematic.tracks[1]!.animationGroup = links[1].content!.animationGroups[0]!;
+	const document = readCinematic({ tracks: [track, track] }, scene, context);
+	expect(listMoved(document.cinematic)).toEqual(["gate undefined", "gate undefined"]);
+	document.cinematic.tracks[1]!.animationGroup = links[1].content!.animationGroups[0]!;
 	const chosen = ["gate undefined", `door ${links[1].id}`];
-	const record = JSON.parse(JSON.stringify(serializeCinematic(film)));
+	const record = JSON.parse(JSON.stringify(serializeCinematic(document)));
 	expect(listMoved(readCinematic(record, scene, context).cinematic)).toEqual(chosen);
 
 	await reloadSceneLinks(editor, house.path);
-	expect(findMissing(film, scene, context)).toBe(true);
-	expect(listMoved(film.cinematic)).toEqual(chosen);
+	expect(findMissing(document, scene, context)).toBe(true);
+	expect(listMoved(document.cinematic)).toEqual(chosen);
 
 	await exportGame(editor);
 	expect(listMoved(parseCinematic(record, await openGame()))).toEqual(chosen);
 
-	// The film also runs where its scene is linked itself, and has another way to that door.
+	// The cinematic also runs where its scene is linked itself, and has another way to that door.
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	const town = createSelectingEditor();
 	const street = (await createSceneLink(town.editor, scenePath()))!;

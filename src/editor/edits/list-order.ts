@@ -16,10 +16,10 @@ export class ListOrder {
 
 	/** Missing elements join again, those that `belongs` refuses stay out. What came since stands around them. */
 	restore(belongs: (element: unknown, list: unknown[]) => boolean): void {
-		for (const [list, places] of this._indices) {
-			removeFrom(list, places.keys());
+		for (const [list, indices] of this._indices) {
+			removeFrom(list, indices.keys());
 			// From the first place to the last, so that each index counts those before it.
-			for (const [element, index] of places) {
+			for (const [element, index] of indices) {
 				if (belongs(element, list)) {
 					list.splice(index, 0, element);
 				}
@@ -32,23 +32,23 @@ export class ListOrder {
 function findIndices(list: unknown[], elements: ReadonlySet<unknown>): Map<unknown, number> {
 	if (elements.size < 20) {
 		// The engine finds an element in a long list faster than any loop could.
-		const places = [...elements].map((element) => [element, list.indexOf(element)] as const).filter(([, index]) => index >= 0);
-		return new Map(places.sort(([, a], [, b]) => a - b));
+		const indices = [...elements].map((element) => [element, list.indexOf(element)] as const).filter(([, index]) => index >= 0);
+		return new Map(indices.sort(([, a], [, b]) => a - b));
 	}
-	const places = new Map<unknown, number>();
+	const indices = new Map<unknown, number>();
 	for (const [index, element] of list.entries()) {
-		if (elements.has(element) && !places.has(element)) {
-			places.set(element, index);
+		if (elements.has(element) && !indices.has(element)) {
+			indices.set(element, index);
 		}
 	}
-	return places;
+	return indices;
 }
 
 /** Takes elements out of a list. The result puts them back where they stood. */
 export function takeOutOf<T>(list: T[], elements: ReadonlySet<unknown>): () => void {
-	const places = new ListOrder([list], elements);
+	const order = new ListOrder([list], elements);
 	removeFrom(list, elements);
-	return () => places.restore((element) => !isDisposed(element as object)); // lists of the scene hold objects
+	return () => order.restore((element) => !isDisposed(element as object)); // lists of the scene hold objects
 }
 
 export function removeFrom(list: unknown[], elements: Iterable<unknown>): void {

@@ -2,7 +2,7 @@ import type { Node, Quaternion, Vector3 } from "korvale";
 import { isArcRotateCamera } from "../../tools/guards/nodes.ts";
 import { inParentSpace } from "../../tools/node/parent-space.ts";
 import { listOwn } from "../../tools/scene/contents.ts";
-import { turnByAngles } from "../timeline/animated-value.ts";
+import { rotateByEulerAngles } from "../timeline/animated-value.ts";
 import { runEdit } from "./edit.ts";
 import { Orbit } from "./orbit.ts";
 
@@ -15,7 +15,7 @@ type Transform = { [K in (typeof vectors)[number]]?: Vector3 } & { rotationQuate
 export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 	const source = sourceNode as Node & Transform;
 	const target = targetNode as Node & Transform;
-	const inPlace = inParentSpace(target, "position");
+	const asPosition = inParentSpace(target, "position");
 	let putBack = () => {};
 	const paste = () => {
 		putBack = rememberTransform(target);
@@ -25,11 +25,11 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 			}
 		}
 		// A node with a quaternion doesn't turn by its angles.
-		const turn = source.rotationQuaternion ?? (target.rotationQuaternion && source.rotation?.toQuaternion());
-		if (turn && target.rotationQuaternion !== undefined) {
-			target.rotationQuaternion = turn.clone();
+		const rotation = source.rotationQuaternion ?? (target.rotationQuaternion && source.rotation?.toQuaternion());
+		if (rotation && target.rotationQuaternion !== undefined) {
+			target.rotationQuaternion = rotation.clone();
 			for (const path of listAnimatedPaths(target)) {
-				turnByAngles(target, path);
+				rotateByEulerAngles(target, path);
 			}
 		}
 	};
@@ -38,12 +38,12 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 		objects: [target],
 		redo: () => {
 			if (!source.isDisposed() && !target.isDisposed()) {
-				inPlace(paste);
+				asPosition(paste);
 			}
 		},
 		undo: () => {
 			if (!target.isDisposed()) {
-				inPlace(() => putBack());
+				asPosition(() => putBack());
 			}
 		},
 	});

@@ -9,10 +9,10 @@ import type { EditorInspectorFieldOptions } from "./options.ts";
 
 /** Any colour of a style sheet, with two digits a channel. */
 function toHex(color: string): string {
-	const brush = new OffscreenCanvas(1, 1).getContext("2d")!; // the first that is asked for
-	brush.fillStyle = color;
-	brush.fillRect(0, 0, 1, 1);
-	const [r = 0, g = 0, b = 0, a = 0] = [...brush.getImageData(0, 0, 1, 1).data].map((channel) => channel / 255);
+	const context = new OffscreenCanvas(1, 1).getContext("2d")!; // the first that is asked for
+	context.fillStyle = color;
+	context.fillRect(0, 0, 1, 1);
+	const [r = 0, g = 0, b = 0, a = 0] = [...context.getImageData(0, 0, 1, 1).data].map((channel) => channel / 255);
 	return formatHex({ r, g, b, a }, true);
 }
 

@@ -24,9 +24,9 @@ export class DragLayer {
 		present = this;
 	}
 
-	show(element: HTMLElement, look: string, paint: DrawCallback): void {
+	show(element: HTMLElement, classes: string, paint: DrawCallback): void {
 		if (!this._contexts.has(element)) {
-			this._contexts.set(element, this._cover(element, look));
+			this._contexts.set(element, this._cover(element, classes));
 		}
 		this._waiting.set(element, paint);
 	}
@@ -41,9 +41,9 @@ export class DragLayer {
 	}
 
 	/** Covers what the element's border encloses, round as all fields are. */
-	private _cover(element: HTMLElement, look: string): CanvasRenderingContext2D {
+	private _cover(element: HTMLElement, classes: string): CanvasRenderingContext2D {
 		const canvas = document.createElement("canvas");
-		canvas.className = `pointer-events-none fixed will-change-transform ${look}`;
+		canvas.className = `pointer-events-none fixed will-change-transform ${classes}`;
 		const { left, top, right, bottom } = element.getBoundingClientRect();
 		this._element.append(canvas);
 		// Texts are sharp on whole pixels only.
@@ -72,7 +72,7 @@ export class DragLayer {
 }
 
 /** Shows this in place of an element until the drag ends. False if nothing is dragged: the element has to change itself. */
-export function showDragged(element: HTMLElement, look: string, paint: DrawCallback): boolean {
-	present?.show(element, look, paint);
+export function showDragged(element: HTMLElement, classes: string, paint: DrawCallback): boolean {
+	present?.show(element, classes, paint);
 	return present !== undefined;
 }

@@ -16,10 +16,10 @@ function readTokens(text: string): Token[] {
 	const wanted = text.trimEnd();
 	tokenPattern.lastIndex = 0;
 	while (tokenPattern.lastIndex < wanted.length) {
-		const place = tokenPattern.lastIndex;
+		const offset = tokenPattern.lastIndex;
 		const found = tokenPattern.exec(wanted);
 		if (!found) {
-			throw new Error(`"${text}" can't be read from "${wanted.slice(place)}" on.`);
+			throw new Error(`"${text}" can't be read from "${wanted.slice(offset)}" on.`);
 		}
 		const [, number, pi, sign] = found;
 		tokens.push(number ? Number(number.replace(",", ".")) : pi ? Math.PI : sign!);
@@ -30,8 +30,8 @@ function readTokens(text: string): Token[] {
 /** The value of an arithmetic expression such as "360 / 7". Fails for anything else; it knows no names but pi. */
 function evaluateExpression(text: string): number {
 	const tokens = readTokens(text);
-	let place = 0;
-	const take = (...signs: string[]) => (signs.includes(tokens[place] as string) ? (tokens[place++] as string) : undefined);
+	let offset = 0;
+	const take = (...signs: string[]) => (signs.includes(tokens[offset] as string) ? (tokens[offset++] as string) : undefined);
 
 	const readSum = (): number => {
 		let result = readProduct();
@@ -57,7 +57,7 @@ function evaluateExpression(text: string): number {
 		return take("^", "**") ? base ** readSigned() : base;
 	};
 	const readValue = (): number => {
-		const token = tokens[place++];
+		const token = tokens[offset++];
 		if (typeof token === "number") {
 			return token;
 		}
@@ -69,7 +69,7 @@ function evaluateExpression(text: string): number {
 	};
 
 	const result = readSum();
-	if (place < tokens.length || !Number.isFinite(result)) {
+	if (offset < tokens.length || !Number.isFinite(result)) {
 		throw new Error(`"${text}" has no value.`);
 	}
 	return result;

@@ -16,18 +16,18 @@ export interface FieldRowProps {
 }
 
 // Panels hold hundreds of rows, and are built anew after every undo: each element and each style here counts.
-const rowLook = "group flex min-h-6 w-full items-center gap-2 px-1 text-sm *:last:min-w-0 *:last:flex-1";
+const rowClasses = "group flex min-h-6 w-full items-center gap-2 px-1 text-sm *:last:min-w-0 *:last:flex-1";
 /** Steps back behind the value. */
 export const labelColor = "text-foreground/80";
 /** Panels are narrow: what doesn't fit in a line goes on below. */
 export const labelWrap = "py-0.5 whitespace-normal wrap-break-word leading-tight";
 // A third, or more where a word needs it.
 const labelWidth = "w-min min-w-1/3 max-w-1/2 shrink-0";
-const labelLook = `${labelWidth} ${labelWrap} ${labelColor}`;
-const grayLabelLook = `${labelWidth} ${labelWrap} text-muted-foreground transition-colors group-hover:text-foreground`;
+const labelClasses = `${labelWidth} ${labelWrap} ${labelColor}`;
+const grayLabelClasses = `${labelWidth} ${labelWrap} text-muted-foreground transition-colors group-hover:text-foreground`;
 
 /** The panel's width counts, not the window's. Only rows that need it have a container of their own. */
-const wideLook =
+const wideClasses =
 	"@max-3xs:flex-col @max-3xs:items-stretch @max-3xs:gap-0.5 @max-3xs:*:first:w-auto @max-3xs:*:first:max-w-none @max-3xs:*:last:flex-none";
 
 /** A third for the label, two thirds for the control; without a label all of it. */
@@ -39,16 +39,16 @@ export function FieldRow({ label, tooltip, grayLabel, isWide, children }: FieldR
 	if (!label) {
 		return children;
 	}
-	const look = grayLabel ? grayLabelLook : labelLook;
+	const classes = grayLabel ? grayLabelClasses : labelClasses;
 	const row = (
-		<div className={isWide ? `${rowLook} ${wideLook}` : rowLook}>
+		<div className={isWide ? `${rowClasses} ${wideClasses}` : rowClasses}>
 			{tooltip ? (
-				<span className={`${look} flex items-center gap-1`}>
+				<span className={`${classes} flex items-center gap-1`}>
 					<span className="min-w-0">{label}</span>
 					<FieldTooltip>{tooltip}</FieldTooltip>
 				</span>
 			) : (
-				<span className={look}>{label}</span>
+				<span className={classes}>{label}</span>
 			)}
 			{children}
 		</div>

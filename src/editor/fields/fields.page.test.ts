@@ -372,7 +372,7 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 	const white = await sharp({ create: { width: 1, height: 1, channels: 3, background: "white" } })
 		.png()
 		.toBuffer();
-	const pictures: Record<string, Buffer | string> = {
+	const images: Record<string, Buffer | string> = {
 		"Wood.PNG": white,
 		"warm.3dl": [
 			"0 1023",
@@ -380,7 +380,7 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 		].join("\n"),
 		"sky.hdr": Buffer.concat([Buffer.from("#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 4\n"), Buffer.alloc(32, 128)]),
 	};
-	await gallery.page.route("**/project/assets/*", (route) => route.fulfill({ body: pictures[basename(route.request().url())] }));
+	await gallery.page.route("**/project/assets/*", (route) => route.fulfill({ body: images[basename(route.request().url())] }));
 	await drop("Any file", "assets", "/project/assets/weapons/axe.json", "/project/assets/other.json");
 	await drop("Node", "graph/node", "container");
 	await drop("Node", "graph/node", "one", "crate");

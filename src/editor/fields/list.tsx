@@ -59,7 +59,7 @@ export function EditorInspectorListField(props: EditorInspectorListFieldProps) {
 	);
 }
 
-const buttonLook = "field chevron h-6 w-full min-w-0 cursor-default truncate pr-6 pl-2 text-left text-sm";
+const buttonClasses = "field chevron h-6 w-full min-w-0 cursor-default truncate pr-6 pl-2 text-left text-sm";
 
 function Choice({ item }: { item: EditorInspectorListFieldItem | undefined }) {
 	if (!item?.icon) {
@@ -91,7 +91,7 @@ function PlainList({ name, items, chosen, onChoose }: ListProps) {
 				role="combobox"
 				aria-label={name}
 				aria-expanded={false}
-				className={`${buttonLook} ${chosen ? "" : "text-muted-foreground"}`}
+				className={`${buttonClasses} ${chosen ? "" : "text-muted-foreground"}`}
 				ref={(button) => {
 					// Called without a button too, when the list takes its place.
 					if (button && wasOpen.current) {
@@ -141,7 +141,7 @@ function SearchList({ name, items, chosen, onChoose }: ListProps) {
 	return (
 		<PopoverButton
 			aria-label={name}
-			className={`${buttonLook} ${chosen && chosen !== noneItem ? "font-semibold" : "text-muted-foreground"}`}
+			className={`${buttonClasses} ${chosen && chosen !== noneItem ? "font-semibold" : "text-muted-foreground"}`}
 			layer={{ align: "end", className: "z-70 w-64 p-0" }}
 			content={(close) => (
 				<Command startAt={chosen && keyOf(chosen)}>

@@ -28,7 +28,7 @@ const inDegrees: ValueConversion = {
 /** Adding decimal fractions leaves ends such as 0.30000000000000004, which nobody typed or dragged. */
 const withoutNoise = (value: number) => Number(value.toPrecision(12));
 /** What that may change, as a part of the value. */
-const smallestChange = 1e-11;
+const minChange = 1e-11;
 
 /** A number of the object. Where there is none yet, `held` says what is in its place: undo must not leave a 0 there. */
 interface Stored {
@@ -154,7 +154,7 @@ export class NumberEdit {
 
 	finishDrag(): void {
 		const { before } = this._drag!;
-		if (Math.abs(this._written - before.value) <= Math.abs(before.value) * smallestChange) {
+		if (Math.abs(this._written - before.value) <= Math.abs(before.value) * minChange) {
 			// Back at its start, but for noise.
 			this.cancelDrag();
 			return;
@@ -188,11 +188,11 @@ export class NumberEdit {
 	/** What is accepted, in shown units, for those whose number was refused. */
 	get allowed(): string {
 		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this._options;
-		const [least, most] = [min, max].map((bound) => String(withoutNoise(this._toShown(bound))));
+		const [lower, upper] = [min, max].map((bound) => String(withoutNoise(this._toShown(bound))));
 		if (min === Number.NEGATIVE_INFINITY) {
-			return max === Number.POSITIVE_INFINITY ? "A number, such as 1.5 or 1/3" : `${most} or less`;
+			return max === Number.POSITIVE_INFINITY ? "A number, such as 1.5 or 1/3" : `${upper} or less`;
 		}
-		return max === Number.POSITIVE_INFINITY ? `${least} or more` : `${least} to ${most}`;
+		return max === Number.POSITIVE_INFINITY ? `${lower} or more` : `${lower} to ${upper}`;
 	}
 
 	/** The stored value that the text stands for, NaN for none. */

@@ -14,9 +14,9 @@ export interface NumberInputProps extends NumberOptions {
 	mark?: string;
 }
 
-const look = "field h-6 w-full min-w-0 cursor-ew-resize text-ellipsis px-1.5 text-sm tabular-nums";
-const filledLook = `${look} bg-linear-to-r from-selection to-selection bg-no-repeat`;
-const warnedLook = `${look} outline-2! outline-warning!`;
+const inputClasses = "field h-6 w-full min-w-0 cursor-ew-resize text-ellipsis px-1.5 text-sm tabular-nums";
+const filledClasses = `${inputClasses} bg-linear-to-r from-selection to-selection bg-no-repeat`;
+const warnedClasses = `${inputClasses} outline-2! outline-warning!`;
 
 const arrows: Record<string, number> = { ArrowUp: 1, ArrowDown: -1 };
 
@@ -86,7 +86,7 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 				autoComplete="off"
 				value={edit.text}
 				data-takes-escape={edit.isEdited || undefined}
-				className={`${edit.isWarned ? warnedLook : filled === undefined ? look : filledLook} ${mark ?? ""}`}
+				className={`${edit.isWarned ? warnedClasses : filled === undefined ? inputClasses : filledClasses} ${mark ?? ""}`}
 				style={
 					edit.isWarned
 						? ({ anchorName: anchor } as CSSProperties)

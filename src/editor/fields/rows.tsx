@@ -51,10 +51,10 @@ export interface ShownRow {
 }
 
 /** The rows that the object has now; those of its parts stand where the part stands. */
-export function getShownRows(rows: kinds.RowsOf<never>, object: object, editor: EditorWindow, place = ""): ShownRow[] {
+export function getShownRows(rows: kinds.RowsOf<never>, object: object, editor: EditorWindow, parentKey = ""): ShownRow[] {
 	const target = object as never; // a table is drawn for the objects that it was written for
 	return (typeof rows === "function" ? rows(target, editor) : rows).flatMap((row: AnyRow, index) => {
-		const key = `${place}${index}`;
+		const key = `${parentKey}${index}`;
 		if (row.when && !row.when(target, editor)) {
 			return [];
 		}
@@ -119,7 +119,7 @@ function drawRow({ row, object, key }: ShownRow, editor: EditorWindow, redraw: (
 					title={typeof row.title === "function" ? row.title(target) : row.title}
 					label={row.label?.(target)}
 					tooltip={row.tooltip}
-					place={key}
+					sectionKey={key}
 				>
 					<Rows rows={row.rows} object={target} editor={editor} />
 				</EditorInspectorSectionField>

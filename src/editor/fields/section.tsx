@@ -13,7 +13,7 @@ export interface EditorInspectorSectionFieldProps {
 	/** Something in it is being made. */
 	isProcessing?: boolean;
 	/** Tells it from others of its title in the same panel. */
-	place?: string;
+	sectionKey?: string;
 	children?: ReactNode;
 }
 
@@ -24,19 +24,19 @@ const heights = new Map<string, number>();
  * Panels are long and built anew after every undo, so only sections that are seen are laid out. The others keep the height
  * that they had: the panel must not scroll by itself.
  */
-function useKnownHeight(place: string) {
+function useKnownHeight(heightKey: string) {
 	const section = useRef<HTMLElement>(null);
 	useLayoutEffect(() => {
-		const observer = new ResizeObserver(([entry]) => heights.set(place, entry!.contentRect.height));
+		const observer = new ResizeObserver(([entry]) => heights.set(heightKey, entry!.contentRect.height));
 		observer.observe(section.current!);
 		return () => observer.disconnect();
-	}, [place]);
-	return { ref: section, style: { containIntrinsicHeight: `auto ${heights.get(place) ?? 120}px` } };
+	}, [heightKey]);
+	return { ref: section, style: { containIntrinsicHeight: `auto ${heights.get(heightKey) ?? 120}px` } };
 }
 
 export function EditorInspectorSectionField(props: EditorInspectorSectionFieldProps) {
-	const { title, label, tooltip, isProcessing, place, children } = props;
-	const known = useKnownHeight(`${readElementText(title)} ${place}`);
+	const { title, label, tooltip, isProcessing, sectionKey, children } = props;
+	const known = useKnownHeight(`${readElementText(title)} ${sectionKey}`);
 	const [isOpen, setOpen] = useState(true);
 	const isSearching = useIsSearching();
 	const isFound = useIsFound(title);

@@ -20,8 +20,8 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 	const listening = new AbortController();
 	const { signal } = listening;
 	/** Where the pointer would be, had it no bounds, and how far the gesture has followed it. */
-	let place = press.clientX;
-	let followed = place;
+	let pointerX = press.clientX;
+	let followed = pointerX;
 	let isDragging = false;
 	let isLocked = false;
 
@@ -59,18 +59,18 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 	listen("pointermove", (event) => {
 		event.stopPropagation();
 		const { movementX } = event;
-		place += movementX;
+		pointerX += movementX;
 		// Windows without a screen put a locked pointer back into their corner after each move, and tell of that too.
-		const isPutBack = isLocked && Math.abs(place) < 1;
+		const isPutBack = isLocked && Math.abs(pointerX) < 1;
 		if (movementX === 0 || isPutBack) {
 			return;
 		}
-		if (!isDragging && Math.abs(place - followed) >= clickTolerance) {
+		if (!isDragging && Math.abs(pointerX - followed) >= clickTolerance) {
 			void start();
 		}
 		if (isDragging) {
-			gesture.move(place - followed);
-			followed = place;
+			gesture.move(pointerX - followed);
+			followed = pointerX;
 		}
 	});
 	listen("pointerup", () => end(isDragging ? gesture.finish : gesture.click));

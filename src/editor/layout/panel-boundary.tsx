@@ -19,8 +19,8 @@ export class PanelBoundary extends Component<PanelBoundaryProps, { error: Error 
 
 	override componentDidCatch(error: Error, info: ErrorInfo) {
 		console.error(error, info.componentStack);
-		const place = findCodeLocation(error);
-		this.props.onError(`The panel "${this.props.title}" failed: ${error.message}${place ? ` (${place})` : ""}`);
+		const location = findCodeLocation(error);
+		this.props.onError(`The panel "${this.props.title}" failed: ${error.message}${location ? ` (${location})` : ""}`);
 	}
 
 	override render() {

@@ -101,11 +101,11 @@ export class EditorFreeCameraPanInput implements CameraInput {
 	private _moveCamera(camera: TargetCamera, stepX: number, stepY: number) {
 		const height = Math.max(camera.getEngine().getRenderHeight(), 1);
 		const fov = camera.fov || EditorFreeCameraPanInput._defaultFov;
-		const way = ((2 * Math.tan(fov / 2) * this._getDistance(camera)) / height) * this.panSensitivityMultiplier;
+		const distancePerPixel = ((2 * Math.tan(fov / 2) * this._getDistance(camera)) / height) * this.panSensitivityMultiplier;
 		const right = camera.getDirection(Vector3.Right());
 		const up = camera.getDirection(Vector3.Up());
 		// The target lies straight ahead and comes along, so the view keeps its direction.
-		camera.position.addInPlace(right.scale(-stepX * way)).addInPlace(up.scale(stepY * way));
+		camera.position.addInPlace(right.scale(-stepX * distancePerPixel)).addInPlace(up.scale(stepY * distancePerPixel));
 	}
 
 	/** The further away what lies under the pointer, the faster the drag. */

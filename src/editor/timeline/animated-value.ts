@@ -28,7 +28,7 @@ export const isTurnedByQuaternion = (object: object, path: string): boolean =>
  * The angles of a node don't count while a quaternion turns it, as all imported ones. Before a track may animate them, it
  * changes over to the same angles. The result brings the quaternion back.
  */
-export function turnByAngles(object: object, path: string): () => void {
+export function rotateByEulerAngles(object: object, path: string): () => void {
 	const node = object as Partial<TransformNode>; // only these have a quaternion
 	const { rotation, rotationQuaternion } = node;
 	if (!rotation || !rotationQuaternion || !isTurnedByQuaternion(object, path)) {

@@ -1,7 +1,7 @@
 import { Animation, MeshBuilder, NullEngine, PointLight, Scene, StandardMaterial, Vector3 } from "korvale";
 import { beforeEach, expect, test } from "vitest";
 import { getAllAnimatableProperties } from "./animatable-properties.ts";
-import { fitsTrack, readAnimatedValue, turnByAngles } from "./animated-value.ts";
+import { fitsTrack, readAnimatedValue, rotateByEulerAngles } from "./animated-value.ts";
 import { describeTime, getTickStep, toWholeFrame } from "./frames.ts";
 import { RunningTime } from "./running-time.ts";
 
@@ -62,7 +62,7 @@ test("a node that a quaternion turns changes over to the same angles, and back",
 	const quaternion = new Vector3(0.5, 1, 0.25).toQuaternion();
 	box.rotationQuaternion = quaternion;
 	const before = box.computeWorldMatrix(true).clone();
-	const turnBack = turnByAngles(box, "rotation.y");
+	const turnBack = rotateByEulerAngles(box, "rotation.y");
 	expect([box.rotationQuaternion, box.rotation.y]).toEqual([null, expect.closeTo(1, 5)]);
 	expect(box.computeWorldMatrix(true).asArray()).toEqual(before.asArray().map((value) => expect.closeTo(value, 5)));
 	turnBack();

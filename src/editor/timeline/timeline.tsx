@@ -72,7 +72,7 @@ function findShown<T extends object>(element: Element | null, list: readonly T[]
 }
 
 /**
- * What the timelines of an object and of a film have in common: rows of tracks below a ruler, the key under the pointer, the menu.
+ * What the timelines of an object and of a cinematic have in common: rows of tracks below a ruler, the key under the pointer, the menu.
  * What a row shows and what a press does, each says itself. Names and keys of a track stand in one row, so they are level however
  * one scrolls: the names stay at the left edge, the ruler stays above.
  */

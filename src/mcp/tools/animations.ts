@@ -1,6 +1,6 @@
 import { Animation, AnimationGroup, Color3, type PlainRecord, Quaternion, type Scene, Vector2, Vector3 } from "korvale";
 import { removeGroups } from "../../editor/layout/inspector/scene/animation-groups/edits.ts";
-import { turnByAngles } from "../../editor/timeline/animated-value.ts";
+import { rotateByEulerAngles } from "../../editor/timeline/animated-value.ts";
 import { previewAnimations, stopAnimations } from "../../tools/scene/animation-preview.ts";
 import { findOwn, findShown, listShown } from "../../tools/scene/contents.ts";
 import type { animationsTools } from "../descriptions/animations.ts";
@@ -98,7 +98,7 @@ export const animationsHandlers: HandlersOf<typeof animationsTools> = {
 			removeGroup(scene, previous);
 		}
 		const group = changeWithoutPreview(editor, () => {
-			turnByAngles(node, targetProperty);
+			rotateByEulerAngles(node, targetProperty);
 			return new AnimationGroup(name, scene);
 		});
 		group.addTargetedAnimation(animation, node);

@@ -2,7 +2,7 @@ import { paths } from "desktop-shell/page";
 import type { Node, PlainRecord, Scene } from "korvale";
 import { isAround, runMove } from "../../editor/edits/move-nodes.ts";
 import { removeObjects } from "../../editor/edits/remove.ts";
-import { turnByAngles } from "../../editor/timeline/animated-value.ts";
+import { rotateByEulerAngles } from "../../editor/timeline/animated-value.ts";
 import { saveProject, waitForRunningSave } from "../../project/save/save.ts";
 import { isRemnant } from "../../project/scene-folder.ts";
 import { isGameRunning } from "../../tools/activity.ts";
@@ -164,7 +164,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 		const node = resolveOwnNode(scene, nodeId, nodeName);
 		const news = changeWithoutPreview(editor, () => {
 			for (const path of Object.keys(properties ?? {})) {
-				turnByAngles(node, path);
+				rotateByEulerAngles(node, path);
 			}
 			return deepSetAll(node, properties);
 		});

@@ -50,11 +50,11 @@ export function EditorEditProjectPluginComponent({ editor }: { editor: Editor })
 
 	async function addFromRegistry() {
 		const answer = await showPrompt("Package name", "Please provide the name of the plugin's package on npm");
-		const place = answer && projectConfiguration.path ? locatePlugin(answer, projectConfiguration.path) : null;
-		if (place === null || !answer) {
+		const location = answer && projectConfiguration.path ? locatePlugin(answer, projectConfiguration.path) : null;
+		if (location === null || !answer) {
 			return;
 		}
-		if (!place || place.isLocal) {
+		if (!location || location.isLocal) {
 			tellInvalid(editor, "Invalid plugin.", new Error(`"${answer}" is not the name of a package.`));
 			return;
 		}
@@ -219,14 +219,16 @@ function Waiting({ open, title }: { open: boolean; title: string }) {
 
 /** What a plug-in says of itself. Until the user trusts the project none of its code runs, and only its manifest is read. */
 async function readInformation(pathOrName: string, projectPath: string): Promise<PluginInformation> {
-	const place = locatePlugin(pathOrName, projectPath);
-	if (!place) {
+	const location = locatePlugin(pathOrName, projectPath);
+	if (!location) {
 		throw new Error(`"${pathOrName}" is neither a folder nor the name of a package.`);
 	}
-	const manifest = await files.readJson<{ name?: string; description?: string; version?: string }>(paths.join(place.path, "package.json"));
+	const manifest = await files.readJson<{ name?: string; description?: string; version?: string }>(
+		paths.join(location.path, "package.json"),
+	);
 	const isTrusted = await isProjectTrusted(paths.dirname(projectPath));
 	const plugin: Partial<EditorPlugin> = isTrusted
-		? (modules.require(place.path, projectPath) as EditorPlugin) // the contract of plug-ins
+		? (modules.require(location.path, projectPath) as EditorPlugin) // the contract of plug-ins
 		: { title: manifest.name, description: manifest.description };
 	return {
 		title: plugin.title ?? "Unnamed Plugin",

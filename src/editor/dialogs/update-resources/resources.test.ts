@@ -27,11 +27,11 @@ const count = (scene: Scene) => listNames.map((name) => `${name} ${scene[name].l
 
 test("a marked mesh takes the file's shape where it stands, and gives it back", async () => {
 	const { editor, scene } = createSelectingEditor();
-	const picture = await sharp({ create: { width: 2, height: 2, channels: 3, background: "red" } })
+	const image = await sharp({ create: { width: 2, height: 2, channels: 3, background: "red" } })
 		.png()
 		.toBuffer();
 	const path = join(folder, "letter.glb");
-	writeFileSync(path, letterAsGlb(picture));
+	writeFileSync(path, letterAsGlb(image));
 	const placed = (await loadImportedSceneFile(scene, path, editor))!;
 	const [root, mesh] = placed.meshes;
 	root!.position.x = 500;

@@ -91,7 +91,7 @@ const readParts = (mesh: AbstractMesh): Shape["parts"] =>
 		indexCount,
 	}));
 
-function wear(mesh: Mesh, { geometry, morphTargetManager, parts }: Shape): void {
+function assignGeometry(mesh: Mesh, { geometry, morphTargetManager, parts }: Shape): void {
 	if (mesh.isDisposed()) {
 		return;
 	}
@@ -108,8 +108,8 @@ function wear(mesh: Mesh, { geometry, morphTargetManager, parts }: Shape): void 
 }
 
 function takeOut<T>(list: T[], object: T): boolean {
-	const place = list.indexOf(object);
-	return place >= 0 && list.splice(place, 1).length > 0;
+	const index = list.indexOf(object);
+	return index >= 0 && list.splice(index, 1).length > 0;
 }
 
 /** Gives the marked shapes and animations to the hierarchy, as one step of the history. All else of it stays. */
@@ -144,7 +144,7 @@ export function updateResources(scene: Scene, { container, assetMeshes, assetAni
 		objects: [...shapes.map(({ mesh }) => mesh), ...groups],
 		redo: () => {
 			for (const { mesh, after } of shapes) {
-				wear(mesh, after);
+				assignGeometry(mesh, after);
 			}
 			for (const group of groups) {
 				if (!listShown(scene, "animationGroups").includes(group)) {
@@ -154,7 +154,7 @@ export function updateResources(scene: Scene, { container, assetMeshes, assetAni
 		},
 		undo: () => {
 			for (const { mesh, before } of shapes) {
-				wear(mesh, before);
+				assignGeometry(mesh, before);
 			}
 			for (const group of groups) {
 				group.stop();

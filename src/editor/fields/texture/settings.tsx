@@ -68,7 +68,7 @@ export function TextureSettings({ texture, noUndoRedo, onChange, settle }: Textu
 				{isImage && <EditorInspectorSwitchField label="Get Alpha From RGB" property="getAlphaFromRGB" {...live} />}
 				{!isImage && hasCoordinates && <EditorInspectorSwitchField label="Invert Z" property="invertZ" {...live} />}
 			</EditorInspectorSectionField>
-			{isTexture(texture) && <ImagePlace edit={{ ...finished, object: texture }} />}
+			{isTexture(texture) && <ImageCoordinates edit={{ ...finished, object: texture }} />}
 			{hasCoordinates && (
 				<EditorInspectorSectionField title="Coordinates">
 					<EditorInspectorNumberField label="Index" property="coordinatesIndex" step={1} min={0} convert={wholeNumbers} {...finished} />
@@ -91,7 +91,7 @@ export function TextureSettings({ texture, noUndoRedo, onChange, settle }: Textu
 	);
 }
 
-const ImagePlace = ({ edit }: { edit: { object: Texture; noUndoRedo?: boolean; settle: () => void } }) =>
+const ImageCoordinates = ({ edit }: { edit: { object: Texture; noUndoRedo?: boolean; settle: () => void } }) =>
 	["Scale", "Offset"].map((title) => (
 		<EditorInspectorSectionField key={title} title={title}>
 			{["U", "V"].map((axis) => (

@@ -24,8 +24,8 @@ export function TextureThumbnail({ texture, thumbnail }: { texture: BaseTexture 
 			</span>
 		);
 	}
-	if (thumbnail?.address) {
-		return <img src={thumbnail.address} alt="" className="size-19 object-contain" />;
+	if (thumbnail?.url) {
+		return <img src={thumbnail.url} alt="" className="size-19 object-contain" />;
 	}
 	return thumbnail ? (
 		<span className="grid size-19 place-content-center bg-destructive/30">
@@ -36,28 +36,28 @@ export function TextureThumbnail({ texture, thumbnail }: { texture: BaseTexture 
 	);
 }
 
-export function MissingFile({ address }: { address: string }) {
+export function MissingFile({ path }: { path: string }) {
 	return (
 		<button
 			type="button"
 			className="truncate px-1 text-left text-sm text-danger hover:underline"
-			title={address.slice(0, 200)}
+			title={path.slice(0, 200)}
 			onClick={async () => {
-				await navigator.clipboard.writeText(paths.basename(address));
+				await navigator.clipboard.writeText(paths.basename(path));
 				toast("Texture name copied to clipboard", { duration: 3000 });
 			}}
 		>
-			...{address.slice(-30)}
+			...{path.slice(-30)}
 		</button>
 	);
 }
 
-export function FailedTexture({ address, onReload }: { address: string; onReload(): void }) {
+export function FailedTexture({ path, onReload }: { path: string; onReload(): void }) {
 	return (
 		<div className="px-1 text-sm text-danger">
 			Failed to load texture
 			<br />
-			Please ensure the file exists at the specified path: <b className="break-all">{address.slice(0, 200)}</b>
+			Please ensure the file exists at the specified path: <b className="break-all">{path.slice(0, 200)}</b>
 			<Button variant="secondary" size="sm" className="mt-1 w-full" onClick={onReload}>
 				Reload
 			</Button>

@@ -50,7 +50,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 	const value = readValue(edited);
 	const texture = isKnownTexture(value) && value.url ? value : null;
 	const [thumbnail, lookAgain] = useThumbnail(texture);
-	useLoadedPicture(texture, redraw);
+	useLoadedTexture(texture, redraw);
 
 	const write = (next: unknown) => {
 		writeValue(edited, next);
@@ -77,8 +77,8 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 			lookAgain();
 			redraw();
 		});
-	const picture = <TextureThumbnail texture={texture} thumbnail={thumbnail} />;
-	const pictureLook = `grid shrink-0 place-content-center overflow-hidden ${texture ? "field size-19" : "size-5"}`;
+	const image = <TextureThumbnail texture={texture} thumbnail={thumbnail} />;
+	const thumbnailClasses = `grid shrink-0 place-content-center overflow-hidden ${texture ? "field size-19" : "size-5"}`;
 	return (
 		<IsSearched value={false}>
 			<fieldset
@@ -90,7 +90,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 				{texture && !noPopover ? (
 					<PopoverButton
 						aria-label={`${name} settings`}
-						className={pictureLook}
+						className={thumbnailClasses}
 						layer={{ side: "left", className: "w-80 p-2" }}
 						content={() => (
 							<TextureSettings
@@ -104,15 +104,15 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 							/>
 						)}
 					>
-						{picture}
+						{image}
 					</PopoverButton>
 				) : (
-					<div className={pictureLook}>{picture}</div>
+					<div className={thumbnailClasses}>{image}</div>
 				)}
 				<div className="flex min-w-0 flex-1 flex-col gap-1">
 					{label && <b className={`truncate ${texture ? "" : "text-muted-foreground"}`}>{label}</b>}
-					{texture && thumbnail?.isMissing && <MissingFile address={texture.url!} />}
-					{texture?.loadingError && <FailedTexture address={texture.url!} onReload={reload} />}
+					{texture && thumbnail?.isMissing && <MissingFile path={texture.url!} />}
+					{texture?.loadingError && <FailedTexture path={texture.url!} onReload={reload} />}
 					{texture && !texture.loadingError && (
 						<QuickSettings {...{ texture, noUndoRedo, settle, hideLevel, hideSize, hideInvert }} onChange={tell} onInvert={reload} />
 					)}
@@ -187,13 +187,13 @@ function QuickSettings({ texture, noUndoRedo, settle, hideLevel, hideSize, hideI
 }
 
 /** Shows whether a picture came or failed. */
-function useLoadedPicture(texture: BaseTexture | null, redraw: () => void) {
-	const picture = texture?.internalTexture;
+function useLoadedTexture(texture: BaseTexture | null, redraw: () => void) {
+	const internalTexture = texture?.internalTexture;
 	useEffect(() => {
-		if (!picture || picture.isReady || picture.error !== null) {
+		if (!internalTexture || internalTexture.isReady || internalTexture.error !== null) {
 			return;
 		}
-		const observer = picture.onLoadedObservable.addOnce(redraw);
-		return () => void picture.onLoadedObservable.remove(observer);
-	}, [picture, redraw]);
+		const observer = internalTexture.onLoadedObservable.addOnce(redraw);
+		return () => void internalTexture.onLoadedObservable.remove(observer);
+	}, [internalTexture, redraw]);
 }

@@ -11,7 +11,7 @@ import { useRedraw } from "../../../ui/use-redraw.ts";
 
 export interface Thumbnail {
 	/** An address for an image; null while the file is missing, or can't be shown. */
-	address: string | null;
+	url: string | null;
 	isMissing: boolean;
 	/** Tells whether the file is still the same. */
 	stamp: string;
@@ -19,7 +19,7 @@ export interface Thumbnail {
 
 const size = 256;
 /** Some 20 KB each. */
-const largestCount = 300;
+const maxCount = 300;
 /** The main process reads files with the same few threads. */
 const limit = createLimiter(2);
 const thumbnails = new Map<string, Thumbnail>();
@@ -29,14 +29,14 @@ function keep(key: string, thumbnail: Thumbnail): Thumbnail {
 	thumbnails.delete(key);
 	thumbnails.set(key, thumbnail);
 	const [oldest] = thumbnails.keys();
-	const lost = [former, thumbnails.size > largestCount ? thumbnails.get(oldest!) : undefined];
-	if (thumbnails.size > largestCount) {
+	const lost = [former, thumbnails.size > maxCount ? thumbnails.get(oldest!) : undefined];
+	if (thumbnails.size > maxCount) {
 		thumbnails.delete(oldest!);
 	}
-	for (const { address } of lost.filter((entry) => entry !== undefined)) {
-		if (address && address !== thumbnail.address) {
+	for (const { url } of lost.filter((entry) => entry !== undefined)) {
+		if (url && url !== thumbnail.url) {
 			// Later than the image that takes its place.
-			setTimeout(() => URL.revokeObjectURL(address), 1000);
+			setTimeout(() => URL.revokeObjectURL(url), 1000);
 		}
 	}
 	return thumbnail;
@@ -45,11 +45,11 @@ function keep(key: string, thumbnail: Thumbnail): Thumbnail {
 /** Some formats are known to the browser only. */
 async function shrinkHere(source: string | Uint8Array<ArrayBuffer>): Promise<Blob> {
 	const bytes = typeof source === "string" ? await files.read(source) : source;
-	const picture = await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>]));
-	const scale = size / Math.max(picture.width, picture.height);
-	const canvas = new OffscreenCanvas(Math.ceil(picture.width * scale), Math.ceil(picture.height * scale));
-	canvas.getContext("2d")!.drawImage(picture, 0, 0, canvas.width, canvas.height);
-	picture.close();
+	const image = await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>]));
+	const scale = size / Math.max(image.width, image.height);
+	const canvas = new OffscreenCanvas(Math.ceil(image.width * scale), Math.ceil(image.height * scale));
+	canvas.getContext("2d")!.drawImage(image, 0, 0, canvas.width, canvas.height);
+	image.close();
 	return canvas.convertToBlob();
 }
 
@@ -63,22 +63,22 @@ async function shrink(source: string | Uint8Array<ArrayBuffer>): Promise<Blob> {
 
 async function make(key: string, stamp: string, source: string | Uint8Array<ArrayBuffer>): Promise<Thumbnail> {
 	try {
-		return keep(key, { address: URL.createObjectURL(await shrink(source)), isMissing: false, stamp });
+		return keep(key, { url: URL.createObjectURL(await shrink(source)), isMissing: false, stamp });
 	} catch {
-		return keep(key, { address: null, isMissing: false, stamp });
+		return keep(key, { url: null, isMissing: false, stamp });
 	}
 }
 
 /** Null when nobody waits for it any more. */
 async function lookAtFile(path: string, isWanted: () => boolean): Promise<Thumbnail | null> {
-	const facts = await files.stat(path);
-	const stamp = facts ? `${facts.size} ${facts.modified}` : "";
+	const info = await files.stat(path);
+	const stamp = info ? `${info.size} ${info.modified}` : "";
 	const findKnown = () => {
 		const known = thumbnails.get(path);
 		return known?.stamp === stamp ? known : null;
 	};
-	if (!facts) {
-		return findKnown() ?? keep(path, { address: null, isMissing: true, stamp });
+	if (!info) {
+		return findKnown() ?? keep(path, { url: null, isMissing: true, stamp });
 	}
 	return findKnown() ?? limit(async () => findKnown() ?? (isWanted() ? make(path, stamp, path) : null));
 }

@@ -43,7 +43,7 @@ export class Playback {
 		/** Where the time was before. */
 		readonly start: number,
 		show: (frame: number) => void,
-		/** Called however it ends: a save, a film and others end it, too. */
+		/** Called however it ends: a save, a cinematic and others end it, too. */
 		private readonly _tellEnd: () => void,
 	) {
 		const scene = getSceneOf(object);

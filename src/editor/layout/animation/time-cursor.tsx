@@ -82,7 +82,7 @@ export function EditorAnimationTracker({ animationEditor, scale }: TimeProps) {
 	);
 }
 
-/** The line below it, through all rows. Wide enough to be hit, and as fine as that of a film. */
+/** The line below it, through all rows. Wide enough to be hit, and as fine as that of a cinematic. */
 export function TimeLine({ animationEditor, scale }: TimeProps) {
 	return (
 		<WithinTimeline>

@@ -133,11 +133,11 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 			getKeyFrame={({ frame }) => frame}
 			header={<TracksHeader animatable={animatable} canAdd={canAdd} />}
 			cursorHead={<EditorAnimationTracker animationEditor={animationEditor} scale={scale} />}
-			drawRow={(track, place) => (
+			drawRow={(track, position) => (
 				<EditorAnimationTimelineItem
 					key={getObjectKey(track)}
 					track={track}
-					place={place}
+					position={position}
 					height={rowHeight}
 					scale={scale}
 					animatable={animatable}
@@ -148,7 +148,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 			)}
 			press={press}
 			choose={(chosen) => animationEditor.setEditedKey(chosen)}
-			getEntries={(...place) => [getEntries(...place)]}
+			getEntries={(...cell) => [getEntries(...cell)]}
 			hover={(found) => !moved && found?.key !== hinted?.key && setHinted(found)}
 			zoom={(scale) => animationEditor.setState({ scale })}
 		>

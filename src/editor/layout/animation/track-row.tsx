@@ -9,7 +9,7 @@ import { type RowPosition, timelineMargin } from "../../timeline/timeline.tsx";
 
 interface RowProps {
 	track: Animation;
-	place: RowPosition;
+	position: RowPosition;
 	height: number;
 	scale: number;
 	animatable: AnimatedObject;
@@ -20,7 +20,7 @@ interface RowProps {
 }
 
 /** More keys than these would stand on each other anyway. */
-const mostKeys = 150;
+const maxKeys = 150;
 
 /** The keys in view. Of a recording, whose keys form a strip, it takes as many as show that. */
 function listKeys(track: Animation, scale: number, { from, to }: RowPosition["view"]) {
@@ -28,10 +28,10 @@ function listKeys(track: Animation, scale: number, { from, to }: RowPosition["vi
 		.getKeys()
 		.map((key) => ({ key, x: key.frame * scale }))
 		.filter(({ x }) => x >= from && x <= to);
-	if (seen.length <= mostKeys) {
+	if (seen.length <= maxKeys) {
 		return seen;
 	}
-	const gap = (to - from) / mostKeys;
+	const gap = (to - from) / maxKeys;
 	let last = Number.NEGATIVE_INFINITY;
 	return seen.filter(({ x }) => {
 		const isTaken = Math.abs(x - last) >= gap;
@@ -49,10 +49,10 @@ const drawDiamond = (color: string) =>
 const diamond = drawDiamond("8b8f98");
 const chosenDiamond = drawDiamond("3f86f5");
 
-const placeKey = (x: number, height: number) => ({ left: x - keySize / 2, top: (height - keySize) / 2, width: keySize, height: keySize });
+const getKeyRect = (x: number, height: number) => ({ left: x - keySize / 2, top: (height - keySize) / 2, width: keySize, height: keySize });
 
 export function EditorAnimationTimelineItem(props: RowProps) {
-	const { track, place, height, scale, animatable, canRemove, moved, editedKey } = props;
+	const { track, position, height, scale, animatable, canRemove, moved, editedKey } = props;
 	const { targetProperty } = track;
 	const fits = fitsTrack(animatable, track);
 	// Keys slide to where an undo brings them. They don't lag behind the ruler, nor behind the pointer: only those that follow it
@@ -67,10 +67,10 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 			role="row"
 			aria-label={targetProperty}
 			tabIndex={-1}
-			data-track={place.index}
+			data-track={position.index}
 			data-shown={getObjectKey(track)}
 			className="group absolute flex w-full border-b outline-none hover:bg-accent/50"
-			style={{ top: place.top, height }}
+			style={{ top: position.top, height }}
 		>
 			<div
 				data-names
@@ -93,7 +93,7 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 				</Button>
 			</div>
 			<div className={`relative ${fits ? "" : "opacity-40"}`} style={{ left: timelineMargin }}>
-				{listKeys(track, scale, place.view).map(({ key, x }) => (
+				{listKeys(track, scale, position.view).map(({ key, x }) => (
 					<div
 						key={getObjectKey(key)}
 						role="button"
@@ -101,11 +101,11 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 						data-key
 						data-shown={getObjectKey(key)}
 						className={`absolute cursor-pointer hover:scale-130 ${slides && !moved?.has(key) ? "transition-[left] duration-150" : ""}`}
-						style={{ ...placeKey(x, height), backgroundImage: key === editedKey ? chosenDiamond : diamond }}
+						style={{ ...getKeyRect(x, height), backgroundImage: key === editedKey ? chosenDiamond : diamond }}
 					/>
 				))}
-				{place.asked !== undefined && (
-					<div className="absolute opacity-40" style={{ ...placeKey(place.asked * scale, height), backgroundImage: diamond }} />
+				{position.asked !== undefined && (
+					<div className="absolute opacity-40" style={{ ...getKeyRect(position.asked * scale, height), backgroundImage: diamond }} />
 				)}
 			</div>
 		</div>

@@ -42,7 +42,7 @@ export interface AssetsBrowserState {
 /** More than a large screen holds. */
 const firstFiles = 500;
 /** In milliseconds. A program that writes a file says so many times. */
-const shortestPause = 250;
+const minPause = 250;
 
 function keepListed(selectedKeys: string[], listed: readonly FolderEntry[]): string[] {
 	if (selectedKeys.length === 0) {
@@ -159,7 +159,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 				setTimeout(() => {
 					this._isListingSoon = false;
 					void this.refreshItems();
-				}, shortestPause);
+				}, minPause);
 			}
 		};
 		// A folder that can't be watched is still shown, and read again by "Refresh".

@@ -86,28 +86,28 @@ export async function searchFolders(folders: readonly string[], text: string, yi
 	const wanted = text.toLowerCase();
 	const found: Found = { folders: [], opened: new Set() };
 	/** The folders on the way to the present one. */
-	const way: { id: string; isFound: boolean; isListed: boolean }[] = [];
+	const ancestors: { id: string; isFound: boolean; isListed: boolean }[] = [];
 	for (const [index, id] of folders.entries()) {
 		if (index % 100 === 0) {
 			await yielder.yieldIfDue();
 		}
-		while (way.length > 0 && !id.startsWith(`${way.at(-1)!.id}/`)) {
-			way.pop();
+		while (ancestors.length > 0 && !id.startsWith(`${ancestors.at(-1)!.id}/`)) {
+			ancestors.pop();
 		}
 		const isHit = id
 			.slice(id.lastIndexOf("/") + 1)
 			.toLowerCase()
 			.includes(wanted);
 		if (isHit && !isAside(id)) {
-			for (const above of way) {
+			for (const above of ancestors) {
 				found.opened.add(above.id);
 			}
 		}
-		way.push({ id, isFound: isHit || (way.at(-1)?.isFound ?? false), isListed: false });
-		for (const place of way.at(-1)!.isFound ? way : []) {
-			if (!place.isListed) {
-				place.isListed = true;
-				found.folders.push(place.id);
+		ancestors.push({ id, isFound: isHit || (ancestors.at(-1)?.isFound ?? false), isListed: false });
+		for (const folder of ancestors.at(-1)!.isFound ? ancestors : []) {
+			if (!folder.isListed) {
+				folder.isListed = true;
+				found.folders.push(folder.id);
 			}
 		}
 	}

@@ -22,7 +22,7 @@ export interface AssetsBrowserItemProps {
 export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenaming }: AssetsBrowserItemProps) {
 	const name = paths.basename(path);
 	const kind = getAssetKind(path);
-	const Picture = kind?.Thumbnail ?? (isFolder ? FolderThumbnail : UnknownThumbnail);
+	const Thumbnail = kind?.Thumbnail ?? (isFolder ? FolderThumbnail : UnknownThumbnail);
 	const isKnown = isFolder || kind?.Thumbnail !== undefined;
 	const takesDrops = isFolder && !isPackage(path);
 	return (
@@ -55,7 +55,7 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 			}}
 		>
 			<div className="pointer-events-none grid min-h-0 flex-1 grid-rows-[minmax(0,1fr)] overflow-hidden [&_button]:pointer-events-auto">
-				<Picture key={browser.getThumbnailKey(path)} editor={browser.props.editor} path={path} isFolder={isFolder} />
+				<Thumbnail key={browser.getThumbnailKey(path)} editor={browser.props.editor} path={path} isFolder={isFolder} />
 			</div>
 			{isRenaming ? (
 				<div className="flex shrink-0">

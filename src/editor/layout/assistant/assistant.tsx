@@ -43,7 +43,7 @@ interface AssistantProps {
 	open: boolean;
 }
 
-const look = {
+const terminalOptions = {
 	fontSize: 13,
 	lineHeight: 1.15,
 	fontFamily: "'Menlo', 'Monaco', 'Consolas', 'Courier New', monospace",
@@ -300,7 +300,7 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 				throw new Error("The terminal of the assistant is not mounted.");
 			}
 			// Each new size makes an agent draw all of its screen again, and the panel slides.
-			const view = new TerminalView(this._area.current, { ...look, theme: getTheme() }, 100);
+			const view = new TerminalView(this._area.current, { ...terminalOptions, theme: getTheme() }, 100);
 			view.onInput((text) => this._type(text));
 			view.onResize((columns, rows) => this._run?.resize(columns, rows));
 			view.onKey(() => this.state.welcome && this.setState({ welcome: false }));

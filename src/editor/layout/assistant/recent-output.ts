@@ -5,7 +5,7 @@ const escapeSequences = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b\[[\d;?<>=]*[A-Za
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the same
 const unfinishedSequence = /\x1b(?:\][^\x07\x1b]*\x1b?|\[[\d;?<>=]*|[()])?$/;
 
-const longestQuestion = 2000;
+const maxQuestionLength = 2000;
 
 /** The end of what an agent has printed, as its user reads it. Output comes in pieces that end anywhere. */
 export class RecentOutput {
@@ -15,8 +15,8 @@ export class RecentOutput {
 	add(piece: string): string {
 		const readable = (this._unfinished + piece).replace(escapeSequences, "");
 		const unfinished = unfinishedSequence.exec(readable)?.[0] ?? "";
-		this._text = (this._text + readable.slice(0, readable.length - unfinished.length)).slice(-longestQuestion);
-		this._unfinished = unfinished.length < longestQuestion ? unfinished : "";
+		this._text = (this._text + readable.slice(0, readable.length - unfinished.length)).slice(-maxQuestionLength);
+		this._unfinished = unfinished.length < maxQuestionLength ? unfinished : "";
 		return this._text;
 	}
 

@@ -61,8 +61,8 @@ export class AgentRun {
 		}
 		const folder = paths.dirname(projectPath);
 		const size = { cols: view.columns, rows: view.rows };
-		const place = { ...size, cwd: folder, interactive: true, name: "xterm-256color" };
-		const terminal = await execNodePty("", { ...command, ...place }).catch(() => {
+		const options = { ...size, cwd: folder, interactive: true, name: "xterm-256color" };
+		const terminal = await execNodePty("", { ...command, ...options }).catch(() => {
 			throw new Error("The agent got no terminal. If this computer has none, install python3, make and g++, and start the editor again.");
 		});
 		if (this._hasEnded) {

@@ -76,8 +76,8 @@ class AssistantSmokeEffect {
 			context.rotate(Math.atan2(velocityY, velocityX));
 			context.scale(stretch, 1 / Math.sqrt(stretch));
 			const gradient = context.createRadialGradient(0, 0, 0, 0, 0, radius);
-			for (const [place, alpha] of softness) {
-				gradient.addColorStop(place, withAlpha(color, alpha));
+			for (const [offset, alpha] of softness) {
+				gradient.addColorStop(offset, withAlpha(color, alpha));
 			}
 			context.fillStyle = gradient;
 			context.fillRect(-radius, -radius, 2 * radius, 2 * radius);

@@ -75,12 +75,12 @@ test("titles that change ten times a second tell each change once", () => {
 	// Its spinner turns once more after the user has stopped it.
 	work.noteTitle(codex, "⠋ Working");
 	notices.clear();
-	for (const news of [
+	for (const notify of [
 		() => work.noteInput(codex, "\x1b"),
 		() => work.noteTitle(codex, "⠙ Working"),
 		() => work.noteTitle(codex, "Ready"),
 	]) {
-		news();
+		notify();
 	}
 	expect([states.at(-1), shown()]).toEqual(["idle", []]);
 	work.noteInput(codex, "\r");

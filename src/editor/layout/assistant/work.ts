@@ -72,10 +72,10 @@ export class AgentWork {
 	}
 
 	noteHook(agent: Agent, event: string, input: HookInput): void {
-		const news = agent.followHook?.(this._state, event, input);
-		if (news) {
-			this._enter(news.state);
-			this._tell(news);
+		const notification = agent.followHook?.(this._state, event, input);
+		if (notification) {
+			this._enter(notification.state);
+			this._tell(notification);
 		}
 	}
 

@@ -3,9 +3,9 @@ import { beforeEach, expect, test } from "vitest";
 import { AnimatedState } from "./animated-state.ts";
 
 let door: TransformNode;
-let stage: AnimatedState;
+let state: AnimatedState;
 let group: AnimationGroup;
-const film = { name: "", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [] };
+const cinematic = { name: "", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [] };
 
 beforeEach(() => {
 	const scene = new Scene(new NullEngine());
@@ -13,42 +13,42 @@ beforeEach(() => {
 	door.position.set(5, 1, 1);
 	group = new AnimationGroup("film", scene);
 	group.addTargetedAnimation(new Animation("place", "position", 60, Animation.ANIMATIONTYPE_VECTOR3), door);
-	stage = new AnimatedState();
+	state = new AnimatedState();
 });
 
-/** A picture of the film, which has the door in another place. */
-function show(...place: [number, number, number]): void {
-	stage.rest();
-	stage.take(group, film);
-	door.position.set(...place);
-	stage.remember();
+/** A picture of the cinematic, which has the door in another place. */
+function show(...position: [number, number, number]): void {
+	state.rest();
+	state.take(group, cinematic);
+	door.position.set(...position);
+	state.remember();
 }
 
 test("one number that is set on a picture leaves the others to the scene, and its undo brings the former one back", () => {
 	const step = {};
 	show(50, 20, 20);
 	door.position.x = 60;
-	stage.follow(step);
+	state.follow(step);
 	show(70, 30, 30);
-	stage.beginStep();
+	state.beginStep();
 	door.position.x = 50;
-	stage.follow(step);
-	stage.rest();
+	state.follow(step);
+	state.rest();
 	expect(door.position.asArray()).toEqual([5, 1, 1]);
 
 	show(50, 20, 20);
 	door.position.x = 60;
-	stage.rest();
+	state.rest();
 	expect(door.position.asArray()).toEqual([60, 1, 1]);
 });
 
 test("what was moved while no picture was shown stays", () => {
 	show(50, 20, 20);
-	stage.rest();
+	state.rest();
 	door.position.set(7, 8, 9);
-	stage.take(new AnimationGroup("another film", door.getScene()), film);
-	stage.remember();
-	stage.rest();
+	state.take(new AnimationGroup("another film", door.getScene()), cinematic);
+	state.remember();
+	state.rest();
 	expect(door.position.asArray()).toEqual([7, 8, 9]);
 });
 
@@ -59,15 +59,15 @@ test("what a film moves on two ways is taken for the user's work on neither", ()
 	addFloat("position.x", door);
 	addFloat("material.alpha", { material: paint });
 	addFloat("material.alpha", { material: paint });
-	stage.take(group, film);
+	state.take(group, cinematic);
 	door.position.set(50, 20, 20);
 	paint.alpha = 0.5;
-	stage.remember();
-	stage.beginStep();
-	stage.follow({});
+	state.remember();
+	state.beginStep();
+	state.follow({});
 	expect([door.position.x, paint.alpha]).toEqual([50, 0.5]);
-	stage.visitRest(false)();
+	state.visitRest(false)();
 	expect([door.position.x, paint.alpha]).toEqual([50, 0.5]);
-	stage.rest();
+	state.rest();
 	expect([door.position.asArray(), paint.alpha]).toEqual([[5, 1, 1], 1]);
 });

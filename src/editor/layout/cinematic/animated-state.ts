@@ -15,7 +15,7 @@ function areEqual(a: unknown, b: unknown): boolean {
 	return first && second ? first.length === second.length && first.every((number, index) => number === second[index]) : a === b;
 }
 
-/** One value that a film moves. */
+/** One value that a cinematic moves. */
 interface Moved {
 	object: object;
 	read(): unknown;
@@ -26,7 +26,7 @@ interface Moved {
 	shown: unknown;
 }
 
-/** A value at rest that was changed while a picture of the film was shown. */
+/** A value at rest that was changed while a picture of the cinematic was shown. */
 interface Change {
 	moved: Moved;
 	before: unknown;
@@ -58,16 +58,16 @@ function keepChanged(present: unknown, known: unknown, other: unknown): unknown 
 	return joined;
 }
 
-const places = ["position", "rotation", "rotationQuaternion", "scaling"];
+const transformProperties = ["position", "rotation", "rotationQuaternion", "scaling"];
 
 /**
- * Everything that a film moves in the edited scene. A picture of the film edits nothing: at rest each value is what the user
+ * Everything that a cinematic moves in the edited scene. A picture of the cinematic edits nothing: at rest each value is what the user
  * has made it. What he changes by hand on such a picture is his from then on.
  */
 export class AnimatedState {
 	private readonly _moved = new Map<object, Map<string, Moved>>();
-	/** Objects whose place is the film's, and not their body's. */
-	private _placed = new Set<object>();
+	/** Objects whose place is the cinematic's, and not their body's. */
+	private _driven = new Set<object>();
 	private _bodies: { node: TransformNode; wasDisabled: boolean }[] = [];
 	private _isShown = false;
 	/** A step of the history is being made, for which everything is at rest. */
@@ -79,15 +79,15 @@ export class AnimatedState {
 
 	/** Takes what these groups and events move, while all of it is at rest. */
 	take({ targetedAnimations }: AnimationGroup, { tracks }: Cinematic): void {
-		// The user may have moved what an earlier picture or playback has moved, and this film doesn't.
+		// The user may have moved what an earlier picture or playback has moved, and this cinematic doesn't.
 		for (const moved of this._list()) {
 			moved.resting = moved.shown = moved.read();
 		}
-		this._placed.clear();
+		this._driven.clear();
 		for (const { animation, target } of targetedAnimations) {
 			this._takeProperty(target, animation.targetProperty);
-			if (places.includes(animation.targetPropertyPath[0]!)) {
-				this._placed.add(target);
+			if (transformProperties.includes(animation.targetPropertyPath[0]!)) {
+				this._driven.add(target);
 			}
 		}
 		for (const { data } of tracks.flatMap(({ keyFrameEvents = [] }) => keyFrameEvents)) {
@@ -131,12 +131,12 @@ export class AnimatedState {
 		}
 	}
 
-	/** Before any of it is written: two meshes may share a material that the film moves on both. */
+	/** Before any of it is written: two meshes may share a material that the cinematic moves on both. */
 	private _readAll(): [Moved, unknown][] {
 		return [...this._list()].map((moved) => [moved, moved.read()]);
 	}
 
-	/** The film has shown a picture. */
+	/** The cinematic has shown a picture. */
 	remember(): void {
 		this._isShown = true;
 		for (const moved of this._list()) {
@@ -242,19 +242,19 @@ export class AnimatedState {
 	/** The scene goes, with everything in it. */
 	forget(): void {
 		this._moved.clear();
-		this._placed.clear();
+		this._driven.clear();
 		this._bodies = [];
 		this._isShown = this._isInStep = false;
 	}
 
-	/** Bodies fall and are pushed from now on, beginning where their nodes stand. Those that the film moves stay its own. */
+	/** Bodies fall and are pushed from now on, beginning where their nodes stand. Those that the cinematic moves stay its own. */
 	releaseBodies(scene: Scene): void {
 		for (const node of [...listShown(scene, "meshes"), ...listShown(scene, "transformNodes")]) {
 			const body = node.physicsBody;
-			if (!body || this._placed.has(node)) {
+			if (!body || this._driven.has(node)) {
 				continue;
 			}
-			for (const path of places) {
+			for (const path of transformProperties) {
 				this._takeProperty(node, path);
 			}
 			this._bodies.push({ node, wasDisabled: body.disableSync });
@@ -279,7 +279,7 @@ export class AnimatedState {
 		}
 	}
 
-	/** Switches objects as the film's events have done it up to a frame; `isIncluded`: those on it as well. */
+	/** Switches objects as the cinematic's events have done it up to a frame; `isIncluded`: those on it as well. */
 	switchObjects({ tracks }: Cinematic, frame: number, isIncluded = true): void {
 		const events = tracks.flatMap(({ keyFrameEvents = [] }) => keyFrameEvents).sort((a, b) => a.frame - b.frame);
 		const states = new Map<Node, boolean>();

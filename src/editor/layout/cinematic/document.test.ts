@@ -28,15 +28,15 @@ const record = {
 	],
 };
 
-const place = { getSound: () => null, tell: () => {} };
-const read = (scene: Scene, film: object = record) => readCinematic(structuredClone(film), scene, place);
+const context = { getSound: () => null, tell: () => {} };
+const read = (scene: Scene, cinematic: object = record) => readCinematic(structuredClone(cinematic), scene, context);
 
 test("a scene that lacks what a film is about loses nothing of the file, also when a track is edited there", () => {
-	const film = read(new Scene(new NullEngine()));
-	expect(JSON.stringify(serializeCinematic(film))).toBe(JSON.stringify(record));
+	const cinematic = read(new Scene(new NullEngine()));
+	expect(JSON.stringify(serializeCinematic(cinematic))).toBe(JSON.stringify(record));
 
-	film.cinematic.tracks[0]!.animationGroups![0]!.frame = 7;
-	const [edited, ...others] = serializeCinematic(film).tracks;
+	cinematic.cinematic.tracks[0]!.animationGroups![0]!.frame = 7;
+	const [edited, ...others] = serializeCinematic(cinematic).tracks;
 	expect(edited).toMatchObject({ animationGroup: "open", animationGroups: [{ frame: 7 }] });
 	expect(others).toEqual(record.tracks.slice(1));
 });
@@ -45,13 +45,13 @@ test("the scene of a film finds all of it, and what the user takes out of it is 
 	const scene = new Scene(new NullEngine());
 	new TransformNode("door", scene).id = "door";
 	new AnimationGroup("open", scene);
-	const film = read(scene);
-	expect(film.cinematic.tracks).toHaveLength(3);
-	expect(JSON.stringify(serializeCinematic(film))).toBe(JSON.stringify(record));
+	const cinematic = read(scene);
+	expect(cinematic.cinematic.tracks).toHaveLength(3);
+	expect(JSON.stringify(serializeCinematic(cinematic))).toBe(JSON.stringify(record));
 
-	film.cinematic.tracks[1]!.keyFrameAnimations = [];
-	film.cinematic.tracks[2]!.keyFrameEvents![0]!.data = undefined;
-	const { tracks } = serializeCinematic(film);
+	cinematic.cinematic.tracks[1]!.keyFrameAnimations = [];
+	cinematic.cinematic.tracks[2]!.keyFrameEvents![0]!.data = undefined;
+	const { tracks } = serializeCinematic(cinematic);
 	expect(tracks[1].keyFrameAnimations).toEqual([]);
 	expect(tracks[2].keyFrameEvents).toEqual([{ type: "event", frame: 5 }]);
 });
@@ -65,10 +65,10 @@ test("what a newer version has written stays, also in tracks and keys that are e
 		grading: "warm",
 		tracks: [{ ...animated, easing: "soft", keyFrameAnimations: [{ type: "key", frame: 0, value: 1, weight: 2 }] }],
 	};
-	const film = read(scene, stored);
-	Object.assign(film.cinematic, { name: "Trailer" });
-	Object.assign(film.cinematic.tracks[0]!.keyFrameAnimations![0]!, { frame: 7 });
-	expect(JSON.parse(JSON.stringify(serializeCinematic(film)))).toEqual({
+	const cinematic = read(scene, stored);
+	Object.assign(cinematic.cinematic, { name: "Trailer" });
+	Object.assign(cinematic.cinematic.tracks[0]!.keyFrameAnimations![0]!, { frame: 7 });
+	expect(JSON.parse(JSON.stringify(serializeCinematic(cinematic)))).toEqual({
 		...stored,
 		name: "Trailer",
 		tracks: [{ ...stored.tracks[0], keyFrameAnimations: [{ type: "key", frame: 7, value: 1, weight: 2 }] }],
@@ -82,20 +82,20 @@ test("what comes into the scene after the film was opened takes its place in it"
 	const foreign = { ...turn, keyFrameAnimations: [{ type: "wave", frame: 0 }] };
 	const whole = { ...record, tracks: [turn, ...record.tracks, fade, foreign] };
 	const wall = Object.assign(MeshBuilder.CreateBox("wall", {}, scene), { id: "wall" });
-	const film = read(scene, whole);
-	const { tracks } = film.cinematic;
+	const cinematic = read(scene, whole);
+	const { tracks } = cinematic.cinematic;
 	expect(tracks.map(({ propertyPath }) => propertyPath)).toEqual([undefined, undefined, "material.alpha"]);
-	expect(findMissing(film, scene, place)).toBe(false);
+	expect(findMissing(cinematic, scene, context)).toBe(false);
 
 	const door = Object.assign(new TransformNode("door", scene), { id: "door" });
 	const group = new AnimationGroup("open", scene);
 	wall.material = new StandardMaterial("paint", scene);
 	// Before anybody has looked, a save keeps the keys.
-	expect(JSON.stringify(serializeCinematic(film))).toBe(JSON.stringify(whole));
-	expect(findMissing(film, scene, place)).toBe(true);
+	expect(JSON.stringify(serializeCinematic(cinematic))).toBe(JSON.stringify(whole));
+	expect(findMissing(cinematic, scene, context)).toBe(true);
 	expect(tracks.map(({ propertyPath }) => propertyPath)).toEqual(["rotation.y", undefined, "position.x", undefined, "material.alpha"]);
 	expect([tracks[1]!.animationGroup, tracks[4]!.keyFrameAnimations]).toEqual([group, [{ type: "key", frame: 0, value: 1 }]]);
 	expect(tracks[3]!.keyFrameEvents![0]!.data).toMatchObject({ node: door });
-	expect(JSON.stringify(serializeCinematic(film))).toBe(JSON.stringify(whole));
-	expect(findMissing(film, scene, place)).toBe(false);
+	expect(JSON.stringify(serializeCinematic(cinematic))).toBe(JSON.stringify(whole));
+	expect(findMissing(cinematic, scene, context)).toBe(false);
 });

@@ -23,7 +23,7 @@ import { findTarget, getEffectName } from "./target.ts";
 
 /** What the file says of things that the scene doesn't have at present, or this version doesn't know. It is written back as it stood. */
 interface Unread {
-	/** The file beside its tracks, and what the film would have said there when it was read. */
+	/** The file beside its tracks, and what the cinematic would have said there when it was read. */
 	record: PlainRecord;
 	said: PlainRecord;
 	/** Whole tracks, each behind the last one before it that could be read. */
@@ -47,15 +47,15 @@ export interface CinematicDocument {
 	unread: Unread;
 }
 
-/** Throws when the record is no film. */
-export function readCinematic(record: PlainRecord, scene: Scene, place: CinematicContext): CinematicDocument {
-	const cinematic = parseCinematic({ ...record, tracks: Array.isArray(record.tracks) ? [] : record.tracks }, scene, place);
+/** Throws when the record is no cinematic. */
+export function readCinematic(record: PlainRecord, scene: Scene, context: CinematicContext): CinematicDocument {
+	const cinematic = parseCinematic({ ...record, tracks: Array.isArray(record.tracks) ? [] : record.tracks }, scene, context);
 	const { tracks: _, ...rest } = record;
 	const unread: Unread = { record: rest, said: serializeSettings(cinematic), tracks: [], stored: new Map() };
 	for (const [index, stored] of (record.tracks as PlainRecord[]).entries()) {
-		const tell = (fault: string) => place.tell(`Track ${index + 1}: ${fault}`);
+		const tell = (fault: string) => context.tell(`Track ${index + 1}: ${fault}`);
 		const kept: StoredTrack = { record: stored, written: "", missing: [...parts] };
-		const track = readTrack(kept, scene, { ...place, tell }, unread);
+		const track = readTrack(kept, scene, { ...context, tell }, unread);
 		if (track) {
 			cinematic.tracks.push(track);
 		} else {
@@ -65,9 +65,9 @@ export function readCinematic(record: PlainRecord, scene: Scene, place: Cinemati
 	return { cinematic, unread };
 }
 
-function readTrack(kept: StoredTrack, scene: Scene, place: CinematicContext, { stored }: Unread): CinematicTrack | null {
+function readTrack(kept: StoredTrack, scene: Scene, context: CinematicContext, { stored }: Unread): CinematicTrack | null {
 	const { record } = kept;
-	const track = parseCinematicTrack(structuredClone(record), scene, place); // its keys are edited in place
+	const track = parseCinematicTrack(structuredClone(record), scene, context); // its keys are edited in place
 	if (track) {
 		kept.missing = parts.filter((part) => record[part] && !track[part]);
 		if (!track.keyFrameAnimations && !track.animationGroups && !track.sounds && !track.keyFrameEvents) {
@@ -83,14 +83,14 @@ function readTrack(kept: StoredTrack, scene: Scene, place: CinematicContext, { s
 export const lacksParts = ({ unread }: CinematicDocument): boolean =>
 	unread.tracks.length > 0 || [...unread.stored.values()].some(({ missing }) => missing.length > 0);
 
-/** The properties that the film animates on effects which the viewport's camera doesn't have. */
+/** The properties that the cinematic animates on effects which the viewport's camera doesn't have. */
 export function listWithoutEffect({ cinematic: { tracks }, unread }: CinematicDocument): string[] {
 	const all = [...tracks, ...unread.tracks.map(({ kept }) => (kept.record ?? {}) as CinematicTrack)]; // asked only for what names its target
 	const lacking = all.filter((track) => getEffectName(track) && !findTarget(track));
 	return lacking.map((track) => `${getEffectName(track)}: ${track.propertyPath?.split(".").at(-1) ?? "No property"}`);
 }
 
-/** Models and linked scenes that are read again bring others in place of the objects that the film had found. */
+/** Models and linked scenes that are read again bring others in place of the objects that the cinematic had found. */
 export const hasEnded = ({ cinematic: { tracks } }: CinematicDocument, scene: Scene): boolean =>
 	tracks.some(
 		({ node, sound, animationGroup, keyFrameEvents = [] }) =>
@@ -111,13 +111,13 @@ function findSuccessors(track: CinematicTrack, scene: Scene, { getSound }: Cinem
 }
 
 /** What the scene lacked may have come since: by an undo, an import, an effect that was switched on. Tells whether something has. */
-export function findMissing({ cinematic: { tracks }, unread }: CinematicDocument, scene: Scene, place: CinematicContext): boolean {
-	const hasSuccessors = tracks.filter((track) => findSuccessors(track, scene, place)).length > 0;
-	const hasParts = [...unread.stored].filter(([track, kept]) => findParts(track, kept, scene, place)).length > 0;
+export function findMissing({ cinematic: { tracks }, unread }: CinematicDocument, scene: Scene, context: CinematicContext): boolean {
+	const hasSuccessors = tracks.filter((track) => findSuccessors(track, scene, context)).length > 0;
+	const hasParts = [...unread.stored].filter(([track, kept]) => findParts(track, kept, scene, context)).length > 0;
 	const hasObjects = tracks.flatMap(({ keyFrameEvents = [] }) => keyFrameEvents).filter((event) => findObject(event, scene)).length > 0;
 	const { length } = unread.tracks;
 	unread.tracks = unread.tracks.filter(({ kept, after }, index, all) => {
-		const track = tryToRead(() => readTrack(kept, scene, place, unread));
+		const track = tryToRead(() => readTrack(kept, scene, context, unread));
 		if (track) {
 			tracks.splice(after ? tracks.indexOf(after) + 1 : 0, 0, track);
 			for (const next of all.slice(index + 1).filter((next) => next.after === after)) {
@@ -138,8 +138,8 @@ function tryToRead(read: () => CinematicTrack | null): CinematicTrack | null {
 	}
 }
 
-function findParts(track: CinematicTrack, kept: StoredTrack, scene: Scene, place: CinematicContext): boolean {
-	const found = kept.missing.length > 0 ? tryToRead(() => parseCinematicTrack(structuredClone(kept.record), scene, place)) : null;
+function findParts(track: CinematicTrack, kept: StoredTrack, scene: Scene, context: CinematicContext): boolean {
+	const found = kept.missing.length > 0 ? tryToRead(() => parseCinematicTrack(structuredClone(kept.record), scene, context)) : null;
 	const come = found ? kept.missing.filter((part) => found[part]) : [];
 	if (!found || come.length === 0) {
 		return false;

@@ -26,7 +26,7 @@ afterEach(() => {
 
 const frames = [0, 60, 150, 260, 299];
 
-/** Plays the film as the game of these files does: a script of the scene names it. */
+/** Plays the cinematic as the game of these files does: a script of the scene names it. */
 async function playGame() {
 	const heard: string[] = [];
 	class Film {
@@ -75,11 +75,11 @@ test("a film is the same in the editor, in an exported scene and in a packed pro
 	const ofEditor = { node: id, propertyPath: "position.x", keyFrameAnimations: [{ type: "key", frame: 0, value: 7 }] };
 	const push = { type: "apply-impulse", radius: 0, mesh: "sphere", force: [0, 0, 2000], contactPoint: [0, 0, 0] };
 	const pushing = { keyFrameEvents: [{ type: "event", frame: 30, data: push }] };
-	const film = { ...harbour, tracks: [ofEditor, ...harbour.tracks, pushing] };
-	await writeFile(join(project(), "assets/harbour.cinematic"), JSON.stringify(film));
+	const record = { ...harbour, tracks: [ofEditor, ...harbour.tracks, pushing] };
+	await writeFile(join(project(), "assets/harbour.cinematic"), JSON.stringify(record));
 
 	const session = new CinematicSession(editor as unknown as Editor);
-	session.take(structuredClone(film));
+	session.take(structuredClone(record));
 	const wind = scene.getNodeById("wind") as SoundNode;
 	const edited = Object.fromEntries(
 		frames.map((frame) => {

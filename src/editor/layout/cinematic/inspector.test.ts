@@ -82,9 +82,9 @@ test("every field of every key is edited, undone, redone and written, and the sc
 	session.open();
 	session.take(structuredClone(film));
 	const read = () => JSON.stringify(session.collect());
-	const places = session.cinematic.tracks.flatMap((track, index) => getTimelineKeys(track).map((_, key) => [index, key] as const));
+	const keyPaths = session.cinematic.tracks.flatMap((track, index) => getTimelineKeys(track).map((_, key) => [index, key] as const));
 	const labels = new Map<string, string[]>();
-	for (const [trackIndex, keyIndex] of places) {
+	for (const [trackIndex, keyIndex] of keyPaths) {
 		const find = () => {
 			const track = session.cinematic.tracks[trackIndex]!;
 			const key = getTimelineKeys(track)[keyIndex]!;

@@ -22,7 +22,7 @@ import { takeCurrentValue } from "./edits/keys.ts";
 import { settleOffer, sortKeys } from "./keys.ts";
 import type { CinematicSession, EditedKey } from "./session.ts";
 
-/** What the fields of a key do to the film. */
+/** What the fields of a key do to the cinematic. */
 interface Edited {
 	session: CinematicSession;
 	track: CinematicTrack;
@@ -139,7 +139,7 @@ const eventTypes: Record<string, { text: string; make(): EventData | undefined }
 };
 
 const getEventRows = (edited: Edited): Row<CinematicKeyEvent>[] => {
-	const scene = edited.session.scene!; // the film is shown in it
+	const scene = edited.session.scene!; // the cinematic is shown in it
 	const { follow } = edited;
 	const hasType = (type: EventData["type"]) => (data: EventData) => data.type === type;
 	return [

@@ -44,7 +44,7 @@ export function sortKeys(tracks: readonly CinematicTrack[]): () => void {
 /** Keys that a mere look at a track offers, and how they were then. */
 const offers = new WeakMap<CinematicTrack, { keys: CinematicValueKey[]; print: string }>();
 
-/** An offered key was edited, or that was undone. The keys belong to the film while they differ from what was offered. */
+/** An offered key was edited, or that was undone. The keys belong to the cinematic while they differ from what was offered. */
 export function settleOffer(track: CinematicTrack, edited: AnyCinematicKey): void {
 	const offer = offers.get(track);
 	const name = track.sounds ? "soundVolume" : "animationGroupWeight";
@@ -74,7 +74,7 @@ export function getCurve(
 	if (keys.length >= 2 || played.length === 0) {
 		return { keys, name };
 	}
-	// Two keys to begin with. They belong to the film once one of them is edited: a look changes nothing.
+	// Two keys to begin with. They belong to the cinematic once one of them is edited: a look changes nothing.
 	const end = played.reduce((end, key) => Math.max(end, key.frame + key.endFrame), 0);
 	const offered = [0, end].map((frame): CinematicValueKey => ({ type: "key", frame, value: 1 }));
 	const print = JSON.stringify(offered);

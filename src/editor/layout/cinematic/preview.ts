@@ -8,46 +8,46 @@ import { onBeforePreview, previewRestorers, stopAllPreviews } from "../../../too
 import { onBeforeStepObservable, onEditedObservable } from "../../../tools/undoredo.ts";
 import { AnimatedState } from "./animated-state.ts";
 
-/** Milliseconds after the last new picture. Then the inspector shows its values, and the film's group is let go. */
+/** Milliseconds after the last new picture. Then the inspector shows its values, and the cinematic's group is let go. */
 const rest = 300;
 
-/** Whose film it is. */
+/** Whose cinematic it is. */
 interface Owner {
 	readonly cinematic: Cinematic;
-	/** Null while the film can't be shown. */
+	/** Null while the cinematic can't be shown. */
 	readonly scene: Scene | null;
 	stop(): void;
 	leave(): void;
 }
 
-/** The edited scene has one, and a single film on it: two would take each other's pictures for what the user has made. */
-const stage = new AnimatedState();
-let onStage: CinematicPreview | null = null;
+/** The edited scene has one, and a single cinematic on it: two would take each other's pictures for what the user has made. */
+const animatedState = new AnimatedState();
+let activePreview: CinematicPreview | null = null;
 
-// Also for steps that are undone when the tab is closed: they were made on a picture of its film.
+// Also for steps that are undone when the tab is closed: they were made on a picture of its cinematic.
 onBeforeStepObservable.add(() => {
-	onStage?.owner.stop();
-	stage.beginStep();
+	activePreview?.owner.stop();
+	animatedState.beginStep();
 });
 onEditedObservable.add(({ step, isAside }) => {
-	if (onStage?.isPlaying) {
-		return; // everything that moves is the film's doing
+	if (activePreview?.isPlaying) {
+		return; // everything that moves is the cinematic's doing
 	}
 	if (step && !isAside) {
-		stage.follow(step);
+		animatedState.follow(step);
 	} else {
-		stage.endStep();
+		animatedState.endStep();
 	}
 });
 // Two that move the same object would take each other's moments for what the user has made.
-onBeforePreview.add(() => onStage?.owner.leave());
-previewRestorers.add(() => stage.visitRest(onStage?.isPlaying ?? false));
+onBeforePreview.add(() => activePreview?.owner.leave());
+previewRestorers.add(() => animatedState.visitRest(activePreview?.isPlaying ?? false));
 onSceneClosingObservable.add(() => {
-	onStage?.owner.leave();
-	stage.forget();
+	activePreview?.owner.leave();
+	animatedState.forget();
 });
 
-/** A film in the edited scene: a frame that is looked at, the film as it plays, or frames of a video. */
+/** A cinematic in the edited scene: a frame that is looked at, the cinematic as it plays, or frames of a video. */
 export class CinematicPreview {
 	private _frame = 0;
 	private _group: CinematicAnimationGroup | null = null;
@@ -63,9 +63,9 @@ export class CinematicPreview {
 
 	constructor(readonly owner: Owner) {}
 
-	/** The scene shows a frame of this film. */
+	/** The scene shows a frame of this cinematic. */
 	get isShown(): boolean {
-		return onStage === this && stage.isShown;
+		return activePreview === this && animatedState.isShown;
 	}
 
 	get isPlaying(): boolean {
@@ -80,7 +80,7 @@ export class CinematicPreview {
 	holdBack(): void {
 		if (this._video) {
 			// Its bodies fall on from where they are.
-			this._video.bringBack ??= stage.visitRest(false);
+			this._video.bringBack ??= animatedState.visitRest(false);
 			this._isHeldBack = true;
 			return;
 		}
@@ -117,10 +117,10 @@ export class CinematicPreview {
 			return;
 		}
 		const group = this._getGroup(scene);
-		stage.settle();
+		animatedState.settle();
 		group.goToFrame(frame);
-		stage.switchObjects(cinematic, frame);
-		stage.remember();
+		animatedState.switchObjects(cinematic, frame);
+		animatedState.remember();
 		clearTimeout(this._restTimer);
 		this._restTimer = setTimeout(() => {
 			this.dropGroup();
@@ -131,13 +131,13 @@ export class CinematicPreview {
 	/** The scene is as the user has made it. */
 	leave(): void {
 		this.dropGroup();
-		if (onStage === this) {
-			stage.rest();
-			onStage = null;
+		if (activePreview === this) {
+			animatedState.rest();
+			activePreview = null;
 		}
 	}
 
-	/** The next picture is made of what the film is now. */
+	/** The next picture is made of what the cinematic is now. */
 	dropGroup(): void {
 		clearTimeout(this._restTimer);
 		this._group?.dispose();
@@ -151,10 +151,10 @@ export class CinematicPreview {
 		}
 	}
 
-	/** The film as the engine shows it. Made at rest: what groups have not moved yet is as the user left it. */
+	/** The cinematic as the engine shows it. Made at rest: what groups have not moved yet is as the user left it. */
 	private _getGroup(scene: Scene): CinematicAnimationGroup {
 		if (!this._group) {
-			this._enterStage(scene);
+			this._activate(scene);
 			this._group = this._takeGroup(scene);
 			this._group.start(false, 1, 0).pause();
 		}
@@ -167,17 +167,17 @@ export class CinematicPreview {
 		const { cinematic } = this.owner;
 		const group = generateCinematicAnimationGroup(cinematic, scene, options);
 		scene.removeAnimationGroup(group);
-		stage.take(group, cinematic);
+		animatedState.take(group, cinematic);
 		return group;
 	}
 
-	private _enterStage(scene: Scene): void {
+	private _activate(scene: Scene): void {
 		stopAllPreviews(scene);
-		if (onStage !== this) {
-			onStage?.owner.leave();
-			onStage = this;
+		if (activePreview !== this) {
+			activePreview?.owner.leave();
+			activePreview = this;
 		}
-		stage.rest();
+		animatedState.rest();
 	}
 
 	/** From here on the scene's own time moves it. */
@@ -185,10 +185,10 @@ export class CinematicPreview {
 		const { cinematic } = this.owner;
 		this.dropGroup();
 		const group = this._getGroup(scene);
-		stage.releaseBodies(scene);
+		animatedState.releaseBodies(scene);
 		group.start(false, 1, start).goToFrame(start);
-		stage.switchObjects(cinematic, start, false);
-		stage.remember();
+		animatedState.switchObjects(cinematic, start, false);
+		animatedState.remember();
 		const engine = scene.getEngine();
 		const limit = engine.maxFPS;
 		this._freeEngine = () => {
@@ -206,10 +206,10 @@ export class CinematicPreview {
 	}
 
 	private _comeToRest(): void {
-		stage.holdBodies();
-		// What has moved since is the film's doing, not the user's.
-		stage.remember();
-		stage.rest();
+		animatedState.holdBodies();
+		// What has moved since is the cinematic's doing, not the user's.
+		animatedState.remember();
+		animatedState.rest();
 	}
 
 	/** Bodies fall and events happen from the first frame on, as while it plays. The result shows a frame for the next picture. */
@@ -217,15 +217,15 @@ export class CinematicPreview {
 		this.owner.stop();
 		this._wasShown = this.isShown;
 		this.dropGroup();
-		this._enterStage(scene);
+		this._activate(scene);
 		const group = this._takeGroup(scene, { ignoreSounds: true });
 		this._group = group;
-		stage.releaseBodies(scene);
+		animatedState.releaseBodies(scene);
 		group.start(false, 1, 0);
-		this._video = { stop: listen(scene.onAfterRenderObservable, () => stage.remember()), bringBack: null };
+		this._video = { stop: listen(scene.onAfterRenderObservable, () => animatedState.remember()), bringBack: null };
 		return (frame) => {
 			group.goToFrame(frame);
-			stage.switchObjects(this.owner.cinematic, frame, false);
+			animatedState.switchObjects(this.owner.cinematic, frame, false);
 		};
 	}
 

@@ -88,7 +88,7 @@ const edits: Record<string, (work: Work) => unknown> = {
 		}
 	},
 	dragPoint,
-	/** On whatever the film shows at the moment. */
+	/** On whatever the cinematic shows at the moment. */
 	typeInTheInspector({ scene, random }) {
 		const object = scene.getNodeById(random.pick(["sphere", "camera-1"])) as (Node & TransformNode) | null;
 		if (object) {
@@ -124,15 +124,15 @@ const collectAnyOrder = (session: CinematicSession): string[] =>
 		.sort();
 
 const round = (value: number) => Math.round(value * 10_000) / 10_000 + 0;
-const places = ["position", "rotation", "rotationQuaternion", "scaling"] as const;
+const transformProperties = ["position", "rotation", "rotationQuaternion", "scaling"] as const;
 
-/** What films, animations and edits change of the scene. */
+/** What cinematics, animations and edits change of the scene. */
 function readScene({ editor }: SelectingEditor): string {
 	const describe = (node: Node) => [
 		node.id,
 		node.parent?.id,
 		node.isEnabled(false),
-		...places.map((name) => (node as Partial<TransformNode>)[name]?.asArray().map(round)),
+		...transformProperties.map((name) => (node as Partial<TransformNode>)[name]?.asArray().map(round)),
 	];
 	return JSON.stringify(getSceneNodes(editor).map(describe));
 }

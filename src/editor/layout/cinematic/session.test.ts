@@ -47,10 +47,10 @@ vi.mock("../../../ui/dialog.tsx", async (importOriginal) => ({
 startWithSceneFolder();
 beforeEach(() => clearUndoRedo());
 
-function openFilm(editor: EditorWindow, film: PlainRecord): CinematicSession {
+function openCinematic(editor: EditorWindow, record: PlainRecord): CinematicSession {
 	const session = new CinematicSession(editor as unknown as Editor); // of which it uses viewport and console
 	session.open();
-	session.take(structuredClone(film));
+	session.take(structuredClone(record));
 	return session;
 }
 
@@ -71,7 +71,7 @@ async function openHarbour() {
 	prepareForFilm(editor);
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	tellSceneIsRead(editor);
-	return { ...window, session: openFilm(editor, harbour), saved: await readFolder(), rest: readFilmed(scene) };
+	return { ...window, session: openCinematic(editor, harbour), saved: await readFolder(), rest: readFilmed(scene) };
 }
 
 test("a frame is a frame: sought from either side, played from anywhere, or rendered", async () => {
@@ -81,10 +81,10 @@ test("a frame is a frame: sought from either side, played from anywhere, or rend
 		session.setCurrentTime(frame);
 		return readFilmed(scene);
 	};
-	const pictures = new Map(frames.map((frame) => [frame, seek(frame)]));
-	expect(new Set([...pictures.values()].map((picture) => JSON.stringify(picture))).size).toBe(frames.length);
+	const frameValues = new Map(frames.map((frame) => [frame, seek(frame)]));
+	expect(new Set([...frameValues.values()].map((values) => JSON.stringify(values))).size).toBe(frames.length);
 	for (const frame of frames.toReversed()) {
-		expect(seek(frame), `sought backwards at ${frame}`).toEqual(pictures.get(frame));
+		expect(seek(frame), `sought backwards at ${frame}`).toEqual(frameValues.get(frame));
 	}
 	for (const start of [0, 100]) {
 		session.setCurrentTime(start);
@@ -92,28 +92,28 @@ test("a frame is a frame: sought from either side, played from anywhere, or rend
 		for (let frame = start; frame <= 300; frame++) {
 			run(scene, 1);
 			if (frames.includes(frame)) {
-				expect(readFilmed(scene), `played from ${start} to ${frame}`).toEqual(pictures.get(frame));
+				expect(readFilmed(scene), `played from ${start} to ${frame}`).toEqual(frameValues.get(frame));
 			}
 		}
 		session.stop();
 		expect(session.currentTime).toBe(start);
 	}
-	const show = session.picture.beginRendering(scene);
+	const show = session.preview.beginRendering(scene);
 	for (let frame = 50; frame <= 300; frame++) {
 		show(frame);
 		run(scene, 1);
 		if (frames.includes(frame)) {
-			expect(readFilmed(scene), `rendered at ${frame}`).toEqual(pictures.get(frame));
+			expect(readFilmed(scene), `rendered at ${frame}`).toEqual(frameValues.get(frame));
 		}
 	}
-	session.picture.endRendering();
+	session.preview.endRendering();
 	expect(readFilmed(scene)).toEqual(seek(100));
 	session.close();
 });
 
 test("who saves the scene while a video is drawn finds it at rest, and the video goes on", async () => {
 	const { editor, scene, session, saved, rest } = await openHarbour();
-	const show = session.picture.beginRendering(scene);
+	const show = session.preview.beginRendering(scene);
 	for (let frame = 0; frame <= 120; frame++) {
 		show(frame);
 		run(scene, 1);
@@ -121,12 +121,12 @@ test("who saves the scene while a video is drawn finds it at rest, and the video
 	const shown = readFilmed(scene);
 	expect(shown).not.toEqual(rest);
 	const saving = saveScene(editor, project(), scenePath());
-	expect([session.picture.isHeldBack, readFilmed(scene)]).toEqual([true, rest]);
+	expect([session.preview.isHeldBack, readFilmed(scene)]).toEqual([true, rest]);
 	expect(await saving).toBe(true);
 	expect(await readFolder()).toEqual(saved);
 	tellSceneIsRead(editor);
-	expect([session.picture.isHeldBack, readFilmed(scene)]).toEqual([false, shown]);
-	session.picture.endRendering();
+	expect([session.preview.isHeldBack, readFilmed(scene)]).toEqual([false, shown]);
+	session.preview.endRendering();
 	expect(readFilmed(scene)).toEqual(rest);
 	session.close();
 });
@@ -144,9 +144,9 @@ test("who reads the scene at rest finds it as the user has left it, and the film
 	const { scene, session, rest } = await openHarbour();
 	const readRest = () => readWithoutPreview(() => readFilmed(scene));
 	session.setCurrentTime(120);
-	const picture = readFilmed(scene);
+	const values = readFilmed(scene);
 	expect(readRest()).toEqual(rest);
-	expect(readFilmed(scene)).toEqual(picture);
+	expect(readFilmed(scene)).toEqual(values);
 	session.play();
 	run(scene, 30);
 	const moment = readFilmed(scene);
@@ -154,7 +154,7 @@ test("who reads the scene at rest finds it as the user has left it, and the film
 	expect(readRest()).toEqual(rest);
 	expect(readFilmed(scene)).toEqual(moment);
 	session.stop();
-	expect(readFilmed(scene)).toEqual(picture);
+	expect(readFilmed(scene)).toEqual(values);
 	session.close();
 	expect(readFilmed(scene)).toEqual(rest);
 });
@@ -172,24 +172,24 @@ test("ten films are played and scrubbed, and no file of the scene has changed", 
 	};
 	const louder = await save();
 	expect(compare(saved, louder)).toEqual([expect.stringContaining("wind")]);
-	let film = session;
+	let cinematic = session;
 	for (let round = 0; round < 10; round++) {
-		film.setCurrentTime(250);
-		film.play();
+		cinematic.setCurrentTime(250);
+		cinematic.play();
 		run(scene, 40);
-		film.stop();
-		film.setCurrentTime(round * 30);
+		cinematic.stop();
+		cinematic.setCurrentTime(round * 30);
 		expect(wind.volume).not.toBe(0.3);
 		expect(compare(louder, await save())).toEqual([]);
 		expect(readFilmed(scene)).not.toEqual(rest);
-		film.close();
+		cinematic.close();
 		expect([readFilmed(scene), wind.volume]).toEqual([rest, 0.3]);
-		film = openFilm(editor, harbour);
+		cinematic = openCinematic(editor, harbour);
 	}
-	film.close();
+	cinematic.close();
 });
 
-/** A door that a film moves from x = 100 to 200 within 100 frames, and its hinge at x = 10. */
+/** A door that a cinematic moves from x = 100 to 200 within 100 frames, and its hinge at x = 10. */
 function openDoor() {
 	const window = createSelectingEditor();
 	const { scene, editor } = window;
@@ -198,30 +198,30 @@ function openDoor() {
 	door.position.set(5, 1, 1);
 	hinge.position.set(10, 0, 0);
 	const key = (frame: number, x: number) => ({ type: "key", frame, value: [x, 20, 20], outTangent: [1, 0, 0], inTangent: [1, 0, 0] });
-	const film = { tracks: [{ node: "door", propertyPath: "position", keyFrameAnimations: [key(0, 100), key(100, 200)] }] };
-	return { ...window, door, hinge, film, session: openFilm(editor, film) };
+	const record = { tracks: [{ node: "door", propertyPath: "position", keyFrameAnimations: [key(0, 100), key(100, 200)] }] };
+	return { ...window, door, hinge, record, session: openCinematic(editor, record) };
 }
 
 test("edits on a picture of the film take over what is at rest", () => {
 	const { editor, scene, session, door, hinge } = openDoor();
-	const placeOf = (node: TransformNode) => node.position.asArray().map((value) => Math.round(value * 1000) / 1000);
+	const positionOf = (node: TransformNode) => node.position.asArray().map((value) => Math.round(value * 1000) / 1000);
 	session.setCurrentTime(50);
 	pasteCopies(editor, [door], null, false);
-	expect([placeOf(scene.meshes.at(-1)!), placeOf(door)]).toEqual([
+	expect([positionOf(scene.meshes.at(-1)!), positionOf(door)]).toEqual([
 		[5, 1, 1],
 		[150, 20, 20],
 	]);
 	pasteCutNodes(editor, [door], hinge, true);
 	session.close();
-	expect(placeOf(door)).toEqual([-5, 1, 1]);
+	expect(positionOf(door)).toEqual([-5, 1, 1]);
 	undo();
-	expect([placeOf(door), door.parent]).toEqual([[5, 1, 1], null]);
+	expect([positionOf(door), door.parent]).toEqual([[5, 1, 1], null]);
 	redo();
-	expect(placeOf(door)).toEqual([-5, 1, 1]);
+	expect(positionOf(door)).toEqual([-5, 1, 1]);
 });
 
 test("what is set by hand on a picture is the scene's, and its undo brings back what was there at rest", () => {
-	const { editor, scene, film, session, door, hinge } = openDoor();
+	const { editor, scene, record, session, door, hinge } = openDoor();
 	const type = (value: number) => {
 		const oldValue = door.position.x;
 		door.position.x = value;
@@ -245,8 +245,8 @@ test("what is set by hand on a picture is the scene's, and its undo brings back 
 	redo();
 	expect(door.position.asArray()).toEqual([60, 1, 1]);
 
-	// An edit of something else while the film plays.
-	const again = openFilm(editor, film);
+	// An edit of something else while the cinematic plays.
+	const again = openCinematic(editor, record);
 	again.play();
 	run(scene, 10);
 	registerSimpleUndoRedo({ object: hinge, property: "position.x", oldValue: 10, newValue: 11 });
@@ -261,8 +261,8 @@ test("a film moves the effects of the camera that the viewport looks through by 
 	const plain = scene.activeCamera;
 	const key = (frame: number, value: number) => ({ type: "key", frame, value });
 	const fade = { defaultRenderingPipeline: true, propertyPath: "imageProcessing.exposure", keyFrameAnimations: [key(0, 0), key(100, 4)] };
-	const session = openFilm(editor, { tracks: [fade] });
-	expect([session.cinematic.tracks, listWithoutEffect(session.film)]).toEqual([[], ["Default Rendering Pipeline: exposure"]]);
+	const session = openCinematic(editor, { tracks: [fade] });
+	expect([session.cinematic.tracks, listWithoutEffect(session.document)]).toEqual([[], ["Default Rendering Pipeline: exposure"]]);
 
 	scene.activeCamera = new FreeCamera("shot", Vector3.Zero(), scene);
 	const imageProcessing = createDefaultRenderingPipeline(editor).imageProcessing!;
@@ -272,24 +272,24 @@ test("a film moves the effects of the camera that the viewport looks through by 
 	expect([session.view.playing, imageProcessing.exposure]).toEqual([true, expect.closeTo(2, 1)]);
 	session.stop();
 	session.setCurrentTime(50);
-	expect([imageProcessing.exposure, listWithoutEffect(session.film)]).toEqual([expect.closeTo(2), []]);
+	expect([imageProcessing.exposure, listWithoutEffect(session.document)]).toEqual([expect.closeTo(2), []]);
 
 	scene.activeCamera = plain;
 	onCameraSwitchedObservable.notify();
-	expect([imageProcessing.exposure, listWithoutEffect(session.film)]).toEqual([rest, ["Default Rendering Pipeline: exposure"]]);
+	expect([imageProcessing.exposure, listWithoutEffect(session.document)]).toEqual([rest, ["Default Rendering Pipeline: exposure"]]);
 	expect(session.collect().tracks).toEqual([fade]);
 	session.close();
 });
 
 test("undo goes past the steps of a film that was closed since, or read anew", () => {
-	const { editor, film, session, door } = openDoor();
+	const { editor, record, session, door } = openDoor();
 	const { position } = door;
 	registerSimpleUndoRedo({ object: position, property: "x", oldValue: 5, newValue: 6, executeRedo: true });
 	addPropertyTrack(session);
 	session.close();
-	const again = openFilm(editor, film);
+	const again = openCinematic(editor, record);
 	addPropertyTrack(again);
-	again.take(structuredClone(film));
+	again.take(structuredClone(record));
 	addPropertyTrack(again);
 	undo();
 	expect([again.cinematic.tracks.length, position.x]).toEqual([1, 6]);
@@ -315,7 +315,7 @@ test("a film and an animation that is tried out follow each other, and neither l
 });
 
 test("a removed target, another film, another scene and a game leave nothing of a film behind, and it loses no key", () => {
-	const { editor, scene, session, door, film, lines, select } = openDoor();
+	const { editor, scene, session, door, record, lines, select } = openDoor();
 	const written = JSON.stringify(session.collect());
 	session.setCurrentTime(50);
 	session.play();
@@ -330,7 +330,7 @@ test("a removed target, another film, another scene and a game leave nothing of 
 	session.setCurrentTime(20);
 	expect(door.position.x).toBeCloseTo(120);
 
-	const second = openFilm(editor, film);
+	const second = openCinematic(editor, record);
 	second.play();
 	run(scene, 31);
 	expect(door.position.x).toBeCloseTo(130);
@@ -409,7 +409,7 @@ test("impulses push one crate, all, or those that are near, and each rests where
 		[{ mesh: "gone", radius: 0 }, []],
 	] as const) {
 		const impulse = { type: "apply-impulse", force: [0, 0, 500], contactPoint: [0, 0, 0], ...data };
-		const session = openFilm(editor, { tracks: [{ keyFrameEvents: [{ type: "event", frame: 2, data: impulse }] }] });
+		const session = openCinematic(editor, { tracks: [{ keyFrameEvents: [{ type: "event", frame: 2, data: impulse }] }] });
 		session.play();
 		run(scene, 20);
 		expect(crates.flatMap(({ position }, index) => (Math.abs(position.z) > 1 ? [index] : []))).toEqual(pushed);
@@ -427,7 +427,7 @@ test("impulses push one crate, all, or those that are near, and each rests where
 test("a sound gets its keys once it is loaded, with its own length", () => {
 	const { editor, scene } = createSelectingEditor();
 	const wind = new SoundNode("Wind", scene);
-	const session = openFilm(editor, { framesPerSecond: 25, tracks: [{ sound: wind.id, sounds: [] }] });
+	const session = openCinematic(editor, { framesPerSecond: 25, tracks: [{ sound: wind.id, sounds: [] }] });
 	const [track] = session.cinematic.tracks as [CinematicTrack];
 	addSoundKey(session, track, 10);
 	expect([alerts, track.sounds]).toEqual([[expect.stringMatching(/^Can't add sound track: .* not ready yet/)], []]);
@@ -449,7 +449,7 @@ test("a group of another rate takes as long in a film as by itself", () => {
 		const turn = new Animation("turn", "rotation.y", rate, Animation.ANIMATIONTYPE_FLOAT);
 		turn.setKeys([10, 90].map((frame) => ({ frame, value: frame })));
 		group.addTargetedAnimation(turn, door);
-		const session = openFilm(editor, { tracks: [{ animationGroup: group.name, animationGroups: [] }] });
+		const session = openCinematic(editor, { tracks: [{ animationGroup: group.name, animationGroups: [] }] });
 		const [track] = session.cinematic.tracks as [CinematicTrack];
 		addAnimationGroupKey(session, track, 30);
 		expect(track.animationGroups).toEqual([{ type: "group", frame: 30, speed, startFrame: 10, endFrame: 90 }]);
@@ -485,10 +485,10 @@ test("fifty rounds leave no more than two", () => {
 		session.play();
 		run(scene, 3);
 		session.stop();
-		const show = session.picture.beginRendering(scene);
+		const show = session.preview.beginRendering(scene);
 		show(round);
 		run(scene, 1);
-		session.picture.endRendering();
+		session.preview.endRendering();
 		door.position.x++;
 		session.change();
 		counts.push(count());

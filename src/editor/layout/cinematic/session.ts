@@ -18,7 +18,7 @@ import { CinematicPreview } from "./preview.ts";
 /** A key that is edited, with its track. */
 export type EditedKey = KeyOfTrack<CinematicTrack, AnyCinematicKey>;
 
-/** What the tab shows, beside the film itself. */
+/** What the tab shows, beside the cinematic itself. */
 interface View {
 	editType: "keyframes" | "curves";
 	/** Pixels per frame of the timelines. */
@@ -31,7 +31,7 @@ interface View {
 
 const getSound = (node: unknown) => (isSoundNode(node) ? node : null);
 
-/** One film while it is edited: its model, what the tab shows of it, and its time. */
+/** One cinematic while it is edited: its model, what the tab shows of it, and its time. */
 export class CinematicSession implements Clock {
 	view: View = {
 		editType: "keyframes",
@@ -43,7 +43,7 @@ export class CinematicSession implements Clock {
 	};
 	/** In frames. Not in the view: while it runs, only the cursors move. */
 	currentTime = 0;
-	/** Where the cursors are: they run on while the film plays. */
+	/** Where the cursors are: they run on while the cinematic plays. */
 	shownTime = 0;
 	/** The frame at which the time will rest; null while nothing plays. */
 	playingUntil: number | null = null;
@@ -55,17 +55,17 @@ export class CinematicSession implements Clock {
 	/** By how many pixels the timelines are scrolled: they are drawn anew after the curves. */
 	readonly scrolled = { left: 0, top: 0 };
 	/** In the edited scene. */
-	picture = new CinematicPreview(this);
-	/** Of all steps since the film was read. */
+	preview = new CinematicPreview(this);
+	/** Of all steps since the cinematic was read. */
 	source: StepSource = { isOver: false };
 
-	private _film: CinematicDocument = {
+	private _document: CinematicDocument = {
 		cinematic: { name: "", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [] },
 		unread: { record: {}, said: {}, tracks: [], stored: new Map() },
 	};
-	/** The film while no scene is there to show it. */
+	/** The cinematic while no scene is there to show it. */
 	private _record: PlainRecord | null = null;
-	/** The scene has all that the film is about. */
+	/** The scene has all that the cinematic is about. */
 	private _isWhole = true;
 	private _timeBeforePlay = 0;
 	private readonly _time = new RunningTime();
@@ -74,15 +74,15 @@ export class CinematicSession implements Clock {
 
 	constructor(readonly editor: Editor) {}
 
-	get film(): CinematicDocument {
-		return this._film;
+	get document(): CinematicDocument {
+		return this._document;
 	}
 
 	get cinematic(): Cinematic {
-		return this._film.cinematic;
+		return this._document.cinematic;
 	}
 
-	/** Null while the film can't be shown. What an undo changes after the tab was closed moves nothing any more. */
+	/** Null while the cinematic can't be shown. What an undo changes after the tab was closed moves nothing any more. */
 	get scene(): Scene | null {
 		const { scene } = this.editor.layout.preview;
 		return scene && !scene.isDisposed && this._record === null && !this._isClosed ? scene : null;
@@ -90,7 +90,7 @@ export class CinematicSession implements Clock {
 
 	// ── The file ──
 
-	/** Takes what the file holds. Throws when that is no film. */
+	/** Takes what the file holds. Throws when that is no cinematic. */
 	take(record: PlainRecord): void {
 		const { scene } = this.editor.layout.preview;
 		this.leave();
@@ -100,7 +100,7 @@ export class CinematicSession implements Clock {
 		}
 		shareEditedEffects();
 		const faults: string[] = [];
-		this._film = readCinematic(record, scene, { getSound, tell: (fault) => void faults.push(fault) });
+		this._document = readCinematic(record, scene, { getSound, tell: (fault) => void faults.push(fault) });
 		this.source.isOver = true;
 		this.source = { isOver: false };
 		this._record = null;
@@ -113,28 +113,28 @@ export class CinematicSession implements Clock {
 		this.setView({ selectedTrack: this.cinematic.tracks[0] ?? null, editedKey: null });
 	}
 
-	/** After an edit, or with another camera, there may be what was lacking when the film was read. */
+	/** After an edit, or with another camera, there may be what was lacking when the cinematic was read. */
 	complete(): void {
 		const { scene } = this;
-		if (scene && !isPlaying() && !this.view.playing && (!this._isWhole || lacksParts(this._film) || hasEnded(this._film, scene))) {
+		if (scene && !isPlaying() && !this.view.playing && (!this._isWhole || lacksParts(this._document) || hasEnded(this._document, scene))) {
 			shareEditedEffects();
-			if (findMissing(this._film, scene, { getSound, tell() {} })) {
+			if (findMissing(this._document, scene, { getSound, tell() {} })) {
 				this.change();
 			}
 		}
 	}
 
-	/** The film moves the effects of the camera that the viewport looks through. One that plays goes on as it began. */
+	/** The cinematic moves the effects of the camera that the viewport looks through. One that plays goes on as it began. */
 	private _followCamera(): void {
 		if (!this.view.playing) {
 			this.complete();
 			this.change();
-			this.renewPicture();
+			this.refreshPreview();
 		}
 	}
 
 	collect(): PlainRecord {
-		return this._record ?? serializeCinematic(this._film);
+		return this._record ?? serializeCinematic(this._document);
 	}
 
 	/** The tab is there. */
@@ -142,8 +142,8 @@ export class CinematicSession implements Clock {
 		this._stops.push(
 			listen(onSceneClosingObservable, () => this._outliveScene()),
 			listen(onSceneOpenedObservable, () => this._record && this.take(this._record)),
-			listen(onBeforeSceneIsRead, (scene) => scene === this.scene && this.picture.holdBack()),
-			listen(onAfterSceneIsRead, () => this.picture.release()),
+			listen(onBeforeSceneIsRead, (scene) => scene === this.scene && this.preview.holdBack()),
+			listen(onAfterSceneIsRead, () => this.preview.release()),
 			listen(onEditedObservable, () => this.complete()),
 			listen(onCameraSwitchedObservable, () => this._followCamera()),
 			listen(onUndoObservable, () => this.change()),
@@ -155,7 +155,7 @@ export class CinematicSession implements Clock {
 		if (this.scene) {
 			const record = this.collect();
 			this.leave();
-			this.picture = new CinematicPreview(this);
+			this.preview = new CinematicPreview(this);
 			this._record = record;
 			this.setView({ selectedTrack: null, editedKey: null });
 		}
@@ -167,7 +167,7 @@ export class CinematicSession implements Clock {
 		for (const stop of this._stops.splice(0)) {
 			stop();
 		}
-		const wasShown = this.picture.isShown;
+		const wasShown = this.preview.isShown;
 		this.leave();
 		if (wasShown) {
 			onEditedObservable.notify({ isShown: false });
@@ -184,21 +184,21 @@ export class CinematicSession implements Clock {
 	/** The model has changed. The next picture is made of what it is now. */
 	change(): void {
 		this.version++;
-		this.picture.dropGroup();
+		this.preview.dropGroup();
 		this.onChanged.notify();
 	}
 
 	/** Values of one track have changed, as at each step of a drag: its picture follows at once. */
 	follow(track: CinematicTrack): void {
-		this.picture.renewTrack(track);
+		this.preview.renewTrack(track);
 		this.updateTracksAtCurrentTime();
 		this.onChanged.notify();
 	}
 
-	/** The scene takes the film's values at a frame. Playback ends first. */
+	/** The scene takes the cinematic's values at a frame. Playback ends first. */
 	setCurrentTime(frame: number): void {
 		this.stop();
-		this.picture.show(frame);
+		this.preview.show(frame);
 		this._setTime(frame);
 	}
 
@@ -206,9 +206,9 @@ export class CinematicSession implements Clock {
 		this.setCurrentTime(this.currentTime);
 	}
 
-	/** The film moves less than before. What a picture still shows of the rest goes back at once. */
-	renewPicture(): void {
-		if (this.picture.isShown) {
+	/** The cinematic moves less than before. What a picture still shows of the rest goes back at once. */
+	refreshPreview(): void {
+		if (this.preview.isShown) {
 			this.updateTracksAtCurrentTime();
 		}
 	}
@@ -226,7 +226,7 @@ export class CinematicSession implements Clock {
 	/** The scene is as the user has made it. */
 	leave(): void {
 		this._endPlayback();
-		this.picture.leave();
+		this.preview.leave();
 	}
 
 	// ── Playing ──
@@ -241,14 +241,14 @@ export class CinematicSession implements Clock {
 			toast.warning("A cinematic doesn't play while a game runs.");
 			return;
 		}
-		if (this.picture.isHeldBack) {
+		if (this.preview.isHeldBack) {
 			toast.warning("The scene is being written. Play the cinematic when that is over.");
 			return;
 		}
 		const last = getLastCinematicFrame(this.cinematic);
 		const start = Math.min(this.currentTime, last);
 		this._timeBeforePlay = this.currentTime;
-		this.picture.play(scene, start);
+		this.preview.play(scene, start);
 		this.playingUntil = last;
 		this._time.start(scene, this.currentTime, last, (frame) => this._showTime(frame));
 		this.setView({ playing: true });
@@ -259,7 +259,7 @@ export class CinematicSession implements Clock {
 		if (this.view.playing) {
 			this._endPlayback();
 			this.complete();
-			this.picture.show(this._timeBeforePlay);
+			this.preview.show(this._timeBeforePlay);
 			this._setTime(this._timeBeforePlay);
 		}
 	}
@@ -272,7 +272,7 @@ export class CinematicSession implements Clock {
 		this.playingUntil = null;
 		this._time.stop();
 		this._showTime(this.currentTime);
-		this.picture.endPlaying();
+		this.preview.endPlaying();
 		this.onChanged.notify();
 	}
 }

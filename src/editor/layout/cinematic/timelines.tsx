@@ -26,7 +26,7 @@ import { CinematicEditorTracker } from "./time-cursor.tsx";
 import { TrackControls } from "./track-controls.tsx";
 import { EmptyCinematic, namesWidth, rowHeight, TracksHeader } from "./tracks.tsx";
 
-/** Property and event keys on frame 0 are where the film begins. */
+/** Property and event keys on frame 0 are where the cinematic begins. */
 const isFixed = (key: AnyCinematicKey) => getKeyFrame(key) === 0 && !isCinematicGroup(key) && !isCinematicSound(key);
 
 export function CinematicEditorTimelines({ session }: { session: CinematicSession }) {
@@ -96,7 +96,7 @@ export function CinematicEditorTimelines({ session }: { session: CinematicSessio
 			)}
 			press={press}
 			choose={(chosen) => chosen && session.setView({ editedKey: chosen })}
-			getEntries={(...place) => getEntries(session, ...place)}
+			getEntries={(...cell) => getEntries(session, ...cell)}
 		>
 			<CinematicEditorTracker session={session} scale={scale} />
 			{moving && (
@@ -123,7 +123,7 @@ interface RowProps {
 	view: RowPosition["view"];
 	isSelected: boolean;
 	editedKey: AnyCinematicKey | undefined;
-	/** Another one draws the row anew: the film's objects never tell of changes. */
+	/** Another one draws the row anew: the cinematic's objects never tell of changes. */
 	version: string;
 }
 
@@ -193,9 +193,9 @@ function getEntries(session: CinematicSession, track: CinematicTrack, key: AnyCi
 
 /** For timelines and curves. */
 export function getKeyEntries(session: CinematicSession, track: CinematicTrack, frame: number): MenuEntry[][] {
-	const entries = (place: string, at: number): MenuEntry[] => [
-		{ text: `Add Key ${place}`, icon: Diamond, run: () => addAnimationKey(session, "key", track, at) },
-		{ text: `Add Key Cut ${place}`, icon: Diamond, run: () => addAnimationKey(session, "cut", track, at) },
+	const entries = (where: string, at: number): MenuEntry[] => [
+		{ text: `Add Key ${where}`, icon: Diamond, run: () => addAnimationKey(session, "key", track, at) },
+		{ text: `Add Key Cut ${where}`, icon: Diamond, run: () => addAnimationKey(session, "cut", track, at) },
 	];
 	return [entries("Here", frame), entries("at Tracker Position", session.currentTime)];
 }

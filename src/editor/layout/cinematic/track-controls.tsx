@@ -74,8 +74,8 @@ export function TrackControls({ session, track, isSelected }: TrackProps) {
 	);
 }
 
-const slotLook = "grid size-7 shrink-0 place-content-center rounded-md border [&_svg]:size-4";
-const controlLook = "min-w-0 shrink grow justify-start px-2";
+const slotClasses = "grid size-7 shrink-0 place-content-center rounded-md border [&_svg]:size-4";
+const controlClasses = "min-w-0 shrink grow justify-start px-2";
 
 interface TargetProps {
 	Icon: LucideIcon;
@@ -102,7 +102,7 @@ function Target({ Icon, name, missing, isGone, onDrop, dragged, children }: Targ
 				}
 				draggable={dragged !== undefined}
 				onDragStart={(event) => event.dataTransfer.setData(graphNodeDragType, JSON.stringify([dragged]))}
-				className={cn(slotLook, isOver && "border-ring bg-accent")}
+				className={cn(slotClasses, isOver && "border-ring bg-accent")}
 			>
 				<Icon />
 			</div>
@@ -148,7 +148,7 @@ function PropertyTrack({ session, track, isSelected }: TrackProps) {
 			<Button
 				variant="outline"
 				aria-label={property}
-				className={cn(controlLook, "justify-between disabled:opacity-100")}
+				className={cn(controlClasses, "justify-between disabled:opacity-100")}
 				disabled={!isSelected}
 				title={propertyPath}
 				onClick={() => chooseProperty(session, track)}
@@ -180,7 +180,7 @@ function GroupTrack({ session, track, isSelected }: TrackProps) {
 	const text = useSaid(() => (track.animationGroup ? getFullName(track.animationGroup) : undefined));
 	return (
 		<>
-			<div className={slotLook}>
+			<div className={slotClasses}>
 				<Film className="text-orange-400" />
 			</div>
 			<Select
@@ -225,7 +225,7 @@ function SoundTrack({ session, track }: TrackProps) {
 	};
 	return (
 		<Target Icon={isGone ? CircleHelp : Volume2} isGone={isGone} name={name} missing="No sound" onDrop={drop}>
-			<Button variant="outline" className={controlLook} tabIndex={-1}>
+			<Button variant="outline" className={controlClasses} tabIndex={-1}>
 				<span className="truncate">{name ?? "No sound"}</span>
 			</Button>
 		</Target>
@@ -235,10 +235,10 @@ function SoundTrack({ session, track }: TrackProps) {
 function EventTrack() {
 	return (
 		<>
-			<div className={slotLook}>
+			<div className={slotClasses}>
 				<Rocket />
 			</div>
-			<Button variant="outline" className={controlLook} tabIndex={-1}>
+			<Button variant="outline" className={controlClasses} tabIndex={-1}>
 				Events
 			</Button>
 		</>

@@ -72,7 +72,7 @@ export function TracksHeader({ session }: { session: CinematicSession }) {
 	);
 }
 
-/** What a film without tracks shows. */
+/** What a cinematic without tracks shows. */
 export function EmptyCinematic({ session }: { session: CinematicSession }) {
 	return (
 		<div

@@ -121,7 +121,7 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 
 	override render() {
 		return (
-			<div ref={this._view} className="flex h-full w-full flex-col overflow-auto" onScroll={this._notePlace}>
+			<div ref={this._view} className="flex h-full w-full flex-col overflow-auto" onScroll={this._noteScrolling}>
 				<PanelToolbar aria-label="Console" className="sticky top-0 z-10 bg-card">
 					<Button variant="ghost" size="sm" onClick={() => this._clear()}>
 						<Trash2 /> Clear
@@ -168,14 +168,14 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 			onShown?.();
 			return;
 		}
-		this._notePlace();
+		this._noteScrolling();
 		this.setState({ rows: this._rows }, () => {
 			this._follow();
 			onShown?.();
 		});
 	}
 
-	private readonly _notePlace = () => {
+	private readonly _noteScrolling = () => {
 		const view = this._view.current;
 		if (view && view.clientHeight > 0) {
 			this._isAtEnd = view.scrollTop >= view.scrollHeight - view.clientHeight - 10;

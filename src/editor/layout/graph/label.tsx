@@ -42,7 +42,7 @@ export function EditorGraphLabel({ editor, row }: { editor: Editor; row: GraphTr
 			onDragLeave={() => setOver(false)}
 			onDrop={drop}
 		>
-			<span title={name} className={`truncate pr-0.5 transition-[color,opacity] duration-300 ${getLook(editor, row)}`}>
+			<span title={name} className={`truncate pr-0.5 transition-[color,opacity] duration-300 ${getClasses(editor, row)}`}>
 				{name}
 			</span>
 			{isNode(object) && isNodeLocked(object) && <Lock data-testid="locked" className="size-3.5 shrink-0 opacity-50" />}
@@ -93,7 +93,7 @@ function endDrag({ layout: { graph, inspector, preview } }: Editor, dragged: Gra
 }
 
 /** Whatever a row stands for can have scripts, the scene and sprites too. The other marks are those of nodes. */
-function getLook(editor: Editor, { nodeData, isGroup }: GraphTreeNode): string {
+function getClasses(editor: Editor, { nodeData, isGroup }: GraphTreeNode): string {
 	const node = isNode(nodeData) ? nodeData : null;
 	const isSerializable = !node || isNodeSerializable(node);
 	const isFaint = node && (isInstancedMesh(node) || (isLight(node) && isClusteredLight(node, editor)));

@@ -16,7 +16,7 @@ export interface GraphFilters {
 }
 
 /** Where the row of a node stands: among the children of another row, or of none. */
-interface Place {
+interface TreePosition {
 	row: GraphTreeNode;
 	parent: GraphTreeNode | null;
 }
@@ -25,7 +25,7 @@ interface Place {
 class MadeRows {
 	groups: GraphTreeNode[] = [];
 	roots: GraphTreeNode[] = [];
-	readonly places = new Map<unknown, Place>();
+	readonly positions = new Map<unknown, TreePosition>();
 	clusteredLights: readonly Node[] = [];
 	/** Objects that aren't nodes, by the nodes below which they stand. */
 	owned: ReadonlyMap<unknown, NamedObject[]> = new Map();
@@ -132,27 +132,27 @@ export class SceneTree {
 	}
 
 	private _takeOutRow(node: Node): GraphTreeNode[] {
-		const place = this._made.places.get(node);
-		if (!place) {
+		const position = this._made.positions.get(node);
+		if (!position) {
 			return [];
 		}
-		const { row, parent } = place;
+		const { row, parent } = position;
 		const list = parent?.childNodes ?? this._made.roots;
 		list.splice(list.indexOf(row), 1);
 		if (parent && list.length === 0) {
 			parent.childNodes = undefined;
 		}
 		forEachRow([row], ({ nodeData }) => {
-			this._made.places.delete(nodeData);
+			this._made.positions.delete(nodeData);
 			this._made.held.delete(nodeData as Node); // of others there is nothing
 		});
 		return [row];
 	}
 
 	private _putInRow(node: Node): GraphTreeNode[] {
-		const parent = node.parent && this._made.places.get(node.parent)?.row;
+		const parent = node.parent && this._made.positions.get(node.parent)?.row;
 		// A parent that moved as well has brought its children along.
-		if ((node.parent && !parent) || this._made.places.has(node)) {
+		if ((node.parent && !parent) || this._made.positions.has(node)) {
 			return [];
 		}
 		const rows: GraphTreeNode[] = [];
@@ -169,17 +169,17 @@ export class SceneTree {
 	private _findIndex(node: Node, parent: GraphTreeNode | null, list: GraphTreeNode[]): number {
 		const siblings = getSiblings(node);
 		for (let index = siblings.indexOf(node) + 1; index < siblings.length; index++) {
-			const next = this._made.places.get(siblings[index]);
+			const next = this._made.positions.get(siblings[index]);
 			if (next?.parent === parent) {
 				return list.indexOf(next.row);
 			}
 		}
 		// Nodes stand before what else the parent has.
-		return list.findLastIndex(({ nodeData }) => this._made.places.has(nodeData)) + 1;
+		return list.findLastIndex(({ nodeData }) => this._made.positions.has(nodeData)) + 1;
 	}
 
 	private _buildAll(scene: Scene): GraphTreeNode[] {
-		this._made.places.clear();
+		this._made.positions.clear();
 		this._made.held.clear();
 		this._made.roots = [];
 		const isListFlat = isFlat(this._made.filters);
@@ -215,7 +215,7 @@ export class SceneTree {
 		}
 		if (row.childNodes || this._matches(node)) {
 			rows.push(row);
-			this._made.places.set(node, { row, parent });
+			this._made.positions.set(node, { row, parent });
 		}
 	}
 
@@ -291,7 +291,7 @@ function findMoved(made: MadeRows, clusteredLights: readonly Node[], owned: Read
 	if (!changed || changed.some((node) => getNodeKind(node).isLight)) {
 		return null;
 	}
-	const owners = [...new Set([...owned.keys(), ...made.owned.keys()])].filter((owner): owner is Node => made.places.has(owner));
+	const owners = [...new Set([...owned.keys(), ...made.owned.keys()])].filter((owner): owner is Node => made.positions.has(owner));
 	return [
 		...new Set([
 			...changed,

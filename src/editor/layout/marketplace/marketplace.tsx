@@ -147,7 +147,7 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 		}
 	}
 
-	private async _turnTo(pageTokenStack: (string | undefined)[]) {
+	private async _openPage(pageTokenStack: (string | undefined)[]) {
 		if (await this._search({ token: pageTokenStack.at(-1) })) {
 			this.setState({ pageTokenStack, currentPage: pageTokenStack.length });
 		}
@@ -193,8 +193,8 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 						totalCount={totalCount}
 						isLoading={loading}
 						hasNext={nextPageToken !== undefined}
-						onPrevious={() => void this._turnTo(pageTokenStack.slice(0, -1))}
-						onNext={() => void this._turnTo([...pageTokenStack, nextPageToken])}
+						onPrevious={() => void this._openPage(pageTokenStack.slice(0, -1))}
+						onNext={() => void this._openPage([...pageTokenStack, nextPageToken])}
 					/>
 				</div>
 				{isMaximized && selectedAsset && (

@@ -43,7 +43,7 @@ interface NavMeshEditorState {
 }
 
 /** What a navigation mesh has room for when nobody asks for more. */
-const leastObstaclePlaces = 128;
+const minObstacleSlots = 128;
 
 /** What a generation leaves: the navigation mesh, and what lets obstacles change it. */
 interface NavMeshData {
@@ -79,7 +79,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	private _debugNavMesh: Mesh | null = null;
 	private _debugObstacles: DebugObstacle[] = [];
 	/** Of the meshes for which the obstacles stand, when they were placed. */
-	private _indices = "";
+	private _transforms = "";
 	private _generating = false;
 	private _generationRequested = false;
 	private _isClosed = false;
@@ -193,7 +193,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	async createDebugObstacles(): Promise<void> {
 		const { scene } = this.props.editor.layout.preview;
 		this._disposeDebugObstacles();
-		this._indices = this._describePlaces();
+		this._transforms = this._describeTransforms();
 		if (scene && this.plugin?.tileCache && this.configuration.obstacleMeshes.length > 0) {
 			const refused: string[] = [];
 			const { plugin } = this;
@@ -213,14 +213,14 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 
 	/** Listed meshes get other names, go and come back. A crate is moved, and games find its place in the file. */
 	private _followEdit(): void {
-		if (this.plugin?.tileCache && this._describePlaces() !== this._indices && this._isOwnScene()) {
+		if (this.plugin?.tileCache && this._describeTransforms() !== this._transforms && this._isOwnScene()) {
 			void this.createDebugObstacles();
 		} else {
 			this.forceUpdate();
 		}
 	}
 
-	private _describePlaces(): string {
+	private _describeTransforms(): string {
 		const { scene } = this.props.editor.layout.preview;
 		const { obstacleMeshes } = this.configuration;
 		const meshes = scene && obstacleMeshes.length > 0 ? indexMeshes(scene) : null;
@@ -229,7 +229,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 				const mesh = meshes?.get(id);
 				return mesh && measureObstacle(mesh, type);
 			});
-		// A film may show a door open that stands in the way when the game begins.
+		// A cinematic may show a door open that stands in the way when the game begins.
 		return JSON.stringify(readWithoutPreview(measure));
 	}
 
@@ -302,7 +302,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		if (meshes.length === 0) {
 			throw new Error("none of the static meshes is in this scene and switched on");
 		}
-		const maxObstacles = navMeshParameters.maxObstacles ?? this._countObstaclePlaces();
+		const maxObstacles = navMeshParameters.maxObstacles ?? this._countObstacleSlots();
 		const result = await plugin.createNavMesh(meshes, { ...navMeshParameters, maxObstacles });
 		await wait(0); // the page has waited for the last tiles already
 		if (this.plugin === plugin) {
@@ -312,7 +312,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	}
 
 	/** With as many again for what the user adds before the next run. */
-	private _countObstaclePlaces(): number {
+	private _countObstacleSlots(): number {
 		const { navMeshParameters, obstacleMeshes } = this.configuration;
 		const { scene } = this.props.editor.layout.preview;
 		const meshes = scene && indexMeshes(scene);
@@ -320,7 +320,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			const mesh = meshes?.get(entry.id);
 			return toObstacleShape({ ...entry, ...(mesh && measureObstacle(mesh, entry.type)) }) ?? [];
 		});
-		return Math.max(leastObstaclePlaces, 2 * countObstacleSlots(shapes, getNavigationSizes(navigationLibrary, navMeshParameters)));
+		return Math.max(minObstacleSlots, 2 * countObstacleSlots(shapes, getNavigationSizes(navigationLibrary, navMeshParameters)));
 	}
 
 	private async _tellFailure(error: unknown): Promise<void> {

@@ -67,7 +67,7 @@ async function createYard() {
 class Guard {
 	walk!: GameNavigation;
 	farthest = 0;
-	private way: { x: number; z: number }[] = [];
+	private path: { x: number; z: number }[] = [];
 
 	constructor(private readonly mesh: Mesh) {}
 
@@ -77,15 +77,15 @@ class Guard {
 
 	private go(x: number) {
 		this.farthest = 0;
-		this.way = this.walk.navMeshQuery!.computePath(this.mesh.position, { x, y: 0, z: 0 }).path;
+		this.path = this.walk.navMeshQuery!.computePath(this.mesh.position, { x, y: 0, z: 0 }).path;
 	}
 
 	onUpdate() {
-		const [next] = this.way;
+		const [next] = this.path;
 		if (next) {
 			const { position } = this.mesh;
 			const left = new Vector3(next.x - position.x, 0, next.z - position.z);
-			left.length() < 20 ? this.way.shift() : position.addInPlace(left.normalize().scale(15));
+			left.length() < 20 ? this.path.shift() : position.addInPlace(left.normalize().scale(15));
 			this.farthest = Math.max(this.farthest, Math.abs(position.z));
 		}
 	}
@@ -107,25 +107,25 @@ test("a guard finds his way round the crate, in the exported scene and in a pack
 			}
 		},
 	};
-	await playBoth(await createYard(), { "guard.ts": module }, (game, way) => {
+	await playBoth(await createYard(), { "guard.ts": module }, (game, mode) => {
 		const [guard] = guards;
 		const { position } = game.getMeshByName("guard")!;
 		const walk = () => {
 			for (let frame = 0; frame < 300; frame++) {
 				game.render();
 			}
-			return [way, Math.round(position.x / 100), guard!.farthest > 450];
+			return [mode, Math.round(position.x / 100), guard!.farthest > 450];
 		};
-		expect(walk()).toEqual([way, 8, true]);
+		expect(walk()).toEqual([mode, 8, true]);
 		guard!.goBackWithoutCrate();
-		expect(walk()).toEqual([way, -8, false]);
+		expect(walk()).toEqual([mode, -8, false]);
 	});
 	// Ended with their games.
 	expect(guards.map(({ walk }) => walk.navMesh)).toEqual([null, null]);
 });
 
 /** How far ways across the yard lead aside, in both games. */
-async function findDetours(window: SceneEditor, ...places: number[]): Promise<number[][]> {
+async function findDetours(window: SceneEditor, ...positions: number[]): Promise<number[][]> {
 	let walk: GameNavigation;
 	class Guide {
 		set walk(value: GameNavigation) {
@@ -134,8 +134,8 @@ async function findDetours(window: SceneEditor, ...places: number[]): Promise<nu
 	}
 	const detours: number[][] = [];
 	await playBoth(window, { "guard.ts": { default: Guide } }, () => {
-		const paths = places.map((z) => walk.navMeshQuery!.computePath({ x: -800, y: 0, z }, { x: 800, y: 0, z }).path);
-		detours.push(paths.map((path, index) => Math.round(Math.max(...path.map(({ z }) => Math.abs(z - places[index]!))) / 100)));
+		const paths = positions.map((z) => walk.navMeshQuery!.computePath({ x: -800, y: 0, z }, { x: 800, y: 0, z }).path);
+		detours.push(paths.map((path, index) => Math.round(Math.max(...path.map(({ z }) => Math.abs(z - positions[index]!))) / 100)));
 	});
 	return detours;
 }

@@ -23,12 +23,12 @@ export function getObstacleMeshes(scene: Scene, entries: readonly NavMeshObstacl
 	const meshes = indexMeshes(scene);
 	return entries.flatMap((config) => {
 		const mesh = config.enabled && meshes.get(config.id);
-		const clone = mesh && (isMesh(mesh) || isInstancedMesh(mesh)) ? cloneInPlace(mesh) : null;
+		const clone = mesh && (isMesh(mesh) || isInstancedMesh(mesh)) ? cloneInWorld(mesh) : null;
 		return clone ? [{ clone, config }] : [];
 	});
 }
 
-function cloneInPlace(mesh: AbstractMesh): Mesh | null {
+function cloneInWorld(mesh: AbstractMesh): Mesh | null {
 	const [scaling, rotation, position] = [new Vector3(), new Quaternion(), new Vector3()];
 	mesh.computeWorldMatrix(true).decompose(scaling, rotation, position);
 	const clone = getSource(mesh).clone("obstacleClone", null, true, false);
@@ -44,18 +44,18 @@ function cloneInPlace(mesh: AbstractMesh): Mesh | null {
 }
 
 /** Geometry loses digits on its way through the file of a scene. A millimetre is no move. */
-const leastMove = 0.1;
+const minMove = 0.1;
 
 const isNear = (value: unknown, former: unknown): boolean =>
 	Array.isArray(value)
 		? Array.isArray(former) && value.every((part, index) => isNear(part, former[index]))
-		: Math.abs(Number(value) - Number(former)) < leastMove;
+		: Math.abs(Number(value) - Number(former)) < minMove;
 
 /** Lets an entry say where its obstacle stands. One that hasn't moved keeps every digit: there is nothing to save. */
-export function storeTransform(entry: StoredObstacle, place: Partial<StoredObstacle>): void {
+export function storeTransform(entry: StoredObstacle, transform: Partial<StoredObstacle>): void {
 	const former: PlainRecord = { ...entry };
-	if (!Object.entries(place).every(([name, value]) => isNear(value, former[name]))) {
-		Object.assign(entry, place);
+	if (!Object.entries(transform).every(([name, value]) => isNear(value, former[name]))) {
+		Object.assign(entry, transform);
 	}
 }
 
@@ -72,7 +72,7 @@ export function placeObstacles(
 ): DebugObstacle[] {
 	const clones = isOwnScene ? getObstacleMeshes(scene, entries) : [];
 	const material = clones.length > 0 ? createOverlayMaterial(scene, "navmesh-obstacle-debug-material", obstacleColor, 0.5) : null;
-	const placed: DebugObstacle[] = [];
+	const added: DebugObstacle[] = [];
 	const found = new Map(clones.map((clone) => [clone.config, clone.clone]));
 	for (const config of entries.filter(({ enabled }) => enabled)) {
 		const mesh = found.get(config);
@@ -85,7 +85,7 @@ export function placeObstacles(
 		const shape = toObstacleShape(config);
 		const obstacle = shape && plugin.addObstacle(shape, false);
 		if (obstacle) {
-			placed.push({ mesh: mesh && material ? showOverlay(mesh, material) : null, obstacle });
+			added.push({ mesh: mesh && material ? showOverlay(mesh, material) : null, obstacle });
 		} else {
 			mesh?.dispose();
 			if (shape) {
@@ -93,9 +93,9 @@ export function placeObstacles(
 			}
 		}
 	}
-	if (!placed.some(({ mesh }) => mesh)) {
+	if (!added.some(({ mesh }) => mesh)) {
 		material?.dispose();
 	}
 	plugin.update();
-	return placed;
+	return added;
 }

@@ -26,32 +26,32 @@ beforeEach(() => {
 	camera = new FreeCamera("eye", new Vector3(0, 50, -1000), scene);
 });
 
-const place = new Vector3(300, 0, 200);
+const position = new Vector3(300, 0, 200);
 
 const flying = <T extends ParticleSystem | GPUParticleSystem>(system: T, emitter: T["emitter"]): T => Object.assign(system, { emitter });
 
 function placed<T extends { position: Vector3 }>(node: T): T {
-	node.position.copyFrom(place);
+	node.position.copyFrom(position);
 	return node;
 }
 
 test.each<{ name: string; make: () => object; moves?: boolean }>([
 	{ name: "a mesh", make: () => placed(MeshBuilder.CreateBox("box", { size: 10 }, scene)), moves: true },
 	{ name: "a group", make: () => placed(new TransformNode("group", scene)) },
-	{ name: "a light", make: () => new PointLight("lamp", place.clone(), scene) },
-	{ name: "another camera", make: () => new FreeCamera("other", place.clone(), scene) },
+	{ name: "a light", make: () => new PointLight("lamp", position.clone(), scene) },
+	{ name: "another camera", make: () => new FreeCamera("other", position.clone(), scene) },
 	{
 		name: "particles of a mesh",
 		make: () => flying(new ParticleSystem("smoke", 10, scene), placed(MeshBuilder.CreateBox("fire", {}, scene))),
 	},
-	{ name: "particles of a point", make: () => flying(new GPUParticleSystem("sparks", 10, scene), place) },
+	{ name: "particles of a point", make: () => flying(new GPUParticleSystem("sparks", 10, scene), position) },
 ])("the user looks at $name", ({ make, moves = false }) => {
 	focusObject(scene, make());
 	for (let frame = 0; frame < 40; frame++) {
 		scene.render();
 	}
-	const way = place.subtract(camera.globalPosition).normalize();
-	expect(Vector3.Dot(way, camera.getDirection(Vector3.Forward()))).toBeCloseTo(1, 6);
+	const direction = position.subtract(camera.globalPosition).normalize();
+	expect(Vector3.Dot(direction, camera.getDirection(Vector3.Forward()))).toBeCloseTo(1, 6);
 	expect(Vector3.Distance(camera.position, new Vector3(0, 50, -1000)) > 1).toBe(moves);
 });
 

@@ -50,11 +50,11 @@ function getFocus(object: unknown, camera: Camera): Focus | null {
 		return kind.getFocus(object as object, camera); // it has a kind
 	}
 	// Particles fly from a mesh or a point, and are seen there.
-	const place = kind?.owner ? (object as PlainRecord)[kind.owner.property] : object;
-	if (isVector3(place)) {
-		return { target: place.clone() };
+	const target = kind?.owner ? (object as PlainRecord)[kind.owner.property] : object;
+	if (isVector3(target)) {
+		return { target: target.clone() };
 	}
-	return isNode(place) ? { target: place.getWorldMatrix().getTranslation() } : null;
+	return isNode(target) ? { target: target.getWorldMatrix().getTranslation() } : null;
 }
 
 /** A locked camera keeps its view. The editor's own has no row, and so no lock. */

@@ -20,7 +20,7 @@ export interface EditScene {
 }
 
 /** From here a box of the usual size, put at the origin, is seen whole. At the origin the user would be inside it. */
-const firstPlace = new Vector3(300, 250, -500);
+const firstPosition = new Vector3(300, 250, -500);
 
 export function createEditScene(editor: EditorWindow, engine: Engine): EditScene {
 	const scene = new Scene(engine);
@@ -33,7 +33,7 @@ export function createEditScene(editor: EditorWindow, engine: Engine): EditScene
 	keepRenderingPipelinesOrdered(scene);
 	enablePhysics(scene);
 
-	const camera = new EditorCamera("camera", firstPlace, scene);
+	const camera = new EditorCamera("camera", firstPosition, scene);
 	camera.setTarget(Vector3.Zero());
 	camera.configureFromPreferences();
 	scene.activeCamera = camera;

@@ -40,9 +40,9 @@ export class ViewportPointer {
 		if (sprite === this._hovered) {
 			return;
 		}
-		const fade = (faded: Sprite, shade: number) => {
+		const fade = (faded: Sprite, brightness: number) => {
 			faded.overrideColor ??= new Color4(1, 1, 1, 1);
-			Tween.create(faded, fadingTime, { killAllTweensOfTarget: true, overrideColor: new Color4(shade, shade, shade, 1) });
+			Tween.create(faded, fadingTime, { killAllTweensOfTarget: true, overrideColor: new Color4(brightness, brightness, brightness, 1) });
 		};
 		if (this._hovered) {
 			fade(this._hovered, 1);

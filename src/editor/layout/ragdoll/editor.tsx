@@ -23,7 +23,7 @@ import { RagdollEditorInspector } from "./inspector.tsx";
 import { RagdollPreview } from "./preview.ts";
 import { RagdollSession } from "./session.ts";
 
-const modelEndings = [".korvale", ".glb", ".gltf"];
+const modelExtensions = [".korvale", ".glb", ".gltf"];
 
 export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditorProps) {
 	const [session] = useState(() => new RagdollSession(editor));
@@ -97,12 +97,12 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 
 function RagdollEditorEmptyState({ session }: { session: RagdollSession }) {
 	const zone = useDropZone(assetsDragType, (path) => {
-		if (modelEndings.includes(paths.extname(path).toLowerCase())) {
+		if (modelExtensions.includes(paths.extname(path).toLowerCase())) {
 			return session.chooseModel(path);
 		}
 		showAlert(
 			"Unsupported file type",
-			`Unsupported file type. Please drop a file with one of the following extensions: ${modelEndings.join(", ")}`,
+			`Unsupported file type. Please drop a file with one of the following extensions: ${modelExtensions.join(", ")}`,
 		);
 	});
 	return (

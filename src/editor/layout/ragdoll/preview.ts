@@ -113,17 +113,17 @@ export class RagdollPreview {
 
 	/** The camera goes with him: the push can carry him far. */
 	private _followFall(): void {
-		const place = this.ragdoll?.isFalling && this.ragdoll.getAggregate(0)?.transformNode.position;
-		if (place) {
-			this._fall ??= { start: place.clone(), last: place.clone() };
-			this._moveCamera(place.subtract(this._fall.last));
-			this._fall.last.copyFrom(place);
+		const position = this.ragdoll?.isFalling && this.ragdoll.getAggregate(0)?.transformNode.position;
+		if (position) {
+			this._fall ??= { start: position.clone(), last: position.clone() };
+			this._moveCamera(position.subtract(this._fall.last));
+			this._fall.last.copyFrom(position);
 		}
 	}
 
-	private _moveCamera(way: Vector3): void {
-		this.camera.target.addInPlace(way);
-		this.camera.position.addInPlace(way);
+	private _moveCamera(offset: Vector3): void {
+		this.camera.target.addInPlace(offset);
+		this.camera.position.addInPlace(offset);
 	}
 
 	/** Draws for some time. Call it after each change. */

@@ -40,7 +40,7 @@ export function getEditCommands(design: Design): WindowCommand[][] {
 	];
 }
 
-export function getMenus(design: Design, stage: DesignCanvas): WindowMenu[] {
+export function getMenus(design: Design, canvas: DesignCanvas): WindowMenu[] {
 	const isEnabled = () => design.movable.length > 0;
 	/** In the tree these keys go from row to row. */
 	const isMovable = () => isEnabled() && !document.activeElement?.closest("[role=tree]");
@@ -71,6 +71,6 @@ export function getMenus(design: Design, stage: DesignCanvas): WindowMenu[] {
 				],
 			],
 		],
-		getZoomMenu(() => stage),
+		getZoomMenu(() => canvas),
 	];
 }

@@ -125,7 +125,7 @@ export const overlap = (a: Rectangle, b: Rectangle): boolean =>
 const gap = 16;
 
 /** A place where something new covers nothing: where it would lie by itself, else below what is there, else beside it. */
-function findFreePlace(wanted: Rectangle, room: Rectangle, others: readonly Rectangle[]): Rectangle | undefined {
+function findFreeRectangle(wanted: Rectangle, room: Rectangle, others: readonly Rectangle[]): Rectangle | undefined {
 	const within = (start: number, length: number, roomStart: number, roomLength: number) =>
 		Math.max(roomStart, Math.min(start, roomStart + roomLength - length));
 	const upwards = (a: number, b: number) => a - b;
@@ -140,23 +140,23 @@ function findFreePlace(wanted: Rectangle, room: Rectangle, others: readonly Rect
 			left: within(left, wanted.width, room.left, room.width),
 			top: within(top, wanted.height, room.top, room.height),
 		}))
-		.find((place) => !others.some((other) => overlap(place, other)));
+		.find((rectangle) => !others.some((other) => overlap(rectangle, other)));
 }
 
 /** Puts a new control where it covers no other one of the container, as long as there is room. */
 export function placeFreely(design: Design, control: Control, container: Container): void {
 	// The last picture may be older than the last edit. Nobody sees this one: it tells where everything lies.
-	const brush = new OffscreenCanvas(1, 1).getContext("2d")!; // a canvas without any other context
-	design.root.draw(brush, { left: 0, top: 0, ...design.gui.designSize });
+	const context = new OffscreenCanvas(1, 1).getContext("2d")!; // a canvas without any other context
+	design.root.draw(context, { left: 0, top: 0, ...design.gui.designSize });
 	const room = getInside(container);
-	control.draw(brush, room);
+	control.draw(context, room);
 	const { box } = control;
 	// On what fills the room everything else lies.
 	const isGround = ({ width, height }: Rectangle) => width >= room.width && height >= room.height;
 	const others = container.children.filter((other) => other.isVisible && !isGround(other.box)).map((other) => other.box);
-	const place = others.length > 0 && findFreePlace(box, room, others);
-	if (place) {
-		control.left += Math.round(place.left - box.left);
-		control.top += Math.round(place.top - box.top);
+	const free = others.length > 0 && findFreeRectangle(box, room, others);
+	if (free) {
+		control.left += Math.round(free.left - box.left);
+		control.top += Math.round(free.top - box.top);
 	}
 }

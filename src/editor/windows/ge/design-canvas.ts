@@ -3,7 +3,7 @@ import { followDrag, type TimelineGesture } from "../../timeline/drag.ts";
 import { getBoundingRectangle, type Rectangle } from "./control-layout.ts";
 import type { Design } from "./design.ts";
 import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
-import { largestZoom, paintDesign, smallestZoom, toView, type ViewTransform } from "./paint.ts";
+import { maxZoom, minZoom, paintDesign, toView, type ViewTransform } from "./paint.ts";
 
 /** What the stage draws on, and what lies over that. */
 export interface DesignCanvasElements {
@@ -18,11 +18,11 @@ export interface DesignCanvasElements {
 
 const margin = 24;
 
-const limit = (zoom: number) => Math.min(largestZoom, Math.max(smallestZoom, zoom));
+const limit = (zoom: number) => Math.min(maxZoom, Math.max(minZoom, zoom));
 
 /** Shows the menu at any size and place, and lets it be edited there. None of this is part of the menu. */
 export class DesignCanvas {
-	look: ViewTransform = { zoom: 1, left: 0, top: 0 };
+	view: ViewTransform = { zoom: 1, left: 0, top: 0 };
 	/** Told when the zoom has changed. */
 	onZoom = () => {};
 	/** Fills the view, whatever size that gets, until the user looks closer. */
@@ -30,7 +30,7 @@ export class DesignCanvas {
 	private _elements: DesignCanvasElements | null = null;
 	private _pointed: Control | null = null;
 	private _frame = 0;
-	private _pictures = -1;
+	private _imageVersions = -1;
 
 	constructor(private readonly _design: Design) {}
 
@@ -77,12 +77,12 @@ export class DesignCanvas {
 	}
 
 	/** The whole menu in the middle. */
-	private _place(): void {
+	private _center(): void {
 		const { width, height } = this._room;
 		const size = this._design.gui.designSize;
 		const zoom = limit(Math.min((width - 2 * margin) / size.width, (height - 2 * margin) / size.height));
-		const isZoomed = zoom !== this.look.zoom;
-		this.look = { zoom, left: (width - size.width * zoom) / 2, top: (height - size.height * zoom) / 2 };
+		const isZoomed = zoom !== this.view.zoom;
+		this.view = { zoom, left: (width - size.width * zoom) / 2, top: (height - size.height * zoom) / 2 };
 		if (isZoomed) {
 			this.onZoom();
 		}
@@ -90,17 +90,17 @@ export class DesignCanvas {
 
 	/** The point of the view stays where it is; by default its middle. */
 	zoomTo(wanted: number, x = this._room.width / 2, y = this._room.height / 2): void {
-		const { look } = this;
+		const { view } = this;
 		const zoom = limit(wanted);
-		const scale = zoom / look.zoom;
-		this.look = { zoom, left: x - (x - look.left) * scale, top: y - (y - look.top) * scale };
+		const scale = zoom / view.zoom;
+		this.view = { zoom, left: x - (x - view.left) * scale, top: y - (y - view.top) * scale };
 		this._isFitted = false;
 		this.paintSoon();
 		this.onZoom();
 	}
 
 	zoomBy(factor: number): void {
-		this.zoomTo(this.look.zoom * factor);
+		this.zoomTo(this.view.zoom * factor);
 	}
 
 	showActualSize(): void {
@@ -110,7 +110,7 @@ export class DesignCanvas {
 	private _scroll(event: WheelEvent): void {
 		event.preventDefault();
 		if (event.ctrlKey || event.metaKey) {
-			this.zoomTo(this.look.zoom * Math.exp(-event.deltaY / 400), event.offsetX, event.offsetY);
+			this.zoomTo(this.view.zoom * Math.exp(-event.deltaY / 400), event.offsetX, event.offsetY);
 		} else {
 			const isSideways = event.shiftKey && event.deltaX === 0;
 			this._moveBy(isSideways ? -event.deltaY : -event.deltaX, isSideways ? 0 : -event.deltaY);
@@ -119,8 +119,8 @@ export class DesignCanvas {
 
 	private _moveBy(right: number, down: number): void {
 		this._isFitted = false;
-		this.look.left += right;
-		this.look.top += down;
+		this.view.left += right;
+		this.view.top += down;
 		this.paintSoon();
 	}
 
@@ -133,24 +133,24 @@ export class DesignCanvas {
 	paint(): void {
 		cancelAnimationFrame(this._frame);
 		this._frame = 0;
-		const brush = this._elements?.canvas.getContext("2d");
-		if (brush) {
+		const context = this._elements?.canvas.getContext("2d");
+		if (context) {
 			if (this._isFitted) {
-				this._place();
+				this._center();
 			}
-			putAt(this._elements!.sheet, toView({ left: 0, top: 0, ...this._design.gui.designSize }, this.look));
-			paintDesign(brush, this._design, this.look, this._pointed);
+			putAt(this._elements!.sheet, toView({ left: 0, top: 0, ...this._design.gui.designSize }, this.view));
+			paintDesign(context, this._design, this.view, this._pointed);
 			this._placeHandles();
-			void this._awaitPictures();
+			void this._awaitImages();
 		}
 	}
 
-	private async _awaitPictures(): Promise<void> {
+	private async _awaitImages(): Promise<void> {
 		const images = this._design.listImages();
 		await Promise.all(images.map((image) => image.whenLoaded()));
-		const pictures = images.reduce((sum, { version }) => sum + version, 0);
-		if (pictures !== this._pictures) {
-			this._pictures = pictures;
+		const versions = images.reduce((sum, { version }) => sum + version, 0);
+		if (versions !== this._imageVersions) {
+			this._imageVersions = versions;
 			this._design.refresh();
 		}
 	}
@@ -160,7 +160,7 @@ export class DesignCanvas {
 		const { handles } = this._elements!; // while it paints
 		handles.hidden = movable.length === 0;
 		if (movable.length > 0) {
-			const { left, top, width, height } = toView(getBoundingRectangle(movable.map(({ box }) => box)), this.look);
+			const { left, top, width, height } = toView(getBoundingRectangle(movable.map(({ box }) => box)), this.view);
 			// Something must be left to take hold of: around what is small there are fewer handles, and they stand apart.
 			const isSmall = Math.min(width, height) < 32;
 			const gap = isSmall ? 6 : 0;
@@ -172,7 +172,7 @@ export class DesignCanvas {
 	// ── Pointer ──
 
 	toMenu(event: { offsetX: number; offsetY: number }): { x: number; y: number } {
-		const { left, top, zoom } = this.look;
+		const { left, top, zoom } = this.view;
 		return { x: (event.offsetX - left) / zoom, y: (event.offsetY - top) / zoom };
 	}
 
@@ -200,8 +200,8 @@ export class DesignCanvas {
 
 	press(event: PointerEvent): void {
 		if (event.button === 1) {
-			const { left, top } = this.look;
-			const move = (right: number, down: number) => this._moveBy(left + right - this.look.left, top + down - this.look.top);
+			const { left, top } = this.view;
+			const move = (right: number, down: number) => this._moveBy(left + right - this.view.left, top + down - this.view.top);
 			followDrag(event, { move, finish() {}, cancel: () => move(0, 0) }, { isImmediate: true, cursor: "grabbing" });
 			return;
 		}
@@ -243,7 +243,7 @@ export class DesignCanvas {
 
 	/** `click`: what it means when the pointer didn't move. */
 	private _follow(event: PointerEvent, gesture: TimelineGesture, click?: () => void, cursor = "default"): void {
-		const { zoom } = this.look;
+		const { zoom } = this.view;
 		this._pointed = null;
 		followDrag(
 			event,
@@ -261,7 +261,7 @@ export class DesignCanvas {
 		if (element) {
 			element.hidden = rectangle === null;
 			if (rectangle) {
-				putAt(element, toView(rectangle, this.look));
+				putAt(element, toView(rectangle, this.view));
 			}
 		}
 	}

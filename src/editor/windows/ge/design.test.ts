@@ -11,7 +11,7 @@ import { addControl, canHold, copySelected, moveSelected, paste, removeSelected,
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 
 /** Whatever is painted with it leaves no trace. A letter is as wide as it is high. */
-const brush = new Proxy(
+const context = new Proxy(
 	{ globalAlpha: 1 },
 	{
 		get: (own, name) =>
@@ -23,7 +23,7 @@ const brush = new Proxy(
 vi.stubGlobal(
 	"OffscreenCanvas",
 	class {
-		getContext = () => brush;
+		getContext = () => context;
 	},
 );
 
@@ -37,7 +37,7 @@ beforeEach(() => {
 });
 
 function paint(): void {
-	design.root.draw(brush, { left: 0, top: 0, ...design.gui.designSize });
+	design.root.draw(context, { left: 0, top: 0, ...design.gui.designSize });
 }
 
 const add = <T extends Control>(parent: Container, record: object): T => {

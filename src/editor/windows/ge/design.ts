@@ -6,7 +6,7 @@ import { jsonFile } from "../../asset-file/formats.ts";
 import { imageUrlRewriter, installProjectImages } from "./image.ts";
 
 /** Canvases have no more pixels a side. */
-const largestPicture = 16_384;
+const maxImageSize = 16_384;
 
 /**
  * The menu that the window edits, and what is selected of it. It lives in a scene that nobody draws: the view paints the
@@ -67,11 +67,11 @@ export class Design {
 			path,
 			format: jsonFile(4),
 			savedNotice: "GUI saved",
-			news: "gui",
+			broadcast: "gui",
 			show: (record) => this._show(record),
 			collect: () => ({ ...this.record, guiType: "fullscreen", content: this.gui.serializeContent() }),
 			complete: async (record) => {
-				const base64String = await this._takePicture();
+				const base64String = await this._renderImage();
 				return base64String ? { ...record, base64String } : record;
 			},
 			followMoves: (moves) => {
@@ -96,10 +96,10 @@ export class Design {
 	}
 
 	/** For the assets browser: the menu at the size for which it was laid out, however it is shown here. */
-	private async _takePicture(): Promise<string | null> {
+	private async _renderImage(): Promise<string | null> {
 		await Promise.all(this.listImages().map((image) => image.whenLoaded()));
 		const { designSize } = this.gui;
-		if (Math.max(designSize.width, designSize.height) > largestPicture) {
+		if (Math.max(designSize.width, designSize.height) > maxImageSize) {
 			return null;
 		}
 		this.gui.setSize(designSize);

@@ -18,9 +18,9 @@ import { DesignView } from "./view.tsx";
 
 /** Lays out the menus and displays that lie over a scene. */
 export default function GuiEditorWindow({ filePath, projectPath }: { filePath: string; projectPath: string }) {
-	const { design, stage } = useMemo(() => {
+	const { design, canvas } = useMemo(() => {
 		const design = new Design();
-		return { design, stage: new DesignCanvas(design) };
+		return { design, canvas: new DesignCanvas(design) };
 	}, []);
 	useEffect(() => listen(onEditedObservable, () => design.refresh()), [design]);
 	useEffect(() => listenToClipboard(getCopied(design)), [design]);
@@ -31,7 +31,7 @@ export default function GuiEditorWindow({ filePath, projectPath }: { filePath: s
 			rootUrl={`${projectPath}/`}
 			file={design.getFileOptions(filePath)}
 			editCommands={editCommands}
-			menus={getMenus(design, stage)}
+			menus={getMenus(design, canvas)}
 		>
 			<ResizablePanelGroup orientation="horizontal">
 				<ResizablePanel defaultSize="18%" minSize="12%" className="flex flex-col bg-card">
@@ -45,7 +45,7 @@ export default function GuiEditorWindow({ filePath, projectPath }: { filePath: s
 				<ResizableHandle />
 				<ResizablePanel minSize="30%">
 					<EditMenu commands={editCommands}>
-						<DesignView design={design} stage={stage} />
+						<DesignView design={design} canvas={canvas} />
 					</EditMenu>
 				</ResizablePanel>
 				<ResizableHandle />

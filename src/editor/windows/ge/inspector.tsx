@@ -69,20 +69,20 @@ function measure(control: Control, name: string, design: Design) {
 
 export function getControlRows(design: Design, control: Control): ControlRow[] {
 	const fields = Object.entries(control.getFields());
-	const isPlace = (name: string, meaning: FieldMeaning) =>
+	const isLayout = (name: string, meaning: FieldMeaning) =>
 		Object.hasOwn(Control.fields, name) && (meaning === "length" || meaning === "offset" || typeof meaning !== "string");
 	const makeRows = (isWanted: (name: string, meaning: FieldMeaning) => boolean) =>
 		fields
 			.filter((field) => isWanted(...field))
 			.map(([name, meaning]) => (control === design.root && name === "name" ? getMenuNameRow(design) : makeRow(design, name, meaning)));
-	const missingPicture: ControlRow = {
+	const missingImage: ControlRow = {
 		kind: "info",
 		when: (object) => object instanceof Image && object.loadingError !== null,
 		text: (object) => `"${(object as Image).source}" can't be shown. The path is kept.`,
 	};
 	return [
-		{ kind: "section", title: control.getClassName(), rows: [...makeRows((...field) => !isPlace(...field)), missingPicture] },
-		{ kind: "section", title: "Place", rows: makeRows(isPlace) },
+		{ kind: "section", title: control.getClassName(), rows: [...makeRows((...field) => !isLayout(...field)), missingImage] },
+		{ kind: "section", title: "Place", rows: makeRows(isLayout) },
 	];
 }
 

@@ -88,16 +88,16 @@ export function Outline({ design }: { design: Design }) {
 	);
 }
 
-type Place = "before" | "into" | "behind";
+type DropPosition = "before" | "into" | "behind";
 
-const placeLooks: Record<Place, string> = {
+const dropClasses: Record<DropPosition, string> = {
 	before: "shadow-[0_-1px_0_0_var(--ring)]",
 	behind: "shadow-[0_1px_0_0_var(--ring)]",
 	into: "rounded-sm bg-ring/30",
 };
 
 /** The edges of a row mean the places between the rows. */
-function findPlace({ control }: { control: Control }, event: DragEvent): Place {
+function findDropPosition({ control }: { control: Control }, event: DragEvent): DropPosition {
 	const { top, height } = event.currentTarget.getBoundingClientRect();
 	const share = (event.clientY - top) / height;
 	if (!control.parent) {
@@ -108,18 +108,18 @@ function findPlace({ control }: { control: Control }, event: DragEvent): Place {
 }
 
 function Label({ design, control }: { design: Design; control: Control }) {
-	const [place, setPlace] = useState<Place | null>(null);
+	const [position, setPosition] = useState<DropPosition | null>(null);
 	const find = (event: DragEvent) => {
-		const place = findPlace({ control }, event);
-		const container = place === "into" ? (control as Container) : control.parent!; // only containers have an inside
-		return design.movable.length > 0 && canHold(design, container) ? { place, container } : null;
+		const position = findDropPosition({ control }, event);
+		const container = position === "into" ? (control as Container) : control.parent!; // only containers have an inside
+		return design.movable.length > 0 && canHold(design, container) ? { position, container } : null;
 	};
 	return (
 		<span
 			className={cn(
 				"flex h-full items-center truncate",
 				!isShown(control) && "text-muted-foreground line-through",
-				place && placeLooks[place],
+				position && dropClasses[position],
 			)}
 			draggable={control.parent !== null}
 			onDragStart={(event) => {
@@ -134,17 +134,21 @@ function Label({ design, control }: { design: Design; control: Control }) {
 				if (found) {
 					event.preventDefault();
 				}
-				setPlace(found?.place ?? null);
+				setPosition(found?.position ?? null);
 			}}
-			onDragLeave={() => setPlace(null)}
+			onDragLeave={() => setPosition(null)}
 			onDrop={(event) => {
 				event.preventDefault();
-				setPlace(null);
+				setPosition(null);
 				const found = find(event);
 				if (found) {
 					const { container } = found;
 					const own = container.children.indexOf(control);
-					moveSelected(design, container, found.place === "into" ? container.children.length : found.place === "before" ? own : own + 1);
+					moveSelected(
+						design,
+						container,
+						found.position === "into" ? container.children.length : found.position === "before" ? own : own + 1,
+					);
 				}
 			}}
 		>

@@ -9,8 +9,8 @@ export interface ViewTransform {
 	top: number;
 }
 
-export const smallestZoom = 0.1;
-export const largestZoom = 8;
+export const minZoom = 0.1;
+export const maxZoom = 8;
 
 const colors = {
 	edge: "#8b909b",
@@ -19,37 +19,37 @@ const colors = {
 	pointed: "#5b9dff99",
 };
 
-export const toView = ({ left, top, width, height }: Rectangle, look: ViewTransform): Rectangle => ({
-	left: look.left + left * look.zoom,
-	top: look.top + top * look.zoom,
-	width: width * look.zoom,
-	height: height * look.zoom,
+export const toView = ({ left, top, width, height }: Rectangle, view: ViewTransform): Rectangle => ({
+	left: view.left + left * view.zoom,
+	top: view.top + top * view.zoom,
+	width: width * view.zoom,
+	height: height * view.zoom,
 });
 
 /** Paints the menu as it will be, and over it what only its author sees. */
-export function paintDesign(brush: CanvasRenderingContext2D, design: Design, look: ViewTransform, pointed: Control | null): void {
+export function paintDesign(context: CanvasRenderingContext2D, design: Design, view: ViewTransform, pointed: Control | null): void {
 	const { designSize } = design.gui;
 	const fineness = window.devicePixelRatio;
 	const sheet = { left: 0, top: 0, ...designSize };
-	const place = toView(sheet, look);
-	brush.setTransform(fineness, 0, 0, fineness, 0, 0);
-	brush.clearRect(0, 0, brush.canvas.width, brush.canvas.height);
+	const shown = toView(sheet, view);
+	context.setTransform(fineness, 0, 0, fineness, 0, 0);
+	context.clearRect(0, 0, context.canvas.width, context.canvas.height);
 
-	brush.save();
-	brush.beginPath();
-	brush.rect(place.left, place.top, place.width, place.height);
-	brush.clip();
-	brush.translate(look.left, look.top);
-	brush.scale(look.zoom, look.zoom);
-	design.root.draw(brush, sheet);
-	brush.restore();
+	context.save();
+	context.beginPath();
+	context.rect(shown.left, shown.top, shown.width, shown.height);
+	context.clip();
+	context.translate(view.left, view.top);
+	context.scale(view.zoom, view.zoom);
+	design.root.draw(context, sheet);
+	context.restore();
 
-	brush.lineWidth = 1;
+	context.lineWidth = 1;
 	const outline = (box: Rectangle, color: string, dashes: number[] = []) => {
-		const { left, top, width, height } = toView(box, look);
-		brush.setLineDash(dashes);
-		brush.strokeStyle = color;
-		brush.strokeRect(Math.round(left) - 0.5, Math.round(top) - 0.5, Math.round(width) + 1, Math.round(height) + 1);
+		const { left, top, width, height } = toView(box, view);
+		context.setLineDash(dashes);
+		context.strokeStyle = color;
+		context.strokeRect(Math.round(left) - 0.5, Math.round(top) - 0.5, Math.round(width) + 1, Math.round(height) + 1);
 	};
 	for (const control of design.root.walk()) {
 		if (control !== design.root && isShown(control) && showsNothing(control)) {

@@ -36,12 +36,12 @@ export async function compareAt(width: number, height: number): Promise<number> 
 	ground!.fillRect(0, 0, width, height);
 	ground!.drawImage(table!.canvas, 0, 0);
 
-	const stage = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
-	const scene = new Scene(stage.engine);
+	const engine = (await openTestEngine(false, width, height))!; // WebGL is offered everywhere
+	const scene = new Scene(engine.engine);
 	scene.clearColor = new Color4(0, 0, 0, 1);
 	new FreeCamera("camera", new Vector3(0, 0, -5), scene);
 	AdvancedDynamicTexture.CreateFullscreenUI("menu", true, scene).parseContent(record.content);
-	const pixels = await stage.read(scene);
-	stage.engine.dispose();
+	const pixels = await engine.read(scene);
+	engine.engine.dispose();
 	return compareImages(ground!.getImageData(0, 0, width, height).data, pixels);
 }

@@ -11,7 +11,7 @@ export const findButton = (control: Control): Button | undefined => listParents(
  * Where something new belongs: into the selected container, else behind what is selected. A button is finished as it is, also
  * when its text is selected.
  */
-function findPlace({ root, selected }: Design, isBeside = false): { parent: Container; index: number } {
+function findInsertion({ root, selected }: Design, isBeside = false): { parent: Container; index: number } {
 	const last = selected.at(-1) ?? root;
 	const control = isBeside ? last : (findButton(last) ?? last);
 	const isOpen = control === root || (control instanceof Container && !(control instanceof Button) && !isBeside);
@@ -19,7 +19,7 @@ function findPlace({ root, selected }: Design, isBeside = false): { parent: Cont
 	return { parent, index: isOpen ? parent.children.length : parent.children.indexOf(control) + 1 };
 }
 
-function insert(design: Design, controls: readonly Control[], { parent, index } = findPlace(design)): void {
+function insert(design: Design, controls: readonly Control[], { parent, index } = findInsertion(design)): void {
 	const edit = new TreeEdit(design);
 	nameFreely(design, controls);
 	for (const control of controls) {
@@ -29,8 +29,8 @@ function insert(design: Design, controls: readonly Control[], { parent, index } 
 			control.top += 20;
 		}
 	}
-	for (const [place, control] of controls.entries()) {
-		parent.add(control, index + place);
+	for (const [offset, control] of controls.entries()) {
+		parent.add(control, index + offset);
 	}
 	design.selected = controls;
 	edit.finish();
@@ -55,11 +55,11 @@ function nameFreely({ root }: Design, controls: readonly Control[]): void {
 /** Made through the registry, from what files would say. `offset` moves it from the middle of the menu; without one it looks for room. */
 export function addControl(design: Design, record: PlainRecord, offset?: { left: number; top: number }): void {
 	const control = Control.Parse({ ...record, ...offset, name: record["name"] ?? record["className"] });
-	const place = offset ? { parent: design.root, index: design.root.children.length } : findPlace(design);
-	if (!offset && !isLine(place.parent)) {
-		placeFreely(design, control, place.parent);
+	const insertion = offset ? { parent: design.root, index: design.root.children.length } : findInsertion(design);
+	if (!offset && !isLine(insertion.parent)) {
+		placeFreely(design, control, insertion.parent);
 	}
-	insert(design, [control], place);
+	insert(design, [control], insertion);
 }
 
 export function removeSelected(design: Design): void {
@@ -92,9 +92,9 @@ export function putTogether(controls: readonly Control[], parent: Container, nex
 	for (const control of controls) {
 		control.parent?.remove(control);
 	}
-	const place = next ? parent.children.indexOf(next) : parent.children.length;
+	const index = next ? parent.children.indexOf(next) : parent.children.length;
 	for (const [offset, control] of controls.entries()) {
-		parent.add(control, place + offset);
+		parent.add(control, index + offset);
 	}
 }
 
@@ -143,6 +143,6 @@ export function paste(design: Design, text: string): boolean {
 		return false;
 	}
 	const controls = records.map((record) => Control.Parse(record));
-	insert(design, controls, findPlace(design, design.selected === copied));
+	insert(design, controls, findInsertion(design, design.selected === copied));
 	return true;
 }

@@ -12,31 +12,31 @@ import { selectText } from "./inspector.tsx";
 import { addControl } from "./tree-edits.ts";
 import { useDesign } from "./use-design.ts";
 
-const handles: (Handle & { name: string; look: string })[] = [
-	{ x: -1, y: -1, name: "upper left", look: "-left-1 -top-1 cursor-nwse-resize" },
-	{ x: 0, y: -1, name: "upper", look: "in-data-small:hidden left-1/2 -ml-1 -top-1 cursor-ns-resize" },
-	{ x: 1, y: -1, name: "upper right", look: "-right-1 -top-1 cursor-nesw-resize" },
-	{ x: 1, y: 0, name: "right", look: "in-data-small:hidden -right-1 top-1/2 -mt-1 cursor-ew-resize" },
-	{ x: 1, y: 1, name: "lower right", look: "-right-1 -bottom-1 cursor-nwse-resize" },
-	{ x: 0, y: 1, name: "lower", look: "in-data-small:hidden left-1/2 -ml-1 -bottom-1 cursor-ns-resize" },
-	{ x: -1, y: 1, name: "lower left", look: "-left-1 -bottom-1 cursor-nesw-resize" },
-	{ x: -1, y: 0, name: "left", look: "in-data-small:hidden -left-1 top-1/2 -mt-1 cursor-ew-resize" },
+const handles: (Handle & { name: string; classes: string })[] = [
+	{ x: -1, y: -1, name: "upper left", classes: "-left-1 -top-1 cursor-nwse-resize" },
+	{ x: 0, y: -1, name: "upper", classes: "in-data-small:hidden left-1/2 -ml-1 -top-1 cursor-ns-resize" },
+	{ x: 1, y: -1, name: "upper right", classes: "-right-1 -top-1 cursor-nesw-resize" },
+	{ x: 1, y: 0, name: "right", classes: "in-data-small:hidden -right-1 top-1/2 -mt-1 cursor-ew-resize" },
+	{ x: 1, y: 1, name: "lower right", classes: "-right-1 -bottom-1 cursor-nwse-resize" },
+	{ x: 0, y: 1, name: "lower", classes: "in-data-small:hidden left-1/2 -ml-1 -bottom-1 cursor-ns-resize" },
+	{ x: -1, y: 1, name: "lower left", classes: "-left-1 -bottom-1 cursor-nesw-resize" },
+	{ x: -1, y: 0, name: "left", classes: "in-data-small:hidden -left-1 top-1/2 -mt-1 cursor-ew-resize" },
 ];
 
 /** The menu as it will be, to be edited by hand. */
-export function DesignView({ design, stage }: { design: Design; stage: DesignCanvas }) {
+export function DesignView({ design, canvas: designCanvas }: { design: Design; canvas: DesignCanvas }) {
 	const canvas = useRef<HTMLCanvasElement>(null);
 	const sheet = useRef<HTMLDivElement>(null);
 	const frame = useRef<HTMLDivElement>(null);
 	const rectangle = useRef<HTMLDivElement>(null);
 	useEffect(
-		() => stage.mount({ canvas: canvas.current!, sheet: sheet.current!, handles: frame.current!, rectangle: rectangle.current! }),
-		[stage],
+		() => designCanvas.mount({ canvas: canvas.current!, sheet: sheet.current!, handles: frame.current!, rectangle: rectangle.current! }),
+		[designCanvas],
 	);
 
 	const drop = (event: DragEvent) => {
 		event.preventDefault();
-		const { x, y } = stage.toMenu(event.nativeEvent);
+		const { x, y } = designCanvas.toMenu(event.nativeEvent);
 		const { width, height } = design.gui.designSize;
 		for (const path of readDragged(event, assetsDragType).filter((path) => isAsset(path, "image", "bitmap"))) {
 			addControl(
@@ -54,11 +54,11 @@ export function DesignView({ design, stage }: { design: Design; stage: DesignCan
 				ref={canvas}
 				aria-label="Design"
 				className="relative block size-full touch-none"
-				onPointerDown={({ nativeEvent }) => stage.press(nativeEvent)}
-				onPointerMove={({ nativeEvent }) => stage.point(nativeEvent)}
-				onPointerLeave={() => stage.leave()}
+				onPointerDown={({ nativeEvent }) => designCanvas.press(nativeEvent)}
+				onPointerMove={({ nativeEvent }) => designCanvas.point(nativeEvent)}
+				onPointerLeave={() => designCanvas.leave()}
 				onDoubleClick={({ nativeEvent }) => {
-					stage.enter(nativeEvent);
+					designCanvas.enter(nativeEvent);
 					// Its fields come with the next picture.
 					requestAnimationFrame(selectText);
 				}}
@@ -70,14 +70,14 @@ export function DesignView({ design, stage }: { design: Design; stage: DesignCan
 					<span
 						key={handle.name}
 						data-handle={handle.name}
-						className={`pointer-events-auto absolute size-2 rounded-[2px] border border-ring bg-white ${handle.look}`}
-						onPointerDown={({ nativeEvent }) => nativeEvent.button === 0 && stage.pull(nativeEvent, handle)}
+						className={`pointer-events-auto absolute size-2 rounded-[2px] border border-ring bg-white ${handle.classes}`}
+						onPointerDown={({ nativeEvent }) => nativeEvent.button === 0 && designCanvas.pull(nativeEvent, handle)}
 					/>
 				))}
 			</div>
 			<div ref={rectangle} hidden className="pointer-events-none absolute top-0 left-0 rounded-sm border border-ring bg-ring/15" />
 			<FirstStep design={design} />
-			<ZoomBar stage={stage} />
+			<ZoomBar designCanvas={designCanvas} />
 		</div>
 	);
 }
@@ -94,23 +94,23 @@ function FirstStep({ design }: { design: Design }) {
 	);
 }
 
-function ZoomBar({ stage }: { stage: DesignCanvas }) {
+function ZoomBar({ designCanvas }: { designCanvas: DesignCanvas }) {
 	const redraw = useRedraw();
 	useEffect(() => {
-		stage.onZoom = redraw;
+		designCanvas.onZoom = redraw;
 		return () => {
-			stage.onZoom = () => {};
+			designCanvas.onZoom = () => {};
 		};
-	}, [stage, redraw]);
+	}, [designCanvas, redraw]);
 	const buttons = [
-		{ name: "Zoom Out", icon: ZoomOut, run: () => stage.zoomBy(1 / 1.25) },
-		{ name: "Zoom In", icon: ZoomIn, run: () => stage.zoomBy(1.25) },
-		{ name: "Fit", icon: Maximize, run: () => stage.fit() },
+		{ name: "Zoom Out", icon: ZoomOut, run: () => designCanvas.zoomBy(1 / 1.25) },
+		{ name: "Zoom In", icon: ZoomIn, run: () => designCanvas.zoomBy(1.25) },
+		{ name: "Fit", icon: Maximize, run: () => designCanvas.fit() },
 	];
 	return (
 		<div className="absolute bottom-2 left-2 flex items-center rounded-md border bg-popover shadow-layer">
 			<output aria-label="Zoom" className="w-12 text-center text-sm tabular-nums">
-				{Math.round(stage.look.zoom * 100)} %
+				{Math.round(designCanvas.view.zoom * 100)} %
 			</output>
 			{buttons.map(({ name, icon: Icon, run }) => (
 				<Button key={name} variant="ghost" size="icon" className="size-7" aria-label={name} onClick={run}>

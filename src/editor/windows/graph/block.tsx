@@ -11,7 +11,7 @@ export interface BlockData extends Record<string, unknown> {
 	/** What it was told to do or to show. */
 	note: string;
 	/** Another one draws the block anew: it never tells of its changes. */
-	look: string;
+	content: string;
 	problem: Graph<GraphBlock>["problem"];
 }
 

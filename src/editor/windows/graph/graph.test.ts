@@ -44,8 +44,8 @@ beforeEach(() => {
 test("a graph without places is arranged, which is no edit: blocks run from left to right, and none covers another", () => {
 	expect(graph.collect()).not.toHaveProperty("editorData");
 	const { color, sum, light, pixel } = blocks;
-	const places = [color, sum, light, pixel].map((block) => ({ ...graph.getPlace(block), height: getBlockHeight(block) }));
-	expect(places.map(({ x }) => x)).toEqual(places.map(({ x }) => x).sort((a, b) => a - b));
+	const positions = [color, sum, light, pixel].map((block) => ({ ...graph.getPosition(block), height: getBlockHeight(block) }));
+	expect(positions.map(({ x }) => x)).toEqual(positions.map(({ x }) => x).sort((a, b) => a - b));
 	graph.move(new Map([[sum, { x: 5.4, y: 6 }]]));
 	const stored = graph.collect();
 	expect(stored["editorData"].locations).toContainEqual({ blockId: sum.id, x: 5, y: 6 });
@@ -55,15 +55,15 @@ test("a graph without places is arranged, which is no edit: blocks run from left
 	// Somebody else has added a block, and no place for it.
 	stored["blocks"].push(new NodeMaterialBlock("FogBlock").serialize());
 	graph.show(stored);
-	const fog = graph.getPlace(graph.blocks.at(-1)!);
-	expect(graph.getPlace(graph.blocks[2]!)).toEqual({ x: 5, y: 6 });
+	const fog = graph.getPosition(graph.blocks.at(-1)!);
+	expect(graph.getPosition(graph.blocks[2]!)).toEqual({ x: 5, y: 6 });
 	for (const block of graph.blocks.slice(0, -1)) {
-		expect(fog.y).toBeGreaterThan(graph.getPlace(block).y + getBlockHeight(block));
+		expect(fog.y).toBeGreaterThan(graph.getPosition(block).y + getBlockHeight(block));
 	}
 });
 
 test("a new block covers no other and stays in view, as long as there is room", () => {
-	const { x, y } = graph.getPlace(blocks.sum);
+	const { x, y } = graph.getPosition(blocks.sum);
 	const view = [
 		{ x: x - 300, y: y - 300 },
 		{ x: x + 300, y: y + 300 },
@@ -72,10 +72,12 @@ test("a new block covers no other and stays in view, as long as there is room", 
 	for (const block of [blocks.color, blocks.light, blocks.pixel]) {
 		graph.move(new Map([[block, graph.findRoom(...view, getBlockHeight(block))!]]));
 	}
-	const places = graph.blocks.map((block) => graph.getPlace(block));
-	for (const place of places) {
-		expect(Math.hypot(place.x - x, place.y - y)).toBeLessThan(300);
-		expect(places.filter((other) => Math.abs(other.x - place.x) < blockWidth && Math.abs(other.y - place.y) < height)).toEqual([place]);
+	const positions = graph.blocks.map((block) => graph.getPosition(block));
+	for (const position of positions) {
+		expect(Math.hypot(position.x - x, position.y - y)).toBeLessThan(300);
+		expect(positions.filter((other) => Math.abs(other.x - position.x) < blockWidth && Math.abs(other.y - position.y) < height)).toEqual([
+			position,
+		]);
 	}
 	expect(graph.findRoom({ x, y }, { x: x + 250, y: y + 150 }, height)).toBeNull();
 });
@@ -130,8 +132,8 @@ test("blocks are copied with the wires between them, and removed with theirs; th
 	const text = graph.copySelected();
 	graph.paste(text);
 	graph.paste(text);
-	const places = graph.blocks.map((block) => JSON.stringify(graph.getPlace(block)));
-	expect(new Set(places).size).toBe(8);
+	const positions = graph.blocks.map((block) => JSON.stringify(graph.getPosition(block)));
+	expect(new Set(positions).size).toBe(8);
 });
 
 test("whoever tries to draw the graph has blocks of his own; what he finds shows at the one that is edited", () => {

@@ -75,7 +75,7 @@ export class Graph<B extends GraphBlock> {
 
 	/** All that the file holds, besides the blocks and, once somebody has moved one, their places. */
 	private _record: PlainRecord = {};
-	private readonly _indices = new WeakMap<GraphBlock, BlockPosition>();
+	private readonly _positions = new WeakMap<GraphBlock, BlockPosition>();
 	/** Somebody has moved a block. Until then the file keeps the layout that it has, or none. */
 	private _isArranged = false;
 
@@ -103,14 +103,14 @@ export class Graph<B extends GraphBlock> {
 		this._isArranged = false;
 		const locations = Array.isArray(editorData?.locations) ? (editorData.locations as PlainRecord[]) : [];
 		const known = new Map(locations.map((location) => [location?.blockId, { x: location?.x, y: location?.y }]));
-		const isPlaced = ({ id }: B) => Number.isFinite(known.get(id)?.x) && Number.isFinite(known.get(id)?.y);
-		for (const block of blocks.filter(isPlaced)) {
-			this._indices.set(block, known.get(block.id)!); // just tested
+		const hasPosition = ({ id }: B) => Number.isFinite(known.get(id)?.x) && Number.isFinite(known.get(id)?.y);
+		for (const block of blocks.filter(hasPosition)) {
+			this._positions.set(block, known.get(block.id)!); // just tested
 		}
-		const { x, y } = this.findPlaceBelow(blocks.filter(isPlaced));
-		const others = arrange(blocks.filter((block) => !isPlaced(block)));
-		for (const [block, place] of others) {
-			this._indices.set(block, { x: x + place.x, y: y + place.y });
+		const { x, y } = this.findPositionBelow(blocks.filter(hasPosition));
+		const others = arrange(blocks.filter((block) => !hasPosition(block)));
+		for (const [block, position] of others) {
+			this._positions.set(block, { x: x + position.x, y: y + position.y });
 		}
 		this.onChanged.notify();
 	}
@@ -120,38 +120,38 @@ export class Graph<B extends GraphBlock> {
 		if (!this._isArranged) {
 			return record;
 		}
-		const locations = this.blocks.map((block) => ({ blockId: block.id, ...this.getPlace(block) }));
+		const locations = this.blocks.map((block) => ({ blockId: block.id, ...this.getPosition(block) }));
 		return { ...record, editorData: { ...this._record.editorData, locations } };
 	};
 
 	// ── What is there ──
 
-	getPlace(block: B): BlockPosition {
-		return this._indices.get(block) ?? { x: 0, y: 0 };
+	getPosition(block: B): BlockPosition {
+		return this._positions.get(block) ?? { x: 0, y: 0 };
 	}
 
 	/** Where a block of this height covers no other: as near to the middle of this part of the graph as can be. Null: it is full. */
 	findRoom(from: BlockPosition, to: BlockPosition, height: number): BlockPosition | null {
 		const [gap, step] = [15, 40];
-		const taken = this.blocks.map((block) => ({ ...this.getPlace(block), height: getBlockHeight(block) }));
+		const taken = this.blocks.map((block) => ({ ...this.getPosition(block), height: getBlockHeight(block) }));
 		const isFree = ({ x, y }: BlockPosition) =>
 			taken.every((other) => Math.abs(other.x - x) >= blockWidth + gap || other.y >= y + height + gap || y >= other.y + other.height + gap);
 		const last = { x: to.x - blockWidth - gap, y: to.y - height - gap };
-		const places: (BlockPosition & { distance: number })[] = [];
+		const positions: (BlockPosition & { distance: number })[] = [];
 		for (let x = from.x + gap; x <= last.x; x += step) {
 			for (let y = from.y + gap; y <= last.y; y += step) {
-				places.push({ x, y, distance: Math.hypot(x - (from.x + last.x) / 2, y - (from.y + last.y) / 2) });
+				positions.push({ x, y, distance: Math.hypot(x - (from.x + last.x) / 2, y - (from.y + last.y) / 2) });
 			}
 		}
-		return places.sort((one, other) => one.distance - other.distance).find(isFree) ?? null;
+		return positions.sort((one, other) => one.distance - other.distance).find(isFree) ?? null;
 	}
 
 	/** Below these. */
-	findPlaceBelow(blocks: readonly B[]): BlockPosition {
-		const places = blocks.map((block) => ({ block, ...this.getPlace(block) }));
+	findPositionBelow(blocks: readonly B[]): BlockPosition {
+		const positions = blocks.map((block) => ({ block, ...this.getPosition(block) }));
 		return {
-			x: places.length > 0 ? Math.min(...places.map(({ x }) => x)) : 0,
-			y: places.length > 0 ? Math.max(...places.map(({ block, y }) => y + getBlockHeight(block))) + 25 : 0,
+			x: positions.length > 0 ? Math.min(...positions.map(({ x }) => x)) : 0,
+			y: positions.length > 0 ? Math.max(...positions.map(({ block, y }) => y + getBlockHeight(block))) + 25 : 0,
 		};
 	}
 
@@ -270,34 +270,34 @@ export class Graph<B extends GraphBlock> {
 
 	private _capture(): () => void {
 		const blocks = [...this.blocks];
-		const states = blocks.map((block) => ({ block, connections: [...block.connections], place: this.getPlace(block) }));
+		const states = blocks.map((block) => ({ block, connections: [...block.connections], position: this.getPosition(block) }));
 		const { _isArranged: isArranged } = this;
 		return () => {
 			this.blocks.splice(0, this.blocks.length, ...blocks);
-			for (const { block, connections, place } of states) {
+			for (const { block, connections, position } of states) {
 				block.connections.clear();
 				for (const [input, output] of connections) {
 					block.connections.set(input, output);
 				}
-				this._indices.set(block, place);
+				this._positions.set(block, position);
 			}
 			this._isArranged = isArranged;
 		};
 	}
 
-	private _place(block: B, place: BlockPosition): void {
-		this._indices.set(block, { x: Math.round(place.x), y: Math.round(place.y) });
+	private _setPosition(block: B, position: BlockPosition): void {
+		this._positions.set(block, { x: Math.round(position.x), y: Math.round(position.y) });
 		this._isArranged = true;
 	}
 
 	/** With a wire to the loose end, if there is one. */
-	add({ title, make }: NewBlock<B>, place: BlockPosition, end: LooseEnd<B> | null = null): void {
+	add({ title, make }: NewBlock<B>, position: BlockPosition, end: LooseEnd<B> | null = null): void {
 		const block = make();
 		block.name = title;
 		const wire = end && this.findWire(end, block);
 		this._edit(() => {
 			this.blocks.push(block);
-			this._place(block, place);
+			this._setPosition(block, position);
 			wire?.to.connect(wire.input, wire.from, wire.output);
 		});
 		this.select([block]);
@@ -310,10 +310,10 @@ export class Graph<B extends GraphBlock> {
 		}
 	}
 
-	move(places: ReadonlyMap<B, BlockPosition>): void {
+	move(positions: ReadonlyMap<B, BlockPosition>): void {
 		this._edit(() => {
-			for (const [block, place] of places) {
-				this._place(block, place);
+			for (const [block, position] of positions) {
+				this._setPosition(block, position);
 			}
 		});
 	}
@@ -355,13 +355,13 @@ export class Graph<B extends GraphBlock> {
 
 	/** The selected blocks as a text, with the wires between them. */
 	copySelected(): string {
-		const blocks = this.selected.map((block) => ({ record: block.serialize(), place: this.getPlace(block) }));
+		const blocks = this.selected.map((block) => ({ record: block.serialize(), place: this.getPosition(block) }));
 		return JSON.stringify({ [marker]: blocks });
 	}
 
 	/** False when the text holds no blocks of such a graph. */
 	paste(text: string): boolean {
-		let records: { record: PlainRecord; place: BlockPosition }[];
+		let records: { record: PlainRecord; place: BlockPosition }[]; // another window may be of an older version
 		try {
 			// Copies are things of their own.
 			records = JSON.parse(text, (name, value) => (name === "uniqueId" ? undefined : value))[marker];
@@ -383,7 +383,7 @@ export class Graph<B extends GraphBlock> {
 		/** Behind their originals, and behind copies that are there already. */
 		let offset = 30;
 		const isCovering = ({ place }: { place: BlockPosition }) =>
-			this.blocks.some((block) => this.getPlace(block).x === place.x + offset && this.getPlace(block).y === place.y + offset);
+			this.blocks.some((block) => this.getPosition(block).x === place.x + offset && this.getPosition(block).y === place.y + offset);
 		while (records.some(isCovering)) {
 			offset += 30;
 		}
@@ -397,7 +397,7 @@ export class Graph<B extends GraphBlock> {
 					}
 				}
 				this.blocks.push(block);
-				this._place(block, { x: place.x + offset, y: place.y + offset });
+				this._setPosition(block, { x: place.x + offset, y: place.y + offset });
 			}
 		});
 		this.select([...made.values()]);

@@ -7,5 +7,5 @@ export const toKindTitle = (className: string): string =>
 		.replace(/([A-Z]+)([A-Z][a-z])/g, "$1 $2");
 
 /** The name of a picture's file, wherever that lies. One that is embedded has none. */
-export const toImageName = (address: string | null | undefined): string =>
-	!address || address.startsWith("data:") ? "" : address.slice(address.lastIndexOf("/") + 1);
+export const toImageName = (url: string | null | undefined): string =>
+	!url || url.startsWith("data:") ? "" : url.slice(url.lastIndexOf("/") + 1);

@@ -38,7 +38,7 @@ import { toKindTitle } from "./titles.ts";
 const toKey = (block: GraphBlock) => String(block.id);
 
 /** What a block shows of itself. */
-const getLook = (block: GraphBlock, note: string) =>
+const describeContent = (block: GraphBlock, note: string) =>
 	`${block.name} ${note} ${block.comments} ${typeof block.value === "number" ? block.value : block.value.asArray()} ${[...block.connections.keys()]}`;
 
 // Only what has changed is drawn anew: everything else stays the same object.
@@ -54,20 +54,20 @@ function makeNodes<B extends GraphBlock>(graph: Graph<B>, last: readonly Node[])
 			graph: graph as unknown as Graph<GraphBlock>, // it is only looked at there
 			block,
 			note,
-			look: getLook(block, note),
+			content: describeContent(block, note),
 			problem: problem?.block === block ? problem : null,
 		};
 		const node = known.get(id);
 		const old = node?.data as BlockData | undefined;
-		const place = graph.getPlace(block);
+		const position = graph.getPosition(block);
 		const isSame =
 			old?.block === block &&
-			old.look === data.look &&
+			old.content === data.content &&
 			old.problem === data.problem &&
 			node?.selected === selected.has(block) &&
-			node.position.x === place.x &&
-			node.position.y === place.y;
-		return isSame ? node! : { ...node, id, type: "block", position: place, data, selected: selected.has(block) };
+			node.position.x === position.x &&
+			node.position.y === position.y;
+		return isSame ? node! : { ...node, id, type: "block", position, data, selected: selected.has(block) };
 	});
 }
 
@@ -119,7 +119,7 @@ const settings: ReactFlowProps = {
 function followGestures<B extends GraphBlock>(
 	graph: Graph<B>,
 	setNodes: Dispatch<SetStateAction<Node[]>>,
-	drop: (end: LooseEnd<B>, place: BlockPosition) => void,
+	drop: (end: LooseEnd<B>, position: BlockPosition) => void,
 ): ReactFlowProps {
 	const find = (id: string | null) => graph.blocks.find((block) => toKey(block) === id);
 	const toWire = ({ source, sourceHandle, target, targetHandle }: Connection | Edge): Wire<B> | null => {
@@ -128,8 +128,8 @@ function followGestures<B extends GraphBlock>(
 	};
 	/** Where the user has put blocks, until he lets go of them, or of an arrow key. */
 	const moved = new Map<B, BlockPosition>();
-	const keepPlaces = () => {
-		const changed = [...moved].filter(([block, { x, y }]) => graph.getPlace(block).x !== x || graph.getPlace(block).y !== y);
+	const savePositions = () => {
+		const changed = [...moved].filter(([block, { x, y }]) => graph.getPosition(block).x !== x || graph.getPosition(block).y !== y);
 		moved.clear();
 		if (changed.length > 0) {
 			graph.move(new Map(changed));
@@ -172,9 +172,9 @@ function followGestures<B extends GraphBlock>(
 				graph.select([], [id]);
 			}
 		},
-		onNodeDragStop: keepPlaces,
-		onSelectionDragStop: keepPlaces,
-		onKeyUp: keepPlaces,
+		onNodeDragStop: savePositions,
+		onSelectionDragStop: savePositions,
+		onKeyUp: savePositions,
 		onConnect(connection) {
 			const wire = toWire(connection);
 			if (wire) {
@@ -196,11 +196,11 @@ function followGestures<B extends GraphBlock>(
 }
 
 /** From farther away texts can't be read and plugs can't be caught, and painting them costs most of each step of a drag. */
-const leastZoom = 0.25;
+const minZoom = 0.25;
 
 /** Lets all blocks know by one mark whether they are seen from far away. */
 function Distance({ surface }: { surface: RefObject<HTMLElement | null> }) {
-	const isFar = useViewportStore(({ transform }) => transform[2] < leastZoom);
+	const isFar = useViewportStore(({ transform }) => transform[2] < minZoom);
 	useLayoutEffect(() => void surface.current?.toggleAttribute("data-far", isFar), [surface, isFar]);
 	return null;
 }
@@ -238,7 +238,7 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 		});
 	}, [graph]);
 	const gestures = useMemo(
-		() => followGestures(graph, setNodes, (end, place) => setSearch({ ...place, query: "", isFinding: false, end })),
+		() => followGestures(graph, setNodes, (end, position) => setSearch({ ...position, query: "", isFinding: false, end })),
 		[graph],
 	);
 	const closeSearch = useCallback(() => setSearch(null), []);
@@ -249,7 +249,7 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 
 	const showBlock = useCallback(
 		(block: B) => {
-			const { x, y } = graph.getPlace(block);
+			const { x, y } = graph.getPosition(block);
 			graph.select([block]);
 			void flow?.setCenter(x + blockWidth / 2, y + getBlockHeight(block) / 2, { zoom: Math.max(flow.getZoom(), 0.8) });
 		},
@@ -267,7 +267,7 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 				const { left, top, right, bottom } = surface.current!.getBoundingClientRect();
 				const [from, to] = [flow!.screenToFlowPosition({ x: left, y: top }), flow!.screenToFlowPosition({ x: right, y: bottom })];
 				const room = graph.findRoom(from, to, getBlockHeight(block.make()));
-				graph.add(block, room ?? graph.findPlaceBelow(graph.blocks));
+				graph.add(block, room ?? graph.findPositionBelow(graph.blocks));
 				if (!room) {
 					showBlock(graph.selected[0]!); // just added
 				}
@@ -304,9 +304,9 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 					kind: group,
 					keywords: [block.title],
 					choose() {
-						const place = flow?.screenToFlowPosition({ x, y }) ?? { x, y };
+						const position = flow?.screenToFlowPosition({ x, y }) ?? { x, y };
 						// What it gives comes out at its right side.
-						graph.add(block, end?.isInput ? { ...place, x: place.x - blockWidth } : place, end);
+						graph.add(block, end?.isInput ? { ...position, x: position.x - blockWidth } : position, end);
 					},
 				}));
 	return (

@@ -28,7 +28,7 @@ import { GraphView, type GraphViewHandle } from "./view.tsx";
 interface GraphWindowProps<B extends GraphBlock> {
 	title: string;
 	rootUrl: string | undefined;
-	file: Pick<AssetFileOptions<PlainRecord>, "path" | "savedNotice" | "news">;
+	file: Pick<AssetFileOptions<PlainRecord>, "path" | "savedNotice" | "broadcast">;
 	graph: Graph<B>;
 	/** The fields of a block. */
 	getRows(block: B): Row<B, null>[];

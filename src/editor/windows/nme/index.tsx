@@ -17,7 +17,7 @@ export default function NodeMaterialEditorWindow({ filePath, rootUrl = "" }: Edi
 			graph={graph}
 			getRows={(block) => getMaterialRows(graph, scene, block)}
 			preview={<MaterialPreview graph={graph} rootUrl={rootUrl} />}
-			file={{ path: filePath, savedNotice: "Material saved", news: "material" }}
+			file={{ path: filePath, savedNotice: "Material saved", broadcast: "material" }}
 		/>
 	);
 }

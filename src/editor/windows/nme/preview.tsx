@@ -26,7 +26,7 @@ const shapes = {
 type ShapeName = keyof typeof shapes;
 
 /** A plain sky above a dark ground with a bright window in it: enough for metal and glass to look like themselves. */
-function makeSurroundings(scene: Scene): HDRCubeTexture {
+function makeEnvironment(scene: Scene): HDRCubeTexture {
 	const [width, height] = [64, 32];
 	const header = `#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y ${height} +X ${width}\n`;
 	const pixels = new Uint8Array(width * height * 4);
@@ -43,20 +43,20 @@ function makeSurroundings(scene: Scene): HDRCubeTexture {
 
 export function MaterialPreview({ graph, rootUrl }: { graph: Graph<NodeMaterialBlock>; rootUrl: string }) {
 	const [shape, setShape] = useState<ShapeName>("Ball");
-	const stage = useMemo(() => ({ meshes: [] as Mesh[] }), []);
+	const shown = useMemo(() => ({ meshes: [] as Mesh[] }), []);
 	const fill = useMemo(
 		() => (scene: Scene) => {
 			new ArcRotateCamera("camera", -1.2, 1.1, 200, Vector3.Zero(), scene).attachControl(true);
 			lightAssetScene(scene, null, "");
-			scene.environmentTexture = makeSurroundings(scene);
-			const worn = new NodeMaterial("preview", scene);
-			stage.meshes = Object.values(shapes).map((make) => make(scene));
-			for (const [index, mesh] of stage.meshes.entries()) {
-				mesh.material = worn;
+			scene.environmentTexture = makeEnvironment(scene);
+			const material = new NodeMaterial("preview", scene);
+			shown.meshes = Object.values(shapes).map((make) => make(scene));
+			for (const [index, mesh] of shown.meshes.entries()) {
+				mesh.material = material;
 				mesh.isVisible = index === 0;
 			}
 			const setValues = () => {
-				const shown = new Map(worn.attachedBlocks.map((block) => [block.id, block]));
+				const shown = new Map(material.attachedBlocks.map((block) => [block.id, block]));
 				for (const { id, value, type } of graph.blocks) {
 					const block = shown.get(id);
 					if (block?.type === type) {
@@ -64,32 +64,32 @@ export function MaterialPreview({ graph, rootUrl }: { graph: Graph<NodeMaterialB
 					}
 				}
 			};
-			const wear = (record: PlainRecord) => {
-				const former = worn.getActiveTextures();
-				worn.parseSerializedObject(record, rootUrl);
-				worn.build();
-				for (const texture of former.filter((texture) => !worn.hasTexture(texture))) {
+			const readGraph = (record: PlainRecord) => {
+				const former = material.getActiveTextures();
+				material.parseSerializedObject(record, rootUrl);
+				material.build();
+				for (const texture of former.filter((texture) => !material.hasTexture(texture))) {
 					texture.dispose();
 				}
 			};
 			let lastGood: PlainRecord | null = null;
 			const build = async (isLate: () => boolean) => {
 				const record = graph.collect();
-				wear(record);
+				readGraph(record);
 				try {
-					await worn.forceCompilationAsync(stage.meshes[0]!); // one of each shape
+					await material.forceCompilationAsync(shown.meshes[0]!); // one of each shape
 					lastGood = record;
-					return worn.risk;
+					return material.risk;
 				} catch (error) {
 					if (lastGood && !isLate()) {
-						wear(lastGood);
+						readGraph(lastGood);
 					}
 					throw error;
 				}
 			};
 			scene.onDisposeObservable.addOnce(followGraph(graph, build, setValues));
 		},
-		[graph, rootUrl, stage],
+		[graph, rootUrl, shown],
 	);
 	return (
 		<div className="relative size-full">
@@ -102,7 +102,7 @@ export function MaterialPreview({ graph, rootUrl }: { graph: Graph<NodeMaterialB
 						variant={name === shape ? "secondary" : "ghost"}
 						aria-pressed={name === shape}
 						onClick={() => {
-							for (const mesh of stage.meshes) {
+							for (const mesh of shown.meshes) {
 								mesh.isVisible = mesh.name === name;
 							}
 							setShape(name);

@@ -15,7 +15,7 @@ const newBlocks: Record<string, NewBlock<NodeParticleBlock>[]> = {
 };
 
 /** A picture that is chosen takes the place of the one in the file. Taken away again, it leaves that one. */
-class Picture {
+class BlockImage {
 	constructor(
 		private readonly _block: NodeParticleBlock,
 		private readonly _embedded = _block.textureDataUrl,
@@ -31,13 +31,13 @@ class Picture {
 	}
 }
 
-const pictures = new WeakMap<NodeParticleBlock, Picture>();
+const images = new WeakMap<NodeParticleBlock, BlockImage>();
 
 /** One for each block: an undo writes into it. */
-function getPicture(block: NodeParticleBlock): Picture {
-	const picture = pictures.get(block) ?? new Picture(block);
-	pictures.set(block, picture);
-	return picture;
+function getImage(block: NodeParticleBlock): BlockImage {
+	const image = images.get(block) ?? new BlockImage(block);
+	images.set(block, image);
+	return image;
 }
 
 export const makeEffectGraph = (): Graph<NodeParticleBlock> =>
@@ -54,7 +54,7 @@ export const getEffectRows = (graph: Graph<NodeParticleBlock>, block: NodePartic
 	...getCommonRows<NodeParticleBlock>(),
 	...getValueRows(graph, block, Object.values(valueTypes)),
 	on(
-		(block: NodeParticleBlock) => (block.isTexture ? getPicture(block) : null),
+		(block: NodeParticleBlock) => (block.isTexture ? getImage(block) : null),
 		[{ kind: "asset", label: "Picture", property: "url", assetType: "image" }],
 	),
 ];

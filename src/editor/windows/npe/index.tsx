@@ -13,7 +13,7 @@ export default function NodeParticleEditorWindow({ filePath, rootUrl = "" }: Edi
 			graph={graph}
 			getRows={(block) => getEffectRows(graph, block)}
 			preview={<EffectPreview graph={graph} rootUrl={rootUrl} />}
-			file={{ path: filePath, savedNotice: "Particle System saved", news: "particle-system" }}
+			file={{ path: filePath, savedNotice: "Particle System saved", broadcast: "particle-system" }}
 		/>
 	);
 }

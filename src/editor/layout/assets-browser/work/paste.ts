@@ -13,7 +13,7 @@ export async function copySelected(browser: EditorAssetsBrowser): Promise<void> 
 	await system.writeClipboard(browser.copiedFiles.map((path) => paths.relative(folder, path)).join("\n"));
 }
 
-const takeTurn = createLimiter(1);
+const limit = createLimiter(1);
 
 /** Copies files into the browsed folder. Folders and taken names are left out. */
 export async function pasteFiles(browser: EditorAssetsBrowser): Promise<void> {
@@ -21,7 +21,7 @@ export async function pasteFiles(browser: EditorAssetsBrowser): Promise<void> {
 	const { copiedFiles } = browser;
 	if (browsedPath && copiedFiles.length > 0) {
 		// A key that is held asks again before the first copy is there.
-		await takeTurn(() => pasteInto(browser, browsedPath, copiedFiles));
+		await limit(() => pasteInto(browser, browsedPath, copiedFiles));
 		await browser.refresh();
 	}
 }

@@ -53,10 +53,10 @@ function computeYScale(view: CurvesView, track: CinematicTrack | null, height: n
 	view.scaledTrack = track;
 	const keys = (track && getCurve(track)?.keys) ?? [];
 	const numbers = keys.length < 2 ? [] : keys.flatMap((key) => getEditableProperties(getCinematicValues(key).at(-1)!, "value"));
-	const largest = numbers
+	const max = numbers
 		.filter(({ property }) => !view.hiddenChannels.has(property))
-		.reduce((largest, channel) => Math.max(largest, Math.abs(getEditablePropertyValue(channel))), 0);
-	view.yScale = largest > 0 ? height / (4 * largest) : 1;
+		.reduce((max, channel) => Math.max(max, Math.abs(getEditablePropertyValue(channel))), 0);
+	view.yScale = max > 0 ? height / (4 * max) : 1;
 }
 
 export function CinematicEditorCurves({ session }: { session: CinematicSession }) {

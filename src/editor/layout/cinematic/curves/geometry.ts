@@ -58,7 +58,7 @@ interface Ends {
 }
 
 /** Two keys on one frame have no slope; this one is steep enough. */
-const shortest = 0.000001;
+const minDuration = 0.000001;
 
 /** The control points lie at the thirds of the way, so that the curve is the graph of what is played. */
 export function convertKeysToBezier({
@@ -70,7 +70,7 @@ export function convertKeysToBezier({
 	inTangent,
 }: Ends): Record<"p0" | "p1" | "c1" | "c2", Point> {
 	const span = frame2 - frame1;
-	const slope = (value2 - value1) / (span || shortest);
+	const slope = (value2 - value1) / (span || minDuration);
 	const third = span / 3;
 	return {
 		p0: { x: frame1, y: value1 },
@@ -102,7 +102,7 @@ export function getSegment(start: End, end: End, yScale: number) {
 }
 
 export function convertBezierToTangents({ p0, p1, c1, c2 }: { p0: Point; p1: Point; c1?: Point; c2?: Point }): Ends {
-	const span = p1.x - p0.x || shortest;
+	const span = p1.x - p0.x || minDuration;
 	const slope = (p1.y - p0.y) / span;
 	const toTangent = (tangent: number) => (Number.isFinite(tangent) ? tangent : slope);
 	return {

@@ -38,8 +38,8 @@ interface SegmentProps extends Scales {
 export function CinematicEditorPropertyCurve(props: SegmentProps) {
 	const { zoom, height, yScale, color, start, end, hasFirstPoint, hasHandles } = props;
 	const bezier = getSegment(start, end, yScale);
-	const place = ({ x, y }: Point): Point => ({ x, y: valueToSVGY(y, height) });
-	const [p0, p1, c1, c2] = [bezier.p0, bezier.p1, bezier.c1, bezier.c2].map(place) as [Point, Point, Point, Point];
+	const toPoint = ({ x, y }: Point): Point => ({ x, y: valueToSVGY(y, height) });
+	const [p0, p1, c1, c2] = [bezier.p0, bezier.p1, bezier.c1, bezier.c2].map(toPoint) as [Point, Point, Point, Point];
 	const sides = [
 		{ name: "out", own: start, from: p0, to: c1 },
 		{ name: "in", own: end, from: p1, to: c2 },
@@ -53,8 +53,8 @@ export function CinematicEditorPropertyCurve(props: SegmentProps) {
 				strokeWidth={2 / zoom}
 				className="pointer-events-none"
 			/>
-			{hasFirstPoint && <CinematicEditorPropertyPoint {...props} end={start} place={p0} />}
-			<CinematicEditorPropertyPoint {...props} place={p1} />
+			{hasFirstPoint && <CinematicEditorPropertyPoint {...props} end={start} point={p0} />}
+			<CinematicEditorPropertyPoint {...props} point={p1} />
 			{sides.map(
 				({ name, own, from, to }) =>
 					hasHandles &&
@@ -124,7 +124,7 @@ function dragHandle(event: PointerEvent, props: SegmentProps, side: "in" | "out"
 }
 
 /** The whole key moves in time, and this channel in its value. */
-function CinematicEditorPropertyPoint({ session, track, end, zoom, yScale, place, editedKey }: SegmentProps & { place: Point }) {
+function CinematicEditorPropertyPoint({ session, track, end, zoom, yScale, point, editedKey }: SegmentProps & { point: Point }) {
 	const { key, half, value } = end;
 	const press = (event: PointerEvent) => {
 		event.stopPropagation();
@@ -157,8 +157,8 @@ function CinematicEditorPropertyPoint({ session, track, end, zoom, yScale, place
 	};
 	return (
 		<circle
-			cx={place.x}
-			cy={place.y}
+			cx={point.x}
+			cy={point.y}
 			r={10 / zoom}
 			fill="var(--primary)"
 			stroke={key === editedKey ? "orange" : "none"}

@@ -16,7 +16,7 @@ const key = (frame: number, value: unknown) => ({ type: "key", frame, value });
 
 const walk = { type: "group", frame: 60, speed: 1, startFrame: 0, endFrame: 60 };
 
-function openFilm(tracks: PlainRecord[]) {
+function openCinematic(tracks: PlainRecord[]) {
 	const window = createSelectingEditor();
 	new AnimationGroup("Walk", window.scene);
 	Object.assign(MeshBuilder.CreateBox("wall", {}, window.scene), { id: "wall" });
@@ -35,7 +35,7 @@ function moveAllFrom(session: CinematicSession, frame: number, frames: number): 
 }
 
 test("with all later keys go the fades of weight and loudness", () => {
-	const { session } = openFilm([
+	const { session } = openCinematic([
 		{ animationGroup: "Walk", animationGroups: [walk], animationGroupWeight: [key(0, 0), key(60, 0), key(120, 1)] },
 		{ sounds: [], soundVolume: [key(30, 1), key(90, 0)] },
 	]);
@@ -62,7 +62,7 @@ test.each([
 	[
 		"the effect of another camera",
 		{ defaultRenderingPipeline: true, propertyPath: "imageProcessing.exposure" },
-		({ scene, editor }: ReturnType<typeof openFilm>) => {
+		({ scene, editor }: ReturnType<typeof openCinematic>) => {
 			scene.activeCamera = new FreeCamera("shot", Vector3.Zero(), scene);
 			createDefaultRenderingPipeline(editor);
 			onCameraSwitchedObservable.notify();
@@ -71,14 +71,14 @@ test.each([
 	[
 		"a material that is still to come",
 		{ node: "wall", propertyPath: "material.alpha" },
-		({ scene }: ReturnType<typeof openFilm>) => {
+		({ scene }: ReturnType<typeof openCinematic>) => {
 			scene.getMeshById("wall")!.material = new StandardMaterial("paint", scene);
 			onEditedObservable.notify({ isShown: false });
 		},
 	],
 ])("with all later keys go those that fade %s", (_, target, bring) => {
 	const fade = { ...target, keyFrameAnimations: [key(0, 0), key(30, 1), cut(60), key(90, 1)] };
-	const window = openFilm([{ animationGroup: "Walk", animationGroups: [walk] }, fade]);
+	const window = openCinematic([{ animationGroup: "Walk", animationGroups: [walk] }, fade]);
 	const { session } = window;
 	const readFrames = () => session.collect().tracks[1].keyFrameAnimations.map(({ frame, key1 }: PlainRecord) => frame ?? key1.frame);
 	const isThere = () => session.cinematic.tracks[1]?.keyFrameAnimations?.length === 4;

@@ -45,16 +45,16 @@ export class KeysMove {
 		const ends = new Map([...this._starts.keys()].map((key) => [key, getKeyFrame(key)]));
 		const { _first: first, _frames: frames } = this;
 		const missing = this._isAll
-			? moveMissingKeys(this._session.film, (frame) => (frame < first ? frame : toWholeFrame(frame + frames)))
+			? moveMissingKeys(this._session.document, (frame) => (frame < first ? frame : toWholeFrame(frame + frames)))
 			: null;
 		let putBack = () => {};
 		const redo = () => {
-			this._place(ends);
+			this._setFrames(ends);
 			missing?.redo();
 			putBack = sortKeys(cinematic.tracks);
 		};
 		const undo = () => {
-			this._place(this._starts);
+			this._setFrames(this._starts);
 			missing?.undo();
 			putBack();
 		};
@@ -62,10 +62,10 @@ export class KeysMove {
 	}
 
 	cancel(): void {
-		this._place(this._starts);
+		this._setFrames(this._starts);
 	}
 
-	private _place(frames: ReadonlyMap<AnyCinematicKey, number>): void {
+	private _setFrames(frames: ReadonlyMap<AnyCinematicKey, number>): void {
 		for (const [key, frame] of frames) {
 			setKeyFrame(key, frame);
 		}

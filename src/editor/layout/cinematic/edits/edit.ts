@@ -3,14 +3,14 @@ import type { StepSource } from "../../../../tools/undoredo.ts";
 import { runListedEdit } from "../../../edits/edit.ts";
 import type { CinematicSession } from "../session.ts";
 
-// All edits of a film go through here. Each is one step of the window's history, which passes over it once the tab is closed.
+// All edits of a cinematic go through here. Each is one step of the window's history, which passes over it once the tab is closed.
 
 export interface CinematicEdit {
 	redo(): void;
 	undo(): void;
 }
 
-/** Whether the scene shows the film anew: at the edit as well as at its undo and redo, or only at those. */
+/** Whether the scene shows the cinematic anew: at the edit as well as at its undo and redo, or only at those. */
 type Shows = "never" | "always" | "afterwards";
 
 export function editCinematic(session: CinematicSession, edit: CinematicEdit, shows: Shows = "never"): void {
@@ -34,7 +34,7 @@ export function makeSteps(
 			if (isShown()) {
 				session.updateTracksAtCurrentTime();
 			} else if (session.cinematic.tracks.length < length) {
-				session.renewPicture();
+				session.refreshPreview();
 			}
 		}
 	};

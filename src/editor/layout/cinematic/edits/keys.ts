@@ -100,7 +100,7 @@ export function addEventKey(session: CinematicSession, { keyFrameEvents }: Cinem
 export function addAnimationGroupKey(session: CinematicSession, { animationGroup, animationGroups }: CinematicTrack, at: number): void {
 	if (animationGroup && animationGroups) {
 		const { from, to, targetedAnimations } = animationGroup;
-		// Models come with other rates, too. In the film they move as fast as by themselves.
+		// Models come with other rates, too. In the cinematic they move as fast as by themselves.
 		const rate = targetedAnimations[0]?.animation.framePerSecond || framesPerSecond;
 		const speed = Number((rate / framesPerSecond).toFixed(3));
 		const key: CinematicGroup = { type: "group", frame: toWholeFrame(at), speed, startFrame: from, endFrame: to };

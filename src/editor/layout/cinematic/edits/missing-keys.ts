@@ -9,11 +9,11 @@ import type { CinematicEdit } from "./edit.ts";
  * Moves the keys of properties that the scene lacks at present, such as those of an effect that this camera doesn't have: only the
  * records of the file hold them. Undo and redo also find them where they were read since.
  */
-export function moveMissingKeys(film: CinematicDocument, toFrame: (frame: number) => number): CinematicEdit {
-	const { tracks, stored } = film.unread;
+export function moveMissingKeys(document: CinematicDocument, toFrame: (frame: number) => number): CinematicEdit {
+	const { tracks, stored } = document.unread;
 	const edits = [...tracks.map(({ kept }) => kept), ...stored.values()]
 		.filter(({ record, missing }) => missing.includes("keyFrameAnimations") && Array.isArray(record?.keyFrameAnimations))
-		.map((kept) => moveStoredKeys(film, kept, toFrame));
+		.map((kept) => moveStoredKeys(document, kept, toFrame));
 	const run = (step: keyof CinematicEdit) => () => {
 		for (const edit of edits) {
 			edit[step]();

@@ -1,7 +1,7 @@
 import type { CinematicTrack, CinematicValueKey } from "korvale-editor-tools";
 import { runEdit } from "../../../edits/edit.ts";
 import { removeFrom, takeOutOf } from "../../../edits/list-order.ts";
-import { copyValue, isTurnedByQuaternion, readAnimatedValue, turnByAngles } from "../../../timeline/animated-value.ts";
+import { copyValue, isTurnedByQuaternion, readAnimatedValue, rotateByEulerAngles } from "../../../timeline/animated-value.ts";
 import type { CinematicSession } from "../session.ts";
 import { findTarget } from "../target.ts";
 import { type CinematicEdit, editCinematic, makeSteps } from "./edit.ts";
@@ -21,7 +21,7 @@ export function removeTrack(session: CinematicSession, track: CinematicTrack): v
 	});
 }
 
-/** A second of film in which the property stays as it is. */
+/** A second of cinematic in which the property stays as it is. */
 const makeFirstKeys = (value: unknown): CinematicValueKey[] => [0, 60].map((frame) => ({ type: "key", frame, value: copyValue(value) }));
 
 export interface PropertyTrackOptions {
@@ -53,15 +53,15 @@ function editTarget(session: CinematicSession, object: object, path: string | un
 		editCinematic(session, edit);
 		return;
 	}
-	let turnBack = () => {};
+	let undoRotation = () => {};
 	const steps = makeSteps(session, {
 		redo() {
-			turnBack = turnByAngles(object, path);
+			undoRotation = rotateByEulerAngles(object, path);
 			edit.redo();
 		},
 		undo() {
 			edit.undo();
-			turnBack();
+			undoRotation();
 		},
 	});
 	runEdit({ objects: [object], ...steps });
@@ -83,9 +83,9 @@ export function setTrackTarget(session: CinematicSession, track: CinematicTrack,
 
 export function setTrackProperty(session: CinematicSession, track: CinematicTrack, object: object, path: string): void {
 	const { propertyPath, keyFrameAnimations } = track;
-	const turnBack = turnByAngles(object, path);
+	const undoRotation = rotateByEulerAngles(object, path);
 	const keys = makeFirstKeys(readAnimatedValue(object, path));
-	turnBack();
+	undoRotation();
 	const edit = {
 		redo: () => Object.assign(track, { propertyPath: path, keyFrameAnimations: keys }),
 		undo: () => Object.assign(track, { propertyPath, keyFrameAnimations }),

@@ -27,7 +27,7 @@ export function openRenderDialog(session: CinematicSession, type: RenderType): v
 		return;
 	}
 	const range = getTypedRange(session, last);
-	const lacking = listWithoutEffect(session.film);
+	const lacking = listWithoutEffect(session.document);
 	openLayer(({ close }) => ({
 		title: "Render cinematic",
 		asChild: true,

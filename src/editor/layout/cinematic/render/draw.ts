@@ -17,7 +17,7 @@ export interface VideoFrames {
 }
 
 /** Something that never comes must not hold up a video. */
-const mostAttempts = 5;
+const maxAttempts = 5;
 
 /** Waits no longer than the user: a drawing that was killed never answers. */
 export function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
@@ -30,10 +30,10 @@ export function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<
 }
 
 /** The window shows how far it is, and hears its user. A minimized one has no frames. */
-const takeBreath = () => Promise.race([waitNextAnimationFrame(), wait(50)]);
+const yieldToWindow = () => Promise.race([waitNextAnimationFrame(), wait(50)]);
 
 /**
- * Draws the film frame by frame. Each one lacks nothing, however long that takes. Afterwards the scene and its picture are as
+ * Draws the cinematic frame by frame. Each one lacks nothing, however long that takes. Afterwards the scene and its picture are as
  * before.
  */
 export async function drawFrames(session: CinematicSession, scene: Scene, frames: VideoFrames): Promise<void> {
@@ -50,7 +50,7 @@ export async function drawFrames(session: CinematicSession, scene: Scene, frames
 		scene.isStill = false;
 		scene.getEngine().renderer?.holdVelocity?.(scene, false);
 		scene.useConstantAnimationDeltaTime = wasConstant;
-		session.picture.endRendering();
+		session.preview.endRendering();
 		preview.setFixedDimensions(fixedDimensions);
 		preview.setRenderScene(true);
 	}
@@ -60,9 +60,9 @@ async function drawAll(session: CinematicSession, scene: Scene, frames: VideoFra
 	const { from, to, signal, onProgress } = frames;
 	const losses = scene.getEngine().renderer?.contextLosses;
 	/** Whoever saves the scene meanwhile finds it at rest. */
-	const awaitTurn = async () => {
-		while (session.picture.isHeldBack) {
-			await takeBreath();
+	const awaitRelease = async () => {
+		while (session.preview.isHeldBack) {
+			await yieldToWindow();
 		}
 		signal.throwIfAborted();
 		if (scene.isDisposed) {
@@ -72,17 +72,17 @@ async function drawAll(session: CinematicSession, scene: Scene, frames: VideoFra
 			throw new Error("The graphics card was reset");
 		}
 	};
-	await awaitTurn();
-	const showFrame = session.picture.beginRendering(scene);
+	await awaitRelease();
+	const showFrame = session.preview.beginRendering(scene);
 	await scene.whenReadyAsync();
 	for (let frame = from; frame < to; frame++) {
-		await awaitTurn();
+		await awaitRelease();
 		showFrame(frame);
-		await drawFrame(scene, frames, awaitTurn);
+		await drawFrame(scene, frames, awaitRelease);
 		onProgress((frame - from + 1) / (to - from));
-		await takeBreath();
+		await yieldToWindow();
 	}
-	await awaitTurn();
+	await awaitRelease();
 }
 
 /** After a loss some browsers go on showing a canvas, yet every copy of it is empty: the whole video would be black. */
@@ -92,7 +92,7 @@ function isEmpty(canvas: HTMLCanvasElement): boolean {
 	return copy.getImageData(0, 0, 16, 9).data.every((value) => value === 0);
 }
 
-async function drawFrame(scene: Scene, { width, height, take }: VideoFrames, awaitTurn: () => Promise<void>): Promise<void> {
+async function drawFrame(scene: Scene, { width, height, take }: VideoFrames, awaitRelease: () => Promise<void>): Promise<void> {
 	const { renderer } = scene.getEngine();
 	let taken: Promise<void> | null = null;
 	// However many pictures it takes, all show one moment.
@@ -101,10 +101,10 @@ async function drawFrame(scene: Scene, { width, height, take }: VideoFrames, awa
 		if (attempt > 1) {
 			scene.isStill = true;
 			await scene.whenReadyAsync();
-			await awaitTurn();
+			await awaitRelease();
 		}
 		drawWithoutHelpers(scene, { width, height }, (canvas) => {
-			if (!renderer?.isBehind || attempt === mostAttempts) {
+			if (!renderer?.isBehind || attempt === maxAttempts) {
 				if (renderer?.contextLosses && isEmpty(canvas)) {
 					throw new Error(
 						"Since the graphics card was reset, the browser gives no pictures away. Save your work and start the application anew",

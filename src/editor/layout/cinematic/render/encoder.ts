@@ -4,7 +4,7 @@ import { BufferTarget, EncodedPacket, EncodedVideoPacketSource, Output, WebMOutp
 const rate = 60;
 const framesPerChunk = 60;
 /** Frames that wait for the encoder. A 4K frame takes 30 MB. */
-const mostWaiting = 4;
+const maxWaiting = 4;
 
 interface Chunk {
 	encoder: VideoEncoder;
@@ -69,7 +69,7 @@ export class VideoChunks {
 			const { encoder } = await this._chunk;
 			this._check();
 			encoder.encode(frame, { keyFrame: index % 30 === 0 });
-			while (encoder.encodeQueueSize > mostWaiting && !this._failure) {
+			while (encoder.encodeQueueSize > maxWaiting && !this._failure) {
 				await new Promise<void>((resolve) => {
 					// One that has failed takes no more.
 					this._wake = resolve;

@@ -205,7 +205,7 @@ const showOverlay = (work: Work) =>
 		title: "Rendering cinematic...",
 		asChild: true,
 		body: (
-			// It has the keyboard: the space bar, which plays a film, would press "Cancel" otherwise.
+			// It has the keyboard: the space bar, which plays a cinematic, would press "Cancel" otherwise.
 			<div data-first tabIndex={-1} className="flex flex-col items-center gap-4 outline-none">
 				<SpinnerUIComponent width={64} />
 				<WorkProgress work={work} className="w-64" />

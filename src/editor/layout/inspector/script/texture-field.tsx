@@ -65,12 +65,12 @@ function makeTexture(record: unknown, scene: Scene): BaseTexture | null {
 }
 
 /** A slot for a texture that a script gets. */
-export function ScriptTextureField({ saved, scene, ...look }: ScriptTextureFieldProps) {
+export function ScriptTextureField({ saved, scene, ...options }: ScriptTextureFieldProps) {
 	const [shown] = useState(() => new ShownTexture(saved, scene));
 	useEffect(() => () => shown.end(), [shown]);
 	return (
 		<EditorInspectorTextureField
-			{...look}
+			{...options}
 			object={shown}
 			property="texture"
 			scene={scene}

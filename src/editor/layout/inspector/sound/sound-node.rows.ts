@@ -6,15 +6,15 @@ import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
 import { SoundFile } from "./sound-file.tsx";
 
-const isPlaced = (node: SoundNode) => node.sound?.spatial != null;
+const isSpatial = (node: SoundNode) => node.sound?.spatial != null;
 
-const placeRows: Row<SoundNode>[] = [
-	{ kind: "switch", label: "Auto Update Spatial", property: "autoUpdateSpatial", when: isPlaced },
+const spatialRows: Row<SoundNode>[] = [
+	{ kind: "switch", label: "Auto Update Spatial", property: "autoUpdateSpatial", when: isSpatial },
 	{
 		kind: "list",
 		label: "Distance Model",
 		property: "distanceModel",
-		when: isPlaced,
+		when: isSpatial,
 		items: [
 			{ text: "Linear", value: "linear" },
 			{ text: "Inverse", value: "inverse" },
@@ -25,13 +25,13 @@ const placeRows: Row<SoundNode>[] = [
 		kind: "list",
 		label: "Panning Model",
 		property: "panningModel",
-		when: isPlaced,
+		when: isSpatial,
 		items: [
 			{ text: "HRTF", value: "HRTF" },
 			{ text: "Equal Power", value: "equalpower" },
 		],
 	},
-	{ kind: "number", label: "Max Distance", property: "maxDistance", min: 0, max: 1e8, step: 1, when: isPlaced },
+	{ kind: "number", label: "Max Distance", property: "maxDistance", min: 0, max: 1e8, step: 1, when: isSpatial },
 ];
 
 export const inspector: ObjectInspector<SoundNode> = {
@@ -47,7 +47,7 @@ export const inspector: ObjectInspector<SoundNode> = {
 				{ kind: "component", component: SoundFile },
 				{ kind: "number", label: "Volume", property: "volume", min: 0, max: 1, step: 0.01, when: (node) => node.sound !== null },
 				{ kind: "switch", label: "Spatial", property: "isSpatial", when: (node) => node.sound !== null },
-				...placeRows,
+				...spatialRows,
 			],
 		},
 	],

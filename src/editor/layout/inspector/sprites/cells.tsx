@@ -10,15 +10,15 @@ import { type SpriteDragPayload, spriteDragType } from "../../../dragged.ts";
 
 /** One cell of a sheet, as large as fits into a square of this many pixels. */
 export function CellImage({ texture, cell, size }: { texture: BaseTexture | null; cell: SheetCell; size: number }) {
-	const address = texture && getAssetPath(texture.name);
-	if (!address) {
+	const path = texture && getAssetPath(texture.name);
+	if (!path) {
 		return null;
 	}
 	const scale = size / Math.max(cell.w, cell.h);
 	return (
 		<span className="relative block overflow-hidden" style={{ width: cell.w * scale, height: cell.h * scale }}>
 			<img
-				src={address}
+				src={path}
 				alt=""
 				draggable={false}
 				className="absolute max-w-none origin-top-left"

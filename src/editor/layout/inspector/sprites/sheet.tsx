@@ -43,13 +43,13 @@ export function Sheet({ editor, object: node }: SheetProps) {
 				<ToggleGroupItem value="unpacked">Unpacked</ToggleGroupItem>
 				<ToggleGroupItem value="packed">Packed</ToggleGroupItem>
 			</ToggleGroup>
-			{isPacked ? <Atlas editor={editor} object={node} /> : <Picture editor={editor} object={node} />}
+			{isPacked ? <Atlas editor={editor} object={node} /> : <SheetImage editor={editor} object={node} />}
 			{node.spriteManager && isPacked === (node.atlasJsonRelativePath !== null) && <SheetCells node={node} manager={node.spriteManager} />}
 		</Searched>
 	);
 }
 
-function Picture({ editor, object: node }: SheetProps) {
+function SheetImage({ editor, object: node }: SheetProps) {
 	const change = (texture: BaseTexture | null) => {
 		if (texture === node.spritesheet) {
 			return;

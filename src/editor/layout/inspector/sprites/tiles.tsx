@@ -33,12 +33,12 @@ function addTile(node: SpriteMapNode): Tile {
 
 /** The last one stays. */
 function removeTile(node: SpriteMapNode, tile: Tile): void {
-	const place = node.tiles.indexOf(tile);
-	if (place >= 0 && node.tiles.length > 1) {
+	const index = node.tiles.indexOf(tile);
+	if (index >= 0 && node.tiles.length > 1) {
 		editTiles(
 			node,
-			() => node.tiles.splice(place, 1),
-			() => node.tiles.splice(place, 0, tile),
+			() => node.tiles.splice(index, 1),
+			() => node.tiles.splice(index, 0, tile),
 		);
 	}
 }
@@ -65,12 +65,12 @@ export function Tiles({ editor, object: node }: { editor: EditorWindow; object: 
 	const getRows = (tile: Tile): RowsOf<Tile> => {
 		const { stageSize, layerCount } = node.spriteMap!.options; // else there is no list
 		const show = () => node.updateTile(tile);
-		const place = { kind: "vector", min: 0, max: stageSize.asArray(), step: 1, follow: show } as const;
+		const cellOptions = { kind: "vector", min: 0, max: stageSize.asArray(), step: 1, follow: show } as const;
 		return [
 			{ kind: "text", label: "Name", property: "name", follow: redraw },
-			{ ...place, label: "Position", property: "position" },
-			{ ...place, label: "Repeat Count", property: "repeatCount" },
-			{ ...place, label: "Repeat Offset", property: "repeatOffset" },
+			{ ...cellOptions, label: "Position", property: "position" },
+			{ ...cellOptions, label: "Repeat Count", property: "repeatCount" },
+			{ ...cellOptions, label: "Repeat Offset", property: "repeatOffset" },
 			{ kind: "list", label: "Tile", property: "tile", search: true, items: listFrames(node), follow: show },
 			{
 				kind: "number",

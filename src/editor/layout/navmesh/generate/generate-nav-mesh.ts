@@ -31,19 +31,19 @@ export interface GenerationProgress {
 }
 
 /** Reference nodes stand above the ground or in it. In centimetres, since agents can be as low as one. */
-const leastSearchedHeight = 100;
+const minSearchedHeight = 100;
 
 /** The library counts these cells in a byte: there is no way for whoever is taller, and whoever is wider walks through walls. */
 const limits = [
-	{ name: "walkableHeight", label: "Walkable Height", cells: "Cell Height", most: 255 },
-	{ name: "walkableRadius", label: "Walkable Radius", cells: "Cell Size", most: 127 },
+	{ name: "walkableHeight", label: "Walkable Height", cells: "Cell Height", max: 255 },
+	{ name: "walkableRadius", label: "Walkable Radius", cells: "Cell Size", max: 127 },
 ] as const;
 
 function refuseGiants(parameters: NavigationParameters): void {
-	for (const { name, label, cells, most } of limits) {
+	for (const { name, label, cells, max } of limits) {
 		const count = Math.floor(parameters[name] ?? 0);
-		if (count > most) {
-			throw new Error(`"${label}" is ${count} cells, and there is room for ${most}. With a larger "${cells}" it takes fewer.`);
+		if (count > max) {
+			throw new Error(`"${label}" is ${count} cells, and there is room for ${max}. With a larger "${cells}" it takes fewer.`);
 		}
 	}
 }
@@ -130,7 +130,7 @@ function getKeptAreas(
 	if (!referencePosition) {
 		return areas.filter(({ surface }, index) => index === 0 || surface >= minimumArea);
 	}
-	const halfExtents = { x: agentHeight, y: Math.max(agentHeight, leastSearchedHeight), z: agentHeight };
+	const halfExtents = { x: agentHeight, y: Math.max(agentHeight, minSearchedHeight), z: agentHeight };
 	const { success, nearestRef } = navMeshQuery.findNearestPoly(referencePosition, { halfExtents });
 	return success ? areas.filter(({ refs }) => refs.has(nearestRef >>> 0)) : [];
 }

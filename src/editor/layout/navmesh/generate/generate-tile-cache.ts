@@ -19,7 +19,7 @@ import { createDefaultTileCacheMeshProcess } from "@recast-navigation/generators
 import { endTogether } from "korvale-addons";
 import { Slices } from "../../../../tools/slices.ts";
 import { type MarkTileAreas, rasterizeTileLayers, type TileRun } from "./rasterize-tile.ts";
-import { type Bounds, type GeneratorConfiguration, mostTiles, planTileCache, type TileCachePlan } from "./tile-cache-plan.ts";
+import { type Bounds, type GeneratorConfiguration, maxTiles, planTileCache, type TileCachePlan } from "./tile-cache-plan.ts";
 import { getTilesTriangles, hasMoreTiles, listGround, type TilesTriangles } from "./tiles-triangles.ts";
 
 export interface TileCacheGeneratorOptions {
@@ -35,11 +35,11 @@ export interface TileCacheResult {
 }
 
 /** Milliseconds. */
-const longestSlice = 50;
+const maxSlice = 50;
 
 const tooManyTiles = () =>
 	new Error(
-		`The level needs more than ${mostTiles.toLocaleString("en")} tiles, and a navigation mesh has no room for them. Use larger cells, or leave out meshes that reach far.`,
+		`The level needs more than ${maxTiles.toLocaleString("en")} tiles, and a navigation mesh has no room for them. Use larger cells, or leave out meshes that reach far.`,
 	);
 
 export async function generateTileCache(
@@ -48,7 +48,7 @@ export async function generateTileCache(
 	navMeshGeneratorConfig: GeneratorConfiguration = {},
 	{ onProgress, markTileAreas }: TileCacheGeneratorOptions = {},
 ): Promise<TileCacheResult> {
-	const slices = new Slices(longestSlice);
+	const slices = new Slices(maxSlice);
 	const owned: { destroy(): void }[] = [];
 	const own = <T extends { destroy(): void }>(thing: T): T => {
 		owned.push(thing);
@@ -66,14 +66,14 @@ export async function generateTileCache(
 		};
 		let plan = planWithin(navMeshGeneratorConfig.bounds ?? measure(positions, indices));
 		await slices.yieldIfDue();
-		if (countTiles(plan) > mostTiles) {
+		if (countTiles(plan) > maxTiles) {
 			// What nobody can stand on, such as a dome of sky, may reach as far as it likes.
 			const ground = listGround(positions, indices, plan.rcConfig.walkableSlopeAngle);
 			if (ground.length === 0) {
 				throw new Error("Nobody can stand on any of the static meshes.");
 			}
 			plan = navMeshGeneratorConfig.bounds ? plan : planWithin(withHeadroom(measure(positions, ground), plan.rcConfig));
-			if (countTiles(plan) > mostTiles && hasMoreTiles(positions, ground, plan.grid, mostTiles)) {
+			if (countTiles(plan) > maxTiles && hasMoreTiles(positions, ground, plan.grid, maxTiles)) {
 				throw tooManyTiles();
 			}
 			await slices.yieldIfDue();
@@ -179,11 +179,11 @@ function initializeTiled(navMesh: NavMesh, { bounds, grid, maxTiles, maxPolys }:
 }
 
 /** The library counts so many cells upwards, and takes whatever is higher for as high as that. */
-const mostCellsUp = 8191;
+const maxCellsUp = 8191;
 
 /** Where a tile of a high level begins: a whole number of cells above the lowest of all. */
-function findFloor({ bounds: [[, lowest]], rcConfig: { ch } }: TileCachePlan, positions: ArrayLike<number>, corners: Int32Array): number {
-	const floor = corners.reduce((floor, vertex) => Math.min(floor, positions[vertex * 3 + 1]!), Number.POSITIVE_INFINITY);
+function findFloor({ bounds: [[, lowest]], rcConfig: { ch } }: TileCachePlan, positions: ArrayLike<number>, vertices: Int32Array): number {
+	const floor = vertices.reduce((floor, vertex) => Math.min(floor, positions[vertex * 3 + 1]!), Number.POSITIVE_INFINITY);
 	return lowest + Math.max(0, Math.floor((floor - lowest) / ch)) * ch;
 }
 
@@ -197,10 +197,10 @@ async function addLayers(
 	slices: Slices,
 	onProgress: TileCacheGeneratorOptions["onProgress"],
 ): Promise<number> {
-	const corners = new Int32Array(maxTileTrianglesCount * 3);
+	const vertices = new Int32Array(maxTileTrianglesCount * 3);
 	const total = Math.max(1, offsets.at(-1)!);
 	const [lowest, highest] = run.bounds;
-	const isHigh = highest[1] - lowest[1] > mostCellsUp * run.rcConfig.ch;
+	const isHigh = highest[1] - lowest[1] > maxCellsUp * run.rcConfig.ch;
 	let layers = 0;
 	for (let y = 0; y < run.grid.height; y++) {
 		for (let x = 0; x < run.grid.width; x++) {
@@ -209,10 +209,10 @@ async function addLayers(
 			if (from < to) {
 				for (let i = from; i < to; i++) {
 					for (let corner = 0; corner < 3; corner++) {
-						corners[(i - from) * 3 + corner] = indices[triangles[i]! * 3 + corner]!;
+						vertices[(i - from) * 3 + corner] = indices[triangles[i]! * 3 + corner]!;
 					}
 				}
-				const own = corners.subarray(0, (to - from) * 3);
+				const own = vertices.subarray(0, (to - from) * 3);
 				run.triangles.copy(own);
 				for (const layer of rasterizeTileLayers(run, x, y, isHigh ? findFloor(run, positions, own) : lowest[1])) {
 					const { status } = tileCache.addTile(layer);
@@ -232,7 +232,7 @@ async function buildTiles({ grid }: TileCachePlan, tileCache: TileCache, navMesh
 	for (let y = 0; y < grid.height; y++) {
 		for (let x = 0; x < grid.width; x++) {
 			if (statusFailed(tileCache.buildNavMeshTilesAt(x, y, navMesh))) {
-				throw layers > mostTiles ? tooManyTiles() : new Error(`Failed to build nav mesh tiles at ${x}, ${y}`);
+				throw layers > maxTiles ? tooManyTiles() : new Error(`Failed to build nav mesh tiles at ${x}, ${y}`);
 			}
 			await slices.yieldIfDue();
 		}

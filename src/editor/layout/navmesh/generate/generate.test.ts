@@ -41,8 +41,8 @@ async function build(
 	await plugin.createNavMesh(meshes, { ...parameters, ...more });
 	const areas = () => getWalkableAreas(plugin.navMesh!).map(({ surface }) => Math.round(surface / 10_000));
 	const findPath = (from: Point, to: Point) => {
-		const toPlace = ([x, y, z]: Point) => ({ x, y, z });
-		return plugin.navMeshQuery!.computePath(toPlace(from), toPlace(to)).path;
+		const toVector = ([x, y, z]: Point) => ({ x, y, z });
+		return plugin.navMeshQuery!.computePath(toVector(from), toVector(to)).path;
 	};
 	return { plugin, areas, findPath, labels };
 }
@@ -153,21 +153,21 @@ describe("the generator", () => {
 
 describe("of static meshes", () => {
 	/** Flat on one side, and a slope on the other: upside down or mirrored it is another country. */
-	function addSlope(scene: Scene, place = new Matrix()) {
+	function addSlope(scene: Scene, transform = new Matrix()) {
 		const mesh = MeshBuilder.CreateGround("slope", { width: 1000, height: 1000, subdivisions: 10 }, scene);
 		mesh.setVerticesData(
 			"position",
 			mesh.getVerticesData("position")!.map((value, at, all) => (at % 3 === 1 ? Math.max(0, 0.2 * all[at - 1]!) : value)),
 		);
-		return mesh.bakeTransformIntoVertices(place.inverse());
+		return mesh.bakeTransformIntoVertices(transform.inverse());
 	}
 
 	/** A mesh of this place, whose vertices lie so that it covers the same ground as all others. */
-	function addPlaced(scene: Scene, scaling: Vector3, turn: Vector3, parent: TransformNode | null = null) {
+	function addTransformed(scene: Scene, scaling: Vector3, angle: Vector3, parent: TransformNode | null = null) {
 		const node = new TransformNode("place", scene);
-		Object.assign(node, { scaling, rotation: turn, position: new Vector3(70, 30, -40), parent });
+		Object.assign(node, { scaling, rotation: angle, position: new Vector3(70, 30, -40), parent });
 		const mesh = addSlope(scene, node.computeWorldMatrix(true));
-		Object.assign(mesh, { scaling, rotation: turn, position: node.position, parent });
+		Object.assign(mesh, { scaling, rotation: angle, position: node.position, parent });
 		return mesh;
 	}
 
@@ -181,13 +181,13 @@ describe("of static meshes", () => {
 	const one = Vector3.One();
 
 	test.each<[string, (scene: Scene) => AbstractMesh]>([
-		["turned", (scene) => addPlaced(scene, one, new Vector3(0.4, 2, 1))],
-		["mirrored", (scene) => addPlaced(scene, new Vector3(-1, 2, 1), new Vector3(0, 1, 0))],
-		["under a scaled parent", (scene) => addPlaced(scene, one, new Vector3(0, 0.5, 0), addParent(scene))],
+		["turned", (scene) => addTransformed(scene, one, new Vector3(0.4, 2, 1))],
+		["mirrored", (scene) => addTransformed(scene, new Vector3(-1, 2, 1), new Vector3(0, 1, 0))],
+		["under a scaled parent", (scene) => addTransformed(scene, one, new Vector3(0, 0.5, 0), addParent(scene))],
 		[
 			"an instance that is mirrored",
 			(scene) => {
-				const source = addPlaced(scene, new Vector3(1, 1, -1), new Vector3(0, 1, 0));
+				const source = addTransformed(scene, new Vector3(1, 1, -1), new Vector3(0, 1, 0));
 				const instance = source.createInstance("instance");
 				Object.assign(instance, { scaling: source.scaling.clone(), rotation: source.rotation.clone(), position: source.position.clone() });
 				source.position.y = 5000;
@@ -197,9 +197,9 @@ describe("of static meshes", () => {
 		[
 			"many in one",
 			(scene) => {
-				const place = Matrix.Compose(one, Quaternion.FromEulerAngles(0, 1, 0), new Vector3(300, 0, 0));
-				const mesh = addSlope(scene, place);
-				mesh.thinInstanceAdd(place);
+				const transform = Matrix.Compose(one, Quaternion.FromEulerAngles(0, 1, 0), new Vector3(300, 0, 0));
+				const mesh = addSlope(scene, transform);
+				mesh.thinInstanceAdd(transform);
 				return mesh;
 			},
 		],
@@ -372,13 +372,13 @@ describe("obstacles", () => {
 		const { addGround } = createLevel();
 		const { plugin } = await build([addGround(4000)]);
 		for (let round = 0; round < 60; round++) {
-			const [x, z, half, turn] = [(round * 37) % 320, (round * 101) % 320, 40 + ((round * 53) % 400), (round % 3) * 0.4];
-			const obstacle = plugin.addObstacle({ type: "box", position: { x, y: 0, z }, extent: { x: half, y: 50, z: half }, angle: turn })!;
+			const [x, z, half, angle] = [(round * 37) % 320, (round * 101) % 320, 40 + ((round * 53) % 400), (round % 3) * 0.4];
+			const obstacle = plugin.addObstacle({ type: "box", position: { x, y: 0, z }, extent: { x: half, y: 50, z: half }, angle: angle })!;
 			const places = Array.from({ length: 121 }, (_, at) => [((at % 11) - 5) / 5, (Math.floor(at / 11) - 5) / 5] as const);
 			const isOpen = ([right, ahead]: readonly [number, number]) => {
 				const [a, b] = [right * (half - 5), ahead * (half - 5)];
-				const place = { x: x + a * Math.cos(turn) + b * Math.sin(turn), y: 0, z: z - a * Math.sin(turn) + b * Math.cos(turn) };
-				return plugin.navMeshQuery!.findNearestPoly(place, { halfExtents: { x: 1, y: 50, z: 1 } }).isOverPoly;
+				const position = { x: x + a * Math.cos(angle) + b * Math.sin(angle), y: 0, z: z - a * Math.sin(angle) + b * Math.cos(angle) };
+				return plugin.navMeshQuery!.findNearestPoly(position, { halfExtents: { x: 1, y: 50, z: 1 } }).isOverPoly;
 			};
 			expect([round, places.filter(isOpen).length]).toEqual([round, 0]);
 			plugin.removeObstacle(obstacle);
@@ -443,12 +443,12 @@ describe("obstacles", () => {
 		const isBlocked = ({ position }: (typeof shapes)[number]) =>
 			!plugin.navMeshQuery!.findNearestPoly({ ...position, y: 0 }, { halfExtents: { x: 10, y: 50, z: 10 } }).nearestRef;
 		for (let round = 0; round < 10; round++) {
-			const placed = shapes.map((shape) => plugin.addObstacle(shape, false));
+			const added = shapes.map((shape) => plugin.addObstacle(shape, false));
 			plugin.addObstacle({ ...shapes[0]!, position: new Vector3(1900, 0, 1900) }, true);
-			expect(placed.every(Boolean)).toBe(true);
+			expect(added.every(Boolean)).toBe(true);
 			expect(shapes.filter(isBlocked)).toHaveLength(150);
-			for (const [index, obstacle] of placed.entries()) {
-				plugin.removeObstacle(obstacle!, index === placed.length - 1);
+			for (const [index, obstacle] of added.entries()) {
+				plugin.removeObstacle(obstacle!, index === added.length - 1);
 			}
 			expect(shapes.filter(isBlocked)).toHaveLength(0);
 		}

@@ -7,8 +7,8 @@ export type Bounds = [lowest: Corner, highest: Corner];
 export type GeneratorConfiguration = Partial<TileCacheGeneratorConfig & RecastConfig>;
 
 /** References of polygons share 22 bits between tile and polygon; this many tiles leave 256 polygons to each. */
-const mostTileBits = 14;
-export const mostTiles = 1 << mostTileBits;
+const maxTileBits = 14;
+export const maxTiles = 1 << maxTileBits;
 const referenceBits = 22;
 
 /** What is known of a navigation mesh before its first tile. */
@@ -45,7 +45,7 @@ export function planTileCache(configuration: GeneratorConfiguration, bounds: Bou
 		borderWorldSize: rcConfig.borderSize * cs,
 	};
 	// The navigation mesh has room for no more tiles, however far the level reaches.
-	const maxLayers = Math.min(mostTiles, grid.width * grid.height) * expectedLayersPerTile;
-	const tileBits = Math.min(mostTileBits, dtIlog2(dtNextPow2(maxLayers)));
+	const maxLayers = Math.min(maxTiles, grid.width * grid.height) * expectedLayersPerTile;
+	const tileBits = Math.min(maxTileBits, dtIlog2(dtNextPow2(maxLayers)));
 	return { bounds, rcConfig, grid, maxObstacles, maxLayers, maxTiles: 1 << tileBits, maxPolys: 1 << (referenceBits - tileBits) };
 }

@@ -93,24 +93,24 @@ export function hasMoreTiles(
 	positions: ArrayLike<number>,
 	ground: ArrayLike<number>,
 	{ origin, width, height, tileWorldSize }: TileGrid,
-	most: number,
+	max: number,
 ): boolean {
 	const found = new Set<number>();
 	/** X and Z of the three corners, counted in tiles. */
-	const corners = new Float64Array(6);
+	const vertices = new Float64Array(6);
 	for (let i = 0; i + 2 < ground.length; i += 3) {
 		for (let corner = 0; corner < 3; corner++) {
 			const vertex = ground[i + corner]! * 3;
-			corners[corner * 2] = (positions[vertex]! - origin[0]) / tileWorldSize;
-			corners[corner * 2 + 1] = (positions[vertex + 2]! - origin[2]) / tileWorldSize;
+			vertices[corner * 2] = (positions[vertex]! - origin[0]) / tileWorldSize;
+			vertices[corner * 2 + 1] = (positions[vertex + 2]! - origin[2]) / tileWorldSize;
 		}
-		const firstRow = Math.max(0, Math.floor(Math.min(corners[1]!, corners[3]!, corners[5]!)));
-		const lastRow = Math.min(height - 1, Math.floor(Math.max(corners[1]!, corners[3]!, corners[5]!)));
+		const firstRow = Math.max(0, Math.floor(Math.min(vertices[1]!, vertices[3]!, vertices[5]!)));
+		const lastRow = Math.min(height - 1, Math.floor(Math.max(vertices[1]!, vertices[3]!, vertices[5]!)));
 		for (let row = firstRow; row <= lastRow; row++) {
-			const [left, right] = getReach(corners, row);
+			const [left, right] = getReach(vertices, row);
 			for (let column = Math.max(0, Math.floor(left)); column <= Math.min(width - 1, Math.floor(right)); column++) {
 				found.add(column + row * width);
-				if (found.size > most) {
+				if (found.size > max) {
 					return true;
 				}
 			}
@@ -120,14 +120,14 @@ export function hasMoreTiles(
 }
 
 /** From where to where on X a triangle reaches within a row. */
-function getReach(corners: Float64Array, row: number): [left: number, right: number] {
+function getReach(vertices: Float64Array, row: number): [left: number, right: number] {
 	let left = Number.POSITIVE_INFINITY;
 	let right = Number.NEGATIVE_INFINITY;
 	for (let edge = 0; edge < 3; edge++) {
 		const from = edge * 2;
 		const to = ((edge + 1) % 3) * 2;
-		const [x, z] = [corners[from]!, corners[from + 1]!];
-		const [dx, dz] = [corners[to]! - x, corners[to + 1]! - z];
+		const [x, z] = [vertices[from]!, vertices[from + 1]!];
+		const [dx, dz] = [vertices[to]! - x, vertices[to + 1]! - z];
 		// Where the edge enters and leaves the row; one that runs along it lies in it whole.
 		const [enter, leave] = dz === 0 ? [0, 1] : [(row - z) / dz, (row + 1 - z) / dz].sort((a, b) => a - b);
 		const [start, end] = [Math.max(0, enter!), Math.min(1, leave!)];

@@ -16,12 +16,12 @@ export interface DropPoint {
 }
 
 /** Nobody points more precisely than this, and what lands on the ground shall be at 0, not a billionth beside it. */
-function roundPlace({ x, y, z }: Vector3): Vector3 {
+function roundPosition({ x, y, z }: Vector3): Vector3 {
 	const round = (value: number) => Math.round(value * 1000) / 1000 || 0; // not -0
 	return new Vector3(round(x), round(y), round(z));
 }
 
-function findPlace({ layout: { preview } }: Editor, event: DragEvent): DropPoint {
+function findDropPoint({ layout: { preview } }: Editor, event: DragEvent): DropPoint {
 	const { scene, engine, canvas } = preview;
 	if (!scene || !engine || !canvas) {
 		return { mesh: null, point: null };
@@ -30,7 +30,7 @@ function findPlace({ layout: { preview } }: Editor, event: DragEvent): DropPoint
 	const { x, y } = readPointerPosition(event, canvas, engine);
 	// Hidden meshes count as well: things may be put into a room whose walls are switched off.
 	const info = scene.pick(x, y, isOwnMesh);
-	return { mesh: getPickedObject(info) as AbstractMesh | null, point: info.pickedPoint && roundPlace(info.pickedPoint) }; // only meshes are hit
+	return { mesh: getPickedObject(info) as AbstractMesh | null, point: info.pickedPoint && roundPosition(info.pickedPoint) }; // only meshes are hit
 }
 
 /** What is dropped on the viewport goes to the place under the pointer. One more kind of drag is one more line here. */
@@ -40,12 +40,12 @@ export function handleDrop(editor: Editor, event: DragEvent): void {
 	editor.layout.preview.canvas?.focus({ preventScroll: true });
 	const { types } = event.dataTransfer;
 	if (types.includes(assetsDragType)) {
-		const { mesh, point } = findPlace(editor, event);
+		const { mesh, point } = findDropPoint(editor, event);
 		dropAssets(editor, readDroppedAssets(editor, event), mesh, { point, isRemote: event.shiftKey });
 	} else if (types.includes(graphNodeDragType)) {
-		dropRows(editor, findPlace(editor, event));
+		dropRows(editor, findDropPoint(editor, event));
 	} else if (types.includes(spriteDragType)) {
-		dropSprite(editor, event.dataTransfer.getData(spriteDragType), findPlace(editor, event));
+		dropSprite(editor, event.dataTransfer.getData(spriteDragType), findDropPoint(editor, event));
 	} else if (types.includes("Files")) {
 		toast.info("Drop files into the assets browser first. From there they can be dragged into the scene.");
 	}

@@ -200,14 +200,14 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 		const distance = Math.max(Vector3.Distance(camera.position, target), 100);
 		const { x, y, z } = lookBack.find(([direction]) => direction.equals(axis))![1];
 		const present = camera.rotation;
-		const rotation = new Vector3(nearestTurn(x, present.x), nearestTurn(y, present.y), nearestTurn(z, present.z));
+		const rotation = new Vector3(nearestAngle(x, present.x), nearestAngle(y, present.y), nearestAngle(z, present.z));
 		Tween.killTweensOf(camera);
 		void Tween.create(camera, 0.35, { rotation, position: target.add(axis.scale(distance)) });
 	}
 }
 
 /** The same direction by the shortest way: a camera that has gone round before must not spin back. */
-function nearestTurn(angle: number, present: number): number {
+function nearestAngle(angle: number, present: number): number {
 	const round = 2 * Math.PI;
 	return angle + round * Math.round((present - angle) / round);
 }

@@ -48,7 +48,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		let elapsed = 0;
 		let isViewDirty = true;
 		let count = 0;
-		let places = "";
+		let transforms = "";
 		this._frame = () => {
 			const { preview } = this.props.editor.layout;
 			// The camera preview is drawn in the same frame, from another camera.
@@ -69,9 +69,9 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 				count = objects.length;
 				elapsed = rebuildInterval;
 			}
-			const newPlaces = this._describePlaces(objects);
-			if (places !== newPlaces) {
-				places = newPlaces;
+			const newTransforms = this._describeTransforms(objects);
+			if (transforms !== newTransforms) {
+				transforms = newTransforms;
 				isViewDirty = true;
 			}
 			this._dimHeldIcon();
@@ -203,7 +203,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 	}
 
 	/** Differs when the objects stand elsewhere on the page, though the camera has not moved. */
-	private _describePlaces(objects: Node[]): string {
+	private _describeTransforms(objects: Node[]): string {
 		const { engine, scene, canvas } = this.props.editor.layout.preview;
 		let moves = 0;
 		for (const node of objects) {
@@ -269,8 +269,8 @@ export function listWithIcons(scene: Scene | undefined): Node[] {
 }
 
 export function KindIcon({ node }: { node: Node }) {
-	const Picture = getKind(node)?.viewportIcon;
-	return Picture && <Picture />;
+	const Icon = getKind(node)?.viewportIcon;
+	return Icon && <Icon />;
 }
 
 const getPosition = (node: Node): Vector3 => node.getWorldMatrix().getTranslation();

@@ -420,7 +420,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	}
 }
 
-/** The scene is played as the user sees it, but a film or navigation mesh as its file has it. */
+/** The scene is played as the user sees it, but a cinematic or navigation mesh as its file has it. */
 async function tellUnsavedAssets() {
 	const names = (await listUnsavedTabs()).map((name) => `"${name}"`).join(", ");
 	if (names) {

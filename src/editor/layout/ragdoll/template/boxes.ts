@@ -9,7 +9,7 @@ const highPercentile = 0.97;
 const extentsFactor = 0.9;
 /** A body with fewer vertices gets the size of its bone. */
 const minimumPointCount = 16;
-const mostPasses = 4;
+const maxPasses = 4;
 
 /** Where a bone is in the world. */
 export type GetBonePosition = (bone: Bone) => Triple;
@@ -31,12 +31,12 @@ export function computeCharacterHeight(bodies: readonly RagdollTemplateBody[], [
 const getPercentile = (sorted: Float64Array, share: number) => sorted[Math.round(share * (sorted.length - 1))]!;
 
 /** Around the vertices of the body, which are let go afterwards. */
-export function fitBox(body: RagdollTemplateBody, placeBone: GetBonePosition, minimumHalfExtent: number): void {
+export function fitBox(body: RagdollTemplateBody, getBonePosition: GetBonePosition, minimumHalfExtent: number): void {
 	const { points } = body;
 	body.points = [];
 	const count = points.length / 3;
 	if (count < minimumPointCount) {
-		fitBoxOnBones(body, placeBone, minimumHalfExtent);
+		fitBoxOnBones(body, getBonePosition, minimumHalfExtent);
 		return;
 	}
 	const values = new Float64Array(count);
@@ -51,9 +51,9 @@ export function fitBox(body: RagdollTemplateBody, placeBone: GetBonePosition, mi
 	}
 }
 
-function fitBoxOnBones(body: RagdollTemplateBody, placeBone: GetBonePosition, minimumHalfExtent: number): void {
+function fitBoxOnBones(body: RagdollTemplateBody, getBonePosition: GetBonePosition, minimumHalfExtent: number): void {
 	const { bone, parent, position } = body;
-	const ends = bone.children.map(placeBone);
+	const ends = bone.children.map(getBonePosition);
 	const end =
 		ends.length > 0
 			? scale(
@@ -79,7 +79,7 @@ export function centerRootBox({ center, halfExtents, position }: RagdollTemplate
 
 /** Bodies that overlap push each other away as soon as the character falls, unless a joint holds them together. */
 export function resolveOverlaps(bodies: readonly RagdollTemplateBody[], minimumHalfExtent: number): void {
-	for (let pass = 0; pass < mostPasses; pass++) {
+	for (let pass = 0; pass < maxPasses; pass++) {
 		let isResolved = true;
 		for (const [index, first] of bodies.entries()) {
 			for (const second of bodies.slice(index + 1)) {
@@ -99,12 +99,12 @@ function shrinkWhereOverlapping(first: RagdollTemplateBody, second: RagdollTempl
 	const overlaps = axes.map(
 		(axis) => first.halfExtents[axis] + second.halfExtents[axis] - Math.abs(first.center[axis] - second.center[axis]),
 	);
-	const smallest = Math.min(...overlaps);
-	if (smallest <= 0) {
+	const min = Math.min(...overlaps);
+	if (min <= 0) {
 		return false;
 	}
-	const axis = overlaps.indexOf(smallest) as 0 | 1 | 2;
-	const shrink = smallest * 0.5 + 0.1 * minimumHalfExtent;
+	const axis = overlaps.indexOf(min) as 0 | 1 | 2;
+	const shrink = min * 0.5 + 0.1 * minimumHalfExtent;
 	for (const { halfExtents } of [first, second]) {
 		halfExtents[axis] = Math.max(minimumHalfExtent, halfExtents[axis] - shrink);
 	}

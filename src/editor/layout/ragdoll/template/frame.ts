@@ -8,9 +8,9 @@ export interface RagdollCharacterFrame {
 }
 
 /** Shorter ones have no direction. */
-const shortest = 1e-12;
+const minLength = 1e-12;
 
-const isShort = (vector: Triple) => dot(vector, vector) < shortest;
+const isShort = (vector: Triple) => dot(vector, vector) < minLength;
 const flatten = (vector: Triple, up: Triple) => add(vector, up, -dot(vector, up));
 
 /** `find` answers the place of the first of these bones that there is. */

@@ -122,11 +122,11 @@ describe.each<[string, CharacterOptions]>([
 			expect(ragdoll.parts).toHaveLength(13);
 			expect(low / scale).toBeCloseTo(0.01, 1);
 			expect(high / scale).toBeCloseTo(options.hasHelmet ? 2 : 1.86, 0);
-			const place = (name: string) =>
+			const getPosition = (name: string) =>
 				ragdoll.parts.find(({ bone }) => getMixamoBoneName(bone.name) === name)!.aggregate.transformNode.position;
-			expect(place("leftleg").x / scale).toBeCloseTo(0.1, 2);
-			expect(place("leftleg").y / scale).toBeCloseTo(0.32, 2);
-			expect(place("hips").y / scale).toBeCloseTo(1, 1);
+			expect(getPosition("leftleg").x / scale).toBeCloseTo(0.1, 2);
+			expect(getPosition("leftleg").y / scale).toBeCloseTo(0.32, 2);
+			expect(getPosition("hips").y / scale).toBeCloseTo(1, 1);
 
 			const scene = ragdoll.skeleton.getScene();
 			enablePhysics(scene);
@@ -195,8 +195,8 @@ describe("a fall", () => {
 		const heights = ragdoll.parts.map(({ aggregate }) => aggregate.transformNode.position.y / scale);
 		expect(Math.max(...heights)).toBeLessThan(0.7);
 		expect(Math.min(...heights) * scale).toBeGreaterThan(-0.1);
-		const ways = ragdoll.parts.map(({ aggregate }) => Vector3.Distance(aggregate.transformNode.position, Vector3.Zero()) / scale);
-		expect(Math.max(...ways)).toBeLessThan(3);
+		const distances = ragdoll.parts.map(({ aggregate }) => Vector3.Distance(aggregate.transformNode.position, Vector3.Zero()) / scale);
+		expect(Math.max(...distances)).toBeLessThan(3);
 	});
 });
 
@@ -205,9 +205,9 @@ function getGap({ joint }: RagdollPart): number {
 	if (!joint) {
 		return 0;
 	}
-	const place = ({ transformNode }: PhysicsBody, { pivot }: { pivot: Vector3 }) =>
+	const getPivot = ({ transformNode }: PhysicsBody, { pivot }: { pivot: Vector3 }) =>
 		Vector3.TransformPoint(pivot, transformNode.computeWorldMatrix(true));
-	return Vector3.Distance(place(joint.parent, joint.inParent), place(joint.child, joint.inChild));
+	return Vector3.Distance(getPivot(joint.parent, joint.inParent), getPivot(joint.child, joint.inChild));
 }
 
 /** How far a hinge is beyond its limits, in degrees. */

@@ -59,25 +59,25 @@ export function computeMixamoRagdollTemplate(
 	skeleton.prepare(true);
 
 	const toWorld = (bone: Bone) => bone.getAbsoluteMatrix().multiply(rootNode.getWorldMatrix());
-	const placeBone = (bone: Bone) => toWorld(bone).getTranslation().asArray() as Triple;
-	const distance = (a: Bone, b: Bone) => Math.hypot(...subtract(placeBone(a), placeBone(b)));
+	const getBonePosition = (bone: Bone) => toWorld(bone).getTranslation().asArray() as Triple;
+	const distance = (a: Bone, b: Bone) => Math.hypot(...subtract(getBonePosition(a), getBonePosition(b)));
 	const hips = bones.get("hips")!; // looked for above
 	const reach = Math.max(...skeleton.bones.map((bone) => distance(hips, bone)));
 	const bodies = createBodies(getBodyDefinitions(options), bones, (a, b) => distance(a, b) < 0.2 * reach);
 	distributeMasses(bodies, options.totalMass ?? 70);
 	const pointsCount = collectPoints(container.meshes, skeleton, rootNode, bodies);
 	for (const body of bodies) {
-		body.position = placeBone(body.bone);
+		body.position = getBonePosition(body.bone);
 	}
 	const [root] = bodies;
 	const frame = computeCharacterFrame(root!.position, (...keys) => {
 		const bone = keys.map((key) => bones.get(key)).find(Boolean);
-		return bone ? placeBone(bone) : null;
+		return bone ? getBonePosition(bone) : null;
 	});
 
 	const minimumHalfExtent = Math.max(0.02 * computeCharacterHeight(bodies, frame.up, pointsCount), 0.0001);
 	for (const body of bodies) {
-		fitBox(body, placeBone, minimumHalfExtent);
+		fitBox(body, getBonePosition, minimumHalfExtent);
 	}
 	centerRootBox(root!);
 	resolveOverlaps(bodies, minimumHalfExtent);

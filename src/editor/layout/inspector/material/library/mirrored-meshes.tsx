@@ -14,13 +14,13 @@ const rowHeight = 24;
 
 /** Which meshes the water mirrors. It can't mirror the one that wears it. */
 export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
-	const wearer = useMaterialOwner();
+	const owner = useMaterialOwner();
 	const [search, setSearch] = useState("");
 	const redraw = useRedraw();
 	const list = useRef<HTMLDivElement>(null);
 	const text = search.toLowerCase();
 	const meshes = listShown(water.getScene(), "meshes").filter(
-		(mesh) => mesh !== wearer && !isOverlay(mesh) && mesh.name.toLowerCase().includes(text),
+		(mesh) => mesh !== owner && !isOverlay(mesh) && mesh.name.toLowerCase().includes(text),
 	);
 	const virtualizer = useVirtualizer({
 		count: meshes.length,

@@ -19,7 +19,7 @@ const folder = mkdtempSync(join(tmpdir(), "merge-"));
 mkdirSync(join(folder, "assets"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-async function picture(scene: Scene, name: string, pixel: number[], size = 2): Promise<Texture> {
+async function makeTexture(scene: Scene, name: string, pixel: number[], size = 2): Promise<Texture> {
 	const data = Buffer.from(Array.from({ length: size * size }, () => pixel).flat());
 	await sharp(data, { raw: { width: size, height: size, channels: 4 } })
 		.png()
@@ -38,11 +38,11 @@ beforeEach(async () => {
 	answers.alerts.length = 0;
 	const scene = new Scene(new NullEngine());
 	material = new PBRMaterial("material", scene);
-	material.metallicTexture = await picture(scene, "metal.png", [1, 2, 3, 255]);
+	material.metallicTexture = await makeTexture(scene, "metal.png", [1, 2, 3, 255]);
 	Object.assign(material.metallicTexture, { vScale: -1, uScale: 3 });
 	material.useMetallnessFromMetallicTextureBlue = true;
 	material.useAmbientInGrayScale = true;
-	material.ambientTexture = await picture(scene, "ambient.png", [90, 0, 0, 255]);
+	material.ambientTexture = await makeTexture(scene, "ambient.png", [90, 0, 0, 255]);
 	Object.assign(material.ambientTexture, { uScale: 3 });
 });
 
@@ -61,11 +61,11 @@ test("pictures of different sizes or places on the surface, and a cancelled dial
 	answers.path = "";
 	expect(await mergeIntoOrm(editor, material)).toBe(false);
 	expect(answers.alerts).toEqual([]);
-	await picture(material.getScene(), "ambient.png", [90, 0, 0, 255], 4);
+	await makeTexture(material.getScene(), "ambient.png", [90, 0, 0, 255], 4);
 	expect(await mergeIntoOrm(editor, material)).toBe(false);
 	expect(answers.alerts).toEqual(["Can't merge textures"]);
 	expect(material.serialize()).toEqual(before);
-	await picture(material.getScene(), "ambient.png", [90, 0, 0, 255]);
+	await makeTexture(material.getScene(), "ambient.png", [90, 0, 0, 255]);
 	answers.path = join(folder, "assets/never.png");
 	material.ambientTexture!.coordinatesIndex = 1; // as models have it that were shaded beforehand
 	expect(await mergeIntoOrm(editor, material)).toBe(false);

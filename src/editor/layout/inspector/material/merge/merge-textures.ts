@@ -124,7 +124,7 @@ async function merge(editor: EditorWindow, scene: Scene, { title, result, textur
 	return merged;
 }
 
-const channelPlaces = { red: 0, green: 1, blue: 2, alpha: 3 };
+const channelIndices = { red: 0, green: 1, blue: 2, alpha: 3 };
 
 async function readChannel({ texture, channel }: NonNullable<Source>, first: Texture): Promise<Channel> {
 	const channels = channel === "grey" ? 1 : 4;
@@ -132,7 +132,7 @@ async function readChannel({ texture, channel }: NonNullable<Source>, first: Tex
 	return {
 		data,
 		step: channels,
-		at: channel === "grey" ? 0 : channelPlaces[channel],
+		at: channel === "grey" ? 0 : channelIndices[channel],
 		isUpsideDown: standsOnItsHead(texture) !== standsOnItsHead(first),
 	};
 }

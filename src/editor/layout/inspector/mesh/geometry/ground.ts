@@ -81,14 +81,14 @@ async function readAndRebuild(editor: EditorWindow, ground: Mesh, name: string) 
 }
 
 /** Hills need some rows of vertices. */
-const fewestRows = 32;
+const minRows = 32;
 const hasTooFewRows = (record: PlainRecord) => Math.floor(record["subdivisions"]) <= 1;
 
 /** Gives hills their rows for good, and says so. Not while a number is being typed: 128 begins with 1. */
 export function correctSubdivisions(editor: EditorWindow, ground: Mesh): void {
 	const record = ground.metadata!; // a ground has such
 	if (getName(ground) && hasTooFewRows(record)) {
-		record["subdivisions"] = fewestRows;
+		record["subdivisions"] = minRows;
 		shareShape(ground);
 		toast.warning("Subdivisions set to 32. See console for more information.", { id: "subdivisions" });
 		editor.layout.console.warn(`Ground's subdivisions were less or equal to 1. Subdivisions set to 32 for mesh "${ground.name}"`);
@@ -101,7 +101,7 @@ function build(ground: Mesh, map: HeightMap | null) {
 		return;
 	}
 	const { width, height } = record;
-	const subdivisions = map && hasTooFewRows(record) ? fewestRows : Math.floor(record["subdivisions"]);
+	const subdivisions = map && hasTooFewRows(record) ? minRows : Math.floor(record["subdivisions"]);
 	const data = map ? buildHills(ground, map, record, subdivisions) : CreateGroundVertexData({ width, height, subdivisions });
 	data.applyToGeometry(ground.geometry);
 }

@@ -69,9 +69,9 @@ export function mergeGroups(scene: Scene, name: string, groups: readonly Animati
 export function reorderGroups(scene: Scene, order: readonly AnimationGroup[]): void {
 	const animationGroups = listShown(scene, "animationGroups");
 	const moved = new Set(order);
-	const places = [...animationGroups.keys()].filter((place) => moved.has(animationGroups[place]!));
-	for (const [index, place] of places.entries()) {
-		animationGroups[place] = order[index]!;
+	const indices = [...animationGroups.keys()].filter((index) => moved.has(animationGroups[index]!));
+	for (const [position, index] of indices.entries()) {
+		animationGroups[index] = order[position]!;
 	}
 	noteOtherEdit({ isShown: true, object: scene });
 }

@@ -23,12 +23,12 @@ export function findMeeting(
 	radius: number,
 ): Meeting | null {
 	let found = best;
-	let shortest = best?.distance ?? radius ** 2;
+	let minDistance = best?.distance ?? radius ** 2;
 	for (const source of sources) {
 		for (const target of targets) {
 			const distance = (source.x - target.x) ** 2 + (source.y - target.y) ** 2 + (source.z - target.z) ** 2;
-			if (distance < shortest) {
-				shortest = distance;
+			if (distance < minDistance) {
+				minDistance = distance;
 				found = { source, target, distance };
 			}
 		}

@@ -23,9 +23,9 @@ function box(name: string, x: number, size = 10): Mesh {
 }
 
 /** The drag moves the mesh on, from wherever it was put. */
-function drag(mesh: Mesh, ...ways: number[]): number[] {
-	return ways.map((way) => {
-		mesh.position.x += way;
+function drag(mesh: Mesh, ...steps: number[]): number[] {
+	return steps.map((step) => {
+		mesh.position.x += step;
 		magnetism.apply(mesh);
 		return Math.round(mesh.position.x * 1000) / 1000;
 	});

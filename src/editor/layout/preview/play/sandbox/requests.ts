@@ -24,25 +24,25 @@ async function readFile(sandbox: Sandbox, url: string): Promise<ArrayBuffer> {
 	return response.arrayBuffer();
 }
 
-const isComplete = (address: string) => paths.isAbsolute(address) || isValidUrl(address);
+const isComplete = (url: string) => paths.isAbsolute(url) || isValidUrl(url);
 
 /** Games name their files from the folder that their server shows, or from the one of the exported scenes. */
-const normalize = (address: string) => address.replace(/^scene\//, "");
+const normalize = (url: string) => url.replace(/^scene\//, "");
 
 /** What the game's own server shows under an address, which may begin with a slash: the pages of players are no files. */
-function findServed({ projectFolder }: Sandbox, address: string): string | undefined {
-	if (isValidUrl(address) || paths.isInside(projectFolder, address)) {
+function findServed({ projectFolder }: Sandbox, url: string): string | undefined {
+	if (isValidUrl(url) || paths.isInside(projectFolder, url)) {
 		return undefined;
 	}
-	const served = paths.join(projectFolder, "public", address);
+	const served = paths.join(projectFolder, "public", url);
 	// "#" and "?" may belong to the name.
 	return [served, served.replace(/[?#].*$/, "")].find((path) => files.existsSync(path));
 }
 
 /** What the editor derives from the project lies beside the project file. */
-function leadToTemporaryFolder({ projectFolder }: Sandbox, address: string): string {
-	const at = address.indexOf(temporaryDirectoryName);
-	return at < 0 ? address : paths.join(projectFolder, address.slice(at));
+function leadToTemporaryFolder({ projectFolder }: Sandbox, url: string): string {
+	const at = url.indexOf(temporaryDirectoryName);
+	return at < 0 ? url : paths.join(projectFolder, url.slice(at));
 }
 
 export function leadRequests(sandbox: Sandbox) {
@@ -53,9 +53,8 @@ export function leadRequests(sandbox: Sandbox) {
 	});
 	const publicFolder = paths.join(sandbox.projectFolder, "public");
 	sandbox.restore.push(currentWindow.showSite(publicFolder));
-	const lead = (address: string) =>
-		findServed(sandbox, address) ?? (isComplete(address) ? address : paths.join(publicFolder, normalize(address)));
-	const leadGame = (address: unknown) => (!isValidUrl(String(address)) && isCalledByGame(sandbox) ? lead(String(address)) : address);
+	const lead = (url: string) => findServed(sandbox, url) ?? (isComplete(url) ? url : paths.join(publicFolder, normalize(url)));
+	const leadGame = (url: unknown) => (!isValidUrl(String(url)) && isCalledByGame(sandbox) ? lead(String(url)) : url);
 	replace(sandbox, globalThis, "fetch", (original) => (input, options) => {
 		// A request that was made before has an address of its own.
 		return original.call(globalThis, input instanceof Request ? input : leadGame(input), options);
@@ -73,21 +72,21 @@ export function leadRequests(sandbox: Sandbox) {
 }
 
 /** Pictures and sounds that the game puts into the page itself. */
-function leadElements({ restore }: Sandbox, lead: (address: unknown) => unknown) {
+function leadElements({ restore }: Sandbox, lead: (url: unknown) => unknown) {
 	for (const { prototype } of [HTMLImageElement, HTMLMediaElement]) {
 		const property = Object.getOwnPropertyDescriptor(prototype, "src")!; // all browsers have it there
 		Object.defineProperty(prototype, "src", {
 			...property,
-			set(address: unknown) {
-				property.set!.call(this, address && lead(address));
+			set(url: unknown) {
+				property.set!.call(this, url && lead(url));
 			},
 		});
 		restore.push(() => Object.defineProperty(prototype, "src", property));
 	}
 	const { Audio } = globalThis;
 	globalThis.Audio = new Proxy(Audio, {
-		construct: (type, [address], newTarget) =>
-			Object.assign(Reflect.construct(type, [], newTarget) as HTMLAudioElement, address !== undefined && { src: address }),
+		construct: (type, [url], newTarget) =>
+			Object.assign(Reflect.construct(type, [], newTarget) as HTMLAudioElement, url !== undefined && { src: url }),
 	});
 	restore.push(() => {
 		globalThis.Audio = Audio;
@@ -98,7 +97,7 @@ function leadElements({ restore }: Sandbox, lead: (address: unknown) => unknown)
 export function leadTextures(sandbox: Sandbox) {
 	const { projectFolder } = sandbox;
 	const sceneFolder = getExportFolder(projectFolder);
-	const leadToProject = (address: string) => address.replace(sceneFolder, () => projectFolder);
+	const leadToProject = (url: string) => url.replace(sceneFolder, () => projectFolder);
 	for (const name of ["createCubeTexture", "createRawCubeTextureFromUrl"]) {
 		replace(
 			sandbox,
@@ -111,15 +110,15 @@ export function leadTextures(sandbox: Sandbox) {
 		);
 	}
 	const lead = (url: string) => {
-		const address = findServed(sandbox, url) ?? (isComplete(url) ? url : paths.join(sceneFolder, normalize(url)));
-		if (address.startsWith("data:")) {
-			return address;
+		const served = findServed(sandbox, url) ?? (isComplete(url) ? url : paths.join(sceneFolder, normalize(url)));
+		if (served.startsWith("data:")) {
+			return served;
 		}
-		if (address.includes(temporaryDirectoryName)) {
-			return leadToTemporaryFolder(sandbox, address);
+		if (served.includes(temporaryDirectoryName)) {
+			return leadToTemporaryFolder(sandbox, served);
 		}
 		// Only the export has these.
-		return address.includes(extractedTexturesFolder) ? address : leadToProject(address);
+		return served.includes(extractedTexturesFolder) ? served : leadToProject(served);
 	};
 	replace(
 		sandbox,

@@ -40,9 +40,9 @@ export function applyOverrides(editor: EditorWindow, sources: GameSources, early
 
 /** Takes back whatever the game has done to the page. Without a game it changes nothing. */
 export function restorePlayOverrides(): void {
-	const ending = sandbox;
+	const ended = sandbox;
 	sandbox = null;
-	for (const restore of ending?.restore.reverse() ?? []) {
+	for (const restore of ended?.restore.reverse() ?? []) {
 		try {
 			restore();
 		} catch (error) {
