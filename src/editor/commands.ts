@@ -12,7 +12,7 @@ import { areShortcutsPaused } from "./paused-shortcuts.ts";
 /*
  * What the commands of the window do, by topic in the folder beside this file. Each file there exports `commands`: id → what
  * it does. The texts and keys of those that menus show stand in tools/commands/; all others say them here. Menus, palette and
- * keys find a command by its place in these tables, and nothing else names it.
+ * keys find a command by its path in these tables, and nothing else names it.
  */
 export interface Command extends Keys {
 	/** Panels are reached now, not before: an error may have replaced one since the menu was made. */

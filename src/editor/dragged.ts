@@ -10,7 +10,7 @@ export const assetsDragType = "assets";
 /** Data type of a dragged cell of a sprite sheet: a `SpriteDragPayload` as JSON. */
 export const spriteDragType = "sprite";
 
-/** One picture of a sheet: the number of its cell, or the name of its frame in an atlas. */
+/** One sprite of a sheet: the index of its cell, or the name of its frame in an atlas. */
 export interface SpriteDragPayload {
 	cellIndex?: number;
 	cellRef?: string;

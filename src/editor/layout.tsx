@@ -44,7 +44,7 @@ const OwnPanel = ({ children }: PropsWithChildren) => (
 const trackedTabs = closablePanels.map(({ panel }) => panel.id!);
 
 /**
- * The dock layout: creates every panel once and is the way by which all code reaches them (`editor.layout.preview`).
+ * The dock layout: creates every panel once and lets all code reach them (`editor.layout.preview`).
  * To add a panel: a member, an entry in `_components`, a tab in layout/default-layout.ts.
  */
 export class EditorLayout extends Component<{ editor: Editor }> {
@@ -80,7 +80,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		["graph", <EditorGraph key="graph" editor={this.props.editor} ref={(panel) => this._setPanel("graph", panel)} />],
 	]);
 
-	/** The stored arrangement shows one tabset alone. The library would not even make the panels behind it. */
+	/** The stored arrangement shows one tabset alone. The dock layout would not even make the panels behind it. */
 	private _maximizedAtStart: string | null = null;
 	private readonly _model: Model = this._restoreModel();
 
@@ -195,7 +195,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	}
 
 	private _setPanel(name: "preview" | "console" | "inspector" | "graph" | "assets" | "animations" | "terminal", panel: Component | null) {
-		// A panel that is built anew after an error first clears its place, then takes it again.
+		// A panel that is built anew after an error first clears its property here, then sets it again.
 		if (panel) {
 			Object.assign(this, { [name]: panel });
 		}

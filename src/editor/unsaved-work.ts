@@ -56,7 +56,7 @@ export function lookForUnsavedWork(): void {
 	timer = setTimeout(updateUnsavedWork, 400);
 }
 
-/** At once, for whoever has left something behind: what comes in its place must not seem to be edited. */
+/** At once, for whoever has left something behind: what replaces it must not seem to be edited. */
 export async function updateUnsavedWork(): Promise<void> {
 	const look = ++looks;
 	const found = await findUnsaved([...works]);

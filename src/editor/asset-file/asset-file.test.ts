@@ -74,7 +74,7 @@ async function open(content: object | string, { format = jsonFile(4) as AssetFor
 		async letOthers(work: () => Promise<unknown>) {
 			await work();
 			watches.get(file.path)!();
-			// It looks in its turn, which a save waits for.
+			// Its look at the file is queued, and a save waits for it.
 			await (file as unknown as { _running: Promise<unknown> })._running;
 		},
 	};

@@ -24,7 +24,7 @@ import { watchAsset } from "./watch.ts";
  * edits before they are lost, goes where the file is moved, and keeps an eye on what others do to it. The editor says only
  * how it shows a content and what it holds now:
  *
- *     const file = new AssetFile({ path, format: jsonFile, show: (record) => cinematic.parse(record), collect: () => cinematic.serialize() });
+ *     const file = new AssetFile({ path, format: jsonFile, show: (record) => menu.parse(record), collect: () => menu.serialize() });
  *     await file.open();
  *     ...
  *     file.close();
@@ -41,7 +41,7 @@ export interface AssetFileOptions<C extends object> {
 	show(content: C): void | Promise<void>;
 	/** What a save would write now. Unsaved is whatever makes this another content than the last one that was shown or saved. */
 	collect(): C;
-	/** For a save adds what is made of the content, and no edit: a picture, compiled data. */
+	/** For a save adds what is made of the content, and no edit: a thumbnail, compiled data. */
 	complete?(content: C): C | Promise<C>;
 	/** Files of the project have moved: lets what is edited name them by their new paths. Contents themselves follow already. */
 	followMoves?(moves: Moves): void;
@@ -65,7 +65,7 @@ export class AssetFile<C extends object> {
 
 	/** The content that the disk has, as far as this window knows. */
 	private _stored: C | null = null;
-	/** How it lay there. */
+	/** Its size and time there. */
 	private _fileState: string | null = null;
 	/** It names by old paths there what has moved since. */
 	private _isBehind = false;

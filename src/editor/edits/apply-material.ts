@@ -27,7 +27,7 @@ export function applyMaterialToObject(_editor: EditorWindow, object: unknown, ma
 /** Does something with the material of a ".material" file. One that can't be read changes nothing, and is told. */
 async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: string, apply: (material: Material) => void): Promise<void> {
 	if (!isUndoRedoEnabled()) {
-		system.beep(); // while a game runs, nobody would ever wear it
+		system.beep(); // while a game runs, no mesh would ever use it
 		return;
 	}
 	const former = new Set<Material>(listOwnMaterials(scene));
@@ -44,7 +44,7 @@ async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: strin
 	}
 }
 
-/** Gives the material of a ".material" file to a mesh. For others it isn't read: nobody would wear it. */
+/** Gives the material of a ".material" file to a mesh. For others it isn't read: nothing would use it. */
 export async function applyMaterialAssetToObject(editor: EditorWindow, object: unknown, path: string): Promise<void> {
 	if (isMesh(object)) {
 		await withMaterialAsset(editor, object.getScene(), path, (material) => applyMaterialToObject(editor, object, material));
@@ -56,7 +56,7 @@ export async function applyMaterialAssetToObject(editor: EditorWindow, object: u
 	}
 }
 
-/** Gives the material of a ".material" file to one part of the meshes that wear a multi-material. */
+/** Gives the material of a ".material" file to one part of the meshes that use a multi-material. */
 export async function applyMaterialAssetToPart(editor: EditorWindow, whole: MultiMaterial, part: number, path: string): Promise<void> {
 	await withMaterialAsset(editor, whole.getScene(), path, (material) => {
 		const before = whole.subMaterials[part] ?? null;

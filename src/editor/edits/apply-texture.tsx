@@ -34,7 +34,7 @@ function disposeUnused(texture: BaseTexture): void {
 	}
 }
 
-/** Surroundings light the scene. On a mesh the user chooses what the texture is for. */
+/** Environment maps light the scene. On a mesh the user chooses what the texture is for. */
 export function applyTextureToObject(_editor: EditorWindow, object: unknown, texture: BaseTexture): void {
 	if (isScene(object)) {
 		if (texture.isCube) {
@@ -70,7 +70,7 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 	void dialog.wait().then(() => disposeUnused(texture));
 }
 
-/** Gives the picture of a file to a mesh that has a material, or to the scene. */
+/** Gives the texture of a file to a mesh that has a material, or to the scene. */
 export function applyTextureAssetToObject(editor: EditorWindow, object: unknown, path: string): void {
 	const isEnvironment = isAsset(path, "environment", "panorama");
 	const scene: Scene | null = isScene(object)

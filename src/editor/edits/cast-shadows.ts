@@ -2,16 +2,16 @@ import type { AbstractMesh } from "korvale";
 import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { registerUndoRedo } from "../../tools/undoredo.ts";
 
-/** Whether the mesh can throw shadows at all. Lamps of linked scenes know only the meshes of their own scene. */
+/** Whether the mesh can cast shadows at all. Lights of linked scenes know only the meshes of their own scene. */
 export const hasShadows = (mesh: AbstractMesh): boolean => getOwnShadowLists(mesh.getScene()).length > 0;
 
 /** Whether at least one light of the scene lets the mesh throw a shadow. */
 export const castsShadows = (mesh: AbstractMesh): boolean => getOwnShadowLists(mesh.getScene()).some((list) => list.includes(mesh));
 
-/** Lets the mesh throw shadows in the light of all lamps that have shadows, or of none. */
+/** Lets the mesh cast shadows from all lights that have them, or from none. */
 export function setCastsShadows(mesh: AbstractMesh, isCaster: boolean): void {
 	const lists = getOwnShadowLists(mesh.getScene());
-	// Some lamps may have had it, and others not.
+	// Some lights may have had it, and others not.
 	const before = lists.map((list) => list.indexOf(mesh));
 	registerUndoRedo({
 		objects: [mesh],

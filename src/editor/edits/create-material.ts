@@ -5,7 +5,7 @@ import { runEdit } from "./edit.ts";
 
 /** Gives a new material to a mesh that has none. */
 export function createMaterial(mesh: AbstractMesh, make: (scene: Scene) => Material | undefined): void {
-	// While a game runs, nobody would ever wear it.
+	// While a game runs, no mesh would ever use it.
 	const material = isUndoRedoEnabled() ? make(mesh.getScene()) : undefined;
 	if (!material) {
 		return;

@@ -77,7 +77,7 @@ function leaveOthers(editor: EditorWindow, brought: ReadonlySet<Node>): () => vo
 	};
 }
 
-/** With the materials, pictures and skeletons that came along: a model can bring many. */
+/** With the materials, textures and skeletons that came along: a model can bring many. */
 function disposeAll({ layout: { preview } }: EditorWindow, objects: readonly GraphObject[]) {
 	const nodes = withDescendants(objects);
 	const belongings = new NodeDependencies(new Set(nodes), nodes.filter(isAbstractMesh));

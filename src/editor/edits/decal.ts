@@ -4,7 +4,7 @@ import { giveNewIds } from "../../tools/new-ids.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { getObjectPath } from "../../tools/scene/object-path.ts";
 
-/** Lets a decal wear a material, drawn in front of the mesh that it lies on. */
+/** Gives a decal a material that is drawn in front of the mesh that it lies on. */
 export function applyDecalMaterial(decal: Mesh, material: Material): void {
 	decal.isPickable = false;
 	decal.receiveShadows = true;

@@ -25,7 +25,7 @@ const followers: Record<string, Follower> = {
 	shadows: ({ layout: { preview } }) => preview.scene && limitShadowsByRange(preview.scene),
 	iblShadows: ({ layout: { preview } }) => preview.scene && updateIblShadowsRenderPipeline(preview.scene),
 	links: (editor) => editor.layout.preview.scene && void completeLinks(editor),
-	// Links have copies of what the scene itself wears and shows.
+	// Linked scenes have copies of materials and menus of the scene itself.
 	linkedMaterials: ({ layout: { preview } }, { objects }) => preview.scene && void followMaterials(preview.scene, objects),
 	linkedMenus: ({ layout: { preview } }) => preview.scene && drawMenusOnce(preview.scene),
 	tree: ({ layout }) => void layout.graph.refresh(),
@@ -65,7 +65,7 @@ export function followEdits(editor: EditorWindow): void {
 			wait();
 		}
 	});
-	// Plug-ins that change the scene by other ways notify these themselves.
+	// Plug-ins that change the scene in other ways notify these themselves.
 	for (const observable of [onUndoObservable, onRedoObservable]) {
 		observable.add(() => {
 			areShown = false;

@@ -48,7 +48,7 @@ export function removeLevel(mesh: Mesh, level: Mesh | null): void {
 	editLevels(mesh, spread(sortLevels(rest), getLinearDistance(mesh)));
 }
 
-/** Meshes become levels and leave their places: they are drawn where `mesh` stands. */
+/** Meshes become levels and leave their positions: they are drawn where `mesh` stands. */
 export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 	const selected = editor.layout.graph.getSelectedNodes().map(({ nodeData }) => nodeData);
 	const isNew = (level: Mesh) => level !== mesh && !level.isBlocked && level.getLODLevels().length === 0;

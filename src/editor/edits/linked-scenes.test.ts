@@ -274,7 +274,7 @@ test("a film moves the door that was chosen, where the scene and its links have 
 	await exportGame(editor);
 	expect(listMoved(parseCinematic(record, await openGame()))).toEqual(chosen);
 
-	// The cinematic also runs where its scene is linked itself, and has another way to that door.
+	// The cinematic also runs where its scene is linked itself, and finds that door by another path.
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	const town = createSelectingEditor();
 	const street = (await createSceneLink(town.editor, scenePath()))!;

@@ -18,7 +18,7 @@ export class ListOrder {
 	restore(belongs: (element: unknown, list: unknown[]) => boolean): void {
 		for (const [list, indices] of this._indices) {
 			removeFrom(list, indices.keys());
-			// From the first place to the last, so that each index counts those before it.
+			// From the lowest index to the highest, so that each counts those before it.
 			for (const [element, index] of indices) {
 				if (belongs(element, list)) {
 					list.splice(index, 0, element);

@@ -17,8 +17,8 @@ import { rememberOrder } from "./scene-order.ts";
 export type NewParent = Node | Scene | null;
 
 /**
- * The move of some nodes. With `keepPlace` they stay where they are in the world,
- * otherwise their local values stay. Undo also gives them back their places among the siblings.
+ * The move of some nodes. With `keepWorldTransform` they stay where they are in the world,
+ * otherwise their local values stay. Undo also gives them back their order among the siblings.
  */
 export function createMove(editor: EditorWindow, nodes: readonly Node[], newParent: NewParent, keepWorldTransform: boolean): Edit {
 	const putBack = rememberOrder(editor, nodes);
@@ -26,7 +26,7 @@ export function createMove(editor: EditorWindow, nodes: readonly Node[], newPare
 	return {
 		objects: nodes,
 		redo: () => {
-			// Only now: what is tried out or filmed has gone back to its place.
+			// Only now: previews of animations and cinematics have given back the user's transforms.
 			before = nodes.map(getNodeParentingConfiguration);
 			runMove(editor, keepWorldTransform, (temporary) => {
 				if (newParent && !isScene(newParent) && newParent.isDisposed()) {
@@ -81,7 +81,7 @@ export function canMove(editor: EditorWindow, node: Node, newParent: NewParent):
 	return !isAround(node, parent) && (isClustered || node.parent !== parent);
 }
 
-/** Nodes that keep their place in the world need another one on the way. An error ends the step, what was done stays. */
+/** Nodes that keep their world transform go through a temporary parent. An error ends the step, what was done stays. */
 export function runMove(editor: EditorWindow, keepWorldTransform: boolean, run: (temporary: TransformNode | null) => void): void {
 	const temporary = keepWorldTransform ? new TransformNode("tempParent", editor.layout.preview.scene!) : null; // edits run on a scene
 	try {

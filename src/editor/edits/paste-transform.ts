@@ -24,7 +24,7 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 				target[name]?.copyFrom(source[name]);
 			}
 		}
-		// A node with a quaternion doesn't turn by its angles.
+		// A node with a quaternion ignores its Euler angles.
 		const rotation = source.rotationQuaternion ?? (target.rotationQuaternion && source.rotation?.toQuaternion());
 		if (rotation && target.rotationQuaternion !== undefined) {
 			target.rotationQuaternion = rotation.clone();

@@ -29,14 +29,14 @@ function getLists(scene: Scene, clusteredLights: Light[], nodes: readonly Node[]
 }
 
 /**
- * Remembers where nodes stand: their parents, and their places among the siblings and in the lists of the scene. The
+ * Remembers where nodes stand: their parents, and their indices among the siblings and in the lists of the scene. The
  * result brings the very same nodes back there, from wherever they are by then. Those disposed since stay away.
  */
 export function rememberOrder(editor: EditorWindow, nodes: readonly Node[]): () => void {
 	const { preview } = editor.layout;
 	const scene = getSceneOf(editor, nodes);
 	const clusteredLights = preview.clusteredLightContainer?.lights ?? [];
-	const places = new ListOrder(getLists(scene, clusteredLights, nodes), new Set(nodes));
+	const order = new ListOrder(getLists(scene, clusteredLights, nodes), new Set(nodes));
 	const parents = nodes.map((node) => node.parent);
 	const siblings = new Set(nodes.map(getSiblings));
 	return () => {
@@ -45,21 +45,21 @@ export function rememberOrder(editor: EditorWindow, nodes: readonly Node[]): () 
 				continue;
 			}
 			const name = node._listName;
-			if (places.has(clusteredLights, node)) {
+			if (order.has(clusteredLights, node)) {
 				preview.clusteredLightContainer?.addLight(node as Light); // only lights are in there
-			} else if (name && places.has(listShown(scene, name), node)) {
+			} else if (name && order.has(listShown(scene, name), node)) {
 				preview.clusteredLightContainer?.removeLight(node as Light);
 				scene._join(name, node);
 			}
 			const parent = parents[index]!;
 			node.parent = parent?.isDisposed() ? null : parent;
 		}
-		places.restore((element, list) => {
+		order.restore((element, list) => {
 			const node = element as Node; // only nodes are remembered
 			return !node.isDisposed() && (!siblings.has(list as Node[]) || getSiblings(node) === list);
 		});
 		if (nodes.some((node) => node._listName === "lights")) {
-			renewLinkedCasters(scene); // links may have been read anew while the lamp was away
+			renewLinkedCasters(scene); // links may have been read anew while the light was away
 		}
 	};
 }

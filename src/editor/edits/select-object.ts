@@ -39,7 +39,7 @@ export function showCameraView({ layout }: EditorWindow, object: object): void {
 
 const isListed = anyOf<{ getScene(): Scene | null }>(isAnyParticleSystem, isSkeleton, isAdvancedDynamicTexture);
 
-/** What was removed lives on, for undo, but has no place any more. */
+/** What was removed lives on, for undo, but belongs to no scene any more. */
 function isRemoved(object: unknown): boolean {
 	if (isSprite(object)) {
 		return !object.manager.sprites.includes(object);

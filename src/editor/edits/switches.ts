@@ -51,7 +51,7 @@ export function toggleEnabled(editor: EditorWindow, clicked: GraphObject & { isE
 	tellFollowers(clicked);
 }
 
-/** Only clears the view for editing: no file has a place for it, so there is nothing to save. */
+/** Only clears the view for editing: no file stores it, so there is nothing to save. */
 export function toggleMenu(layer: Layer): void {
 	layer.isEnabled = !layer.isEnabled;
 	onEditedObservable.notify({ isShown: false });

@@ -3,7 +3,7 @@ import { getKind } from "../../kinds/index.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
 
 /**
- * The objects that hang below no other of them. The others come along and keep their places: a span of rows also holds what
+ * The objects that hang below no other of them. The others come along and keep their parents: a span of rows also holds what
  * is inside the collapsed ones, and a model whose parts went one by one would fall apart.
  */
 export function listUppermost<T extends object>(objects: readonly T[]): T[] {
@@ -22,5 +22,5 @@ function getAbove(object: object): object | null {
 		return object.parent;
 	}
 	const { owner } = getKind(object) ?? {};
-	return owner ? ((object as PlainRecord)[owner.property] as object | null) : null; // a node, a place or nothing
+	return owner ? ((object as PlainRecord)[owner.property] as object | null) : null; // a node, a position or nothing
 }

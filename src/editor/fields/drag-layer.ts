@@ -8,7 +8,7 @@ let present: DragLayer | undefined;
 
 /**
  * Lies over the page while a number is dragged, and keeps the drag's cursor. What follows the drag is painted here, and changes
- * itself only when the drag ends: the page takes longer to lay out and paint a panel than for the scene's next picture.
+ * itself only when the drag ends: the page takes longer to lay out and paint a panel than to draw the scene's next frame.
  */
 export class DragLayer {
 	// A cursor by a class for the whole page would have every element looked at.
@@ -53,7 +53,7 @@ export class DragLayer {
 		canvas.width = Math.round((right - element.clientLeft) * scale) - x;
 		canvas.height = Math.round((bottom - element.clientTop) * scale) - y;
 		canvas.style.cssText = `left: ${x / scale}px; top: ${y / scale}px; width: ${canvas.width / scale}px`;
-		// So the processor draws it. The page would wait for the graphics card to make room.
+		// So it is drawn in software: the page would wait for the GPU to make room.
 		const context = canvas.getContext("2d", { willReadFrequently: true })!; // the first that is asked for
 		const { fontWeight, fontSize, fontFamily } = getComputedStyle(element);
 		context.font = `${fontWeight} ${fontSize} ${fontFamily}`;

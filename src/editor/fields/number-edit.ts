@@ -93,7 +93,7 @@ export class NumberEdit {
 		}
 	}
 
-	/** The keyboard's way to drag. */
+	/** What a drag does, by the keyboard. */
 	stepBy(steps: number): void {
 		const shown = withoutNoise(this._toShown(this._readText() || 0) + steps * (this._options.step ?? 0.01));
 		const value = this._clamp(this._toStored(shown));
@@ -145,7 +145,7 @@ export class NumberEdit {
 		const drag = this._drag!;
 		const moved = withoutNoise(drag.current + pixels * (this._options.step ?? 0.01) * drag.rate);
 		const value = this._clamp(this._toStored(moved));
-		// At a bound it turns round at once, without a way to make up for.
+		// At a bound it turns round at once, without pixels to make up for.
 		drag.current = value === this._toStored(moved) ? moved : this._toShown(value);
 		this.isWarned = false;
 		this._show(value, drag.current.toFixed(this._decimals));

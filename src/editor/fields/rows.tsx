@@ -46,7 +46,7 @@ type AnyRow = kinds.Row<never>;
 export interface ShownRow {
 	row: AnyRow;
 	object: object;
-	/** Its place in the table, whatever else shows. */
+	/** Its indices in the tables, from the outermost on, whatever else shows. */
 	key: string;
 }
 

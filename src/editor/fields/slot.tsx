@@ -17,7 +17,7 @@ export interface SlotProps {
 	button?: ReactNode;
 }
 
-/** A place for one dragged thing, with its name, and a button that empties it. */
+/** A slot for one dragged thing, with its name, and a button that empties it. */
 export function Slot({ name, label, tooltip, text, zone, onClear, button }: SlotProps) {
 	return (
 		<FieldRow label={label} tooltip={tooltip}>

@@ -12,7 +12,7 @@ interface SidePanelProps {
 
 const slideDuration = 300;
 /** Shares of the window's width. */
-const [smallest, usual, largest] = [15, 30, 70];
+const [min, usual, max] = [15, 30, 70];
 
 /** Slides in at the right edge of the window. What it holds stays, also while it is shut. */
 export function SidePanel({ isOpen, onClose, onOpen, children }: SidePanelProps) {
@@ -34,14 +34,14 @@ export function SidePanel({ isOpen, onClose, onOpen, children }: SidePanelProps)
 	}, [isOpen, width]);
 	const drag = ({ clientX }: PointerEvent) => {
 		const share = 100 - (clientX / innerWidth) * 100;
-		if (share < smallest / 2) {
+		if (share < min / 2) {
 			setDragged(false);
 			onClose();
 		} else {
-			setWidth(Math.min(largest, Math.max(smallest, share)));
+			setWidth(Math.min(max, Math.max(min, share)));
 		}
 	};
-	const change = (by: number) => setWidth(Math.min(largest, Math.max(smallest, width + by)));
+	const change = (by: number) => setWidth(Math.min(max, Math.max(min, width + by)));
 	return (
 		<>
 			{isOpen && (

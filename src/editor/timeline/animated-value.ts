@@ -16,7 +16,7 @@ export function readAnimatedValue(object: object, path: string): unknown {
 
 export const copyValue = <T>(value: T): T => ((value as Copyable | null | undefined)?.clone?.() as T) ?? value;
 
-/** Tracks come from other kinds of objects, too. A value of another type would spoil this one: a mesh without a place vanishes. */
+/** Tracks come from other kinds of objects, too. A value of another type would spoil this one: a mesh without a position vanishes. */
 export const fitsTrack = (object: object, track: Animation): boolean =>
 	getAnimationTypeForObject(readAnimatedValue(object, track.targetProperty)) === track.dataType;
 
@@ -25,7 +25,7 @@ export const isTurnedByQuaternion = (object: object, path: string): boolean =>
 	path.split(".")[0] === "rotation" && Boolean((object as Partial<TransformNode>).rotationQuaternion);
 
 /**
- * The angles of a node don't count while a quaternion turns it, as all imported ones. Before a track may animate them, it
+ * The Euler angles of a node don't count while it has a quaternion, as all imported ones. Before a track may animate them, it
  * changes over to the same angles. The result brings the quaternion back.
  */
 export function rotateByEulerAngles(object: object, path: string): () => void {

@@ -1,7 +1,7 @@
 /** What timelines count in, whatever the rates of the tracks on them. */
 export const framesPerSecond = 60;
 
-/** A place on a timeline as a frame to put something on: whole, halves upwards, and never before the start. */
+/** A position on a timeline as a frame to put something on: whole, halves upwards, and never before the start. */
 export const toWholeFrame = (frame: number): number => Math.round(Math.max(0, frame));
 
 interface TimeFormat {

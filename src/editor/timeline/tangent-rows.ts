@@ -11,7 +11,7 @@ interface KeyWithTangents {
 
 const isPresent = (tangent: unknown) => tangent !== null && tangent !== undefined;
 
-/** Null for values whose way has no tangents. */
+/** Null for values whose curve has no tangents. */
 function createFlatTangent(value: unknown): unknown {
 	if (typeof value === "number") {
 		return 0;

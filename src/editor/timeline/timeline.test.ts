@@ -62,10 +62,10 @@ test("a node that a quaternion turns changes over to the same angles, and back",
 	const quaternion = new Vector3(0.5, 1, 0.25).toQuaternion();
 	box.rotationQuaternion = quaternion;
 	const before = box.computeWorldMatrix(true).clone();
-	const turnBack = rotateByEulerAngles(box, "rotation.y");
+	const rotateBack = rotateByEulerAngles(box, "rotation.y");
 	expect([box.rotationQuaternion, box.rotation.y]).toEqual([null, expect.closeTo(1, 5)]);
 	expect(box.computeWorldMatrix(true).asArray()).toEqual(before.asArray().map((value) => expect.closeTo(value, 5)));
-	turnBack();
+	rotateBack();
 	expect(box.rotationQuaternion).toBe(quaternion);
 	expect(box.rotation.y).toBe(0);
 });

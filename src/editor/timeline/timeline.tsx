@@ -37,7 +37,7 @@ interface TimelineProps<Track extends object, Key extends object> {
 	/** Pixels per frame. */
 	scale: number;
 	lastFrame: number;
-	/** By how many pixels. It is kept while others stand in the timeline's place. */
+	/** By how many pixels. It is kept while others show instead of the timeline. */
 	scrolled: { left: number; top: number };
 	/** Pixels: of the names, and of a row or the ruler. */
 	namesWidth: number;
@@ -49,10 +49,10 @@ interface TimelineProps<Track extends object, Key extends object> {
 	header: ReactNode;
 	cursorHead: ReactNode;
 	/**
-	 * Its element tells its place as `data-track`; those of its keys have `data-key`. Both are found by `data-shown`, which holds
+	 * Its element tells its index as `data-track`; those of its keys have `data-key`. Both are found by `data-shown`, which holds
 	 * what `getObjectKey` answers. `data-names` is on what stands beside the keys.
 	 */
-	drawRow(track: Track, place: RowPosition): ReactNode;
+	drawRow(track: Track, position: RowPosition): ReactNode;
 	/** Over the rows, with frame 0 at the left edge. */
 	children: ReactNode;
 	/** `frame`: under the pointer, maybe before the first one. */
@@ -65,15 +65,15 @@ interface TimelineProps<Track extends object, Key extends object> {
 	getEntries(track: Track, key: Key | undefined, frame: number): MenuEntry[][];
 }
 
-/** Not by its place: what an undo brings or takes away shows with the next picture only. */
+/** Not by its index: what an undo brings or takes away shows with the next frame only. */
 function findShown<T extends object>(element: Element | null, list: readonly T[]): T | undefined {
 	const shown = Number(element?.getAttribute("data-shown"));
 	return shown ? list.find((one) => getObjectKey(one) === shown) : undefined;
 }
 
 /**
- * What the timelines of an object and of a cinematic have in common: rows of tracks below a ruler, the key under the pointer, the menu.
- * What a row shows and what a press does, each says itself. Names and keys of a track stand in one row, so they are level however
+ * What the timelines of an object and of a cinematic have in common: rows of tracks below a ruler, the key under the pointer, the
+ * menu. What a row shows and what a press does, each says itself. Names and keys of a track stand in one row, so they are level however
  * one scrolls: the names stay at the left edge, the ruler stays above.
  */
 export function Timeline<Track extends object, Key extends object>(props: TimelineProps<Track, Key>) {

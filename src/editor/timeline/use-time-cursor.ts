@@ -9,7 +9,7 @@ const tolerance = 50;
 const toMilliseconds = (frames: number) => (frames * 1000) / framesPerSecond;
 
 /**
- * The time cursor of a timeline. While the time runs, the browser moves it by itself: written anew in each frame, its place would
+ * The time cursor of a timeline. While the time runs, the browser moves it by itself: written anew in each frame, its position would
  * have the whole page sorted into layers each time, which takes longer than the frame of a small scene.
  */
 class MovingCursor {

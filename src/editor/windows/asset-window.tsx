@@ -39,7 +39,7 @@ export interface AssetWindowProps<C extends object> {
 
 const shownLength = 30;
 
-// Pictures and graphs are judged before a dark ground, whatever the theme of the other windows.
+// Images and graphs are judged before a dark ground, whatever the theme of the other windows.
 document.documentElement.classList.add("dark");
 
 export function AssetWindow<C extends object>({
@@ -51,7 +51,7 @@ export function AssetWindow<C extends object>({
 	children,
 }: AssetWindowProps<C>) {
 	const file = useAssetFile(() => {
-		// Files name each other by their places in the project.
+		// Files name each other by their paths in the project.
 		projectConfiguration.path = rootUrl ? `${rootUrl}project.kvleditor` : null;
 		return {
 			...options,
@@ -149,6 +149,6 @@ function useCommands(commands: { readonly current: WindowCommand[] }) {
 const followOtherWindows = () =>
 	onAssetChangedElsewhere((kind, data) => {
 		if (kind === "moved") {
-			onAssetsMovedObservable.notify(data as MovedAssets); // as this kind of news has it
+			onAssetsMovedObservable.notify(data as MovedAssets); // as this kind of broadcast has it
 		}
 	});

@@ -44,7 +44,7 @@ const programs: Record<Software, Program> = {
 
 const qualities = { "very-fast": "Very fast", fast: "Fast", normal: "Normal", high: "High" };
 
-/** Which program compresses the project's pictures, and when. */
+/** Which program compresses the project's textures, and when. */
 export function EditorEditProjectTextureComponent({ editor }: { editor: Editor }) {
 	const { compressedTextureSoftware: software, compressedTexturesEnabled: isEnabled, compressedTextureQuality: quality } = editor.state;
 	const program = Object.hasOwn(programs, software) ? programs[software] : undefined;

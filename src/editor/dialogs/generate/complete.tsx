@@ -6,14 +6,14 @@ export interface GenerateOutcome {
 }
 
 export function EditorGenerateCompleteComponent({ isCanceled, failures }: GenerateOutcome & { isCanceled: boolean }) {
-	const [Icon, look, heading, text] = isCanceled
+	const [Icon, classes, heading, text] = isCanceled
 		? ([Ban, "text-muted-foreground", "Canceled", "The project generation was canceled."] as const)
 		: failures.length > 0
 			? ([CircleX, "text-danger", "Failed", "Not everything could be done."] as const)
 			: ([CircleCheck, "text-success", "Completed", "The project has been successfully generated."] as const);
 	return (
 		<div className="flex flex-col items-center gap-3 py-4 text-center">
-			<Icon className={`size-16 ${look}`} strokeWidth={1.5} />
+			<Icon className={`size-16 ${classes}`} strokeWidth={1.5} />
 			<div className="text-xl font-semibold">{heading}</div>
 			<p className="text-muted-foreground">{text}</p>
 			{!isCanceled && failures.length > 0 && (

@@ -44,7 +44,7 @@ export interface Resources {
 	assetAnimationGroups: AssetAnimationGroup[];
 }
 
-/** Reads a model aside and finds for each of its meshes the one of the same name below the object. */
+/** Reads a model outside the scene, and finds for each of its meshes the one of the same name below the object. */
 export async function loadResources(scene: Scene, object: Node, path: string): Promise<Resources> {
 	const container = await readModel(scene, path);
 	if (!isAsset(path, "korvale")) {

@@ -7,14 +7,14 @@ import { configureImportedTexture } from "../../../tools/node/imported.ts";
 import { toast } from "../../../ui/toaster.tsx";
 
 export interface AcceptedTextures {
-	/** Surroundings: ".env" and panoramas. */
+	/** Environment maps: ".env" and panoramas. */
 	acceptCubeTexture?: boolean;
 	/** Tables of colours. */
 	accept3dlTexture?: boolean;
 }
 
 function load(path: string, scene: Scene, { acceptCubeTexture, accept3dlTexture }: AcceptedTextures): BaseTexture | null {
-	// First: a flat picture would be spread over each surface instead of surrounding it.
+	// First: a flat image would be spread over each surface instead of surrounding it.
 	if (acceptCubeTexture && isAsset(path, "panorama", "exr")) {
 		return new HDRCubeTexture(path, scene, 512);
 	}
@@ -27,17 +27,17 @@ function load(path: string, scene: Scene, { acceptCubeTexture, accept3dlTexture 
 	return acceptCubeTexture && isAsset(path, "environment") ? CubeTexture.CreateFromPrefilteredData(path, scene) : null;
 }
 
-/** The texture of a dropped file, whose picture is still to come; null for files that aren't taken. */
+/** The texture of a dropped file, whose image is still to be read; null for files that aren't taken. */
 export function loadDroppedTexture(path: string, scene: Scene, accepted: AcceptedTextures): BaseTexture | null {
 	const texture = load(path, scene, accepted);
 	if (texture) {
-		// Others may show the file as it was, and it shares their picture.
+		// Others may show the file as it was, and it shares their image.
 		void reloadChangedImages(scene, path);
 	}
 	return texture && configureImportedTexture(texture);
 }
 
-/** Resolves once the picture is there or has failed. */
+/** Resolves once the image has been read or has failed. */
 const settled = ({ internalTexture }: BaseTexture) =>
 	new Promise<void>((resolve) => {
 		if (!internalTexture || internalTexture.isReady || internalTexture.error !== null) {
@@ -47,7 +47,7 @@ const settled = ({ internalTexture }: BaseTexture) =>
 		}
 	});
 
-/** Waits for the picture, so that nobody loses a texture to a file that can't be read. Null for such a file, which is told. */
+/** Waits for the image, so that nobody loses a texture to a file that can't be read. Null for such a file, which is told. */
 export async function readDroppedTexture(path: string, scene: Scene, accepted: AcceptedTextures): Promise<BaseTexture | null> {
 	const texture = loadDroppedTexture(path, scene, accepted);
 	if (!texture) {

@@ -2,7 +2,7 @@ import type { BaseTexture, CubeTexture, Texture } from "korvale";
 import { isTexture } from "../../../tools/guards/texture.ts";
 import { getAssetPath } from "../../../tools/project-configuration.ts";
 
-/** Reads the texture's picture again, from where the project has it now. `onEnd` hears of success and failure. */
+/** Reads the texture's image again, from where the project has it now. `onEnd` hears of success and failure. */
 export function reloadTexture(texture: BaseTexture, onEnd: () => void): void {
 	const isEmbedded = texture.url?.startsWith("data:") || (isTexture(texture) && texture.isFromBuffer());
 	const path = isEmbedded ? null : getAssetPath(texture.url ?? "");

@@ -153,11 +153,11 @@ function useTextureReader(getScene: () => Scene | undefined, accepted: AcceptedT
 type QuickSettingsProps = Pick<EditorInspectorTextureFieldProps, "noUndoRedo" | "settle" | "hideLevel" | "hideSize" | "hideInvert"> & {
 	texture: BaseTexture;
 	onChange(): void;
-	/** The picture has to be read again. */
+	/** The image has to be read again. */
 	onInvert(): void;
 };
 
-/** What is changed most, beside the picture. */
+/** What is changed most, beside the image. */
 function QuickSettings({ texture, noUndoRedo, settle, hideLevel, hideSize, hideInvert, onChange, onInvert }: QuickSettingsProps) {
 	const live = { object: texture, noUndoRedo, settle, follow: onChange };
 	const invert = () => {
@@ -186,7 +186,7 @@ function QuickSettings({ texture, noUndoRedo, settle, hideLevel, hideSize, hideI
 	);
 }
 
-/** Shows whether a picture came or failed. */
+/** Shows whether the texture has loaded or failed. */
 function useLoadedTexture(texture: BaseTexture | null, redraw: () => void) {
 	const internalTexture = texture?.internalTexture;
 	useEffect(() => {

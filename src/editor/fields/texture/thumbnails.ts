@@ -6,11 +6,11 @@ import { createLimiter } from "../../../tools/limiter.ts";
 import { getAssetPath } from "../../../tools/project-configuration.ts";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 
-// Small pictures of textures and image files. Panels are built anew after every undo, and cells of the assets browser when
+// Thumbnails of textures and image files. Panels are built anew after every undo, and cells of the assets browser when
 // they come back into view: what was shown once is there at once, and only then looked at again.
 
 export interface Thumbnail {
-	/** An address for an image; null while the file is missing, or can't be shown. */
+	/** For an image element; null while the file is missing, or can't be shown. */
 	url: string | null;
 	isMissing: boolean;
 	/** Tells whether the file is still the same. */
@@ -92,7 +92,7 @@ const findFile = (path: string): Source => ({ key: path, look: (isWanted) => loo
 
 const readDataUrl = async (url: string) => new Uint8Array(await (await fetch(url)).arrayBuffer());
 
-/** Where the picture of a texture is found; null for textures without one. */
+/** Where the image of a texture is found; null for textures without one. */
 function findSource(texture: BaseTexture): Source | null {
 	const { url } = texture;
 	const buffer = isTexture(texture) ? texture._buffer : null;

@@ -30,7 +30,7 @@ export function showFrame(object: AnimatedObject, frame: number): void {
 }
 
 /**
- * All tracks of an object on their way. At the last key they rest until they are stopped. It is no edit: whatever ends it, the
+ * Plays all tracks of an object. At the last key they stay until they are stopped. It is no edit: whatever ends it, the
  * object is back where it was.
  */
 export class Playback {

@@ -40,7 +40,7 @@ function listKeys(track: Animation, scale: number, { from, to }: RowPosition["vi
 	});
 }
 
-/** Pixels. Keys are pictures, and stand by their corners: as turned boxes, thousands of them would slow down each frame. */
+/** Pixels. Keys are background images: as rotated boxes, thousands of them would slow down each frame. */
 const keySize = 14;
 
 const drawDiamond = (color: string) =>

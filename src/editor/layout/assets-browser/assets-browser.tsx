@@ -79,7 +79,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 
 	private readonly _grid = createRef<AssetGridHandle>();
 	private readonly _tree = createRef<FolderPane>();
-	/** Pictures of one refresh stay; the next makes them anew. */
+	/** Thumbnails of one refresh stay; the next makes them anew. */
 	private _refreshes = 0;
 	/** How often a file of the browsed folder has changed since it is shown. */
 	private readonly _changes = new Map<string, number>();
@@ -166,7 +166,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		this._watch = watchers.watch(folder, { entriesOnly: true }, follow, () => {});
 	}
 
-	/** Changes when the picture of a file has to be made anew. */
+	/** Changes when the thumbnail of a file has to be made anew. */
 	getThumbnailKey(path: string): string {
 		return `${this._refreshes} ${this._changes.get(path) ?? 0}`;
 	}
@@ -178,7 +178,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		}
 	}
 
-	/** The user sees the first files while thousands of others are still on their way. */
+	/** The user sees the first files while thousands of others are still being read. */
 	private async _list(folder: string, first?: Promise<FolderEntry[]>): Promise<void> {
 		const listing = ++this._listings;
 		let entries: FolderEntry[] = [];

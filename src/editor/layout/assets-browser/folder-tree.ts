@@ -44,7 +44,7 @@ export class AssetsTreeNode {
 export const createFolderTree = (folders: readonly string[], expanded: ReadonlySet<string>): AssetsTreeNode =>
 	new AssetsTreeNode("/", folders, 0, folders.length, expanded);
 
-/** The place behind the last folder that lies in this one. */
+/** The index behind the last folder that lies in this one. */
 function findEnd(folders: readonly string[], index: number): number {
 	const prefix = `${folders[index]}/`;
 	let inside = index;
@@ -69,7 +69,7 @@ export function leaveOut(folders: readonly string[], hidden: string): readonly s
 	return index < 0 ? folders : [...folders.slice(0, index), ...folders.slice(findEnd(folders, index))];
 }
 
-/** Found there, a folder doesn't open the way to it: nobody looks for his own files in these. */
+/** Found there, a folder doesn't open those above it: nobody looks for his own files in these. */
 const isAside = (path: string) => /^(public|node_modules|editor-generated_)/.test(path);
 
 /** Drawn faintly: made by programs, not by the user. */
@@ -85,7 +85,7 @@ interface Found {
 export async function searchFolders(folders: readonly string[], text: string, yielder: Yielder): Promise<Found> {
 	const wanted = text.toLowerCase();
 	const found: Found = { folders: [], opened: new Set() };
-	/** The folders on the way to the present one. */
+	/** The folders above the present one, from the outermost on. */
 	const ancestors: { id: string; isFound: boolean; isListed: boolean }[] = [];
 	for (const [index, id] of folders.entries()) {
 		if (index % 100 === 0) {

@@ -36,12 +36,12 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 		getScrollElement: () => area.current,
 		estimateSize: () => cellSize + gap,
 		paddingStart: margin,
-		// The folder's own menu has a place below a full row, too.
+		// The folder's own menu has room below a full row, too.
 		paddingEnd: cellSize / 3,
 		overscan: 1,
 	});
 	const scrollTo = (path: string) => {
-		// Behind another tab, cells have no places.
+		// Behind another tab, cells have no positions.
 		awaited.current = isShown ? undefined : path;
 		const index = entries.findIndex(({ name }) => paths.join(folder, name) === path);
 		if (isShown && index >= 0) {

@@ -4,7 +4,7 @@ import { Smoke } from "./smoke.ts";
 
 const [width, height, slide] = [1200, 800, 300];
 
-/** The panel takes 360 pixels in 300 ms. Answers what is there after each picture. */
+/** The panel takes 360 pixels in 300 ms. Answers what is there after each frame. */
 function play(frame: number) {
 	let now = 0;
 	let askedAt = 0;
@@ -33,7 +33,7 @@ test.each([8, 16, 100])("smoke is the same at a picture each %i ms: as much of i
 	expect(Math.abs(Math.max(...counts) - (40 + 0.6 * slide))).toBeLessThanOrEqual(1 + 0.6 * frame);
 	expect(end).toBeLessThanOrEqual(slide + 900 + frame);
 	expect(smoke.puffs).toEqual([]);
-	// Asking for the panel's place holds up the page.
+	// Measuring the panel blocks the main thread.
 	expect(askedAt).toBeLessThanOrEqual(slide);
 });
 

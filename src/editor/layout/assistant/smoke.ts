@@ -1,7 +1,7 @@
 import { assistantIconColors } from "../../assistant-icon.tsx";
 
 /*
- * The movement of coloured smoke along the edge of a panel that slides open. It is a function of time, whatever the frame rate;
+ * The motion of coloured smoke along the edge of a panel that slides open. It is a function of time, whatever the frame rate;
  * smoke-effect.ts draws it.
  */
 
@@ -34,7 +34,7 @@ export const easeOutCubic = (x: number): number => 1 - (1 - x) ** 3;
 /** Lengths are pixels of the window. */
 export class Smoke {
 	puffs: Puff[] = [];
-	/** The mean place of the puffs. */
+	/** The mean position of the puffs. */
 	centre: number;
 	/** Milliseconds since the panel rests. */
 	dissipation = 0;
@@ -48,7 +48,7 @@ export class Smoke {
 		private readonly _height: number,
 		private readonly _opacity: number,
 		private readonly _slideDuration: number,
-		/** Asked only while the panel slides, since that holds up the page. */
+		/** Asked only while the panel slides, since that blocks the main thread. */
 		private readonly _getPanelLeft: () => number,
 	) {
 		this.centre = width;
@@ -79,11 +79,11 @@ export class Smoke {
 		const colors = assistantIconColors.length;
 		for (let released = 0; released < count; released++) {
 			const y = random(0, this._height);
-			const place = Math.floor((y / this._height) * colors + (Math.random() - 0.5) * 1.5);
+			const index = Math.floor((y / this._height) * colors + (Math.random() - 0.5) * 1.5);
 			const push = random(0.35, 0.45);
 			this.puffs.push({
 				y,
-				color: assistantIconColors[(place + colors) % colors]!,
+				color: assistantIconColors[(index + colors) % colors]!,
 				push,
 				x: this._edge + (Math.random() - 0.6) * 100,
 				radius: random(60, 90),

@@ -43,7 +43,7 @@ export class AssistantAssetsWatcher {
 			({ kind, path }) => this._follow(kind, path.replaceAll("\\", "/")),
 			(error) => this._editor.layout.console.error(`AI assistant: failed to watch the assets: ${reasonOf(error)}`),
 		);
-		// They show in this window by another way.
+		// They show in this window in another way.
 		this._stops.push(
 			onAssetChangedElsewhere((_kind, _data, path) => void this._readDigest(path)),
 			listen(onAssetsMovedObservable, (news) => this._followMoves(news)),

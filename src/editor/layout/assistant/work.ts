@@ -95,7 +95,7 @@ export class AgentWork {
 		}
 	}
 
-	/** With a way to the panel, when it is hidden. */
+	/** With a button that shows the panel, when that is hidden. */
 	private _tell({ tells, text }: Pick<HookNotification, "tells" | "text">) {
 		const options = {
 			...(typeof text === "string" && text && { description: text }),

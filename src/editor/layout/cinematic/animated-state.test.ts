@@ -16,7 +16,7 @@ beforeEach(() => {
 	state = new AnimatedState();
 });
 
-/** A picture of the cinematic, which has the door in another place. */
+/** Shows a frame of the cinematic, in which the door has another position. */
 function show(...position: [number, number, number]): void {
 	state.rest();
 	state.take(group, cinematic);

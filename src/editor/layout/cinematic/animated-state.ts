@@ -15,7 +15,7 @@ function areEqual(a: unknown, b: unknown): boolean {
 	return first && second ? first.length === second.length && first.every((number, index) => number === second[index]) : a === b;
 }
 
-/** One value that a cinematic moves. */
+/** One value that a cinematic animates. */
 interface Moved {
 	object: object;
 	read(): unknown;
@@ -26,7 +26,7 @@ interface Moved {
 	shown: unknown;
 }
 
-/** A value at rest that was changed while a picture of the cinematic was shown. */
+/** A change that the user made while a frame was shown, as values without the preview. */
 interface Change {
 	moved: Moved;
 	before: unknown;
@@ -34,8 +34,8 @@ interface Change {
 }
 
 /**
- * What steps of the history have changed on a picture. Their undo knows only what the user saw there, and not what the value
- * was at rest.
+ * What steps of the history have changed while a frame was shown. Their undo knows only what the user saw then, and not the
+ * value without the preview.
  */
 const changesOfSteps = new WeakMap<object, { changes: Change[]; isUndone: boolean }>();
 
@@ -61,25 +61,25 @@ function keepChanged(present: unknown, known: unknown, other: unknown): unknown 
 const transformProperties = ["position", "rotation", "rotationQuaternion", "scaling"];
 
 /**
- * Everything that a cinematic moves in the edited scene. A picture of the cinematic edits nothing: at rest each value is what the user
- * has made it. What he changes by hand on such a picture is his from then on.
+ * Everything that a cinematic animates in the edited scene. To show a frame is no edit: without the preview each value is what the
+ * user has made it. What he changes by hand while a frame is shown is his from then on.
  */
 export class AnimatedState {
 	private readonly _moved = new Map<object, Map<string, Moved>>();
-	/** Objects whose place is the cinematic's, and not their body's. */
+	/** Objects that the cinematic moves, and not their physics body. */
 	private _driven = new Set<object>();
 	private _bodies: { node: TransformNode; wasDisabled: boolean }[] = [];
 	private _isShown = false;
-	/** A step of the history is being made, for which everything is at rest. */
+	/** A step of the history is being made, for which everything is without the preview. */
 	private _isInStep = false;
 
 	get isShown(): boolean {
 		return this._isShown;
 	}
 
-	/** Takes what these groups and events move, while all of it is at rest. */
+	/** Takes what these groups and events animate, while nothing is previewed. */
 	take({ targetedAnimations }: AnimationGroup, { tracks }: Cinematic): void {
-		// The user may have moved what an earlier picture or playback has moved, and this cinematic doesn't.
+		// The user may have moved what an earlier frame or playback has moved, and this cinematic doesn't.
 		for (const moved of this._list()) {
 			moved.resting = moved.shown = moved.read();
 		}
@@ -131,12 +131,12 @@ export class AnimatedState {
 		}
 	}
 
-	/** Before any of it is written: two meshes may share a material that the cinematic moves on both. */
+	/** Before any of it is written: two meshes may share a material that the cinematic animates on both. */
 	private _readAll(): [Moved, unknown][] {
 		return [...this._list()].map((moved) => [moved, moved.read()]);
 	}
 
-	/** The cinematic has shown a picture. */
+	/** The cinematic has shown a frame. */
 	remember(): void {
 		this._isShown = true;
 		for (const moved of this._list()) {
@@ -144,7 +144,7 @@ export class AnimatedState {
 		}
 	}
 
-	/** What differs from the picture was changed by hand, and is the user's from now on. Answers what that was. */
+	/** What differs from the shown frame was changed by hand, and is the user's from now on. Answers what that was. */
 	settle(): Change[] {
 		this.endStep();
 		if (!this._isShown) {
@@ -174,7 +174,7 @@ export class AnimatedState {
 		}
 	}
 
-	/** The picture comes back. What the edit has changed shows as it is now. */
+	/** The frame comes back. What the edit has changed shows as it is now. */
 	endStep(): Change[] {
 		if (!this._isInStep) {
 			return [];
@@ -223,7 +223,7 @@ export class AnimatedState {
 		}
 	}
 
-	/** The same for a moment: what the answer brings back is the picture as it was. */
+	/** The same for a moment: the result brings the frame back as it was. */
 	visitRest(isPlaying: boolean): () => void {
 		if (!this._isShown || this._isInStep) {
 			return () => {};

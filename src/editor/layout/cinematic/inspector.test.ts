@@ -27,7 +27,7 @@ const onKeys = (node: string, propertyPath: string, value: unknown) => ({
 const event = (frame: number, data?: object) => ({ type: "event", frame, data });
 
 /** Each kind of key, with each kind of value and event. */
-const film = {
+const record = {
 	name: "Film",
 	framesPerSecond: 60,
 	outputFramesPerSecond: 60,
@@ -80,7 +80,7 @@ test("every field of every key is edited, undone, redone and written, and the sc
 	Object.defineProperty(scene.getNodeById("wind"), "sound", { value: { buffer: { duration: 2 }, play() {}, stop() {} } });
 	const session = new CinematicSession(editor as unknown as Editor);
 	session.open();
-	session.take(structuredClone(film));
+	session.take(structuredClone(record));
 	const read = () => JSON.stringify(session.collect());
 	const keyPaths = session.cinematic.tracks.flatMap((track, index) => getTimelineKeys(track).map((_, key) => [index, key] as const));
 	const labels = new Map<string, string[]>();

@@ -22,7 +22,7 @@ interface MarkProps {
 	label: string;
 }
 
-const look = (key: AnyCinematicKey) =>
+const getClasses = (key: AnyCinematicKey) =>
 	isCinematicKeyCut(key)
 		? "border-2 border-orange-400 bg-muted"
 		: isCinematicKeyEvent(key)
@@ -56,7 +56,7 @@ export function KeyMark({ cinematicKey, scale, isEdited, label }: MarkProps) {
 			{...common}
 			className={cn(
 				"absolute top-1/2 z-10 size-4 -translate-1/2 rotate-45 cursor-pointer rounded-[3px] transition-[scale] hover:scale-125",
-				look(cinematicKey),
+				getClasses(cinematicKey),
 				isEdited && "ring-2 ring-ring",
 			)}
 			style={{ left }}

@@ -74,7 +74,7 @@ export function getCurve(
 	if (keys.length >= 2 || played.length === 0) {
 		return { keys, name };
 	}
-	// Two keys to begin with. They belong to the cinematic once one of them is edited: a look changes nothing.
+	// Two keys to begin with. They belong to the cinematic once one of them is edited: showing them changes nothing.
 	const end = played.reduce((end, key) => Math.max(end, key.frame + key.endFrame), 0);
 	const offered = [0, end].map((frame): CinematicValueKey => ({ type: "key", frame, value: 1 }));
 	const print = JSON.stringify(offered);

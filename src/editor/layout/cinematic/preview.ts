@@ -8,7 +8,7 @@ import { onBeforePreview, previewRestorers, stopAllPreviews } from "../../../too
 import { onBeforeStepObservable, onEditedObservable } from "../../../tools/undoredo.ts";
 import { AnimatedState } from "./animated-state.ts";
 
-/** Milliseconds after the last new picture. Then the inspector shows its values, and the cinematic's group is let go. */
+/** Milliseconds after the last new frame. Then the inspector shows its values, and the cinematic's group is let go. */
 const rest = 300;
 
 /** Whose cinematic it is. */
@@ -20,11 +20,11 @@ interface Owner {
 	leave(): void;
 }
 
-/** The edited scene has one, and a single cinematic on it: two would take each other's pictures for what the user has made. */
+/** The edited scene has one, and a single cinematic on it: two would take each other's frames for what the user has made. */
 const animatedState = new AnimatedState();
 let activePreview: CinematicPreview | null = null;
 
-// Also for steps that are undone when the tab is closed: they were made on a picture of its cinematic.
+// Also for steps that are undone when the tab is closed: they were made while a frame was shown.
 onBeforeStepObservable.add(() => {
 	activePreview?.owner.stop();
 	animatedState.beginStep();
@@ -72,7 +72,7 @@ export class CinematicPreview {
 		return this._freeEngine !== null;
 	}
 
-	/** Somebody writes the scene: no picture may come into it. */
+	/** Somebody writes the scene: no frame may come into it. */
 	get isHeldBack(): boolean {
 		return this._isHeldBack;
 	}
@@ -137,7 +137,7 @@ export class CinematicPreview {
 		}
 	}
 
-	/** The next picture is made of what the cinematic is now. */
+	/** The next frame is made of what the cinematic is now. */
 	dropGroup(): void {
 		clearTimeout(this._restTimer);
 		this._group?.dispose();
@@ -151,7 +151,7 @@ export class CinematicPreview {
 		}
 	}
 
-	/** The cinematic as the engine shows it. Made at rest: what groups have not moved yet is as the user left it. */
+	/** The cinematic as the engine shows it. Made without the preview: what groups have not moved yet is as the user left it. */
 	private _getGroup(scene: Scene): CinematicAnimationGroup {
 		if (!this._group) {
 			this._activate(scene);
@@ -212,7 +212,7 @@ export class CinematicPreview {
 		animatedState.rest();
 	}
 
-	/** Bodies fall and events happen from the first frame on, as while it plays. The result shows a frame for the next picture. */
+	/** Bodies fall and events happen from the first frame on, as while it plays. The result moves the scene to a frame. */
 	beginRendering(scene: Scene): (frame: number) => void {
 		this.owner.stop();
 		this._wasShown = this.isShown;

@@ -166,7 +166,7 @@ test("ten films are played and scrubbed, and no file of the scene has changed", 
 	const save = async () => {
 		expect(await saveScene(editor, project(), scenePath())).toBe(true);
 		const folder = await readFolder();
-		// The picture is there again after the save.
+		// The frame is there again after the save.
 		tellSceneIsRead(editor);
 		return folder;
 	};

@@ -181,14 +181,14 @@ export class CinematicSession implements Clock {
 		this.onChanged.notify();
 	}
 
-	/** The model has changed. The next picture is made of what it is now. */
+	/** The model has changed. The next frame is made of what it is now. */
 	change(): void {
 		this.version++;
 		this.preview.dropGroup();
 		this.onChanged.notify();
 	}
 
-	/** Values of one track have changed, as at each step of a drag: its picture follows at once. */
+	/** Values of one track have changed, as at each step of a drag: the shown frame follows at once. */
 	follow(track: CinematicTrack): void {
 		this.preview.renewTrack(track);
 		this.updateTracksAtCurrentTime();
@@ -206,7 +206,7 @@ export class CinematicSession implements Clock {
 		this.setCurrentTime(this.currentTime);
 	}
 
-	/** The cinematic moves less than before. What a picture still shows of the rest goes back at once. */
+	/** The cinematic animates less than before. What the shown frame still has of the rest goes back at once. */
 	refreshPreview(): void {
 		if (this.preview.isShown) {
 			this.updateTracksAtCurrentTime();

@@ -60,7 +60,7 @@ export class NodeClipboard {
 		}
 	}
 
-	/** Between copying and pasting, objects can be removed, and their scene can make way for another one. */
+	/** Between copying and pasting, objects can be removed, and another scene can replace theirs. */
 	private _keepPresent(objects: GraphObject[]): GraphObject[] {
 		return objects.filter((object) => (isNode(object) ? isPresent(this._editor, object) : !isDisposed(object)));
 	}

@@ -77,7 +77,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private _rows: GraphTreeNode[] = [];
 	/** The scene has changed since the rows were made. */
 	private _isStale = false;
-	/** What was expanded before a search, which opens the way to all that it finds. */
+	/** What was expanded before a search, which expands the rows above all that it finds. */
 	private _expandedBeforeSearch: ReadonlySet<RowId> | null = null;
 	private _workBeforePlay: WorkBeforePlay | null = null;
 	private _playTimer = 0;
@@ -157,7 +157,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		return this.getSelectedNodes().some((row) => row.nodeData === object);
 	}
 
-	/** Makes an object the only selected one, opens the way to its row and scrolls there. */
+	/** Makes an object the only selected one, expands those above its row and scrolls there. */
 	setSelectedNode(object: GraphObject): void {
 		let row = selectRowsOf(this.nodes, object);
 		if (row === null && this._filters.search) {
@@ -276,7 +276,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private _buildRows() {
 		const { preview } = this.props.editor.layout;
 		const scene = this.state.playScene ?? preview.scene;
-		// Between two scenes, or two turns of a game, there is none, and nothing of the old one may be selected any more.
+		// Between two scenes, or two runs of a game, there is none, and nothing of the old one may be selected any more.
 		if (!scene || scene.isDisposed) {
 			this._rows = [];
 			return;
@@ -316,8 +316,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	}
 
 	/**
-	 * What a search finds shows at once, from the first on. When it ends, the tree is as open as it was, and the way to the selection. An object
-	 * that the search has hidden is selected again if it is still the one in the inspector.
+	 * What a search finds shows at once, from the first on. When it ends, the tree is as open as it was, and so are the rows above
+	 * the selection. An object that the search has hidden is selected again if it is still the one in the inspector.
 	 */
 	private _openFound() {
 		if (this._filters.search) {

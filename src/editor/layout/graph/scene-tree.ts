@@ -110,7 +110,7 @@ export class SceneTree {
 	}
 
 	/**
-	 * The same object, or one that has come in its place with the same id, stays selected and expanded. What was removed,
+	 * The same object, or one that has replaced it with the same id, stays selected and expanded. What was removed,
 	 * or left out by a search, is still expanded when it comes back.
 	 */
 	private _takeOverFlags(from: readonly GraphTreeNode[], to: readonly GraphTreeNode[]): void {

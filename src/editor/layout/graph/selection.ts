@@ -48,7 +48,7 @@ function selectRange(rows: readonly GraphTreeNode[], clicked: GraphTreeNode) {
 }
 
 /**
- * Makes an object's rows the only selected ones, and opens the way to them and the object's own children. Returns the id
+ * Makes an object's rows the only selected ones, and expands those above them and the object's own. Returns the id
  * of the row to scroll to.
  */
 export function selectRowsOf(rows: readonly GraphTreeNode[], object: GraphObject): RowId | null {

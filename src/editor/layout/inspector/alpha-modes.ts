@@ -1,6 +1,6 @@
 import { Constants } from "korvale";
 
-/** How something see-through mixes with what is behind it. */
+/** How something transparent blends with what is behind it. */
 export const alphaModes = [
 	{ text: "Disable", value: Constants.ALPHA_DISABLE },
 	{ text: "Add", value: Constants.ALPHA_ADD },

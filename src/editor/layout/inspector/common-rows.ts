@@ -17,7 +17,7 @@ export const typeRow: Row<Node> = { kind: "info", label: "Type", text: (node) =>
 
 export const positionRow: Row<{ position: Vector3 }> = { kind: "vector", label: "Position", property: "position" };
 
-/** In degrees, for nodes that turn by angles and by quaternions alike. */
+/** In degrees, for nodes with Euler angles and with quaternions alike. */
 export const rotationRow: Row<Turning> = on(getAngles, [
 	{ kind: "vector", label: "Rotation", property: "rotation", asDegrees: true, step: 0.1 },
 ]);

@@ -4,7 +4,7 @@ import { keepWhileCurrent } from "./stand-in.ts";
 
 export type Turning = TransformNode | TargetCamera;
 
-/** The Euler angles of a node that turns by a quaternion; each write sets the whole quaternion. */
+/** The Euler angles of a node that has a quaternion; each write sets the whole quaternion. */
 class EulerAngles {
 	private readonly _angles: Vector3;
 	readonly rotation: object;
@@ -37,6 +37,6 @@ const getEulerAngles = keepWhileCurrent((node: Turning) => new EulerAngles(node)
 
 /**
  * What holds the `rotation` of a node in angles. The same rotation has several triples of angles, so the ones that were typed
- * stay until something else turns the node.
+ * stay until something else rotates the node.
  */
 export const getAngles = (node: Turning): { rotation: object } => (node.rotationQuaternion ? getEulerAngles(node) : node);

@@ -13,7 +13,7 @@ const having =
 	(node: Node): (Node & Record<K, Vector3>) | undefined =>
 		isVector3((node as unknown as Record<string, unknown>)[property]) ? (node as Node & Record<K, Vector3>) : undefined;
 
-/** Name, place and metadata, for all nodes without a table of their own. */
+/** Name, transform and metadata, for all nodes without a table of their own. */
 export const inspector: ObjectInspector<Node> = {
 	accepts: isNode,
 	isStandIn: true,
@@ -24,7 +24,7 @@ export const inspector: ObjectInspector<Node> = {
 			title: "Transforms",
 			rows: [
 				on(having("position"), [positionRow]),
-				// An orbiting camera turns by its place alone.
+				// An orbiting camera gets its rotation from its position.
 				on((node) => (isArcRotateCamera(node) ? undefined : (having("rotation")(node) as TransformNode | undefined)), [rotationRow]),
 				on(having("scaling"), [scalingRow]),
 				on(

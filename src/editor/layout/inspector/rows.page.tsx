@@ -87,7 +87,7 @@ function findSteps(kind: FieldRow<never>["kind"], field: HTMLElement, options: o
 	if (slot) {
 		return [
 			async () => {
-				// A slot takes a picture once it is read.
+				// A slot takes a texture once its image is read.
 				const taken = kind === "texture" && new Promise((resolve) => onTextureAddedObservable.addOnce(resolve));
 				drop(field.querySelector("fieldset, output")!, ...slot);
 				await taken;
@@ -130,8 +130,8 @@ class TableTest {
 	}
 
 	private get _shown() {
-		const list = (rows: RowsOf<never>, object: object, place: string): { row: Row<never>; object: object; key: string }[] =>
-			getShownRows(rows, object, this._editor, place).flatMap((shown) => [
+		const list = (rows: RowsOf<never>, object: object, key: string): { row: Row<never>; object: object; key: string }[] =>
+			getShownRows(rows, object, this._editor, key).flatMap((shown) => [
 				shown,
 				...("rows" in shown.row && shown.row.rows ? list(shown.row.rows as RowsOf<never>, shown.object, `${shown.key}/`) : []),
 			]);
@@ -288,7 +288,7 @@ async function buildObjects(): Promise<{ editor: EditorWindow; objects: object[]
 	return { editor, objects };
 }
 
-/** Faults by the place of their table; a table without a fault isn't in it. */
+/** Faults by the path of their table; a table without a fault isn't in it. */
 export async function editEveryField(): Promise<Record<string, string[]>> {
 	const { editor, objects } = await buildObjects();
 	const faults: Record<string, string[]> = {};

@@ -51,17 +51,17 @@ function FilterControl({ id, definition, value, onChange }: FieldProps & { id: s
 	switch (type) {
 		case "select":
 			return (
-				// A choice of the library can't have an empty value, so places stand for them.
+				// An option of this list can't have an empty value, so indices stand for them.
 				<Select
 					value={String(options.findIndex((option) => option.value === value))}
-					onValueChange={(place) => onChange(options[Number(place)]!.value)}
+					onValueChange={(index) => onChange(options[Number(index)]!.value)}
 				>
 					<SelectTrigger id={id}>
 						<SelectValue />
 					</SelectTrigger>
 					<SelectContent>
-						{options.map(({ label }, place) => (
-							<SelectItem key={label} value={String(place)}>
+						{options.map(({ label }, index) => (
+							<SelectItem key={label} value={String(index)}>
 								{label}
 							</SelectItem>
 						))}

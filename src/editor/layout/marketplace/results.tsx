@@ -14,7 +14,7 @@ interface GridProps {
 	onSelect(asset: MarketplaceAsset): void;
 }
 
-/** While another page is on its way, the old one stays to look at. */
+/** While another page is loading, the old one stays to look at. */
 export const MarketplaceGrid = ({ assets, isLoading, failure, selectedId, onSelect }: GridProps) => (
 	<div className="relative min-h-0 flex-1">
 		<div

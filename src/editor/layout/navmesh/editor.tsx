@@ -42,7 +42,7 @@ interface NavMeshEditorState {
 	generationProgress: GenerationProgress | null;
 }
 
-/** What a navigation mesh has room for when nobody asks for more. */
+/** How many obstacles a navigation mesh has room for when nobody asks for more. */
 const minObstacleSlots = 128;
 
 /** What a generation leaves: the navigation mesh, and what lets obstacles change it. */
@@ -78,7 +78,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	private _others: PackageContent = {};
 	private _debugNavMesh: Mesh | null = null;
 	private _debugObstacles: DebugObstacle[] = [];
-	/** Of the meshes for which the obstacles stand, when they were placed. */
+	/** Transforms and sizes of the obstacles' meshes when the obstacles were added. */
 	private _transforms = "";
 	private _generating = false;
 	private _generationRequested = false;
@@ -211,7 +211,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		this.forceUpdate();
 	}
 
-	/** Listed meshes get other names, go and come back. A crate is moved, and games find its place in the file. */
+	/** Listed meshes get other names, go and come back. A crate is moved, and games find its transform in the file. */
 	private _followEdit(): void {
 		if (this.plugin?.tileCache && this._describeTransforms() !== this._transforms && this._isOwnScene()) {
 			void this.createDebugObstacles();

@@ -35,7 +35,7 @@ afterEach(() => {
 const folder = "assets/yard.navmesh";
 const library = { ...core, ...generators };
 
-/** A scene with a ground, a crate across the way, and a guard with a script that names the navigation mesh. */
+/** A scene with a ground, a crate across the path, and a guard with a script that names the navigation mesh. */
 async function createYard() {
 	const window = openProject();
 	const { scene } = window;
@@ -124,7 +124,7 @@ test("a guard finds his way round the crate, in the exported scene and in a pack
 	expect(guards.map(({ walk }) => walk.navMesh)).toEqual([null, null]);
 });
 
-/** How far ways across the yard lead aside, in both games. */
+/** How far paths across the yard lead round, in both games. */
 async function findDetours(window: SceneEditor, ...positions: number[]): Promise<number[][]> {
 	let walk: GameNavigation;
 	class Guide {

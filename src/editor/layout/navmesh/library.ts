@@ -5,7 +5,7 @@ import type { NavigationLibrary } from "korvale-addons";
 
 export const navigationLibrary: NavigationLibrary = { ...core, ...generators };
 
-/** The library began anew: all that was made by it before is dead. */
+/** Recast's module began anew: all that was made by it before is dead. */
 export const onNavigationRestarted = new Observable<void>();
 
 const hasLostMemory = (error: unknown) =>

@@ -28,7 +28,7 @@ export const indexMeshes = (scene: Scene): ReadonlyMap<string, AbstractMesh> =>
 
 export const getSource = (mesh: AbstractMesh): Mesh => (isInstancedMesh(mesh) ? mesh.sourceMesh : (mesh as Mesh)); // there are no other kinds
 
-/** What the navigation mesh is made from: each enabled mesh, or its lowest level of detail in its place. Where they stand now counts. */
+/** What the navigation mesh is made from: each enabled mesh, or its lowest level of detail instead. Their present transforms count. */
 export function getStaticMeshes(scene: Scene, entries: readonly NavMeshStaticMeshEntry[], useLowestLods = false): MeshInWorld[] {
 	const meshes = indexMeshes(scene);
 	return entries.flatMap(({ id, enabled }) => {

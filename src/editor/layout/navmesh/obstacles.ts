@@ -6,7 +6,7 @@ import { showOverlay } from "./display.ts";
 import { getSource, indexMeshes } from "./meshes.ts";
 import { createOverlayMaterial, obstacleColor } from "./overlay-material.ts";
 
-/** What stands in the way, and what shows it. */
+/** An obstacle, and the overlay that shows it. */
 export interface DebugObstacle {
 	/** Absent while another scene is open. */
 	mesh: Mesh | null;
@@ -43,7 +43,7 @@ function cloneInWorld(mesh: AbstractMesh): Mesh | null {
 	return clone;
 }
 
-/** Geometry loses digits on its way through the file of a scene. A millimetre is no move. */
+/** Geometry loses digits in the file of a scene. A millimetre is no move. */
 const minMove = 0.1;
 
 const isNear = (value: unknown, former: unknown): boolean =>

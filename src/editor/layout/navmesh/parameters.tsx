@@ -13,7 +13,7 @@ import type { GenerationProgress } from "./generate/generate-nav-mesh.ts";
 
 const positive = { kind: "number", min: 0.1, step: 0.1 } as const;
 
-/** What the library takes where a folder says nothing. */
+/** Recast's defaults, where a folder says nothing. */
 const defaults = { walkableSlopeAngle: 60, walkableClimb: 2 };
 
 const parameterRows: Row<NavMeshConfiguration>[] = [

@@ -60,13 +60,13 @@ function getFocus(object: unknown, camera: Camera): Focus | null {
 /** A locked camera keeps its view. The editor's own has no row, and so no lock. */
 export const isViewLocked = (camera: Camera): boolean => !isEditorCamera(camera) && isNodeLocked(camera);
 
-/** Turns and moves the active camera, in half a second, so that an object is in view. */
+/** Rotates and moves the active camera, in half a second, so that an object is in view. */
 export function focusObject(scene: Scene, object: unknown): void {
 	const camera = scene.activeCamera as TargetCamera | null;
 	const focus = camera && !isViewLocked(camera) && getFocus(object, camera);
-	// Nobody can look at where he stands: the view would turn anywhere. A new camera stands there.
+	// Nobody can look at where he stands: the direction could be any. A new camera stands there.
 	if (focus && (focus.position || Vector3.Distance(focus.target, camera.globalPosition) > 1e-3)) {
-		// The place comes first: the camera is aimed from where it then stands.
+		// The position comes first: the camera is aimed from where it then stands.
 		void Tween.create(camera, 0.5, { ...(focus.position ? { position: focus.position } : {}), target: focus.target });
 	}
 }

@@ -66,7 +66,7 @@ export function getPickedObject(info: PickingInfo): Node | Sprite | null {
 /** In milliseconds. */
 const preparationRhythm = 500;
 
-/** Gets large meshes ready soon after they have come or changed: the first click on one would hold up the page. */
+/** Gets large meshes ready soon after they have come or changed: the first click on one would block the main thread. */
 export function keepReadyForPicking(scene: Scene): void {
 	let next = 0;
 	scene.onAfterRenderObservable.add(() => {

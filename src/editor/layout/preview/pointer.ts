@@ -141,7 +141,7 @@ export class ViewportPointer {
 		this._editor.layout.preview.setState({ rightClickedObject: isFree ? object : undefined });
 		if (isFree) {
 			this._pressedAt = null;
-			// The camera must not turn while the menu is open.
+			// The camera must not rotate while the menu is open.
 			scene.activeCamera?.inputs.detachElement();
 			this._select(info, event);
 		}

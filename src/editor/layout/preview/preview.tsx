@@ -143,7 +143,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		}
 	}
 
-	/** Pauses the drawing of the edit scene; the canvas keeps its last picture. */
+	/** Pauses the drawing of the edit scene; the canvas keeps its last frame. */
 	setRenderScene(render: boolean): void {
 		this._renderScene = render;
 	}
@@ -437,7 +437,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 			this._renderGame();
 			return;
 		}
-		// A save that ends meanwhile switches the drawing on again, and each picture would move the video's bodies and particles on.
+		// A save that ends meanwhile switches the drawing on again, and each frame would move the video's bodies and particles on.
 		if (!this._renderScene || isRenderingVideo() || !this.scene?.activeCamera) {
 			return;
 		}

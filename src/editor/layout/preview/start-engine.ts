@@ -46,7 +46,7 @@ interface Gpu {
 	getPreferredCanvasFormat(): string;
 }
 
-/** Without a graphics card, some browsers draw with WebGPU but can't bring the picture to a canvas: the viewport would stay empty. */
+/** Without a GPU, some browsers draw with WebGPU but can't bring the frame to a canvas: the viewport would stay empty. */
 async function proveThatWebGPUShows(): Promise<void> {
 	const { gpu } = navigator as unknown as { gpu: Gpu }; // only asked where there is one
 	const device = await (await gpu.requestAdapter()).requestDevice();

@@ -89,7 +89,7 @@ test("an imported character falls in his game, also turned and at half the size"
 			}
 		},
 	};
-	await playBoth(window, { "falls.ts": module }, (game, way) => {
+	await playBoth(window, { "falls.ts": module }, (game, mode) => {
 		game.useConstantAnimationDeltaTime = true;
 		const run = (frames: number) => {
 			for (let frame = 0; frame < frames; frame++) {
@@ -97,7 +97,7 @@ test("an imported character falls in his game, also turned and at half the size"
 			}
 		};
 		run(5);
-		expect([way, ...scripts.map(({ head }) => head).sort((a, b) => b - a)]).toEqual([way, 160, 80]);
+		expect([mode, ...scripts.map(({ head }) => head).sort((a, b) => b - a)]).toEqual([mode, 160, 80]);
 		for (const { ragdoll } of scripts) {
 			ragdoll.fall();
 		}

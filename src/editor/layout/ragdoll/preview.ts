@@ -25,12 +25,12 @@ import { readModel } from "../../../loader/read-model.ts";
 import { getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
 import { enablePhysics } from "../../../tools/scene/physics.ts";
 
-/** Pictures after the last change: until then textures have come and the camera has come to rest. */
+/** Frames after the last change: until then textures have loaded and the camera has stopped. */
 const restless = 180;
 /** In centimetres a second. Slower bodies lie still. */
 const slowest = 1;
 
-/** A room in which one character falls, with an engine of its own. */
+/** A scene in which one character falls, with an engine of its own. */
 export class RagdollPreview {
 	readonly scene: Scene;
 	readonly camera: ArcRotateCamera;
@@ -41,7 +41,7 @@ export class RagdollPreview {
 	ragdoll: Ragdoll | null = null;
 
 	private readonly _viewer: PhysicsViewer;
-	/** While a character falls: where he began, and where he was in the last picture. */
+	/** While a character falls: where he began, and where he was in the previous frame. */
 	private _fall: { start: Vector3; last: Vector3 } | null = null;
 	private readonly _shadows: CascadedShadowGenerator;
 	private _frames = restless;
@@ -86,7 +86,7 @@ export class RagdollPreview {
 		for (const event of ["pointermove", "pointerdown", "wheel"]) {
 			canvas.addEventListener(event, () => this.wake(), { passive: true });
 		}
-		// At rest, and behind another tab, it costs nothing.
+		// When nothing moves, and behind another tab, it costs nothing.
 		engine.runRenderLoop(() => {
 			if (this._isVisible && this._frames > 0) {
 				this._frames--;

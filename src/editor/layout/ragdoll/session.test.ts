@@ -35,8 +35,8 @@ test("the first press lets a character fall whose only entry was just added, and
 	const skin = new Mesh("skin", scene);
 	skin.skeleton = new Skeleton("Skeleton", "Skeleton", scene);
 	new Bone("Hips", skin.skeleton, null, Matrix.Identity(), Matrix.Identity());
-	/** The room without its pictures. */
-	const room = {
+	/** The preview without drawing. */
+	const preview = {
 		container: { skeletons: [skin.skeleton], meshes: [skin], transformNodes: [] },
 		ragdoll: null as Ragdoll | null,
 		listNodes: () => [skin],
@@ -52,13 +52,13 @@ test("the first press lets a character fall whose only entry was just added, and
 		},
 	};
 	const session = new RagdollSession({} as EditorWindow);
-	session.show(room as unknown as RagdollPreview);
+	session.show(preview as unknown as RagdollPreview);
 	session.rebuild();
 	session.toggleFall();
 	expect(session.isRunning).toBe(false); // there is nothing to fall
 	session.add();
 	session.toggleFall();
-	expect([session.isRunning, room.ragdoll?.parts.length]).toEqual([true, 1]);
+	expect([session.isRunning, preview.ragdoll?.parts.length]).toEqual([true, 1]);
 	session.toggleFall();
 	expect(session.isRunning).toBe(false);
 	scene.dispose();

@@ -29,7 +29,7 @@ export class RagdollSession {
 	/** What the bodies that there are lack, as the console has it already. */
 	private _toldFaults: readonly string[] = [];
 	private _tellReady: () => void = () => {};
-	/** The room takes a moment. Whoever drops a model before it is there gets it all the same. */
+	/** The preview takes a moment. Whoever drops a model before it is there gets it all the same. */
 	private readonly _ready = new Promise<void>((resolve) => {
 		this._tellReady = resolve;
 	});
@@ -90,7 +90,7 @@ export class RagdollSession {
 
 	// ── The model ──
 
-	/** The room is there. */
+	/** The preview is there. */
 	show(preview: RagdollPreview): void {
 		this._preview = preview;
 		this._tellReady();

@@ -23,7 +23,7 @@ export interface Rectangle {
 	height: number;
 }
 
-/** How much of what a control grows by lies before the place that its alignment keeps. */
+/** How much of what a control grows by lies before the point that its alignment keeps. */
 const shares: Record<string, number> = { left: 0, top: 0, center: 0.5, right: 1, bottom: 1 };
 
 /** In a line the order says where the content stands. */
@@ -124,7 +124,7 @@ export const overlap = (a: Rectangle, b: Rectangle): boolean =>
 /** Between controls that come one after the other. */
 const gap = 16;
 
-/** A place where something new covers nothing: where it would lie by itself, else below what is there, else beside it. */
+/** Where something new covers nothing: where it would lie by itself, else below what is there, else beside it. */
 function findFreeRectangle(wanted: Rectangle, room: Rectangle, others: readonly Rectangle[]): Rectangle | undefined {
 	const within = (start: number, length: number, roomStart: number, roomLength: number) =>
 		Math.max(roomStart, Math.min(start, roomStart + roomLength - length));
@@ -145,7 +145,7 @@ function findFreeRectangle(wanted: Rectangle, room: Rectangle, others: readonly 
 
 /** Puts a new control where it covers no other one of the container, as long as there is room. */
 export function placeFreely(design: Design, control: Control, container: Container): void {
-	// The last picture may be older than the last edit. Nobody sees this one: it tells where everything lies.
+	// What was painted last may be older than the last edit. Nobody sees this painting: it tells where everything lies.
 	const context = new OffscreenCanvas(1, 1).getContext("2d")!; // a canvas without any other context
 	design.root.draw(context, { left: 0, top: 0, ...design.gui.designSize });
 	const room = getInside(container);

@@ -5,7 +5,7 @@ import type { Design } from "./design.ts";
 import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
 import { maxZoom, minZoom, paintDesign, toView, type ViewTransform } from "./paint.ts";
 
-/** What the stage draws on, and what lies over that. */
+/** What the menu is drawn on, and what lies over that. */
 export interface DesignCanvasElements {
 	canvas: HTMLCanvasElement;
 	/** The ground of the menu, below the canvas: painted with each step of a drag, it would cost as much as the controls. */
@@ -20,7 +20,7 @@ const margin = 24;
 
 const limit = (zoom: number) => Math.min(maxZoom, Math.max(minZoom, zoom));
 
-/** Shows the menu at any size and place, and lets it be edited there. None of this is part of the menu. */
+/** Shows the menu at any size and position, and lets it be edited there. None of this is part of the menu. */
 export class DesignCanvas {
 	view: ViewTransform = { zoom: 1, left: 0, top: 0 };
 	/** Told when the zoom has changed. */

@@ -227,10 +227,10 @@ test.each([
 		"https://pictures.test/project/sign.png",
 	],
 	["that is embedded", "data:image/png;base64,AA==", "data:image/png;base64,AA==", "data:image/png;base64,AA=="],
-])("a picture %s is found, and named in the file so that it is found again", (_, source, stored, address) => {
+])("a picture %s is found, and named in the file so that it is found again", (_, source, stored, url) => {
 	projectConfiguration.path = "/project/project.kvleditor";
 	const image = add<Image>(design.root, { className: "Image", source });
-	expect([image.urlRewriter!(source), image.serialize()["source"]]).toEqual([address, stored]);
+	expect([image.urlRewriter!(source), image.serialize()["source"]]).toEqual([url, stored]);
 	projectConfiguration.path = null;
 });
 

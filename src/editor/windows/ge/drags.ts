@@ -5,7 +5,7 @@ import type { Design } from "./design.ts";
 import { TreeEdit } from "./tree-edit.ts";
 import { findButton, inOrder, putTogether } from "./tree-edits.ts";
 
-// What a drag on the picture does. Distances count pixels of the menu.
+// What a drag on the canvas does. Distances count pixels of the menu.
 
 /** Where the pointer is, in the menu. */
 interface Point {
@@ -13,7 +13,7 @@ interface Point {
 	y: number;
 }
 
-/** Moves what is selected; within a line it gets another place among its neighbours. */
+/** Moves what is selected; within a line it gets another index among its neighbours. */
 export function startMove(design: Design, from: Point): TimelineGesture {
 	const controls = inOrder(design);
 	const [first] = controls;

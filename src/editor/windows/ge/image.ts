@@ -3,10 +3,10 @@ import { resolveGuiImage } from "korvale-editor-tools";
 import { Image } from "korvale-gui";
 import { getAssetName, getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
 
-/** Where a picture really lies that a menu names as seen from the project's folder. */
+/** Where an image really lies that a menu names as seen from the project's folder. */
 export const imageUrlRewriter = (url: string): string => resolveGuiImage(getProjectAssetsRootUrl() ?? "")(url);
 
-/** A picture of a menu that is being edited: it is found in the project, and named relative to it. */
+/** An image of a menu that is being edited: it is found in the project, and named relative to it. */
 export class GEImage extends Image {
 	override get urlRewriter(): (url: string) => string {
 		return super.urlRewriter ?? imageUrlRewriter;
@@ -22,7 +22,7 @@ export class GEImage extends Image {
 	}
 }
 
-/** From now on all pictures of menus are such. */
+/** From now on all images of menus are such. */
 export function installProjectImages(): void {
 	RegisterClass("KORVALE.GUI.Image", GEImage);
 }

@@ -25,7 +25,7 @@ export function Outline({ design }: { design: Design }) {
 	const [renamed, setRenamed] = useState<Control | null>(null);
 	const tree = useRef<TreeHandle>(null);
 	const last = design.selected.at(-1);
-	// Whatever is selected on the picture shows here.
+	// Whatever is selected on the canvas shows here.
 	useEffect(() => {
 		if (last) {
 			const parents = listParents(last);
@@ -96,7 +96,7 @@ const dropClasses: Record<DropPosition, string> = {
 	into: "rounded-sm bg-ring/30",
 };
 
-/** The edges of a row mean the places between the rows. */
+/** The edges of a row mean the gaps between the rows. */
 function findDropPosition({ control }: { control: Control }, event: DragEvent): DropPosition {
 	const { top, height } = event.currentTarget.getBoundingClientRect();
 	const share = (event.clientY - top) / height;

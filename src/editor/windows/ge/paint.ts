@@ -70,7 +70,7 @@ export function paintDesign(context: CanvasRenderingContext2D, design: Design, v
 
 export const isShown = (control: Control): boolean => control.isVisible && (control.parent === null || isShown(control.parent));
 
-/** An empty surface without colour, a picture that is missing: the player sees nothing there. */
+/** An empty surface without colour, an image that is missing: the player sees nothing there. */
 const showsNothing = (control: Control): boolean =>
 	control instanceof Image
 		? !control.source || control.loadingError !== null

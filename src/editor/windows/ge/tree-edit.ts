@@ -7,7 +7,7 @@ interface Order {
 	selected: readonly Control[];
 }
 
-/** Each container followed by what lies in it: another parent is another place, even where the order stays. */
+/** Each container followed by what lies in it: another parent is an edit, even where the order stays. */
 const list = ({ children }: Order): Control[] => [...children].flatMap(([container, content]) => [container, ...content]);
 
 /**

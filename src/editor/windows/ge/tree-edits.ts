@@ -75,7 +75,7 @@ export function removeSelected(design: Design): void {
 export const canHold = (design: Design, container: Container): boolean =>
 	![container, ...listParents(container)].some((control) => design.movable.includes(control));
 
-/** Before the child that has this place now. */
+/** Before the child that has this index now. */
 export function moveSelected(design: Design, parent: Container, index: number): void {
 	const edit = new TreeEdit(design);
 	const moved = inOrder(design);
@@ -98,7 +98,7 @@ export function putTogether(controls: readonly Control[], parent: Container, nex
 	}
 }
 
-/** By one place among those around them. */
+/** By one index among those around them. */
 export function shiftSelected(design: Design, by: 1 | -1): void {
 	const edit = new TreeEdit(design);
 	const moved = inOrder(design);

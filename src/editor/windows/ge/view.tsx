@@ -59,7 +59,7 @@ export function DesignView({ design, canvas: designCanvas }: { design: Design; c
 				onPointerLeave={() => designCanvas.leave()}
 				onDoubleClick={({ nativeEvent }) => {
 					designCanvas.enter(nativeEvent);
-					// Its fields come with the next picture.
+					// Its fields come with the next frame.
 					requestAnimationFrame(selectText);
 				}}
 				onDragOver={(event) => event.preventDefault()}

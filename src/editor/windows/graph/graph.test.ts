@@ -52,7 +52,7 @@ test("a graph without places is arranged, which is no edit: blocks run from left
 	undo();
 	expect(graph.collect()).not.toHaveProperty("editorData");
 
-	// Somebody else has added a block, and no place for it.
+	// Somebody else has added a block, and no position for it.
 	stored["blocks"].push(new NodeMaterialBlock("FogBlock").serialize());
 	graph.show(stored);
 	const fog = graph.getPosition(graph.blocks.at(-1)!);

@@ -68,12 +68,12 @@ export class Graph<B extends GraphBlock> {
 	selectedWires: readonly string[] = [];
 	/** Why the graph can't be drawn as it is now, or not everywhere. */
 	problem: Problem<B> | null = null;
-	/** Told when there are other blocks, wires, places or selected ones. */
+	/** Told when there are other blocks, wires, positions or selected ones. */
 	readonly onChanged = new Observable<void>();
 	/** Told when a value has changed, also at each step of a drag. */
 	readonly onValueChanged = new Observable<void>();
 
-	/** All that the file holds, besides the blocks and, once somebody has moved one, their places. */
+	/** All that the file holds, besides the blocks and, once somebody has moved one, their positions. */
 	private _record: PlainRecord = {};
 	private readonly _positions = new WeakMap<GraphBlock, BlockPosition>();
 	/** Somebody has moved a block. Until then the file keeps the layout that it has, or none. */
@@ -83,7 +83,7 @@ export class Graph<B extends GraphBlock> {
 
 	// ── The file ──
 
-	/** Blocks without a place are arranged, below those that have one. That is no edit. Fails for files that hold no such graph. */
+	/** Blocks without a position are arranged, below those that have one. That is no edit. Fails for files that hold no such graph. */
 	show(record: PlainRecord): void {
 		const { customType, requiredName, read } = this.kind;
 		if (record.customType !== customType) {
@@ -250,7 +250,7 @@ export class Graph<B extends GraphBlock> {
 
 	// ── Edits, each a step of the window's history ──
 
-	/** Whatever `change` does to blocks, wires and places is taken back as a whole. */
+	/** Whatever `change` does to blocks, wires and positions is taken back as a whole. */
 	private _edit(change: () => void): void {
 		const before = this._capture();
 		let after: (() => void) | null = null;

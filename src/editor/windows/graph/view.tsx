@@ -91,7 +91,7 @@ const fitViewOptions = { maxZoom: 1 };
 
 const miniMapSize = { width: 120, height: 90 };
 
-/** What never changes while a graph is shown. Given anew, each of these would let the library look at all blocks again. */
+/** What never changes while a graph is shown. Given anew, each of these would let React Flow look at all blocks again. */
 const settings: ReactFlowProps = {
 	nodeTypes: { block: BlockNode },
 	// The window's own command removes blocks and wires.
@@ -242,7 +242,7 @@ export function GraphView<B extends GraphBlock>({ graph, ref }: { graph: Graph<B
 		[graph],
 	);
 	const closeSearch = useCallback(() => setSearch(null), []);
-	/** The library keeps the browser's own event to itself: a drag with the right button moves the view. */
+	/** React Flow keeps the browser's own event to itself: a drag with the right button moves the view. */
 	const openMenu = useCallback(({ clientX, clientY }: Pick<MouseEvent, "clientX" | "clientY">) => {
 		surface.current?.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true, clientX, clientY }));
 	}, []);

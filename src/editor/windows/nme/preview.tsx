@@ -16,7 +16,7 @@ import { Button } from "../../../ui/button.tsx";
 import { followGraph } from "../graph/follow.ts";
 import type { Graph } from "../graph/graph.ts";
 
-/** As large as new meshes are in scenes: what a graph makes of places looks the same there. */
+/** As large as new meshes are in scenes: what a graph makes of positions looks the same there. */
 const shapes = {
 	Ball: (scene: Scene) => MeshBuilder.CreateSphere("Ball", { diameter: 100, segments: 48 }, scene),
 	Box: (scene: Scene) => MeshBuilder.CreateBox("Box", { size: 75 }, scene),

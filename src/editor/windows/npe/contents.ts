@@ -9,7 +9,7 @@ function findContents(start: NodeParticleBlock, isGiving: boolean, wires: readon
 	const given = new Set<RangeContent>();
 	const taken = new Set<RangeContent>();
 	const blocks = new Set([start]);
-	// Also over those that are found on the way.
+	// Also over those that are found meanwhile.
 	for (const block of blocks) {
 		for (const { from, output, to, input } of wires) {
 			const [gives, takes] = [getRangeContent(from.getOutputTypes(output)), getRangeContent(to.kind.types[input]!)];
@@ -39,7 +39,7 @@ export function refuseMixture(
 	return isFitting ? null : `"${input}" of "${to.name}" wants ${words[wanted[0]!]}, and "${from.name}" gives ${words[given[0]!]}.`;
 }
 
-/** Files may have such wires from before they were refused. Of all on the way, the first one brings what isn't wanted. */
+/** Files may have such wires from before they were refused. Of all on that path, the first one brings what isn't wanted. */
 export function findMixture(graph: Graph<NodeParticleBlock>): GraphRisk | null {
 	const wires = graph.getWires();
 	for (const wire of wires.filter(({ from, output }) => getRangeContent(from.getOutputTypes(output)))) {

@@ -14,7 +14,7 @@ const newBlocks: Record<string, NewBlock<NodeParticleBlock>[]> = {
 		.map((name) => ({ title: toKindTitle(name), make: () => new NodeParticleBlock(name) })),
 };
 
-/** A picture that is chosen takes the place of the one in the file. Taken away again, it leaves that one. */
+/** A chosen image replaces the one that the file embeds. Taken away again, it leaves that one. */
 class BlockImage {
 	constructor(
 		private readonly _block: NodeParticleBlock,

@@ -28,9 +28,9 @@ class Show {
 	}
 
 	async build(mesh: Mesh): Promise<void> {
-		const turn = ++this._last;
+		const run = ++this._last;
 		const set = await buildParticleSet(NodeParticleSystemSet.Parse(this._graph.collect()), mesh, this._rootUrl);
-		if (turn !== this._last || mesh.isDisposed()) {
+		if (run !== this._last || mesh.isDisposed()) {
 			set.dispose();
 			return;
 		}

@@ -26,7 +26,7 @@ export async function dropSystemFiles(browser: EditorAssetsBrowser, dropped: Fil
 	}
 }
 
-/** Pictures, sounds, videos and models belong below "assets": only there the game finds them. */
+/** Images, sounds, videos and models belong below "assets": only there the game finds them. */
 async function takeFiles(browser: EditorAssetsBrowser, folder: string, sources: string[]): Promise<void> {
 	const statuses = await Promise.all(sources.map((path) => files.stat(path)));
 	const isRefused = (path: string, index: number) =>
@@ -54,7 +54,7 @@ async function listAssets(path: string): Promise<string[]> {
 	return [...new Set(names)].map((name) => paths.join(path, name));
 }
 
-/** Lets the scene follow what has replaced something, and show pictures that it has missed. */
+/** Lets the scene follow what has replaced something, and show textures that it has missed. */
 async function showArrived(browser: EditorAssetsBrowser, arrived: ReadonlyMap<string, boolean>): Promise<void> {
 	const list = async ([path, isReplacing]: [string, boolean]) => (await listAssets(path)).map((path) => ({ path, isReplacing }));
 	for (const { path, isReplacing } of (await Promise.all([...arrived].map(list))).flat()) {

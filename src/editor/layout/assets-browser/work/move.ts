@@ -18,7 +18,7 @@ export async function moveSelectedTo(browser: EditorAssetsBrowser, folder: strin
 	);
 }
 
-/** The name that a text typed in place of `name` stands for: the ending stays. Null when nothing changes. */
+/** The name that a text typed in place of `name` stands for: the extension stays. Null when nothing changes. */
 export function getNewName(name: string, typed: string): string | null {
 	if (typed.trim() === "" || typed === name) {
 		return null;

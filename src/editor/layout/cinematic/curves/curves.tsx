@@ -45,7 +45,7 @@ function getView(session: CinematicSession): CurvesView {
 	return view;
 }
 
-/** The largest value of a newly chosen track stands half way up. */
+/** The largest value of a newly chosen track stands at half the height. */
 function computeYScale(view: CurvesView, track: CinematicTrack | null, height: number): void {
 	if (height <= 0 || track === view.scaledTrack) {
 		return;
@@ -113,7 +113,7 @@ export function CinematicEditorCurves({ session }: { session: CinematicSession }
 					style={{ paddingLeft: margin }}
 					onPointerDown={press}
 					onWheel={(event) => {
-						// Of now: on a busy machine several turns come before the next drawing.
+						// Of now: on a busy machine the wheel turns several times before the next frame.
 						const { zoom } = view;
 						const next = zoom * (event.deltaY < 0 ? 1.12 : 0.88);
 						if (next >= 0.1 && next <= 20) {

@@ -4,8 +4,8 @@ import { describe, expect, test } from "vitest";
 import { readCinematic, serializeCinematic } from "../document.ts";
 import { type End, getEditableProperties, getEditablePropertyValue, getSegment } from "./geometry.ts";
 
-const turn = (angle: number) => new Vector3(0, angle, 0).toQuaternion();
-const turned = (angle: number) => turn(angle).toRotationMatrix().asArray();
+const rotate = (angle: number) => new Vector3(0, angle, 0).toQuaternion();
+const turned = (angle: number) => rotate(angle).toRotationMatrix().asArray();
 
 /** Four values as the file has them, a tangent, and what the property is before. */
 const types: [name: string, present: unknown, values: unknown[], tangent: unknown, channels: number][] = [
@@ -14,7 +14,7 @@ const types: [name: string, present: unknown, values: unknown[], tangent: unknow
 	["vector of three", new Vector3(), [[0, 1, 2], [5, -2, 0], [300, 0, 9], [1, 1, 1]], [1, -0.5, 0], 3], // biome-ignore format: a table
 	["colour", new Color3(), [[0, 0.5, 1], [1, 1, 0], [0, 0, 0], [1, 1, 1]], [0.01, 0, -0.01], 3], // biome-ignore format: a table
 	["colour with alpha", new Color4(), [[0, 0.5, 1, 1], [1, 1, 0, 0], [0, 0, 0, 1], [1, 1, 1, 0.5]], [0.01, 0, -0.01, 0], 4], // biome-ignore format: a table
-	["quaternion", new Quaternion(), [0, 0.2, 2, 3].map((angle) => turn(angle).asArray()), [0, 0, 0, 0], 0],
+	["quaternion", new Quaternion(), [0, 0.2, 2, 3].map((angle) => rotate(angle).asArray()), [0, 0, 0, 0], 0],
 	["matrix", new Matrix(), [0, 2.8, 0.5, 1].map(turned), new Array(16).fill(0), 0],
 ];
 
@@ -37,12 +37,12 @@ describe.each(types)("a %s", (_, present, [first, before, after, last], tangent,
 				],
 			};
 			const record = { name: "Film", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [track] };
-			const film = readCinematic(record, scene, { getSound: () => null, tell: (fault) => expect.fail(fault) });
-			film.unread.stored.clear(); // as after an edit
-			expect(JSON.parse(JSON.stringify(serializeCinematic(film)))).toEqual(record);
+			const document = readCinematic(record, scene, { getSound: () => null, tell: (fault) => expect.fail(fault) });
+			document.unread.stored.clear(); // as after an edit
+			expect(JSON.parse(JSON.stringify(serializeCinematic(document)))).toEqual(record);
 
-			const keys = film.cinematic.tracks[0]!.keyFrameAnimations!;
-			const group = generateCinematicAnimationGroup(film.cinematic, scene);
+			const keys = document.cinematic.tracks[0]!.keyFrameAnimations!;
+			const group = generateCinematicAnimationGroup(document.cinematic, scene);
 			const show = (frame: number) => {
 				group.goToFrame(frame);
 				return { frame, value: (node.metadata as PlainRecord).value };

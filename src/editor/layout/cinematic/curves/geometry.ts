@@ -18,7 +18,7 @@ const channels: [is: (value: unknown) => boolean, names: string[]][] = [
 /** The names of the numbers in a value that may change one by one. */
 export const getChannels = (value: unknown): readonly string[] => channels.find(([is]) => is(value))?.[1] ?? [];
 
-/** The channels of a key's value, or of a tangent. None where it is missing, and for values without curves: turns and matrices. */
+/** The channels of a key's value, or of a tangent. None where it is missing, and for values without curves: quaternions and matrices. */
 export function getEditableProperties(key: CinematicValue, part: "value" | "inTangent" | "outTangent"): EditableProperty[] {
 	const held = key[part];
 	if (held === null || held === undefined) {
@@ -60,7 +60,7 @@ interface Ends {
 /** Two keys on one frame have no slope; this one is steep enough. */
 const minDuration = 0.000001;
 
-/** The control points lie at the thirds of the way, so that the curve is the graph of what is played. */
+/** The control points lie at the thirds of the time between the keys, so that the curve is the graph of what is played. */
 export function convertKeysToBezier({
 	frame1,
 	frame2,
@@ -88,7 +88,7 @@ export interface End {
 	tangent: EditableProperty | undefined;
 }
 
-/** One channel's way between two keys, as it is played: a missing tangent is flat. */
+/** One channel's curve between two keys, as it is played: a missing tangent is flat. */
 export function getSegment(start: End, end: End, yScale: number) {
 	const toPixels = (channel: EditableProperty | undefined) => (channel ? getEditablePropertyValue(channel) * yScale : 0);
 	return convertKeysToBezier({

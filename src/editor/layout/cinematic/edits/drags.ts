@@ -15,7 +15,7 @@ function getMovedKeys({ cinematic: { tracks } }: CinematicSession, pressed: AnyC
 		: [pressed];
 }
 
-/** Keys on their way along the timelines. They follow the pointer at once; sorted and recorded they are at the end. */
+/** Keys that are dragged along the timelines. They follow the pointer at once; sorted and recorded they are at the end. */
 export class KeysMove {
 	private readonly _starts: Map<AnyCinematicKey, number>;
 	private readonly _first: number;
@@ -85,7 +85,7 @@ function adoptCurve(track: CinematicTrack): () => void {
 	};
 }
 
-/** A point or handle of a curve on its way. `capture` answers how what it changes comes back to what it is now. */
+/** A point or handle of a curve that is dragged. `capture` answers how what it changes comes back to what it is now. */
 export class CurveDrag {
 	private readonly _restore: () => void;
 	private readonly _dropCurve: () => void;
@@ -126,7 +126,7 @@ export class CurveDrag {
 		editCinematic(session, edit, "always");
 	}
 
-	/** Everything is as before the press. A mere click shows no other picture. */
+	/** Everything is as before the press. A mere click shows no other frame. */
 	cancel(): void {
 		this._restore();
 		this._dropCurve();

@@ -147,7 +147,7 @@ const toSimpleKey = ({ key1, key2: _, ...others }: CinematicKeyCut): CinematicKe
 
 const toCutKey = ({ type: _, ...value }: CinematicKey): CinematicKeyCut => ({ type: "cut", key1: copyHalf(value), key2: copyHalf(value) });
 
-/** The object stays, and with it its place in the list and in the inspector. */
+/** The object stays, and with it its index in the list and the inspector's rows. */
 export function transformKey(session: CinematicSession, key: CinematicValueKey): void {
 	const before = { ...key };
 	const after = isCinematicKeyCut(key) ? toSimpleKey(key) : toCutKey(key);

@@ -21,7 +21,7 @@ export function removeTrack(session: CinematicSession, track: CinematicTrack): v
 	});
 }
 
-/** A second of cinematic in which the property stays as it is. */
+/** One second in which the property stays as it is. */
 const makeFirstKeys = (value: unknown): CinematicValueKey[] => [0, 60].map((frame) => ({ type: "key", frame, value: copyValue(value) }));
 
 export interface PropertyTrackOptions {
@@ -45,8 +45,8 @@ export function addPropertyTrack(session: CinematicSession, options: PropertyTra
 }
 
 /**
- * An edit by which a track comes to animate a property. Angles don't count while a quaternion turns the node: then it changes
- * over with the edit, and back with its undo, which is an edit of the scene, too.
+ * An edit by which a track comes to animate a property. Euler angles don't count while the node has a quaternion: then it
+ * changes over with the edit, and back with its undo, which is an edit of the scene, too.
  */
 function editTarget(session: CinematicSession, object: object, path: string | undefined, edit: CinematicEdit): void {
 	if (!path || !isTurnedByQuaternion(object, path)) {

@@ -33,8 +33,7 @@ export function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<
 const yieldToWindow = () => Promise.race([waitNextAnimationFrame(), wait(50)]);
 
 /**
- * Draws the cinematic frame by frame. Each one lacks nothing, however long that takes. Afterwards the scene and its picture are as
- * before.
+ * Draws the cinematic frame by frame. Each one lacks nothing, however long that takes. Afterwards scene and viewport are as before.
  */
 export async function drawFrames(session: CinematicSession, scene: Scene, frames: VideoFrames): Promise<void> {
 	const { preview } = session.editor.layout;
@@ -59,7 +58,7 @@ export async function drawFrames(session: CinematicSession, scene: Scene, frames
 async function drawAll(session: CinematicSession, scene: Scene, frames: VideoFrames): Promise<void> {
 	const { from, to, signal, onProgress } = frames;
 	const losses = scene.getEngine().renderer?.contextLosses;
-	/** Whoever saves the scene meanwhile finds it at rest. */
+	/** Whoever saves the scene meanwhile finds it without the preview. */
 	const awaitRelease = async () => {
 		while (session.preview.isHeldBack) {
 			await yieldToWindow();
@@ -95,7 +94,7 @@ function isEmpty(canvas: HTMLCanvasElement): boolean {
 async function drawFrame(scene: Scene, { width, height, take }: VideoFrames, awaitRelease: () => Promise<void>): Promise<void> {
 	const { renderer } = scene.getEngine();
 	let taken: Promise<void> | null = null;
-	// However many pictures it takes, all show one moment.
+	// However many attempts it takes, all show one moment.
 	renderer?.holdVelocity?.(scene, true);
 	for (let attempt = 1; taken === null; attempt++) {
 		if (attempt > 1) {

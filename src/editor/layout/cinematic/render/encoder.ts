@@ -62,7 +62,7 @@ export class VideoChunks {
 	async add(canvas: HTMLCanvasElement | OffscreenCanvas): Promise<void> {
 		const index = this._count++;
 		const time = (number: number) => Math.round((number * 1_000_000) / rate);
-		// At once: the canvas keeps its picture only until the page draws.
+		// At once: the canvas keeps its content only until the page draws.
 		const frame = new VideoFrame(canvas, { timestamp: time(index), duration: time(1) });
 		try {
 			this._chunk ??= this._begin();

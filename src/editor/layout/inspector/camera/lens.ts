@@ -20,14 +20,14 @@ const readStored = ({ metadata }: Camera): Partial<Lens> => ({
  */
 class CameraLens {
 	private _lens: Lens;
-	/** What the camera had, for when undo comes back to it: the way there and back rounds. */
+	/** What the camera had, for when undo comes back to it: the conversion there and back rounds. */
 	private readonly _first: { lens: Lens; stored: Partial<Lens>; fov: number };
 
 	constructor(private readonly _camera: Camera) {
 		const { fov } = _camera;
 		const stored = readStored(_camera);
 		const sensorSize = stored.sensorSize ?? defaultSensorSize;
-		// The way through the field of view costs the last digits: 43 mm would read 42.99999999999999.
+		// The conversion through the field of view costs the last digits: 43 mm would read 42.99999999999999.
 		const focalLength = Number((sensorSize / 2 / Math.tan(fov / 2)).toPrecision(12));
 		const isStored = Math.abs(focalLength - (stored.focalLength ?? 0)) <= focalLength * 1e-9;
 		this._lens = { focalLength: isStored ? stored.focalLength! : focalLength, sensorSize };

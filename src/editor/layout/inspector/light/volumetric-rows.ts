@@ -12,7 +12,7 @@ const shaftRows: Row<VolumetricLightConfiguration>[] = [
 	{ kind: "switch", label: "Use Custom Color", property: "useCustomColor" },
 ];
 
-/** How a light shows in the air of the scene. */
+/** Volumetric light: how a light shows in the fog of the scene. */
 export const volumetricRow: Row<Light> = {
 	kind: "section",
 	title: "Volumetric Lighting",

@@ -42,7 +42,7 @@ export function MaterialParts({ editor, object: whole }: { editor: EditorWindow;
 						<TableBody>
 							{whole.subMaterials.map((material, part) => (
 								<Part
-									// biome-ignore lint/suspicious/noArrayIndexKey: only the place tells them apart, one material may stand in several
+									// biome-ignore lint/suspicious/noArrayIndexKey: only the index tells them apart, one material may stand in several
 									key={part}
 									part={part}
 									material={material}

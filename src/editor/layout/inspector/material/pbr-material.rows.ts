@@ -24,7 +24,7 @@ import {
 import { TextureMerges } from "./merge/merges.tsx";
 import { subSurfaceRows } from "./sub-surface-rows.ts";
 
-/** It takes the place of the pictures and numbers for materials that aren't told by their metal. */
+/** A metallic texture replaces the textures and numbers of the specular workflow. */
 const hasNoMetallicTexture = (material: PBRMaterial) => !material.metallicTexture;
 
 const textureRows: Row<PBRMaterial>[] = [

@@ -6,7 +6,7 @@ import { Button } from "../../../../ui/button.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { Searched } from "../../../fields/search.ts";
 
-/** Starts and stops a system, and empties the air. None of it is an edit. */
+/** Starts and stops a system, and removes its particles. None of it is an edit. */
 export function ParticleActions({ object: system }: { object: ObjectOf<"particleSystems"> }) {
 	const redraw = useRedraw();
 	// It can end by itself.

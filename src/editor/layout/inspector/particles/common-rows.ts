@@ -45,7 +45,7 @@ export const textureSection: Row<System> = {
 	],
 };
 
-/** Room for particles. A new number takes all of them away, so it counts only when the edit is complete. */
+/** The largest number of particles. A new one takes all of them away, so it counts only when the edit is complete. */
 class Capacity {
 	constructor(
 		private readonly _system: System,

@@ -37,7 +37,7 @@ class RandomTextures {
 	}
 }
 
-/** Particles that the graphics card moves. */
+/** Particles that the GPU moves. */
 export const inspector: ObjectInspector<GPUParticleSystem> = {
 	accepts: (object): object is GPUParticleSystem => isGPUParticleSystem(object),
 	rows: [

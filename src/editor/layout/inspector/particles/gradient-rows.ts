@@ -63,15 +63,15 @@ function addPoint(system: ParticleSystem, points: Point[]) {
 }
 
 function removePoint(system: ParticleSystem, points: Point[], point: Point) {
-	let place = 0;
+	let index = 0;
 	registerUndoRedo({
 		objects: [system],
 		executeRedo: true,
 		redo: () => {
-			place = points.indexOf(point);
-			points.splice(place, 1);
+			index = points.indexOf(point);
+			points.splice(index, 1);
 		},
-		undo: () => points.splice(place, 0, point),
+		undo: () => points.splice(index, 0, point),
 	});
 }
 
@@ -120,7 +120,7 @@ function isColor(point: unknown): boolean {
 	return point instanceof ColorGradient;
 }
 
-/** The same row for as long as the point lives: a field that is being edited keeps its place. */
+/** The same row for as long as the point lives: a field that is being edited stays. */
 const pointRows = new WeakMap<Point, Row<ParticleSystem>>();
 
 function getPointRow(point: Point, points: Point[]): Row<ParticleSystem> {

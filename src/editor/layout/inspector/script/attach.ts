@@ -92,7 +92,7 @@ export function removeScript(object: Scripted, script: ScriptAttachment): void {
 	});
 }
 
-/** Another script takes the place of an attached one. Values that both show stay. */
+/** Another script replaces an attached one. Values that both show stay. */
 export function replaceScript(object: Scripted, script: ScriptAttachment, path: string): void {
 	const key = getScriptKey(path);
 	if (key === null || key === script.key || !isFree(object, key)) {

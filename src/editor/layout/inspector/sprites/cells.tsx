@@ -8,7 +8,7 @@ import { useColumns } from "../../../../ui/use-columns.ts";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { type SpriteDragPayload, spriteDragType } from "../../../dragged.ts";
 
-/** One cell of a sheet, as large as fits into a square of this many pixels. */
+/** One cell of a sheet, as large as fits into this many pixels each way. */
 export function CellImage({ texture, cell, size }: { texture: BaseTexture | null; cell: SheetCell; size: number }) {
 	const path = texture && getAssetPath(texture.name);
 	if (!path) {
@@ -37,7 +37,7 @@ interface SheetCellsProps {
 
 const tile = { size: 64, gap: 4 };
 
-/** The pictures of a sheet, to be dragged into the viewport. A sheet can have thousands: only rows in view are drawn. */
+/** The cells of a sheet, to be dragged into the viewport. A sheet can have thousands: only rows in view are drawn. */
 export function SheetCells({ node, manager }: SheetCellsProps) {
 	const cells = useCells(manager);
 	const area = useRef<HTMLDivElement>(null);
@@ -97,7 +97,7 @@ function useCells(manager: SpriteManager): Shown[] {
 		if (path) {
 			findDrawnCells(path, cellWidth, cellHeight).then(
 				(cells) => isShown && setDrawn(cells),
-				() => isShown && setDrawn([]), // the slot tells of the missing picture
+				() => isShown && setDrawn([]), // the slot tells of the missing texture
 			);
 		}
 		return () => {

@@ -1,6 +1,6 @@
 import type { Sprite } from "korvale";
 
-/** All pictures that a sprite can show, in the order in which animations count them. */
+/** All frames that a sprite can show, in the order in which animations count them. */
 export function listFrames({ manager }: Sprite): { cellIndex: number; cellRef: string }[] {
 	if (manager.frameNames) {
 		return manager.frameNames.map((cellRef, cellIndex) => ({ cellIndex, cellRef }));

@@ -34,7 +34,7 @@ interface SheetProps {
 	object: SpriteManagerNode;
 }
 
-/** What the sprites are cut from: a picture with cells of one size, or an atlas that says where each frame lies. */
+/** What the sprites are cut from: an image with cells of one size, or an atlas that says where each frame lies. */
 export function Sheet({ editor, object: node }: SheetProps) {
 	const [isPacked, setPacked] = useState(node.atlasJsonRelativePath !== null);
 	return (
@@ -55,7 +55,7 @@ function SheetImage({ editor, object: node }: SheetProps) {
 			return;
 		}
 		const path = texture && isTexture(texture) ? getAssetPath(texture.name) : null;
-		texture?.dispose(); // sheets load their picture in their own way
+		texture?.dispose(); // sheets load their texture in their own way
 		if (!isGameRunning() && (path || !texture)) {
 			changeSheet(node, path ? node.createSheet(path) : null);
 		}

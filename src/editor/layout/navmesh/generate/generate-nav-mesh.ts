@@ -20,7 +20,7 @@ import { getWalkableAreas, type WalkableArea } from "./walkable-areas.ts";
 export interface IsolatedAreasRemovalOptions {
 	/** Areas of this surface stay beside the largest one; without it, only that one does. */
 	minimumArea?: number;
-	/** When set, only the area at this place stays. */
+	/** When set, only the area at this position stays. */
 	referencePosition: { x: number; y: number; z: number } | null;
 }
 
@@ -33,7 +33,7 @@ export interface GenerationProgress {
 /** Reference nodes stand above the ground or in it. In centimetres, since agents can be as low as one. */
 const minSearchedHeight = 100;
 
-/** The library counts these cells in a byte: there is no way for whoever is taller, and whoever is wider walks through walls. */
+/** Recast counts these cells in a byte: there is no path for whoever is taller, and whoever is wider walks through walls. */
 const limits = [
 	{ name: "walkableHeight", label: "Walkable Height", cells: "Cell Height", max: 255 },
 	{ name: "walkableRadius", label: "Walkable Radius", cells: "Cell Size", max: 127 },
@@ -135,7 +135,7 @@ function getKeptAreas(
 	return success ? areas.filter(({ refs }) => refs.has(nearestRef >>> 0)) : [];
 }
 
-/** A removed polygon with the air above and below it. */
+/** A removed polygon with the space above and below it. */
 class RemovalVolume {
 	readonly vertices = new FloatArray();
 	readonly verticesCount: number;

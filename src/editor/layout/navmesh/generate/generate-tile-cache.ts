@@ -1,5 +1,5 @@
-// Builds a navigation mesh that takes obstacles. Its steps are those of the library's own generator, which sorts all triangles
-// again at each level of a tree and leaves some out where they are dense; this one lists them by tile, gives way to the page,
+// Builds a navigation mesh that takes obstacles. Its steps are those of Recast's own generator, which sorts all triangles
+// again at each level of a tree and leaves some out where they are dense; this one lists them by tile, yields to the event loop,
 // and lets others change what can be walked on.
 
 import {
@@ -178,7 +178,7 @@ function initializeTiled(navMesh: NavMesh, { bounds, grid, maxTiles, maxPolys }:
 	}
 }
 
-/** The library counts so many cells upwards, and takes whatever is higher for as high as that. */
+/** Recast counts so many cells upwards, and takes whatever is higher for as high as that. */
 const maxCellsUp = 8191;
 
 /** Where a tile of a high level begins: a whole number of cells above the lowest of all. */

@@ -19,10 +19,10 @@ const parameters: NavigationParameters = { ch: 1, cs: 10, walkableHeight: 1, wal
 
 function createLevel() {
 	const scene = new Scene(new NullEngine());
-	const addBox = (size: [number, number, number], place: [number, number, number]): Mesh => {
+	const addBox = (size: [number, number, number], position: [number, number, number]): Mesh => {
 		const [width, height, depth] = size;
 		const box = MeshBuilder.CreateBox("box", { width, height, depth }, scene);
-		box.position.set(...place);
+		box.position.set(...position);
 		return box;
 	};
 	const addGround = (size: number, subdivisions = 1) =>
@@ -162,7 +162,7 @@ describe("of static meshes", () => {
 		return mesh.bakeTransformIntoVertices(transform.inverse());
 	}
 
-	/** A mesh of this place, whose vertices lie so that it covers the same ground as all others. */
+	/** A mesh with this transform, whose vertices lie so that it covers the same ground as all others. */
 	function addTransformed(scene: Scene, scaling: Vector3, angle: Vector3, parent: TransformNode | null = null) {
 		const node = new TransformNode("place", scene);
 		Object.assign(node, { scaling, rotation: angle, position: new Vector3(70, 30, -40), parent });
@@ -374,20 +374,20 @@ describe("obstacles", () => {
 		for (let round = 0; round < 60; round++) {
 			const [x, z, half, angle] = [(round * 37) % 320, (round * 101) % 320, 40 + ((round * 53) % 400), (round % 3) * 0.4];
 			const obstacle = plugin.addObstacle({ type: "box", position: { x, y: 0, z }, extent: { x: half, y: 50, z: half }, angle: angle })!;
-			const places = Array.from({ length: 121 }, (_, at) => [((at % 11) - 5) / 5, (Math.floor(at / 11) - 5) / 5] as const);
+			const positions = Array.from({ length: 121 }, (_, at) => [((at % 11) - 5) / 5, (Math.floor(at / 11) - 5) / 5] as const);
 			const isOpen = ([right, ahead]: readonly [number, number]) => {
 				const [a, b] = [right * (half - 5), ahead * (half - 5)];
 				const position = { x: x + a * Math.cos(angle) + b * Math.sin(angle), y: 0, z: z - a * Math.sin(angle) + b * Math.cos(angle) };
 				return plugin.navMeshQuery!.findNearestPoly(position, { halfExtents: { x: 1, y: 50, z: 1 } }).isOverPoly;
 			};
-			expect([round, places.filter(isOpen).length]).toEqual([round, 0]);
+			expect([round, positions.filter(isOpen).length]).toEqual([round, 0]);
 			plugin.removeObstacle(obstacle);
 		}
 	});
 
 	test("take no place for good where nobody walks", async () => {
 		const { addGround, addBox } = createLevel();
-		// Its last tiles are empty for the most part, and so is the air between the two.
+		// Its last tiles are empty for the most part, and so is the space between the two.
 		const { plugin, findPath } = await build([addGround(2000), addBox([600, 10, 600], [1400, 500, 0])], null, { maxObstacles: 8 });
 		const shape = { type: "box", extent: { x: 30, y: 50, z: 30 }, angle: 0.5 } as const;
 		for (const [x, y, z] of [
@@ -459,12 +459,12 @@ describe("obstacles", () => {
 test("thirty rebuilds need no more memory than two", async () => {
 	const { addGround, addBox } = createLevel();
 	const meshes = [addGround(3000), addBox([400, 150, 400], [0, 75, 0])];
-	const module = core.Raw.Module as unknown as { _malloc(size: number): number; _free(place: number): void };
+	const module = core.Raw.Module as unknown as { _malloc(size: number): number; _free(address: number): void };
 	/** Where a large block finds room: behind all that is in use. */
 	const measure = () => {
-		const place = module._malloc(8_000_000);
-		module._free(place);
-		return place;
+		const address = module._malloc(8_000_000);
+		module._free(address);
+		return address;
 	};
 	const after: number[] = [];
 	for (let round = 0; round < 30; round++) {

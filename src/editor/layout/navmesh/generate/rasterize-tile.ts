@@ -55,7 +55,7 @@ function getTileBounds({ bounds: [lowest, highest], grid }: TileRun, tileX: numb
 }
 
 /**
- * The compressed layers of the tile whose triangles lie in `run.triangles`. A tile that the library can't build has none, and the
+ * The compressed layers of the tile whose triangles lie in `run.triangles`. A tile that Recast can't build has none, and the
  * others go on. `floor` is the height at which it begins.
  */
 export function rasterizeTileLayers(run: TileRun, tileX: number, tileY: number, floor: number): UnsignedCharArray[] {

@@ -86,7 +86,7 @@ export function listGround(positions: ArrayLike<number>, indices: ArrayLike<numb
 }
 
 /**
- * Whether more tiles than `most` have ground. Each of them becomes a tile of the navigation mesh, so that a level for which there is
+ * Whether more tiles than `max` have ground. Each of them becomes a tile of the navigation mesh, so that a level for which there is
  * no room is known before hours of work.
  */
 export function hasMoreTiles(
@@ -96,7 +96,7 @@ export function hasMoreTiles(
 	max: number,
 ): boolean {
 	const found = new Set<number>();
-	/** X and Z of the three corners, counted in tiles. */
+	/** X and Z of the three vertices, counted in tiles. */
 	const vertices = new Float64Array(6);
 	for (let i = 0; i + 2 < ground.length; i += 3) {
 		for (let corner = 0; corner < 3; corner++) {

@@ -33,7 +33,7 @@ function findDropPoint({ layout: { preview } }: Editor, event: DragEvent): DropP
 	return { mesh: getPickedObject(info) as AbstractMesh | null, point: info.pickedPoint && roundPosition(info.pickedPoint) }; // only meshes are hit
 }
 
-/** What is dropped on the viewport goes to the place under the pointer. One more kind of drag is one more line here. */
+/** What is dropped on the viewport goes to the point under the pointer. One more kind of drag is one more line here. */
 export function handleDrop(editor: Editor, event: DragEvent): void {
 	event.preventDefault();
 	// Who drops something here goes on working here: the keys must not mean the panel that it comes from.

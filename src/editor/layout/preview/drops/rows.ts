@@ -23,7 +23,7 @@ function prepare(object: unknown): Moved[] {
 	return []; // lights and cameras stay
 }
 
-/** Puts what is selected in the scene tree to the place where it was dropped. */
+/** Puts what is selected in the scene tree to the point where it was dropped. */
 export function dropRows({ layout: { graph } }: EditorWindow, { point }: DropPoint): void {
 	// The tree lists parents before their children, so that each comes to lie there whatever its parent does.
 	const moved = graph.getSelectedNodes().flatMap(({ nodeData }) => prepare(nodeData));

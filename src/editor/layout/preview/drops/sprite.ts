@@ -16,7 +16,7 @@ function readPayload(text: string): Partial<SpriteDragPayload> {
 }
 
 /**
- * A sprite with the dragged picture stands where it was dropped. Its sheet stays selected, so that the next one can follow;
+ * A sprite with the dragged cell stands where it was dropped. Its sheet stays selected, so that the next one can follow;
  * it is no step of the history.
  */
 export function dropSprite(editor: EditorWindow, dragged: string, { point }: DropPoint): void {

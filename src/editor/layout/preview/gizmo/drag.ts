@@ -10,7 +10,7 @@ export type Dragged = Node | Sprite;
 
 type Value = Vector3 | Quaternion | Orbit;
 
-/** A sprite has its size where nodes have a scale, and turns about the view alone. */
+/** A sprite has its size where nodes have a scale, and rotates about the view direction alone. */
 const spriteValues = {
 	position: {
 		read: ({ position }: Sprite) => position.clone(),
@@ -26,7 +26,7 @@ const spriteValues = {
 	},
 };
 
-/** Where a node keeps the value. What turns is the quaternion when there is one, else the angles; of lights the direction. */
+/** Where a node keeps the value. Rotations are kept in the quaternion when there is one, else in the angles; of lights in the direction. */
 function findHolder(object: Dragged, property: DraggedProperty): unknown {
 	const values = object as unknown as Record<string, unknown>;
 	return property === "rotation" ? (values["rotationQuaternion"] ?? values["rotation"] ?? values["direction"]) : values[property];

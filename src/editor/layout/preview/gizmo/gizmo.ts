@@ -125,7 +125,7 @@ export class EditorPreviewGizmo {
 		}
 	}
 
-	/** A sprite has no depth, and turns about the view alone. */
+	/** A sprite has no depth, and rotates about the view direction alone. */
 	private _showHandles(gizmo: Gizmo, isFlat: boolean) {
 		gizmo.xGizmo.isEnabled = gizmo.yGizmo.isEnabled = !(isFlat && gizmo instanceof RotationGizmo);
 		gizmo.zGizmo.isEnabled = !(isFlat && gizmo instanceof ScaleGizmo);

@@ -1,9 +1,9 @@
 import { Quaternion, type Sprite, TransformNode, type UtilityLayer, Vector3 } from "korvale";
 
-/** Gizmos change nodes, and sprites are none: this node has the values of one. It turns to the camera as sprites do. */
+/** Gizmos change nodes, and sprites are none: this node has the values of one. It faces the camera as sprites do. */
 export class SpriteStandIn {
 	readonly node: TransformNode;
-	/** Sizes and turns are seen from the camera, a place is one in the world. */
+	/** Sizes and rotations are seen from the camera, positions are those in the world. */
 	isFacing = false;
 	/** While it is dragged, the sprite takes its values from here. */
 	isHeld = false;

@@ -38,13 +38,13 @@ const lookBack: [axis: Vector3, rotation: Vector3][] = [
 	[new Vector3(0, 0, -1), new Vector3(0, 0, 0)],
 ];
 
-/** The small turning axes in the corner of the viewport; a click on an end looks along it. */
+/** The small axes in the corner of the viewport; a click on an end looks along it. */
 export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden: boolean }> {
 	scene: Scene | null = null;
 
 	private _root: TransformNode | null = null;
 	private _hovered: AbstractMesh | null = null;
-	/** What the axes were turned and placed after: mostly it is still the same. */
+	/** The view for which the axes were rotated and placed: mostly it is still the same. */
 	private _seen: readonly number[] = [];
 	private readonly _ends = new Map<string, AbstractMesh>();
 	private readonly _labels = createRef<HTMLDivElement>();
@@ -206,7 +206,7 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 	}
 }
 
-/** The same direction by the shortest way: a camera that has gone round before must not spin back. */
+/** The same direction by the smallest rotation: a camera that has gone round before must not spin back. */
 function nearestAngle(angle: number, present: number): number {
 	const round = 2 * Math.PI;
 	return angle + round * Math.round((present - angle) / round);

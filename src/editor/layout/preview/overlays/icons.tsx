@@ -22,7 +22,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 	override state = { nodes: [] as Node[] };
 
 	private _frame: (() => void) | null = null;
-	/** An empty mesh, outside the scene's lists, that is moved about to ask whether a place is in view. */
+	/** An empty mesh, outside the scene's lists, that is moved about to ask whether a position is in view. */
 	private _probe: Mesh | null = null;
 	private _camera: Camera | null = null;
 	private _cameraObserver: Observer<Camera> | null = null;
@@ -63,7 +63,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 					isViewDirty = true;
 				});
 			}
-			// Something came or went, by whatever way: an icon must not outlive its object.
+			// Something came or went, in whatever way: an icon must not outlive its object.
 			const objects = listWithIcons(this.props.editor.layout.preview.scene);
 			if (count !== objects.length) {
 				count = objects.length;
@@ -264,7 +264,7 @@ export function listWithIcons(scene: Scene | undefined): Node[] {
 	const objects = kinds.flatMap(({ viewportIcon, hasViewportIcon, list }) => {
 		const all = (viewportIcon && list?.(scene)) || [];
 		return hasViewportIcon ? all.filter((object) => hasViewportIcon(object)) : all;
-	}) as Node[]; // with a place to show
+	}) as Node[]; // with a position to show
 	return objects.filter((object) => object !== scene.activeCamera);
 }
 

@@ -25,7 +25,7 @@ interface SourceMap {
 	mappings: string;
 }
 
-/** Source and line, both counted from 0, behind a place in the compiled file. */
+/** Source and line, both counted from 0, behind a location in the compiled file. */
 function findSourceLine({ mappings }: SourceMap, line: number, column: number): { source: number; line: number } | undefined {
 	const at = { source: 0, line: 0 };
 	let found: typeof at | undefined;
@@ -48,7 +48,7 @@ function findSourceLine({ mappings }: SourceMap, line: number, column: number): 
 /** Of a call stack. */
 const isEditorLine = (line: string) => line.startsWith("    at ") && line.includes(`${location.origin}/`);
 
-/** Tells the places of a compiled game as its maker knows them: "src/door.ts:12" for "…/script.cjs:1344:11". */
+/** Tells the locations of a compiled game as its maker knows them: "src/door.ts:12" for "…/script.cjs:1344:11". */
 export class GameSources {
 	private _map: SourceMap | undefined;
 	private readonly _known = new Map<string, string>();
@@ -70,10 +70,10 @@ export class GameSources {
 		if (!(error instanceof Error)) {
 			return undefined;
 		}
-		const places = (error.stack ?? "").split(`${this._bundlePath}:`).slice(1);
+		const locations = (error.stack ?? "").split(`${this._bundlePath}:`).slice(1);
 		return (
 			this.findStart(error.cause) ??
-			places.map((rest) => this._find(/^\d+:\d+/.exec(rest)?.[0] ?? "")).find((place) => !place.startsWith("node_modules/"))
+			locations.map((rest) => this._find(/^\d+:\d+/.exec(rest)?.[0] ?? "")).find((location) => !location.startsWith("node_modules/"))
 		);
 	}
 

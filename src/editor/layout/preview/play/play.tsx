@@ -47,7 +47,7 @@ interface PlayState {
 	playing: boolean;
 	preparingPlay: boolean;
 	loading: boolean;
-	/** The game runs, but the canvas doesn't show it yet: its first picture takes seconds where the processor draws. */
+	/** The game runs, but the canvas doesn't show it yet: its first frame takes seconds with software rendering. */
 	unseen: boolean;
 	/** From 0 to 1. */
 	progress: number;
@@ -127,7 +127,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			await run.wait(tellUnsavedAssets());
 			// The index of the scripts comes with the export.
 			const exported = exportProject(editor, { debugMode: true, noProgress: true });
-			// The game shows the pictures of the edited scene.
+			// The game shows the textures of the edited scene.
 			await run.wait(Promise.all([exported, watch.ready, reloadChangedImages(editor.layout.preview.scene!)]));
 			await run.wait(packOutdatedScenes(editor, this._projectFolder, editor.state.lastOpenedScenePath));
 			await run.wait(initializePhysics(editor));

@@ -11,7 +11,7 @@ export function followVisibleScene(first: Scene, outside: readonly Scene[], show
 	let drawn = first;
 	const watch = (scene: Scene) =>
 		scene.onAfterRenderObservable.add(() => {
-			// Others lie over the picture, such as a menu in a scene of its own.
+			// Others lie over the view, such as a menu in a scene of its own.
 			drawn = scene.autoClear ? scene : drawn;
 		});
 	watch(first);

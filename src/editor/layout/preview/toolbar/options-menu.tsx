@@ -36,7 +36,7 @@ function toggleSceneSwitch(scene: Scene, property: SceneSwitch) {
 	}
 }
 
-/** Each level with the factor by which the picture is made smaller than its place on the screen. */
+/** Each level with the factor by which the resolution is lower than that of the screen. */
 function getScalingLevels(): [text: string, level: number][] {
 	const ratio = window.devicePixelRatio;
 	return [

@@ -2,7 +2,7 @@ import type { Bone } from "korvale";
 import type { RagdollBodyDefinition } from "./body-table.ts";
 import type { Triple } from "./triple.ts";
 
-/** One body while its template is worked out. Places are those of the world, in the rest pose. */
+/** One body while its template is worked out. Positions are those of the world, in the rest pose. */
 export interface RagdollTemplateBody {
 	bone: Bone;
 	definition: RagdollBodyDefinition;

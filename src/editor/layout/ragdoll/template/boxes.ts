@@ -17,9 +17,9 @@ export type GetBonePosition = (bone: Bone) => Triple;
 export function computeCharacterHeight(bodies: readonly RagdollTemplateBody[], [x, y, z]: Triple, pointsCount: number): number {
 	let [lowest, highest] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
 	for (const { points, position } of bodies) {
-		const places = pointsCount > 0 ? points : position;
-		for (let at = 0; at + 2 < places.length; at += 3) {
-			const height = places[at]! * x + places[at + 1]! * y + places[at + 2]! * z;
+		const positions = pointsCount > 0 ? points : position;
+		for (let at = 0; at + 2 < positions.length; at += 3) {
+			const height = positions[at]! * x + positions[at + 1]! * y + positions[at + 2]! * z;
 			lowest = Math.min(lowest, height);
 			highest = Math.max(highest, height);
 		}

@@ -27,7 +27,7 @@ export interface Hinge {
 	max: number;
 }
 
-/** An axis about which a positive angle moves the body the way it bends, with the limits of both ways. */
+/** An axis about which a positive angle moves the body in the direction in which it bends, with the limits of both directions. */
 export function computeHinge(
 	{ center, position, parent, definition }: RagdollTemplateBody,
 	{ flexion, min, max }: NonNullable<RagdollTemplateBody["definition"]["hinge"]>,

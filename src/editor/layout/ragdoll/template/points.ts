@@ -69,14 +69,14 @@ export function collectPoints(
 function addPoints(positions: Float32Array, world: Matrix, findBody: (vertex: number) => RagdollTemplateBody | null | undefined): number {
 	const count = Math.floor(positions.length / 3);
 	const step = Math.max(1, Math.ceil(count / maximumVerticesPerMesh));
-	const place = new Vector3();
+	const position = new Vector3();
 	let added = 0;
 	for (let vertex = 0; vertex < count; vertex += step) {
 		const body = findBody(vertex);
 		if (body) {
-			place.set(positions[vertex * 3]!, positions[vertex * 3 + 1]!, positions[vertex * 3 + 2]!);
-			Vector3.TransformPoint(place, world, place);
-			body.points.push(place.x, place.y, place.z);
+			position.set(positions[vertex * 3]!, positions[vertex * 3 + 1]!, positions[vertex * 3 + 2]!);
+			Vector3.TransformPoint(position, world, position);
+			body.points.push(position.x, position.y, position.z);
 			added++;
 		}
 	}

@@ -215,9 +215,9 @@ function getExcess({ joint }: RagdollPart): number {
 	if (!joint?.limits) {
 		return 0;
 	}
-	const turn = joint.parent.transformNode.rotationQuaternion!.inverse().multiply(joint.child.transformNode.rotationQuaternion!);
+	const rotation = joint.parent.transformNode.rotationQuaternion!.inverse().multiply(joint.child.transformNode.rotationQuaternion!);
 	const { axis } = joint.inParent;
-	const angle = 2 * Math.atan2(turn.x * axis.x + turn.y * axis.y + turn.z * axis.z, turn.w);
+	const angle = 2 * Math.atan2(rotation.x * axis.x + rotation.y * axis.y + rotation.z * axis.z, rotation.w);
 	const wrapped = Math.atan2(Math.sin(angle), Math.cos(angle));
 	return (Math.max(0, joint.limits.min - wrapped, wrapped - joint.limits.max) * 180) / Math.PI;
 }

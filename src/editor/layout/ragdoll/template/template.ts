@@ -24,7 +24,7 @@ function getMixamoBonesMap({ bones }: Skeleton): Map<string, Bone> {
 
 export function getRagdollRootNode({ meshes }: Pick<AssetContainer, "meshes">, skeleton: Skeleton): TransformNode | null {
 	const joint = skeleton.bones.find((bone) => !bone.getParent())?.getTransformNode();
-	return (joint?.parent as TransformNode | null | undefined) ?? meshes.find((mesh) => mesh.skeleton === skeleton) ?? null; // joints hang under nodes with a place
+	return (joint?.parent as TransformNode | null | undefined) ?? meshes.find((mesh) => mesh.skeleton === skeleton) ?? null; // joints hang under such nodes
 }
 
 /** Parents first, those outside the container too. */

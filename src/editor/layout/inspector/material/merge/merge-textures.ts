@@ -10,14 +10,14 @@ import type { EditorWindow } from "../../../../editor-window.ts";
 import { tellFollowers } from "../../../../edits/edit.ts";
 import { type Channel, type Packing, packPixels } from "./pack.ts";
 
-/** What a channel of the new picture is made of. */
+/** What a channel of the new texture is made of. */
 type Source = { texture: Texture; channel: "red" | "green" | "blue" | "alpha" | "grey" } | null;
 
 interface Merge {
 	title: string;
 	/** As the message about different sizes names the result. */
 	result: string;
-	/** The first one says how large the new picture is and how it lies. */
+	/** The first one says how large the new texture is, and its coordinates. */
 	textures: readonly Texture[];
 	/** Red, green, blue and alpha. */
 	sources: readonly [Source, Source, Source, Source];
@@ -25,12 +25,12 @@ interface Merge {
 
 const from = (texture: Texture | null, channel: NonNullable<Source>["channel"]): Source => texture && { texture, channel };
 
-/** Only pictures in files can be packed together. */
+/** Only textures with files can be packed together. */
 export const getMergeable = (texture: unknown): Texture | null => (isTexture(texture) ? texture : null);
 
 const isPresent = (texture: Texture | null): texture is Texture => texture !== null;
 
-/** Occlusion, roughness and metal in one picture. Tells whether it was made. */
+/** Occlusion, roughness and metallic in one texture. Tells whether it was made. */
 export async function mergeIntoOrm(editor: EditorWindow, material: PBRMaterial): Promise<boolean> {
 	const [metallic, reflectance, ambient] = [material.metallicTexture, material.metallicReflectanceTexture, material.ambientTexture].map(
 		getMergeable,
@@ -55,13 +55,13 @@ export async function mergeIntoOrm(editor: EditorWindow, material: PBRMaterial):
 	material.metallicTexture = merged;
 	material.useRoughnessFromMetallicTextureGreen = metallic !== null;
 	material.useMetallnessFromMetallicTextureBlue ||= reflectance !== null;
-	// Without a picture of its own, red still holds what the metallic texture had there.
+	// Without a texture of its own, red still holds what the metallic texture had there.
 	material.useAmbientOcclusionFromMetallicTextureRed ||= ambient !== null;
 	tellFollowers(material);
 	return true;
 }
 
-/** The colour and the sharpness of highlights in one picture. Tells whether it was made. */
+/** Specular colour and glossiness in one texture. Tells whether it was made. */
 export async function mergeIntoSpecularGlossiness(editor: EditorWindow, material: PBRMaterial): Promise<boolean> {
 	const reflectivity = getMergeable(material.reflectivityTexture);
 	const microSurface = getMergeable(material.microSurfaceTexture);
@@ -89,7 +89,7 @@ function getFile({ name }: Texture): string {
 	return path;
 }
 
-/** Null when the pictures don't fit together, or the user chose no file. */
+/** Null when the textures don't fit together, or the user chose no file. */
 async function merge(editor: EditorWindow, scene: Scene, { title, result, textures, sources }: Merge): Promise<Texture | null> {
 	const first = textures[0]!; // a merge is offered for two at least
 	const sizes = await Promise.all(textures.map((texture) => images.metadata(getFile(texture))));

@@ -7,7 +7,7 @@ import { useIsSearching } from "../../../../fields/search.ts";
 import { tellFailure } from "../../../../tell-failure.ts";
 import { getMergeable, mergeIntoOrm, mergeIntoSpecularGlossiness } from "./merge-textures.ts";
 
-/** Offers to pack textures that can share one picture. */
+/** Offers to pack textures that can share one file. */
 export function TextureMerges({ editor, object: material }: { editor: EditorWindow; object: PBRMaterial }) {
 	const isSearching = useIsSearching();
 	const specular = listMergeable({

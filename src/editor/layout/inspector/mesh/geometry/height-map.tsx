@@ -8,7 +8,7 @@ import type { EditorWindow } from "../../../../editor-window.ts";
 import { Searched } from "../../../../fields/search.ts";
 import { applyHeightMap, checkHeightMap, removeHeightMap } from "./ground.ts";
 
-/** The place for the image that gives a ground its hills. */
+/** The slot for the height map, which gives a ground its hills. */
 export function HeightMapSlot({ editor, object: ground }: { editor: EditorWindow; object: Mesh }) {
 	const name: string | undefined = ground.metadata?.["heightMapTexturePath"];
 	const zone = useDropZone(assetsDragType, (path) => applyHeightMap(editor, ground, path));

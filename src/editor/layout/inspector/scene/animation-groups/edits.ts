@@ -9,7 +9,7 @@ import { runListedEdit } from "../../../../edits/edit.ts";
 
 // What the list of animation groups does to the scene.
 
-/** Their objects return to their places. Undone, the groups stand at the end of the list. */
+/** Their objects get back their values. Undone, the groups stand at the end of the list. */
 export function removeGroups(scene: Scene, groups: readonly AnimationGroup[]): void {
 	const removed = groups.filter((group) => listShown(scene, "animationGroups").includes(group));
 	if (removed.length === 0) {

@@ -7,7 +7,7 @@ import { ssaoSection } from "./ssao.ts";
 import { ssrSection } from "./ssr.ts";
 import { taaSection } from "./taa.ts";
 
-/** What the camera that is looked through does to its picture, in the order of the inspector. */
+/** The post-processing effects of the active camera, in the order of the inspector. */
 export const effectSectionsOfScene: readonly Row<Scene>[] = [
 	...defaultPipelineSections,
 	taaSection,

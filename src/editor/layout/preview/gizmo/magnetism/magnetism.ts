@@ -45,8 +45,8 @@ export class Magnetism {
 		position.copyFrom(free);
 		const meeting = this._findMeeting(mesh, neighbours);
 		if (meeting) {
-			const way = meeting.target.subtract(meeting.source);
-			position.addInPlace(mesh.parent ? Vector3.TransformDirection(way, mesh.parent.getWorldMatrix().inverse()) : way);
+			const offset = meeting.target.subtract(meeting.source);
+			position.addInPlace(mesh.parent ? Vector3.TransformDirection(offset, mesh.parent.getWorldMatrix().inverse()) : offset);
 			this._marker.show(meeting.target);
 		} else {
 			this._marker.hide();

@@ -37,7 +37,7 @@ export function echoUncaughtErrors(sandbox: Sandbox) {
 	restore.push(() => listening.abort());
 	let last = "";
 	const tell = (text: string) => {
-		// Two places of the compiled game may be one line of its sources.
+		// Two locations in the compiled game may be one line of its sources.
 		const message = sources.name(text);
 		// A game may fail in the same way with each frame.
 		if (message !== last) {

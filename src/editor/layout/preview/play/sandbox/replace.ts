@@ -4,7 +4,7 @@ import type { GameSources } from "../game-sources.ts";
 type AnyFunction = (...args: never[]) => unknown;
 export type Callable = (this: unknown, ...args: unknown[]) => unknown;
 
-/** A file that the game is about to ask for, already on its way. */
+/** A file that the game is about to ask for, already being read. */
 export interface EarlyFile {
 	path: string;
 	content: Promise<Uint8Array>;
@@ -32,7 +32,7 @@ export function isCalledByGame({ codeFolder }: Sandbox): boolean {
 	return stack.includes(codeFolder);
 }
 
-/** Puts another function in the place of one, until the game ends. Whatever the game itself put there goes with it. */
+/** Replaces a function by another one, until the game ends. Whatever the game itself put there goes with it. */
 export function replace(sandbox: Sandbox, owner: object, name: string, make: (original: Callable) => Callable): void {
 	const functions = owner as Record<string, AnyFunction>;
 	const original = functions[name];

@@ -29,7 +29,7 @@ const isComplete = (url: string) => paths.isAbsolute(url) || isValidUrl(url);
 /** Games name their files from the folder that their server shows, or from the one of the exported scenes. */
 const normalize = (url: string) => url.replace(/^scene\//, "");
 
-/** What the game's own server shows under an address, which may begin with a slash: the pages of players are no files. */
+/** What the game's own server shows under a URL, which may begin with a slash: the pages of players are no files. */
 function findServed({ projectFolder }: Sandbox, url: string): string | undefined {
 	if (isValidUrl(url) || paths.isInside(projectFolder, url)) {
 		return undefined;
@@ -56,7 +56,7 @@ export function leadRequests(sandbox: Sandbox) {
 	const lead = (url: string) => findServed(sandbox, url) ?? (isComplete(url) ? url : paths.join(publicFolder, normalize(url)));
 	const leadGame = (url: unknown) => (!isValidUrl(String(url)) && isCalledByGame(sandbox) ? lead(String(url)) : url);
 	replace(sandbox, globalThis, "fetch", (original) => (input, options) => {
-		// A request that was made before has an address of its own.
+		// A request that was made before has a URL of its own.
 		return original.call(globalThis, input instanceof Request ? input : leadGame(input), options);
 	});
 	leadElements(sandbox, leadGame);
@@ -71,7 +71,7 @@ export function leadRequests(sandbox: Sandbox) {
 	);
 }
 
-/** Pictures and sounds that the game puts into the page itself. */
+/** Images and sounds that the game puts into the page itself. */
 function leadElements({ restore }: Sandbox, lead: (url: unknown) => unknown) {
 	for (const { prototype } of [HTMLImageElement, HTMLMediaElement]) {
 		const property = Object.getOwnPropertyDescriptor(prototype, "src")!; // all browsers have it there
@@ -93,7 +93,7 @@ function leadElements({ restore }: Sandbox, lead: (url: unknown) => unknown) {
 	});
 }
 
-/** The exported scene shows the pictures of the project itself, which the edited scene has loaded already. */
+/** The exported scene shows the textures of the project itself, which the edited scene has loaded already. */
 export function leadTextures(sandbox: Sandbox) {
 	const { projectFolder } = sandbox;
 	const sceneFolder = getExportFolder(projectFolder);
