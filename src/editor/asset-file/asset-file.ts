@@ -65,7 +65,7 @@ export class AssetFile<C extends object> {
 
 	/** The content that the disk has, as far as this window knows. */
 	private _stored: C | null = null;
-	/** Its size and time there. */
+	/** What `look` has answered for it. */
 	private _fileState: string | null = null;
 	/** It names by old paths there what has moved since. */
 	private _isBehind = false;
