@@ -12,6 +12,11 @@ export interface SidewaysGesture {
 /** A hand that only wants to click still moves a little. */
 const clickTolerance = 3;
 
+let finishCurrent = () => {};
+
+/** Whoever drags lets go, as far as the page knows. */
+export const finishSidewaysDrag = (): void => finishCurrent();
+
 /**
  * Follows the pointer from a press to its release, over the whole window and, locked, beyond its edges.
  * Escape takes everything back. Where the platform refuses the lock, the drag ends at the window's edge.
@@ -29,6 +34,7 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 
 	const end = (close: () => void) => {
 		listening.abort();
+		finishCurrent = () => {};
 		layer?.remove();
 		if (isLocked) {
 			document.exitPointerLock();
@@ -38,6 +44,7 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 
 	const start = async () => {
 		isDragging = true;
+		finishCurrent = () => end(gesture.finish);
 		layer = new DragLayer();
 		gesture.start();
 		try {

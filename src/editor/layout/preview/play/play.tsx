@@ -25,6 +25,7 @@ import { shareEditedEffects } from "../../../../tools/rendering/camera-effects.t
 import { listShown } from "../../../../tools/scene/contents.ts";
 import { enablePhysics, initializePhysics } from "../../../../tools/scene/physics.ts";
 import { wait } from "../../../../tools/tools.ts";
+import { finishSidewaysDrag } from "../../../fields/sideways-drag.ts";
 import type { Editor } from "../../../main.tsx";
 import { listUnsavedTabs } from "../../../unsaved-work.ts";
 import { PlayControls } from "./controls.tsx";
@@ -239,7 +240,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 
 	private _setActivity(activity: Activity) {
 		// What is dragged or typed belongs to what the inspector has shown until now, and so does its step of the history.
-		document.dispatchEvent(new PointerEvent("pointerup"));
+		finishSidewaysDrag();
 		commitTypedText();
 		setActivity(activity);
 		const isRunning = activity === "running";
