@@ -14,24 +14,24 @@ const pages = ["src/editor", "src/dashboard", "src/splash"];
 /** Says what kinds of assets are on the disk: moves and the packer read it, and neither has the editor. */
 const listOfAssets = "src/assets/index.ts";
 
-/** Room → rooms that it may import, beside itself. */
+/** Layer → layers that it may import, beside itself. */
 const allowed = {
 	korvale: [],
-	...Object.fromEntries(siblings.map((room) => [room, ["korvale"]])),
+	...Object.fromEntries(siblings.map((layer) => [layer, ["korvale"]])),
 	"korvale-editor-tools": ["korvale", ...siblings],
 	"korvale-editor-cli": ["korvale", ...siblings, "korvale-editor-tools"],
 	"desktop-shell": [],
 	"src/tools": [...packages, "src/ui"],
 	"src/ui": [...packages, "src/tools"],
 	// Scene folders are read and written without a page, too.
-	"src/kinds": helpers.filter((room) => room !== "desktop-shell"),
+	"src/kinds": helpers.filter((layer) => layer !== "desktop-shell"),
 	[listOfAssets]: [...packages, "src/tools"],
 	"src/project": [...helpers, "src/kinds", "src/loader", listOfAssets],
 	"src/loader": [...helpers, "src/kinds", listOfAssets],
 	"src/assets": [...helpers, "src/kinds", "src/project", "src/loader", listOfAssets],
 	"src/marketplace": [...helpers, "src/kinds", "src/project", "src/loader", "src/assets", listOfAssets],
 	...Object.fromEntries(
-		pages.map((room) => [room, [...helpers, "src/kinds", "src/project", "src/loader", "src/assets", "src/marketplace", listOfAssets]]),
+		pages.map((layer) => [layer, [...helpers, "src/kinds", "src/project", "src/loader", "src/assets", "src/marketplace", listOfAssets]]),
 	),
 	"src/mcp": [...helpers, "src/kinds", "src/project", "src/loader", "src/assets", "src/marketplace", listOfAssets, "src/editor"],
 	"src/main-process": ["desktop-shell", "src/tools"],
@@ -47,7 +47,7 @@ const panelFolder = "src/editor/layout/";
 /** Modules of a panel that other panels may use; everything else of a panel is its own. */
 const sharedPanelModules = [`${panelFolder}graph/context-menu`];
 
-function roomOf(file) {
+function layerOf(file) {
 	const parts = file.split("/");
 	if (parts[0] === "packages") {
 		return parts[1];
@@ -79,35 +79,35 @@ const importPattern =
 	/(?:^|\n)\s*(?:import|export)\s+(type\s+)?(?:[^"';]*?\sfrom\s+)?"([^"]+)"|\bimport\(\s*(?:\/\*.*?\*\/\s*)?"([^"]+)"\s*\)/g;
 
 export function findForbiddenImports(file, text) {
-	const room = roomOf(file);
-	if (!room || /\.(test|bench|page)\.tsx?$/.test(file)) {
+	const layer = layerOf(file);
+	if (!layer || /\.(test|bench|page)\.tsx?$/.test(file)) {
 		return [];
 	}
 	const faults = [];
 	for (const [, typeOnly, plain, dynamic] of text.matchAll(importPattern)) {
 		const request = plain ?? dynamic;
 		const target = targetOf(file, request);
-		const targetRoom = target && roomOf(target);
-		if (!targetRoom || (typeOnly && room.startsWith("src/") && /\/editor\/(main|editor-window)$/.test(target.replace(/\.tsx?$/, "")))) {
+		const targetLayer = target && layerOf(target);
+		if (!targetLayer || (typeOnly && layer.startsWith("src/") && /\/editor\/(main|editor-window)$/.test(target.replace(/\.tsx?$/, "")))) {
 			continue;
 		}
-		if (room === "src/assets" && (sharedWithAssets.test(target) || (dynamic && targetRoom === "src/editor"))) {
+		if (layer === "src/assets" && (sharedWithAssets.test(target) || (dynamic && targetLayer === "src/editor"))) {
 			continue;
 		}
 		// The agents' tools bring most of the editor along: they are loaded when an agent needs them.
-		if (room === "src/editor" && targetRoom === "src/mcp" && (typeOnly || dynamic)) {
+		if (layer === "src/editor" && targetLayer === "src/mcp" && (typeOnly || dynamic)) {
 			continue;
 		}
-		if (targetRoom !== room && !allowed[room]?.includes(targetRoom)) {
+		if (targetLayer !== layer && !allowed[layer]?.includes(targetLayer)) {
 			faults.push(
-				`${file}: "${request}" is not allowed here. ${room} may import: ${allowed[room]?.join(", ") || "nothing of this repository"}.`,
+				`${file}: "${request}" is not allowed here. ${layer} may import: ${allowed[layer]?.join(", ") || "nothing of this repository"}.`,
 			);
 			continue;
 		}
 		const panel = panelOf(target);
 		if (panelOf(file) && panel && panel !== panelOf(file) && !sharedPanelModules.some((shared) => target.startsWith(shared))) {
 			faults.push(
-				`${file}: "${request}" lies inside another panel. Panels may import: editor.layout, the shared modules ${sharedPanelModules.join(", ")}, and the rooms ${allowed[room].join(", ")}.`,
+				`${file}: "${request}" lies inside another panel. Panels may import: editor.layout, the shared modules ${sharedPanelModules.join(", ")}, and the layers ${allowed[layer].join(", ")}.`,
 			);
 		}
 	}

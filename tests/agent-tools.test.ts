@@ -102,8 +102,8 @@ async function batch(...actions: [endpoint: string, data?: PlainRecord][]): Prom
 }
 
 /** Red, green and blue at a position in an image, from 0 to 1 in each direction. */
-async function readPixel(picture: Buffer, x: number, y: number): Promise<number[]> {
-	const { data, info } = await sharp(picture).removeAlpha().raw().toBuffer({ resolveWithObject: true });
+async function readPixel(image: Buffer, x: number, y: number): Promise<number[]> {
+	const { data, info } = await sharp(image).removeAlpha().raw().toBuffer({ resolveWithObject: true });
 	const at = (Math.floor(y * info.height) * info.width + Math.floor(x * info.width)) * 3;
 	return [...data.subarray(at, at + 3)];
 }
@@ -154,11 +154,11 @@ test("a first wish: built, played, seen and saved", async () => {
 	const nodes = await look();
 	expect(nodes[0].rotation[1]).not.toBe(0);
 	expect(nodes[1]).toEqual({ query: "Nobody", error: "Node not found in the playing scene." });
-	const picture = await agent.call<Buffer>("get_screenshot", { width: 320, height: 240 });
+	const image = await agent.call<Buffer>("get_screenshot", { width: 320, height: 240 });
 	const [[red, green], [, lit], [, shaded]] = await Promise.all([
-		readPixel(picture, 0.5, 0.55),
-		readPixel(picture, 0.5, 0.9),
-		readPixel(picture, 0.36, 0.57),
+		readPixel(image, 0.5, 0.55),
+		readPixel(image, 0.5, 0.9),
+		readPixel(image, 0.36, 0.57),
 	]);
 	expect(red! - green!).toBeGreaterThan(100);
 	expect(lit! - shaded!).toBeGreaterThan(30);
@@ -334,8 +334,8 @@ interface Attempt {
 }
 
 test("only who knows the token is heard, and no web page", async () => {
-	const { KORVALE_EDITOR_MCP_URL: address = "", KORVALE_EDITOR_MCP_TOKEN: token = "" } = bridge.env;
-	const { port } = new URL(address);
+	const { KORVALE_EDITOR_MCP_URL: url = "", KORVALE_EDITOR_MCP_TOKEN: token = "" } = bridge.env;
+	const { port } = new URL(url);
 	const own = { "x-korvale-editor-token": token };
 	const attempt = ({ method = "POST", path = "/", headers = own, body = '{"endpoint":"list_materials"}' }: Attempt) =>
 		new Promise<[number, PlainRecord]>((resolve, reject) => {
@@ -720,12 +720,12 @@ test("all kinds of materials are seen", async () => {
 			["set_mesh_material", { nodeName: `Ball ${type}`, materialId }],
 		);
 	}
-	const picture = await agent.call<Buffer>("get_screenshot", { width: 400, height: 300 });
+	const image = await agent.call<Buffer>("get_screenshot", { width: 400, height: 300 });
 	mkdirSync("tests/results", { recursive: true });
-	writeFileSync("tests/results/agent-materials.png", picture);
+	writeFileSync("tests/results/agent-materials.png", image);
 	for (const [index, { type }] of materialTypesCatalog.entries()) {
 		const at = [0.5 + ((index % 4) - 1.5) * 0.19, 0.76 - Math.floor(index / 4) * 0.26] as const;
-		expect(await readPixel(picture, ...at), type).not.toEqual(await readPixel(empty, ...at));
+		expect(await readPixel(image, ...at), type).not.toEqual(await readPixel(empty, ...at));
 	}
 });
 

@@ -17,7 +17,7 @@ const row = (track: string) => panel().getByRole("row", { name: track, exact: tr
 const key = (track: string, frame: number) => panel().getByRole("button", { name: `${track}, frame ${frame}`, exact: true });
 
 /** A position on the timeline, where one pixel is one frame at first. */
-async function place(track: string, pixels: number) {
+async function positionAt(track: string, pixels: number) {
 	const [ruler, box] = [(await panel().getByTestId("ruler").boundingBox())!, (await row(track).boundingBox())!];
 	return { x: ruler.x + pixels, y: box.y + box.height / 2 };
 }
@@ -125,7 +125,7 @@ test("a box rises and sinks within a second; stopped, box and time are back, and
 	// Its cursor can be grabbed where it has come to.
 	await editor.click("Play Animations");
 	await expect.poll(async () => (await read()).time).toBe(60);
-	const { x, y } = await place("position.y", 60);
+	const { x, y } = await positionAt("position.y", 60);
 	await editor.page.mouse.move(x, y - 20);
 	await editor.page.mouse.down();
 	expect(await read()).toEqual({ y: 0, time: 60, playing: false });
@@ -157,7 +157,7 @@ test("a box rises and sinks within a second; stopped, box and time are back, and
 
 test("the time follows the pointer, and Escape takes it back", async () => {
 	const { mouse } = editor.page;
-	const start = await place("position.y", 10);
+	const start = await positionAt("position.y", 10);
 	await mouse.move(start.x, start.y + 40);
 	await mouse.down();
 	expect(await read()).toMatchObject({ time: 10 });
@@ -178,7 +178,7 @@ test("the time follows the pointer, and Escape takes it back", async () => {
 	// The cursor follows from the first pixel on, and tells the time, until it is released outside the window.
 	await setTime(0);
 	const { x, y: top, height } = (await panel().getByRole("grid").boundingBox())!;
-	const cursor = { x: (await place("position.y", 0)).x, y: top + 18 };
+	const cursor = { x: (await positionAt("position.y", 0)).x, y: top + 18 };
 	await mouse.move(cursor.x, cursor.y);
 	await mouse.down();
 	await mouse.move(cursor.x + 1, cursor.y);
@@ -194,8 +194,8 @@ test("the time follows the pointer, and Escape takes it back", async () => {
 
 test("a key that Escape has put back stays closed when the button is let go", async () => {
 	const { mouse } = editor.page;
-	const [near, far] = [await place("position.y", 62), await place("position.y", 90)];
-	const { x, y } = await place("position.y", 60);
+	const [near, far] = [await positionAt("position.y", 62), await positionAt("position.y", 90)];
+	const { x, y } = await positionAt("position.y", 60);
 	await mouse.move(x, y);
 	await mouse.down();
 	await mouse.move(far.x, far.y, { steps: 10 });
@@ -219,7 +219,7 @@ test("a press stands for the frame that is seen there, at any scale and wherever
 	await setTime(100);
 	expect(await read()).toMatchObject({ time: 50 });
 	const grid = panel().getByRole("grid");
-	const { x } = await place("position.y", 100);
+	const { x } = await positionAt("position.y", 100);
 	const { y, height } = (await grid.boundingBox())!;
 	await grid.evaluate((element) => element.scrollTo({ left: 300 }));
 	await editor.click({ x, y: y + height - 30 });
@@ -228,33 +228,33 @@ test("a press stands for the frame that is seen there, at any scale and wherever
 	const readScale = () => viewport.editor.evaluate(({ layout }) => [layout.animations.state.scale, devicePixelRatio, innerWidth]);
 	const [, ...page] = await readScale();
 	await editor.page.keyboard.down("Control");
-	for (const [turn, scale] of [
+	for (const [distance, scale] of [
 		[20_000, 10],
 		[-20_000, 0.1],
 		[900, 1],
 	] as const) {
-		await editor.page.mouse.wheel(0, turn);
+		await editor.page.mouse.wheel(0, distance);
 		await expect.poll(readScale).toEqual([scale, ...page]);
 	}
 	await editor.page.keyboard.up("Control");
 });
 
 test("keys are added, dragged past each other, taken along with Shift, and removed to the last", async () => {
-	await editor.choose(await place("position.y", 45), "Add Key Here");
+	await editor.choose(await positionAt("position.y", 45), "Add Key Here");
 	await expect.poll(readTracks).toEqual(["position.y: 0=0,30=100,45=0,60=0"]);
 	await setTime(15);
-	await editor.choose(await place("position.y", 80), "Add Key at Tracker Position");
+	await editor.choose(await positionAt("position.y", 80), "Add Key at Tracker Position");
 	await expect.poll(readTracks).toEqual(["position.y: 0=0,15=50,30=100,45=0,60=0"]);
 	await editor.keys("Control+Z");
 	await setTime(0);
-	await editor.drag(key("position.y", 45), await place("position.y", 80));
+	await editor.drag(key("position.y", 45), await positionAt("position.y", 80));
 	await expect.poll(async () => (await readTracks())[0]).toMatch(/0=0,30=100,60=0,\d+=0$/);
 	await editor.keys("Control+Z");
 	await expect.poll(readTracks).toEqual(["position.y: 0=0,30=100,45=0,60=0"]);
 
 	await addTrack("position.x");
 	await editor.page.keyboard.down("Shift");
-	await editor.drag(key("position.y", 30), await place("position.y", 100));
+	await editor.drag(key("position.y", 30), await positionAt("position.y", 100));
 	await editor.page.keyboard.up("Shift");
 	await expect.poll(async () => (await readTracks())[1]).not.toBe("position.x: 0=0,60=0");
 	const moved = (await readTracks()).map((track) => track.match(/\d+(?==)/g)!.map(Number));
@@ -354,7 +354,7 @@ test("a key opens with its fields, and each edit shows at once", async () => {
 	const { width } = (await panel().getByRole("grid").boundingBox())!;
 	const scale = Math.floor((width - 300) / 60);
 	await panel().getByRole("slider", { name: "Zoom" }).fill(String(scale));
-	const last = await place("position.y", scale * 60);
+	const last = await positionAt("position.y", scale * 60);
 	await editor.doubleClick(last);
 	expect((await read()).time).toBe(60);
 	// They are still sliding out.
@@ -469,15 +469,15 @@ test("every type of value moves the picture, and an imported sail turns by a ful
 		});
 	await setTime(0);
 	const [x, z] = await readSide();
-	const turns: number[] = [];
+	const angles: number[] = [];
 	for (const frame of [15, 30, 45, 60]) {
 		await setTime(frame);
 		const side = await readSide();
-		turns.push(Math.round(x * side[0] + z * side[1]), Math.round(x * side[1] - z * side[0]));
+		angles.push(Math.round(x * side[0] + z * side[1]), Math.round(x * side[1] - z * side[0]));
 	}
-	expect(turns.map(Math.abs)).toEqual([0, 1, 1, 0, 0, 1, 1, 0]);
-	expect([turns[2], turns[6]]).toEqual([-1, 1]);
-	expect(turns[1]).toBe(-turns[5]!);
+	expect(angles.map(Math.abs)).toEqual([0, 1, 1, 0, 0, 1, 1, 0]);
+	expect([angles[2], angles[6]]).toEqual([-1, 1]);
+	expect(angles[1]).toBe(-angles[5]!);
 });
 
 test("tracks of locked objects and of linked scenes are shown and played, and the panel says why they stay as they are", async () => {

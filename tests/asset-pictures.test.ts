@@ -21,7 +21,7 @@ const material = (albedo: number[]) =>
 	});
 
 /** One red pixel. */
-const storedPicture =
+const storedImage =
 	"data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==";
 
 test("materials and models are pictures of themselves, open in viewers, and images are cropped to smaller sizes", async () => {
@@ -45,7 +45,7 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	);
 	writeFileSync(
 		join(assets, "menu.gui"),
-		JSON.stringify({ name: "Main menu", uniqueId: 4711, guiType: "fullscreen", content: {}, base64String: storedPicture }),
+		JSON.stringify({ name: "Main menu", uniqueId: 4711, guiType: "fullscreen", content: {}, base64String: storedImage }),
 	);
 	await application.start({ args: [projectFile] });
 	const window = await application.editor(projectFile);
@@ -57,8 +57,8 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 		await browser.cell(name).locator("img").waitFor({ timeout: 60_000 });
 	}
 	const getThumbnail = async (name: string) => {
-		const address = await browser.cell(name).locator("img").getAttribute("src");
-		return Buffer.from(address!.split(",")[1]!, "base64");
+		const url = await browser.cell(name).locator("img").getAttribute("src");
+		return Buffer.from(url!.split(",")[1]!, "base64");
 	};
 	const readThumbnail = async (name: string) => readMiddle(await getThumbnail(name));
 	const [red, green] = [await readThumbnail("red.material"), await readThumbnail("green.material")];
@@ -74,7 +74,7 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	const waves = await getThumbnail("waves.material");
 	const above = await sharp(waves).removeAlpha().extract({ left: 0, top: 0, width: 256, height: 20 }).raw().toBuffer();
 	expect([Math.max(...above) < 10, (await readMiddle(waves))[2]! > 50]).toEqual([true, true]);
-	expect(await browser.cell("menu.gui").locator("img").getAttribute("src")).toBe(storedPicture);
+	expect(await browser.cell("menu.gui").locator("img").getAttribute("src")).toBe(storedImage);
 	expect(await browser.cell("broken.glb").locator("img").count()).toBe(0);
 	const cache = join(dirname(projectFile), ".kvleditor/.assets-thumbnail-cache.json");
 	await expect.poll(() => existsSync(cache) && Object.keys(JSON.parse(readFileSync(cache, "utf8")))).toContain("assets/red.material");

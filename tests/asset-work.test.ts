@@ -13,7 +13,7 @@ import { readMiddle } from "./support/read-middle.ts";
 import { Viewport } from "./support/viewport.ts";
 
 /** Answers every URL with the same text, by https. The file holds the certificate that the application has to believe. */
-async function serveSecurely(folder: string, text: string): Promise<{ address: string; certificate: string; asked: string[] }> {
+async function serveSecurely(folder: string, text: string): Promise<{ url: string; certificate: string; asked: string[] }> {
 	const [key, certificate] = [join(folder, "key.pem"), join(folder, "certificate.pem")];
 	const subject = ["-subj", "/CN=localhost", "-addext", "subjectAltName=DNS:localhost"];
 	execFileSync(
@@ -30,7 +30,7 @@ async function serveSecurely(folder: string, text: string): Promise<{ address: s
 	});
 	await new Promise<void>((resolve) => server.listen(0, "localhost", resolve));
 	onTestFinished(() => void server.close());
-	return { address: `https://localhost:${(server.address() as AddressInfo).port}/shared`, certificate, asked };
+	return { url: `https://localhost:${(server.address() as AddressInfo).port}/shared`, certificate, asked };
 }
 
 test("skies become environments, shared materials are taken over, menus find their pictures, and closed viewers leave nothing", async () => {
@@ -42,8 +42,8 @@ test("skies become environments, shared materials are taken over, menus find the
 		join(assets, "a sky.hdr"),
 		makeHdr(32, 16, () => [1, 0.5, 0]),
 	);
-	const picture = { className: "Image", name: "picture", source: "assets/wood.png", width: "100%", height: "100%", stretch: "fill" };
-	const root = { className: "Container", name: "root", width: "100%", height: "100%", children: [picture] };
+	const image = { className: "Image", name: "picture", source: "assets/wood.png", width: "100%", height: "100%", stretch: "fill" };
+	const root = { className: "Container", name: "root", width: "100%", height: "100%", children: [image] };
 	writeFileSync(join(assets, "a menu.gui"), JSON.stringify({ name: "Menu", uniqueId: 4711, guiType: "fullscreen", content: { root } }));
 	const shown = join(application.folder, "shown");
 	writeFileSync(join(application.dialogs.programs, "dbus-send"), `#!/bin/sh\nprintf '%s\\n' "$@" > "${shown}"\n`);
@@ -51,7 +51,7 @@ test("skies become environments, shared materials are taken over, menus find the
 	const shared = new NodeMaterial("Velvet", new Scene(new NullEngine()));
 	shared.setToDefault();
 	const service = await serveSecurely(application.folder, JSON.stringify(shared.serialize()));
-	await application.start({ args: [projectFile], env: { MATERIAL_SNIPPETS: service.address, NODE_EXTRA_CA_CERTS: service.certificate } });
+	await application.start({ args: [projectFile], env: { MATERIAL_SNIPPETS: service.url, NODE_EXTRA_CA_CERTS: service.certificate } });
 	const window = await application.editor(projectFile);
 	const { page } = window;
 	const browser = new AssetsBrowser(window);

@@ -3,23 +3,23 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, wr
 import { join } from "node:path";
 import sharp, { type Sharp } from "sharp";
 import { beforeAll, expect, test } from "vitest";
-import { FilmEditor } from "./support/film-editor.ts";
+import { CinematicEditor } from "./support/cinematic-editor.ts";
 import { withoutToolbar } from "./support/viewport.ts";
 
 /** With software rendering, a single frame can take many seconds. */
 const patience = 300_000;
 
-let film: FilmEditor;
+let cinematic: CinematicEditor;
 
 beforeAll(async () => {
-	film = await FilmEditor.open();
+	cinematic = await CinematicEditor.open();
 	mkdirSync(folder());
 	const key = (frame: number, x: number) => ({ type: "key", frame, value: [x, 100, 0] });
-	await film.openFilm(
+	await cinematic.openCinematic(
 		"Film",
 		[
 			{
-				node: await film.idOf("Sphere"),
+				node: await cinematic.idOf("Sphere"),
 				propertyPath: "position",
 				keyFrameAnimations: [key(0, -200), { type: "cut", key1: key(4, -200), key2: key(4, 100) }, key(8, 200), key(40, 0)],
 			},
@@ -29,13 +29,13 @@ beforeAll(async () => {
 }, 120_000);
 
 /** Far from the project, as most videos. */
-const folder = () => join(film.editor.application.folder, "videos");
+const folder = () => join(cinematic.editor.application.folder, "videos");
 const pathOf = (name: string) => join(folder(), name);
 const listFolder = () => readdirSync(folder()).sort();
 
 /** Up to the moment at which the frames are being drawn. */
 async function startVideo(entry: string, to: number, video: string): Promise<void> {
-	const { editor, tab } = film;
+	const { editor, tab } = cinematic;
 	await editor.click(tab.getByRole("menuitem", { name: "Render" }), entry);
 	await editor.type("End frame", String(to));
 	const asked = editor.application.dialogs.answerNext(video);
@@ -52,7 +52,7 @@ const probe = (video: string) =>
 	).trim();
 
 const readState = () =>
-	film.viewport.editor.evaluate(({ layout: { preview, graph } }) => {
+	cinematic.viewport.editor.evaluate(({ layout: { preview, graph } }) => {
 		const engine = preview.engine!;
 		const { useConstantAnimationDeltaTime, isStill } = preview.scene!;
 		return {
@@ -65,14 +65,12 @@ const readState = () =>
 	});
 
 /** An image in a few colours, for a comparison that no single pixel decides. */
-const blur = async (picture: Sharp) => [
-	...(await picture.removeAlpha().resize(64, 36, { fit: "fill" }).toColorspace("srgb").raw().toBuffer()),
-];
+const blur = async (image: Sharp) => [...(await image.removeAlpha().resize(64, 36, { fit: "fill" }).toColorspace("srgb").raw().toBuffer())];
 
 test("a video shows the viewport's pictures, without helpers, and leaves nothing but itself", async () => {
-	const { editor, viewport } = film;
+	const { editor, viewport } = cinematic;
 	await editor.select("Twin");
-	await film.scrubTo(7);
+	await cinematic.scrubTo(7);
 	const [before, state] = [listFolder(), await readState()];
 	const video = pathOf("film.mp4");
 	await startVideo("Render 720p", 8, video);
@@ -80,7 +78,7 @@ test("a video shows the viewport's pictures, without helpers, and leaves nothing
 	expect(probe(video)).toBe("video,1280,720,30/1,4");
 	await expect.poll(listFolder).toEqual([...before, "film.mp4"].sort());
 	await expect.poll(readState).toEqual(state);
-	expect(await film.time()).toBe(7);
+	expect(await cinematic.time()).toBe(7);
 
 	// Every second frame of the cinematic.
 	await viewport.editor.evaluate(({ layout: { preview } }) => {
@@ -91,7 +89,7 @@ test("a video shows the viewport's pictures, without helpers, and leaves nothing
 	const style = await editor.page.addStyleTag({ content: "[data-testid=preview] > :not(:has(canvas)) { display: none !important; }" });
 	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
 	for (const frame of [2, 4, 6]) {
-		await film.scrubTo(frame);
+		await cinematic.scrubTo(frame);
 		await viewport.drawn(10);
 		const shown = sharp(await canvas.screenshot(withoutToolbar));
 		const { width = 0, height = 0 } = await shown.metadata();
@@ -115,7 +113,7 @@ test("a video shows the viewport's pictures, without helpers, and leaves nothing
 }, 600_000);
 
 test("a large video has its size, also while nobody sees the viewport", async () => {
-	const { page } = film.editor;
+	const { page } = cinematic.editor;
 	const hidden = await page.addStyleTag({ content: "[data-testid=preview] { display: none !important; }" });
 	const session = await page.context().newCDPSession(page);
 	const { windowId } = await session.send("Browser.getWindowForTarget");
@@ -129,19 +127,19 @@ test("a large video has its size, also while nobody sees the viewport", async ()
 }, 600_000);
 
 test("a video that ends early leaves the former file, the folder and the picture as they were, and says why", async () => {
-	const { editor, tab } = film;
+	const { editor, tab } = cinematic;
 	const { page } = editor;
 	const video = pathOf("kept.mp4");
 	writeFileSync(video, "the former video");
 	const before = listFolder();
-	await film.scrubTo(20);
-	const [state, place] = [await readState(), await film.placeOf("Sphere")];
+	await cinematic.scrubTo(20);
+	const [state, position] = [await readState(), await cinematic.positionOf("Sphere")];
 	const isUnchanged = async () => {
 		await page.getByRole("alertdialog").waitFor({ state: "detached", timeout: patience });
 		await expect.poll(listFolder).toEqual(before);
 		expect(readFileSync(video, "utf8")).toBe("the former video");
 		await expect.poll(readState).toEqual(state);
-		expect([await film.placeOf("Sphere"), await film.time()]).toEqual([place, 20]);
+		expect([await cinematic.positionOf("Sphere"), await cinematic.time()]).toEqual([position, 20]);
 	};
 
 	await startVideo("Render 720p", 40, video);
@@ -149,7 +147,7 @@ test("a video that ends early leaves the former file, the folder and the picture
 	await editor.screenshot("cinematic-rendering");
 	// The key that plays a cinematic must not press "Cancel", and no game takes the viewport.
 	await page.keyboard.press("Space");
-	const isPlaying = await film.viewport.editor.evaluate(async ({ layout: { preview } }) => {
+	const isPlaying = await cinematic.viewport.editor.evaluate(async ({ layout: { preview } }) => {
 		// As in a project that is trusted.
 		await new Promise<void>((resolve) => preview.setState({ playEnabled: true }, resolve));
 		await preview.play!.play();
@@ -171,7 +169,7 @@ test("a video that ends early leaves the former file, the folder and the picture
 	await isUnchanged();
 
 	// Two folders below the root, an application takes the system's FFmpeg for the one that it came with.
-	await film.viewport.editor.evaluate((editor, path) => {
+	await cinematic.viewport.editor.evaluate((editor, path) => {
 		editor.path = path;
 	}, editor.projectFolder);
 	const program = join(editor.application.dialogs.programs, "ffmpeg");

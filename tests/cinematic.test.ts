@@ -7,12 +7,12 @@ import { beforeAll, expect, test } from "vitest";
 import type { CinematicSession } from "../src/editor/layout/cinematic/session.ts";
 import type { SoundNode } from "../src/kinds/sound/sound-node.ts";
 import type { AssetsBrowser } from "./support/assets-browser.ts";
+import { CinematicEditor } from "./support/cinematic-editor.ts";
 import { type Listening, listen, makeTone } from "./support/ears.ts";
-import { FilmEditor } from "./support/film-editor.ts";
 import type { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
-let film: FilmEditor;
+let cinematic: CinematicEditor;
 let editor: TestWindow;
 let browser: AssetsBrowser;
 let viewport: Viewport;
@@ -20,8 +20,8 @@ let tab: Locator;
 let hear: Awaited<ReturnType<typeof listen>>;
 
 beforeAll(async () => {
-	film = await FilmEditor.open();
-	({ editor, browser, viewport, tab } = film);
+	cinematic = await CinematicEditor.open();
+	({ editor, browser, viewport, tab } = cinematic);
 	hear = await listen(editor.page);
 }, 120_000);
 
@@ -34,43 +34,43 @@ test("a film moves a mesh, and leaves the scene as the user has made it", async 
 	await tab.getByTitle("Add Track").click();
 	await editor.page.getByRole("menuitem", { name: "Property Track" }).click();
 	const row = tab.getByRole("row").first();
-	await editor.drop(row.getByRole("img"), "graph/node", await film.idOf("Sphere"));
+	await editor.drop(row.getByRole("img"), "graph/node", await cinematic.idOf("Sphere"));
 	await row.getByRole("button", { name: "No property" }).click({ force: true });
 	await row.getByRole("button", { name: "No property" }).click();
 	await editor.page.getByRole("option", { name: "position", exact: true }).click();
 	await key(60).waitFor();
-	const rest = await film.placeOf("Sphere");
+	const rest = await cinematic.positionOf("Sphere");
 
 	// What is set by hand while a frame of the cinematic shows belongs to the scene, and the key takes it.
-	await film.scrubTo(60);
+	await cinematic.scrubTo(60);
 	await viewport.editor.evaluate(({ layout: { preview } }) => {
 		(preview.scene!.getMeshByName("Sphere") as unknown as { position: { x: number } }).position.x += 100;
 	});
 	await key(60).click();
 	await tab.getByRole("button", { name: "Set current value" }).click();
 	await editor.keys("Control+z", "Control+y");
-	await film.scrubTo(30);
-	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(rest + 50, 3);
+	await cinematic.scrubTo(30);
+	await expect.poll(() => cinematic.positionOf("Sphere")).toBeCloseTo(rest + 50, 3);
 	await editor.screenshot("cinematic-keys");
 
 	await tab.hover();
 	await editor.keys("Space");
-	await expect.poll(() => film.placeOf("Sphere")).toBeGreaterThan(rest + 95);
+	await expect.poll(() => cinematic.positionOf("Sphere")).toBeGreaterThan(rest + 95);
 	await editor.keys("Space");
-	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(rest + 50, 3);
+	await expect.poll(() => cinematic.positionOf("Sphere")).toBeCloseTo(rest + 50, 3);
 
 	await tab.getByRole("button", { name: "Curves" }).click();
 	await tab.getByTestId("curves").getByRole("button", { name: "x, frame 60" }).waitFor();
 	await editor.screenshot("cinematic-curves");
 	await tab.getByRole("button", { name: "Keys" }).click();
 
-	await film.save();
+	await cinematic.save();
 	const file = join(editor.projectFolder, "assets/New Cinematic.cinematic");
 	const saved = readFileSync(file, "utf8");
 	expect(JSON.parse(saved).tracks).toMatchObject([
-		{ node: await film.idOf("Sphere"), propertyPath: "position", keyFrameAnimations: [{ frame: 0 }, { frame: 60 }] },
+		{ node: await cinematic.idOf("Sphere"), propertyPath: "position", keyFrameAnimations: [{ frame: 0 }, { frame: 60 }] },
 	]);
-	await film.save();
+	await cinematic.save();
 	expect(readFileSync(file, "utf8")).toBe(saved);
 
 	await editor.select("Sphere");
@@ -82,17 +82,17 @@ test("a film moves a mesh, and leaves the scene as the user has made it", async 
 
 const isEnabled = (name: string) =>
 	viewport.editor.evaluate(({ layout: { preview } }, name) => preview.scene!.getNodeByName(name)!.isEnabled(false), name);
-const turnOf = async (name: string) => (await viewport.read(name, "rotation"))[1];
+const rotationOf = async (name: string) => (await viewport.read(name, "rotation"))[1];
 const readScene = () =>
 	["box", "sphere"].map((name) => readFileSync(join(editor.projectFolder, `assets/main.scene/meshes/${name}.json`), "utf8"));
 
 test("keys of all kinds are added, dragged and edited, and the scene stays the user's", async () => {
-	await film.closeFilm();
+	await cinematic.closeCinematic();
 	await editor.save();
-	const [before, rest] = [readScene(), await film.placeOf("Sphere")];
+	const [before, rest] = [readScene(), await cinematic.positionOf("Sphere")];
 	const key = (frame: number, x: number) => ({ type: "key", frame, value: [x, 0, 0] });
-	await film.openFilm("Harbour", [
-		{ node: await film.idOf("Sphere"), propertyPath: "position", keyFrameAnimations: [key(0, 0), key(60, 60), key(120, 60)] },
+	await cinematic.openCinematic("Harbour", [
+		{ node: await cinematic.idOf("Sphere"), propertyPath: "position", keyFrameAnimations: [key(0, 0), key(60, 60), key(120, 60)] },
 		{ animationGroup: "Walk/run", animationGroups: [] },
 		{ keyFrameEvents: [{ type: "event", frame: 30 }] },
 	]);
@@ -138,11 +138,11 @@ test("keys of all kinds are added, dragged and edited, and the scene stays the u
 	await fields.getByLabel("Event Type").click();
 	await editor.page.getByRole("option", { name: "Set Enabled" }).click();
 	await fields.getByRole("switch", { name: "Enabled" }).click();
-	await editor.drop(fields.getByLabel("Node"), "graph/node", await film.idOf("Box"));
-	const turn = await turnOf("Box");
-	await film.scrubTo(70);
-	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(60, 3);
-	expect(await turnOf("Box")).toBeCloseTo(1.5, 3);
+	await editor.drop(fields.getByLabel("Node"), "graph/node", await cinematic.idOf("Box"));
+	const rotation = await rotationOf("Box");
+	await cinematic.scrubTo(70);
+	await expect.poll(() => cinematic.positionOf("Sphere")).toBeCloseTo(60, 3);
+	expect(await rotationOf("Box")).toBeCloseTo(1.5, 3);
 	expect(await isEnabled("Box")).toBe(false);
 	await editor.screenshot("cinematic-event-key");
 
@@ -152,19 +152,19 @@ test("keys of all kinds are added, dragged and edited, and the scene stays the u
 	// The cinematic in front is saved with it.
 	const readGroups = () => editor.readJson<{ tracks: CinematicTrack[] }>("assets/Harbour.cinematic").tracks[1]!.animationGroups;
 	await expect.poll(readGroups).toMatchObject([{ frame: 40, repeatCount: 1 }]);
-	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(60, 3);
+	await expect.poll(() => cinematic.positionOf("Sphere")).toBeCloseTo(60, 3);
 	await editor.press(await at(0, 60));
 	await editor.type(fields.getByLabel("x").first(), "90");
-	await expect.poll(() => film.placeOf("Sphere")).toBeGreaterThan(61);
+	await expect.poll(() => cinematic.positionOf("Sphere")).toBeGreaterThan(61);
 	await editor.keys("Delete");
-	await film.save();
-	await film.closeFilm();
+	await cinematic.save();
+	await cinematic.closeCinematic();
 	await editor.keys("Control+z");
-	expect([await film.placeOf("Sphere"), await turnOf("Box"), await isEnabled("Box")]).toEqual([rest, turn, true]);
+	expect([await cinematic.positionOf("Sphere"), await rotationOf("Box"), await isEnabled("Box")]).toEqual([rest, rotation, true]);
 	expect(editor.readJson<{ tracks: object[] }>("assets/Harbour.cinematic").tracks).toMatchObject([
 		{ keyFrameAnimations: [{ frame: 0 }, { frame: 60, value: [90, 0, 0] }, { frame: 120 }] },
 		{ animationGroup: "Walk/run", animationGroups: [{ frame: 40, startFrame: 0, endFrame: 60, repeatCount: 1 }] },
-		{ keyFrameEvents: [{ frame: 30, data: { type: "set-enabled", value: false, node: await film.idOf("Box") } }] },
+		{ keyFrameEvents: [{ frame: 30, data: { type: "set-enabled", value: false, node: await cinematic.idOf("Box") } }] },
 	]);
 });
 
@@ -183,9 +183,9 @@ const straight = (frame: number, value: unknown, slope: unknown) => ({ type: "ke
 
 test("camera, cut, door, lamp and music play together, and all of it ends with Stop", async () => {
 	await loadSound({ to: 5 });
-	await film.openFilm("First film", [
+	await cinematic.openCinematic("First film", [
 		{
-			node: await film.idOf("Camera"),
+			node: await cinematic.idOf("Camera"),
 			propertyPath: "position",
 			keyFrameAnimations: [
 				straight(0, [0, 100, -300], [0, 0, 1]),
@@ -194,9 +194,9 @@ test("camera, cut, door, lamp and music play together, and all of it ends with S
 			],
 		},
 		{ animationGroup: "Walk/run", animationGroups: [{ type: "group", frame: 30, speed: 1, startFrame: 0, endFrame: 60 }] },
-		{ keyFrameEvents: [{ type: "event", frame: 120, data: { type: "set-enabled", value: false, node: await film.idOf("Lamp") } }] },
+		{ keyFrameEvents: [{ type: "event", frame: 120, data: { type: "set-enabled", value: false, node: await cinematic.idOf("Lamp") } }] },
 		{
-			sound: await film.idOf("Wind"),
+			sound: await cinematic.idOf("Wind"),
 			sounds: [{ type: "sound", frame: 0, speed: 1, startFrame: 0, endFrame: 240 }],
 			soundVolume: [straight(0, 1, 0), straight(180, 0, 0)],
 		},
@@ -209,7 +209,7 @@ test("camera, cut, door, lamp and music play together, and all of it ends with S
 			const camera = scene.getCameraByName("Camera") as unknown as FreeCamera;
 			const { rotation } = scene.getMeshByName("Box")!;
 			const volume = (scene.getNodeByName("Wind") as unknown as SoundNode).volume;
-			return { camera: camera.position.asArray(), turn: rotation.y, isLit: scene.getLightByName("Lamp")!.isEnabled(false), volume };
+			return { camera: camera.position.asArray(), rotation: rotation.y, isLit: scene.getLightByName("Lamp")!.isEnabled(false), volume };
 		});
 	const rest = await look();
 	await tab.hover();
@@ -222,7 +222,7 @@ test("camera, cut, door, lamp and music play together, and all of it ends with S
 		const fiber = Reflect.get(cursor, Object.keys(cursor).find((key) => key.startsWith("__reactFiber"))!);
 		let time = 0;
 		(fiber.return.memoizedProps.session as CinematicSession).onTimeChanged.add((frame) => void (time = frame));
-		const moments: { time: number; height: number; z: number; turn: number; isLit: boolean; loudness: number }[] = [];
+		const moments: { time: number; height: number; z: number; rotation: number; isLit: boolean; loudness: number }[] = [];
 		const end = performance.now() + 30_000;
 		while (time < 200 && performance.now() < end) {
 			await new Promise((resolve) => preview.engine!.onEndFrameObservable.addOnce(resolve));
@@ -230,7 +230,7 @@ test("camera, cut, door, lamp and music play together, and all of it ends with S
 				time,
 				height: camera.position.y,
 				z: camera.position.z,
-				turn: scene.getMeshByName("Box")!.rotation.y,
+				rotation: scene.getMeshByName("Box")!.rotation.y,
 				isLit: scene.getLightByName("Lamp")!.isEnabled(false),
 				loudness: (window as unknown as Listening).hear()[0],
 			});
@@ -239,12 +239,12 @@ test("camera, cut, door, lamp and music play together, and all of it ends with S
 	});
 	await editor.screenshot("cinematic-first-film");
 	expect(moments.at(-1)!.time).toBeGreaterThanOrEqual(200);
-	for (const { time, height, z, turn, isLit } of moments) {
+	for (const { time, height, z, rotation, isLit } of moments) {
 		const isCut = time >= 90;
 		expect([height, z], `at ${time}`).toEqual((isCut ? [300, -800] : [100, time - 300]).map((value) => expect.closeTo(value, 1)));
 		expect(isLit, `lamp at ${time}`).toBe(time < 120);
 		if (time > 30 && time < 90) {
-			expect(turn, `door at ${time}`).toBeCloseTo(((time - 30) / 60) * 3, 2);
+			expect(rotation, `door at ${time}`).toBeCloseTo(((time - 30) / 60) * 3, 2);
 		}
 	}
 	const loudnessAt = (from: number, to: number) => {
@@ -260,16 +260,16 @@ test("camera, cut, door, lamp and music play together, and all of it ends with S
 
 test("after twenty seconds at ten frames a second, picture and sound are still in step", async () => {
 	await loadSound({ from: 20, to: 20.5 });
-	await film.openFilm("Slow", [
+	await cinematic.openCinematic("Slow", [
 		{
-			node: await film.idOf("Sphere"),
+			node: await cinematic.idOf("Sphere"),
 			propertyPath: "position",
 			keyFrameAnimations: [straight(0, [0, 0, 0], [1, 0, 0]), straight(1230, [1230, 0, 0], [1, 0, 0])],
 		},
-		{ sound: await film.idOf("Wind"), sounds: [{ type: "sound", frame: 0, speed: 1, startFrame: 0, endFrame: 1230 }] },
+		{ sound: await cinematic.idOf("Wind"), sounds: [{ type: "sound", frame: 0, speed: 1, startFrame: 0, endFrame: 1230 }] },
 	]);
 	await tab.getByTitle("Play").click();
-	const { place, longest } = await viewport.editor.evaluate(async ({ layout: { preview } }) => {
+	const { position, longest } = await viewport.editor.evaluate(async ({ layout: { preview } }) => {
 		const engine = preview.engine!;
 		engine.maxFPS = 10;
 		let last = performance.now();
@@ -284,11 +284,11 @@ test("after twenty seconds at ten frames a second, picture and sound are still i
 			await new Promise((resolve) => setTimeout(resolve, 5));
 		}
 		engine.onBeginFrameObservable.remove(observer);
-		return { place: preview.scene!.getMeshByName("Sphere")!.position.x, longest };
+		return { position: preview.scene!.getMeshByName("Sphere")!.position.x, longest };
 	});
 	await tab.getByTitle("Stop").click();
 	// A shown frame lasts six of the cinematic's, on a busy machine more, and the loudspeakers are some later.
-	expect(Math.abs(place - 1200)).toBeLessThan(9 + Math.max(100, longest) * 0.06);
+	expect(Math.abs(position - 1200)).toBeLessThan(9 + Math.max(100, longest) * 0.06);
 });
 
 test("all kinds of tracks are added, each as one step, and take only what they can animate", async () => {
@@ -304,7 +304,7 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 	await switchOn("Rendering Pipeline", "Enabled");
 	await switchOn("Volumetric Light Scattering", "Enabled");
 	await switchOn("Volumetric Light Scattering", "Use Custom Mesh Position");
-	await film.openFilm("Tracks", [{ keyFrameEvents: [] }]);
+	await cinematic.openCinematic("Tracks", [{ keyFrameEvents: [] }]);
 	const entries = [
 		...["Property Track", "Animation Group Track", "Sound Track", "Event Track"].map((name) => [name]),
 		...["Exposure", "Contrast", "Depth-of-field Focus Distance", "Depth-of-field F-Stop"].map((name) => [
@@ -324,7 +324,7 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 	// Only rows in view are drawn.
 	expect(await tab.getByRole("row").last().getAttribute("data-track")).toBe(String(entries.length));
 	await editor.screenshot("cinematic-tracks");
-	await film.save();
+	await cinematic.save();
 	type Track = { propertyPath?: string; keyFrameAnimations?: { frame: number }[] };
 	const { tracks } = editor.readJson<{ tracks: Track[] }>("assets/Tracks.cinematic");
 	expect(
@@ -343,15 +343,15 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 	const [property, sound] = [tab.locator("[data-track='1']"), tab.locator("[data-track='3']")];
 	await editor.drop(property.getByRole("img"), "assets", join(editor.projectFolder, "assets/wood.png"));
 	await editor.drop(property.getByRole("img"), "graph/node", "nobody");
-	await editor.drop(sound.getByRole("img"), "graph/node", await film.idOf("Sphere"));
+	await editor.drop(sound.getByRole("img"), "graph/node", await cinematic.idOf("Sphere"));
 	expect([
 		await property.getByRole("img", { name: "Drop an object here" }).count(),
 		await sound.getByRole("button", { name: "No sound" }).count(),
 	]).toEqual([1, 1]);
-	await editor.drop(sound.getByRole("img"), "graph/node", await film.idOf("Wind"));
+	await editor.drop(sound.getByRole("img"), "graph/node", await cinematic.idOf("Wind"));
 	await sound.getByRole("button", { name: "Wind" }).waitFor();
 	for (const name of ["Lamp", "Camera", "Sphere"]) {
-		await editor.drop(property.getByRole("img"), "graph/node", await film.idOf(name));
+		await editor.drop(property.getByRole("img"), "graph/node", await cinematic.idOf(name));
 		await property.getByRole("img", { name }).waitFor();
 	}
 	const choose = async (row: Locator, current: string, path: string) => {
@@ -380,9 +380,11 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 
 	// Of the effect that is there the preview shows the cinematic's values.
 	const keys = [0.2, 1].map((value, index) => ({ type: "key", frame: index * 60, value }));
-	await film.openFilm("Bright", [{ defaultRenderingPipeline: true, propertyPath: "imageProcessing.exposure", keyFrameAnimations: keys }]);
+	await cinematic.openCinematic("Bright", [
+		{ defaultRenderingPipeline: true, propertyPath: "imageProcessing.exposure", keyFrameAnimations: keys },
+	]);
 	const brightness = async (frame: number) => {
-		await film.scrubTo(frame);
+		await cinematic.scrubTo(frame);
 		await viewport.drawn();
 		return (await viewport.color([0, 0, 0])).reduce((sum, value) => sum + value);
 	};
@@ -390,13 +392,13 @@ test("all kinds of tracks are added, each as one step, and take only what they c
 });
 
 /** Keys of a sphere's position, each with tangents. */
-const path = async (...places: [frame: number, x: number][]) => ({
-	node: await film.idOf("Sphere"),
+const path = async (...positions: [frame: number, x: number][]) => ({
+	node: await cinematic.idOf("Sphere"),
 	propertyPath: "position",
-	keyFrameAnimations: places.map(([frame, x]) => straight(frame, [x, 0, 0], [0, 0, 0])),
+	keyFrameAnimations: positions.map(([frame, x]) => straight(frame, [x, 0, 0], [0, 0, 0])),
 });
-const saveFilm = async (name: string) => {
-	await film.save();
+const saveCinematic = async (name: string) => {
+	await cinematic.save();
 	return editor.readJson<{ tracks: PlainRecord[] }>(`assets/${name}.cinematic`).tracks;
 };
 const centerOf = async (target: Locator) => {
@@ -405,8 +407,8 @@ const centerOf = async (target: Locator) => {
 };
 
 test("points and handles of curves are dragged, and the view is moved, zoomed and remembered", async () => {
-	await film.openFilm("Curves", [await path([0, 0], [60, 60], [120, 0])]);
-	await film.scrubTo(60);
+	await cinematic.openCinematic("Curves", [await path([0, 0], [60, 60], [120, 0])]);
+	await cinematic.scrubTo(60);
 	await tab.getByRole("button", { name: "Curves" }).click();
 	const curves = tab.getByTestId("curves");
 	const point = (frame: number) => curves.getByRole("button", { name: `x, frame ${frame}`, exact: true });
@@ -414,28 +416,28 @@ test("points and handles of curves are dragged, and the view is moved, zoomed an
 	// The first of ten steps is where the drag begins.
 	await editor.drag({ x, y }, { x: x + 20, y: y - 50 });
 	await point(78).waitFor();
-	await expect.poll(async () => (await saveFilm("Curves"))[0]!.keyFrameAnimations[1].value[0]).toBeGreaterThan(70);
-	await expect.poll(() => film.placeOf("Sphere")).toBeGreaterThan(61);
+	await expect.poll(async () => (await saveCinematic("Curves"))[0]!.keyFrameAnimations[1].value[0]).toBeGreaterThan(70);
+	await expect.poll(() => cinematic.positionOf("Sphere")).toBeGreaterThan(61);
 	await editor.screenshot("cinematic-curve-dragged");
 	await editor.keys("Control+z");
 	await point(60).waitFor();
-	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(60, 3);
+	await expect.poll(() => cinematic.positionOf("Sphere")).toBeCloseTo(60, 3);
 
 	await point(60).click();
 	const handle = await centerOf(curves.getByRole("button", { name: "Out tangent, frame 60" }).first());
 	await editor.drag(handle, { x: handle.x, y: handle.y - 60 });
-	await expect.poll(async () => (await saveFilm("Curves"))[0]!.keyFrameAnimations[1].outTangent[0]).toBeGreaterThan(0.5);
+	await expect.poll(async () => (await saveCinematic("Curves"))[0]!.keyFrameAnimations[1].outTangent[0]).toBeGreaterThan(0.5);
 	await editor.keys("Control+z");
-	await expect.poll(async () => (await saveFilm("Curves"))[0]!.keyFrameAnimations[1].outTangent[0]).toBe(0);
+	await expect.poll(async () => (await saveCinematic("Curves"))[0]!.keyFrameAnimations[1].outTangent[0]).toBe(0);
 
 	const { mouse } = editor.page;
 	await mouse.move(x, y);
 	for (const delta of [-100, -100, -100, 100, -100]) {
 		await mouse.wheel(0, delta);
 	}
-	const isAt = async (place: { x: number; y: number }) => {
+	const isAt = async (position: { x: number; y: number }) => {
 		const now = await centerOf(point(60));
-		return Math.hypot(now.x - place.x, now.y - place.y) < 1.5;
+		return Math.hypot(now.x - position.x, now.y - position.y) < 1.5;
 	};
 	await expect.poll(() => isAt({ x, y })).toBe(true);
 	await editor.page.keyboard.down("Alt");
@@ -456,7 +458,7 @@ test("at every scale marks stand on their frames and bars have their length; the
 	const group = { type: "group", frame: 20, speed: -0.5, startFrame: 10, endFrame: 20, repeatCount: 1 };
 	const many = Array.from({ length: 200 }, () => ({ keyFrameEvents: [{ type: "event", frame: 7 }] }));
 	const last = { keyFrameEvents: [{ type: "event", frame: 4000 }] };
-	await film.openFilm("Scales", [
+	await cinematic.openCinematic("Scales", [
 		await path([0, 0], [12, 0], [40, 40]),
 		{ animationGroup: "Walk/run", animationGroups: [group] },
 		last,
@@ -477,23 +479,23 @@ test("at every scale marks stand on their frames and bars have their length; the
 	const { mouse } = editor.page;
 	await mouse.move(x + 100, y + 5);
 	await mouse.down();
-	expect(await film.time()).toBe(100);
+	expect(await cinematic.time()).toBe(100);
 	await mouse.move(x + 102, y + 5);
 	await mouse.move(x + 104, y + 5);
-	expect(await film.time()).toBe(100);
+	expect(await cinematic.time()).toBe(100);
 	await mouse.move(x + 122, y + 5);
-	expect(await film.time()).toBe(120);
+	expect(await cinematic.time()).toBe(120);
 	await mouse.move(-200, 2000, { steps: 3 });
-	expect(await film.time()).toBe(0);
+	expect(await cinematic.time()).toBe(0);
 	await mouse.up();
 	await zoom.fill("1");
 
 	// The present frame stays where one sees it; out of view, the middle does.
 	const grid = tab.getByRole("grid");
-	await film.scrubTo(100);
+	await cinematic.scrubTo(100);
 	const { x: seen } = (await tab.getByTestId("cinematic-time").first().boundingBox())!;
 	await zoom.fill("3");
-	await expect.poll(() => film.time()).toBe(300);
+	await expect.poll(() => cinematic.time()).toBe(300);
 	expect((await tab.getByTestId("cinematic-time").first().boundingBox())!.x).toBeCloseTo(seen, 0);
 	const beside = 319; // names of tracks, and the margin before frame 0
 	const readMiddle = (scale: number) =>
@@ -510,7 +512,7 @@ test("at every scale marks stand on their frames and bars have their length; the
 	);
 	const middle = await readMiddle(3);
 	await zoom.fill("1");
-	await expect.poll(() => film.time()).toBe(100);
+	await expect.poll(() => cinematic.time()).toBe(100);
 	expect(Math.abs((await readMiddle(1)) - middle)).toBeLessThan(1.5);
 	await grid.evaluate((element) => element.scrollTo({ left: 0 }));
 
@@ -527,7 +529,7 @@ test("at every scale marks stand on their frames and bars have their length; the
 });
 
 test("keys are added where one points and at the cursor, turned into cuts and back, and never two on one frame", async () => {
-	await film.openFilm("Keys", [await path([0, 0], [60, 60])]);
+	await cinematic.openCinematic("Keys", [await path([0, 0], [60, 60])]);
 	const row = tab.getByRole("row").first();
 	const { x } = (await tab.getByTestId("ruler").boundingBox())!;
 	const { y } = await centerOf(row);
@@ -536,7 +538,7 @@ test("keys are added where one points and at the cursor, turned into cuts and ba
 		await editor.press({ x: x + frame, y }, { button: "right" });
 		await editor.click(entry);
 	};
-	await film.scrubTo(90);
+	await cinematic.scrubTo(90);
 	await at(30, "Add Key Here");
 	await at(120, "Add Key Cut at Tracker Position");
 	await at(120, "Add Key at Tracker Position");
@@ -544,7 +546,7 @@ test("keys are added where one points and at the cursor, turned into cuts and ba
 	await at(60, "Transform as Cut Key");
 	await at(60, "Transform as Simple Key");
 	await at(90, "Transform as Simple Key");
-	const [{ keyFrameAnimations }] = (await saveFilm("Keys")) as [PlainRecord];
+	const [{ keyFrameAnimations }] = (await saveCinematic("Keys")) as [PlainRecord];
 	expect(keyFrameAnimations).toMatchObject([
 		{ frame: 0 },
 		{ type: "key", frame: 30 },
@@ -562,7 +564,7 @@ test("keys are added where one points and at the cursor, turned into cuts and ba
 });
 
 test("a press right after an undo takes the key that is seen, not the one in its place", async () => {
-	await film.openFilm("Undone", [await path([0, 0], [60, 60], [120, 0])]);
+	await cinematic.openCinematic("Undone", [await path([0, 0], [60, 60], [120, 0])]);
 	const { x } = (await tab.getByTestId("ruler").boundingBox())!;
 	await editor.press({ x: x + 30, y: (await centerOf(key(60))).y }, { button: "right" });
 	await editor.click("Add Key Here");
@@ -577,7 +579,7 @@ test("a press right after an undo takes the key that is seen, not the one in its
 });
 
 test("the curves leave the timelines where one has scrolled them", async () => {
-	await film.openFilm("Scrolled", [await path([0, 0], [4000, 0])]);
+	await cinematic.openCinematic("Scrolled", [await path([0, 0], [4000, 0])]);
 	const grid = tab.getByRole("grid");
 	await grid.evaluate((element) => element.scrollTo({ left: 1000 }));
 	await key(0).waitFor({ state: "detached" });
@@ -592,13 +594,13 @@ test("a damaged file says what is wrong with it, and one of another program keep
 		["Listless", `{ "tracks": {} }`, "This file can't be edited: It has no list of tracks."],
 		["Future", `{ "tracks": [{ "soundVolume": [{ "type": "curve" }] }] }`, "This file can't be edited: Unknown key frame type: curve"],
 	] as const) {
-		await film.openFile(name, text);
+		await cinematic.openFile(name, text);
 		await editor.sees(reason);
 	}
 	const text = `{ "tracks": [ { "keyFrameEvents": [] } ], "name": "Foreign", "author": "somebody" }`;
-	await film.openFile("Foreign", text);
+	await cinematic.openFile("Foreign", text);
 	await tab.getByRole("row").first().waitFor();
-	await saveFilm("Foreign");
+	await saveCinematic("Foreign");
 	const file = join(editor.projectFolder, "assets/Foreign.cinematic");
 	const asked = editor.application.dialogs.answerNext(file);
 	await editor.tells("Cinematic file saved.", () => editor.click(tab.getByRole("menuitem", { name: "File" }), "Save As..."));
@@ -607,28 +609,28 @@ test("a damaged file says what is wrong with it, and one of another program keep
 });
 
 test("another scene shows what it can of a film, and takes nothing out of it", async () => {
-	await film.closeFilm();
+	await cinematic.closeCinematic();
 	await editor.save();
-	const rest = await film.placeOf("Sphere");
-	await film.openFilm("Elsewhere", [await path([0, 0], [60, 90])]);
+	const rest = await cinematic.positionOf("Sphere");
+	await cinematic.openCinematic("Elsewhere", [await path([0, 0], [60, 90])]);
 	const file = join(editor.projectFolder, "assets/Elsewhere.cinematic");
 	const saved = readFileSync(file, "utf8");
-	await film.scrubTo(60);
-	await film.showAssets();
+	await cinematic.scrubTo(60);
+	await cinematic.showAssets();
 	await browser.choose("Add", "Scene");
 	await editor.page.getByPlaceholder("Value...").waitFor();
 	await editor.click("Continue", "Continue", "Don't Save");
 	await editor.page.getByRole("treeitem", { name: "Sphere", exact: true }).waitFor({ state: "detached" });
-	await film.showFilm();
+	await cinematic.showCinematic();
 	await editor.screenshot("cinematic-elsewhere");
-	await saveFilm("Elsewhere");
+	await saveCinematic("Elsewhere");
 	expect(readFileSync(file, "utf8")).toBe(saved);
-	await film.showAssets();
+	await cinematic.showAssets();
 	await browser.cell("main.scene").dblclick();
 	await editor.click("Continue", "Don't Save");
 	await editor.page.getByRole("treeitem", { name: "Sphere", exact: true }).waitFor();
-	expect(await film.placeOf("Sphere")).toBe(rest);
-	await film.showFilm();
-	await film.scrubTo(60);
-	await expect.poll(() => film.placeOf("Sphere")).toBeCloseTo(90, 3);
+	expect(await cinematic.positionOf("Sphere")).toBe(rest);
+	await cinematic.showCinematic();
+	await cinematic.scrubTo(60);
+	await expect.poll(() => cinematic.positionOf("Sphere")).toBeCloseTo(90, 3);
 });

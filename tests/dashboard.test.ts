@@ -109,8 +109,8 @@ test("a saved project comes first, with a small picture of its scene", async () 
 	await editor.sees("Scene loaded and editor is ready.");
 	await editor.save();
 	await expect.poll(() => cardNames(dashboard)).toEqual(["every-kind", "harbour"]);
-	const picture = dashboard.page.getByRole("article", { includeHidden: true }).first().locator("img");
-	const [width, height, colors] = await picture.evaluate(async (image: HTMLImageElement) => {
+	const image = dashboard.page.getByRole("article", { includeHidden: true }).first().locator("img");
+	const [width, height, colors] = await image.evaluate(async (image: HTMLImageElement) => {
 		await image.decode();
 		const canvas = new OffscreenCanvas(64, 64);
 		const context = canvas.getContext("2d")!;

@@ -40,10 +40,10 @@ beforeEach(async () => {
 		map.renderList = [scene.getMeshByName("New Box")!];
 		(scene.getMeshByName("New Box") as Mesh).position.set(-250, 200, 0);
 		scene.transformNodes[0]!.position.x = 150;
-		const lamp = scene.getLightByName("New Point Light") as PointLight;
-		lamp.intensity = 0;
-		lamp.parent = scene.getMeshByName("New Box");
-		lamp.position.set(0, 100, 0);
+		const light = scene.getLightByName("New Point Light") as PointLight;
+		light.intensity = 0;
+		light.parent = scene.getMeshByName("New Box");
+		light.position.set(0, 100, 0);
 		const camera = scene.activeCamera as TargetCamera;
 		camera.position.set(0, 900, -900);
 		camera.setTarget(scene.transformNodes[0]!.position.scale(0));
@@ -78,31 +78,31 @@ const held = () =>
 
 /** How far the icons of the light on the box and its copies are from where they belong; endless while one is missing or left over. */
 async function getIconError(): Promise<number> {
-	const lamps = await viewport.editor.evaluate(({ layout }) => {
+	const lights = await viewport.editor.evaluate(({ layout }) => {
 		const lights = layout.preview.scene!.lights.filter(({ name }) => name.startsWith("New Point Light"));
 		return lights.map((light) => light.getWorldMatrix().getTranslation().asArray() as Point);
 	});
-	const places = await Promise.all(lamps.map((lamp) => viewport.place(lamp)));
+	const positions = await Promise.all(lights.map((light) => viewport.toPage(light)));
 	const icons = await editor.page.getByTestId("preview").getByRole("button", { name: "New Point Light" }).all();
 	const boxes = (await Promise.all(icons.map((icon) => icon.boundingBox()))).filter((box) => box !== null);
-	const errors = places.map(({ x, y }) =>
+	const errors = positions.map(({ x, y }) =>
 		Math.min(...boxes.map((box) => Math.hypot(box.x + box.width / 2 - x, box.y + box.height / 2 - y))),
 	);
-	return boxes.length === places.length ? Math.max(0, ...errors) : Number.POSITIVE_INFINITY;
+	return boxes.length === positions.length ? Math.max(0, ...errors) : Number.POSITIVE_INFINITY;
 }
 
 const all = (name: string) => [[name], name, name];
 
-const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unknown[]; x?: string }[] = [
-	{ way: "a typed number", edit: () => editor.type("Position x", "-100"), isLit: false, holds: all("New Box"), x: "-100" },
+const edits: { name: string; edit(): Promise<unknown>; isLit: boolean; holds: unknown[]; x?: string }[] = [
+	{ name: "a typed number", edit: () => editor.type("Position x", "-100"), isLit: false, holds: all("New Box"), x: "-100" },
 	{
-		way: "a number that is still being typed",
+		name: "a number that is still being typed",
 		edit: () => editor.page.getByLabel("Scaling x", { exact: true }).fill("2.5"),
 		isLit: false,
 		holds: all("New Box"),
 	},
 	{
-		way: "a number that is dragged",
+		name: "a number that is dragged",
 		edit: async () => {
 			const { x, y, width, height } = (await editor.page.getByLabel("Scaling x", { exact: true }).boundingBox())!;
 			const middle = { x: x + width / 2, y: y + height / 2 };
@@ -112,7 +112,7 @@ const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unkn
 		holds: all("New Box"),
 	},
 	{
-		way: "the gizmo",
+		name: "the gizmo",
 		edit: async () => {
 			await viewport.editor.evaluate(({ layout }) => layout.preview.gizmo.currentGizmo ?? layout.preview.setActiveGizmo("position"));
 			await viewport.drawn();
@@ -124,7 +124,7 @@ const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unkn
 		holds: all("New Box"),
 	},
 	{
-		way: "undo",
+		name: "undo",
 		edit: async () => {
 			await editor.type("Position x", "-100");
 			await expect.poll(isLit).toBe(false);
@@ -135,7 +135,7 @@ const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unkn
 		holds: all("New Ground"),
 	},
 	{
-		way: "redo",
+		name: "redo",
 		edit: async () => {
 			await editor.type("Position x", "-100");
 			await row("New Box").click();
@@ -146,7 +146,7 @@ const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unkn
 		x: "-100",
 	},
 	{
-		way: "pasting",
+		name: "pasting",
 		edit: async () => {
 			await editor.keys("Control+c");
 			await editor.choose(row("New Transform Node"), "Paste");
@@ -156,14 +156,14 @@ const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unkn
 		x: "-250",
 	},
 	{
-		way: "another parent",
+		name: "another parent",
 		edit: () => editor.drag(row("New Box"), row("New Transform Node")),
 		isLit: false,
 		holds: all("New Box"),
 		x: "-250",
 	},
 	{
-		way: "removal",
+		name: "removal",
 		edit: async () => {
 			await editor.type("Position x", "-100");
 			await expect.poll(isLit).toBe(false);
@@ -174,7 +174,7 @@ const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unkn
 		holds: [[], undefined, undefined],
 	},
 	{
-		way: "the palette",
+		name: "the palette",
 		edit: async () => {
 			await editor.keys("Control+p");
 			await editor.page.keyboard.type("Box Mesh");
@@ -186,7 +186,7 @@ const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unkn
 	},
 ];
 
-test.each(ways)("a shadow drawn once, tree, inspector, gizmo and icons follow $way", async ({ edit, isLit: lit, holds, x }) => {
+test.each(edits)("a shadow drawn once, tree, inspector, gizmo and icons follow $name", async ({ edit, isLit: lit, holds, x }) => {
 	await edit();
 	await expect.poll(isLit).toBe(lit);
 	await expect.poll(held).toEqual(holds);
@@ -197,7 +197,7 @@ test.each(ways)("a shadow drawn once, tree, inspector, gizmo and icons follow $w
 });
 
 test("after the undo of a drag, Delete removes what the gizmo shows", async () => {
-	await ways.find(({ way }) => way === "the gizmo")!.edit();
+	await edits.find(({ name }) => name === "the gizmo")!.edit();
 	await row("New Ground").click();
 	await editor.keys("Control+z");
 	expect(await held()).toEqual(all("New Box"));

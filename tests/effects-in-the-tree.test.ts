@@ -29,7 +29,7 @@ afterEach(async ({ task }) => {
 const row = (name: string) => editor.page.getByTestId("graph").getByRole("treeitem", { name, exact: true });
 
 /** The row under which one stands; "" for the top, null where there is no such row. */
-const placeOf = (name: string) =>
+const parentOf = (name: string) =>
 	editor.page
 		.getByTestId("graph")
 		.getByRole("treeitem")
@@ -38,7 +38,7 @@ const placeOf = (name: string) =>
 			const above = items.slice(0, Math.max(0, at)).findLast((item) => Number(item.ariaLevel) < Number(items[at]!.ariaLevel));
 			return at < 0 ? null : (above?.textContent ?? "");
 		}, name);
-const stands = (name: string, place: string | null) => expect.poll(() => placeOf(name), { message: name }).toBe(place);
+const stands = (name: string, parent: string | null) => expect.poll(() => parentOf(name), { message: name }).toBe(parent);
 
 /** Whether the scene holds the very same objects in the same order as when it was asked first. */
 const isAsBefore = () =>
@@ -67,22 +67,22 @@ const ofSystems = ["Clone", "Copy", "Cut", "Remove"];
 
 test.each([
 	// `pasted`: where copies come without a target and on the ground. `moved`: where it is after it fell on the ground.
-	{ name: "Smoke", icon: "sparkle", place: "Box", menu: ofSystems, pasted: [null, "Ground"], moved: "Ground" },
-	{ name: "Embers", icon: "sparkles", place: "Box", menu: ofSystems, pasted: [null, null], moved: "Ground" },
-	{ name: "Campfire", icon: "server-cog", place: "Group", menu: ofNodes, pasted: ["Group", "Ground"], moved: "Ground" },
-	{ name: "Wind", icon: "volume-2", place: "", menu: ofNodes, pasted: ["", "Ground"], moved: "Ground" },
-	{ name: "Birds", icon: "ghost", place: "", menu: ofNodes, pasted: ["", "Ground"], moved: "Ground" },
-	{ name: "Crow", icon: "image", place: "Birds", menu: ["Clone", "Remove"], pasted: ["Birds", "Birds"], moved: "Birds" },
-	{ name: "Meadow", icon: "brick-wall", place: "", menu: ofNodes, pasted: ["", "Ground"], moved: "Ground" },
-])("$name is found, renamed, cloned, copied, moved, removed and brought back", async ({ name, icon, place, menu, pasted, moved }) => {
+	{ name: "Smoke", icon: "sparkle", parent: "Box", menu: ofSystems, pasted: [null, "Ground"], moved: "Ground" },
+	{ name: "Embers", icon: "sparkles", parent: "Box", menu: ofSystems, pasted: [null, null], moved: "Ground" },
+	{ name: "Campfire", icon: "server-cog", parent: "Group", menu: ofNodes, pasted: ["Group", "Ground"], moved: "Ground" },
+	{ name: "Wind", icon: "volume-2", parent: "", menu: ofNodes, pasted: ["", "Ground"], moved: "Ground" },
+	{ name: "Birds", icon: "ghost", parent: "", menu: ofNodes, pasted: ["", "Ground"], moved: "Ground" },
+	{ name: "Crow", icon: "image", parent: "Birds", menu: ["Clone", "Remove"], pasted: ["Birds", "Birds"], moved: "Birds" },
+	{ name: "Meadow", icon: "brick-wall", parent: "", menu: ofNodes, pasted: ["", "Ground"], moved: "Ground" },
+])("$name is found, renamed, cloned, copied, moved, removed and brought back", async ({ name, icon, parent, menu, pasted, moved }) => {
 	const { page } = editor;
 	const clone = `${name} (Clone)`;
-	await stands(name, place);
+	await stands(name, parent);
 	expect(await row(name).locator(`svg.lucide-${icon}`).count()).toBe(1);
 	expect(await isAsBefore()).toBe(true);
 
 	await editor.type("Search the scene", name.toLowerCase());
-	await stands(name, place);
+	await stands(name, parent);
 	await stands("Ground", null);
 	await editor.type("Search the scene", "");
 	await stands("Ground", "");
@@ -101,7 +101,7 @@ test.each([
 		);
 	expect(await readTexts()).toEqual(menu);
 	await editor.click("Clone");
-	await stands(clone, place);
+	await stands(clone, parent);
 	await editor.keys("Control+z");
 	await stands(clone, null);
 
@@ -109,9 +109,9 @@ test.each([
 	await editor.keys("F2");
 	await page.keyboard.type("Other");
 	await editor.keys("Enter");
-	await stands("Other", place);
+	await stands("Other", parent);
 	await editor.keys("Control+z");
-	await stands(name, place);
+	await stands(name, parent);
 
 	await row(name).click();
 	await editor.keys("Control+c", "Control+v");
@@ -125,20 +125,20 @@ test.each([
 
 	await editor.drag(row(name), row("Ground"));
 	await stands(name, moved);
-	if (moved !== place) {
+	if (moved !== parent) {
 		await editor.keys("Control+z");
 	}
-	await stands(name, place);
+	await stands(name, parent);
 
 	await row(name).click();
 	await editor.keys("Delete");
 	await stands(name, null);
 	await editor.keys("Control+z");
-	await stands(name, place);
+	await stands(name, parent);
 	expect(await isAsBefore()).toBe(true);
 	await editor.keys("Control+y");
 	await stands(name, null);
 	await editor.keys("Control+z");
-	await stands(name, place);
+	await stands(name, parent);
 	expect(await isAsBefore()).toBe(true);
 });

@@ -44,13 +44,13 @@ test("the graph of a material gets a block, a wire and a value, and is saved", a
 	await window.page.getByLabel("Name", { exact: true }).waitFor();
 	await window.keys("Control+l");
 	// The view then shows all of them.
-	const nextPicture = () => window.page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 100))));
-	await nextPicture();
-	let places = "";
+	const nextFrame = () => window.page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 100))));
+	await nextFrame();
+	let positions = "";
 	const isStill = async () => {
-		await nextPicture();
+		await nextFrame();
 		const now = JSON.stringify(await blocks.evaluateAll((all) => all.map((block) => block.getBoundingClientRect())));
-		return places === (places = now);
+		return positions === (positions = now);
 	};
 	await expect.poll(isStill).toBe(true);
 	await window.drag(plug(window, "Color", "output"), plug(window, "Multiply", "left"));

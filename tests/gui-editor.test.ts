@@ -97,9 +97,9 @@ test("a menu is made by hand, shown by its cell, laid over the scene, and follow
 	const classes = panel.children[0].children.map(({ className }: PlainRecord) => className);
 	expect([guiType, content.width, content.height, classes]).toEqual(["fullscreen", 1920, 1080, ["Text", "Image", "Button", "Button"]]);
 	expect(panel.children[0].children[1].source).toBe("assets/wood.png");
-	const picture = sharp(Buffer.from(base64String.slice("data:image/png;base64,".length), "base64"));
-	expect(await picture.metadata()).toMatchObject({ width: 1920, height: 1080 });
-	const { dominant } = await sharp(await picture.extract({ left: 940, top: 470, width: 40, height: 20 }).toBuffer()).stats();
+	const image = sharp(Buffer.from(base64String.slice("data:image/png;base64,".length), "base64"));
+	expect(await image.metadata()).toMatchObject({ width: 1920, height: 1080 });
+	const { dominant } = await sharp(await image.extract({ left: 940, top: 470, width: 40, height: 20 }).toBuffer()).stats();
 	expect(dominant.r - dominant.b).toBeGreaterThan(100);
 	await expect.poll(() => browser.cell("New GUI.gui").locator("img").getAttribute("src")).toBe(base64String);
 
@@ -172,8 +172,8 @@ test("controls are selected by a rectangle and moved by keys; a second window on
 
 	const second = await open("pair.gui");
 	await first.save("GUI saved");
-	const places = () => read("pair.gui").content.root.children.map(({ left, top }: PlainRecord) => [left, top]);
-	expect(places()).toEqual([
+	const positions = () => read("pair.gui").content.root.children.map(({ left, top }: PlainRecord) => [left, top]);
+	expect(positions()).toEqual([
 		[-198, 10],
 		[202, 10],
 	]);
@@ -190,10 +190,10 @@ test("controls are selected by a rectangle and moved by keys; a second window on
 	await second.keys("Control+S");
 	await second.sees(/could not be saved/);
 	await second.sees(/is read-only/);
-	expect(places()[0]).toEqual([-198, 10]);
+	expect(positions()[0]).toEqual([-198, 10]);
 	chmodSync(pathOf("pair.gui"), 0o644);
 	await second.save("GUI saved");
-	expect(places()[0]).toEqual([-300, 10]);
+	expect(positions()[0]).toEqual([-300, 10]);
 	await second.close();
 	await first.close();
 	await expect.poll(() => editor.application.pages("secondary")).toEqual([]);

@@ -5,9 +5,9 @@ import sharp from "sharp";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
-import { captureAsPly, captureAsSog, captureAsSplat, captureAsSpz } from "./support/captures.ts";
 import { convertedLetters } from "./support/converted-letters.ts";
 import { letterAsGlb, letterAsObj } from "./support/letter-f.ts";
+import { splatsAsPly, splatsAsSog, splatsAsSplat, splatsAsSpz } from "./support/splats.ts";
 import { type Point, Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
@@ -43,9 +43,9 @@ afterEach(async ({ task }) => {
 });
 
 /** What stands at positions of the letter, seen from its front: "r", "g" or "-" for anything else. */
-async function read([x, , z]: Point, places: [x: number, y: number][]): Promise<string> {
+async function read([x, , z]: Point, positions: [x: number, y: number][]): Promise<string> {
 	const colors: string[] = [];
-	for (const [right, up] of places) {
+	for (const [right, up] of positions) {
 		const [red, green, blue] = await viewport.color([x + right, up, z - 10]);
 		colors.push(red > 200 && green < 90 && blue < 90 ? "r" : green > 200 && red < 90 && blue < 90 ? "g" : "-");
 	}
@@ -87,7 +87,7 @@ test("formats that go through the converter stand there too, several at once; a 
 	await editor.click("Add", "Hemispheric Light");
 	writeFileSync(asset("broken.fbx"), "no model at all");
 	/** Left edges of all letters. A pixel of the pointer is some units there. */
-	const places = () =>
+	const positions = () =>
 		viewport.editor.evaluate(({ layout: { preview } }) =>
 			preview
 				.scene!.meshes.filter((mesh) => mesh.getTotalVertices() > 0 && mesh.name !== "New Ground")
@@ -97,16 +97,16 @@ test("formats that go through the converter stand there too, several at once; a 
 	await editor.sees("Failed to load the scene file.");
 	await editor.sees(/^broken\.fbx: it is damaged/);
 	await editor.sees(/broken\.fbx/);
-	await expect.poll(places).toEqual([-80, -80, -80]);
+	await expect.poll(positions).toEqual([-80, -80, -80]);
 	// No service is set up that could convert it.
 	await viewport.dropAssetsWith({ shiftKey: true }, [60, 0, 0], asset("letter.fbx"));
 	await editor.sees("Failed to convert the file. Fallback on local Assimp loader.");
-	await expect.poll(places).toEqual([-80, -80, -80, 60]);
+	await expect.poll(positions).toEqual([-80, -80, -80, 60]);
 	await editor.screenshot("converted");
 	await editor.keys("Control+Z");
-	await expect.poll(places).toEqual([-80, -80, -80]);
+	await expect.poll(positions).toEqual([-80, -80, -80]);
 	await editor.keys("Control+Y");
-	await expect.poll(places).toEqual([-80, -80, -80, 60]);
+	await expect.poll(positions).toEqual([-80, -80, -80, 60]);
 });
 
 test("a dropped picture asks what it is for, and the mesh shows it", async () => {
@@ -197,10 +197,11 @@ test("with Shift a dragged mesh meets its neighbour, as one step", async () => {
 	await editor.page.keyboard.down("Shift");
 	await viewport.drag(center, [center[0] - 24, center[1], center[2]]);
 	await editor.page.keyboard.up("Shift");
-	const place = () => viewport.editor.evaluate(({ layout: { preview } }) => Math.round(preview.scene!.meshes[1]!.position.x * 1000) / 1000);
-	expect(await place()).toBe(100);
+	const position = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => Math.round(preview.scene!.meshes[1]!.position.x * 1000) / 1000);
+	expect(await position()).toBe(100);
 	await editor.keys("Control+Z");
-	expect(await place()).toBe(130);
+	expect(await position()).toBe(130);
 	// Its arrows would lie over what comes next.
 	await editor.click(editor.page.getByLabel("Gizmo", { exact: true }).getByRole("radio").first());
 });
@@ -210,7 +211,7 @@ test("a capture shows its colours, can be selected, copied and taken back, and i
 	let editor = await openFixture("empty");
 	let viewport = await Viewport.of(editor);
 	const asset = (name: string) => join(editor.projectFolder, "assets", name);
-	writeFileSync(asset("room.splat"), captureAsSplat());
+	writeFileSync(asset("room.splat"), splatsAsSplat());
 	const row = editor.page.getByRole("treeitem", { name: "room.splat", exact: true });
 	const colors = async () =>
 		Promise.all(
@@ -227,9 +228,9 @@ test("a capture shows its colours, can be selected, copied and taken back, and i
 				return Math.max(...color) < 150 ? "-" : "rgb"[color.indexOf(Math.max(...color))];
 			}),
 		);
-	writeFileSync(asset("room.sog"), await captureAsSog());
-	writeFileSync(asset("room.ply"), captureAsPly());
-	writeFileSync(asset("room.spz"), captureAsSpz());
+	writeFileSync(asset("room.sog"), await splatsAsSog());
+	writeFileSync(asset("room.ply"), splatsAsPly());
+	writeFileSync(asset("room.spz"), splatsAsSpz());
 	for (const name of ["room.ply", "room.spz", "room.sog", "room.splat"]) {
 		await expect.poll(colors).toEqual(["-", "-", "-", "-", "-"]);
 		await viewport.dropAssets([0, 0, 0], asset(name));
@@ -242,7 +243,7 @@ test("a capture shows its colours, can be selected, copied and taken back, and i
 	await editor.keys("Control+Y");
 	await expect.poll(colors).toEqual(["r", "g", "b", "b", "-"]);
 	await editor.select("Scene");
-	await editor.click(await viewport.place([0, 0, 0]));
+	await editor.click(await viewport.toPage([0, 0, 0]));
 	await expect.poll(() => row.getAttribute("aria-selected")).toBe("true");
 	await editor.choose(row, "Clone");
 	await editor.page.getByRole("treeitem", { name: "room.splat (Clone)" }).waitFor();
@@ -276,11 +277,11 @@ test("names of files may hold whatever the disk allows", async () => {
 		await viewport.dropAssets([0, 0, 0], asset(name));
 		await expect.poll(count).toBe(index + 1);
 	}
-	const pictures = () =>
+	const images = () =>
 		viewport.editor.evaluate(({ layout: { preview } }) =>
 			preview.scene!.textures.map((texture) => [texture.isReady(), texture.name.startsWith("assets/editor-generated_")]),
 		);
-	await expect.poll(pictures).toEqual([
+	await expect.poll(images).toEqual([
 		[true, true],
 		[true, true],
 	]);

@@ -78,7 +78,7 @@ test("a click on one part of a mesh opens that part's material, which a dropped 
 	const part = (name: string) => inspector().getByRole("row", { name });
 	await editor.select("Ground");
 	await expect.poll(() => part("0 Wood").getAttribute("aria-selected")).toBe("true");
-	await editor.click(await viewport.place([-300, 0, 400]));
+	await editor.click(await viewport.toPage([-300, 0, 400]));
 	await expect.poll(() => part("1 Paint").getAttribute("aria-selected")).toBe("true");
 	await drop(part("1 Paint"), "hills.png");
 	await drop(part("1 Paint"), "sticker.material");
@@ -103,9 +103,9 @@ test("ranges of a skeleton are added, posed and deleted, each under a name of it
 		await editor.click("Continue");
 	};
 	await name("Bow");
-	const turn = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.skeletons[0]!.bones[1]!.rotation.z);
+	const rotation = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.skeletons[0]!.bones[1]!.rotation.z);
 	await editor.type(section.getByLabel("from", { exact: true }), "60");
-	await expect.poll(turn).toBeCloseTo(3, 3);
+	await expect.poll(rotation).toBeCloseTo(3, 3);
 	await name("Bow");
 	await editor.sees('There is already an animation range "Bow".');
 	await editor.click("Continue");
@@ -190,14 +190,14 @@ test("a decal is painted on a surface with Ctrl, and follows its width", async (
 	await editor.sees("No material set");
 	await drop(material, "sticker.material");
 	await editor.sees("Sticker");
-	const place = await viewport.place([0, 0, 0]);
+	const position = await viewport.toPage([0, 0, 0]);
 	const count = () =>
 		viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.meshes.filter((mesh) => mesh.metadata?.["decal"]).length);
 	await editor.page.keyboard.down("Control");
-	await editor.page.mouse.move(place.x + 3, place.y);
-	await editor.drag(place, { x: place.x + 40, y: place.y });
+	await editor.page.mouse.move(position.x + 3, position.y);
+	await editor.drag(position, { x: position.x + 40, y: position.y });
 	expect(await count()).toBe(0);
-	await editor.click(place);
+	await editor.click(position);
 	await editor.page.keyboard.up("Control");
 	expect(await count()).toBe(1);
 	await viewport.drawn();

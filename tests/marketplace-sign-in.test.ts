@@ -77,7 +77,7 @@ test("who signs in may load models, and his token stays a secret", async () => {
 	await editor.sees("Scene loaded and editor is ready.");
 	await openChair(editor);
 	await editor.click("Open In Marketplace");
-	await expect.poll(() => existsSync(opened()) && readFileSync(opened(), "utf8")).toBe(`${services.address}/models/f00d4711`);
+	await expect.poll(() => existsSync(opened()) && readFileSync(opened(), "utf8")).toBe(`${services.url}/models/f00d4711`);
 	rmSync(opened());
 	for (const [link, message] of [
 		["Decline", "Sketchfab OAuth failed: The user declined"],

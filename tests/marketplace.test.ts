@@ -82,12 +82,12 @@ test("a stone floor comes from the web into the scene, and stays there", async (
 
 	const viewport = await Viewport.of(editor);
 	const getName = () => viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getMeshByName("Ground")?.material?.name);
-	const place = [200, 0, -400] as const;
-	await viewport.dropAssets([...place], join(folder, "Rock Floor.material"));
+	const position = [200, 0, -400] as const;
+	await viewport.dropAssets([...position], join(folder, "Rock Floor.material"));
 	await expect.poll(getName).toBe("Rock Floor");
 	await viewport.drawn(10);
 	await editor.screenshot("marketplace-dressed");
-	const [red, green, blue] = await viewport.color([...place]);
+	const [red, green, blue] = await viewport.color([...position]);
 	expect(red).toBeGreaterThan(green);
 	expect(green).toBeGreaterThan(blue);
 	await editor.keys("Control+Z");

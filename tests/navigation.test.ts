@@ -15,17 +15,17 @@ let ids: Record<string, string>;
 
 interface Placed {
 	size: Point;
-	place: Point;
+	position: Point;
 	/** About the Z axis. */
-	turn?: number;
+	rotation?: number;
 }
 
 /** Away from all else. The car is too high to climb. */
 const yard: Record<string, Placed> = {
-	court: { size: [3000, 10, 3000], place: [9000, -5, 0] },
-	ramp: { size: [600, 10, 300], place: [9000, 60, 1200], turn: 0.2 },
-	car: { size: [400, 150, 200], place: [8300, 75, -700] },
-	crate: { size: [300, 100, 1800], place: [9000, 50, 0] },
+	court: { size: [3000, 10, 3000], position: [9000, -5, 0] },
+	ramp: { size: [600, 10, 300], position: [9000, 60, 1200], rotation: 0.2 },
+	car: { size: [400, 150, 200], position: [8300, 75, -700] },
+	crate: { size: [300, 100, 1800], position: [9000, 50, 0] },
 };
 
 /** As the menu adds boxes, and the user then names, sizes and places them. Answers all ids by name. */
@@ -34,12 +34,12 @@ async function build(placed: Record<string, Placed>): Promise<Record<string, str
 		await editor.click("Add", "Box Mesh");
 		await editor.page.getByRole("treeitem", { name: "New Box", exact: true }).waitFor();
 		await viewport.editor.evaluate(
-			({ layout }, [name, { size, place, turn = 0 }]) => {
+			({ layout }, [name, { size, position, rotation = 0 }]) => {
 				const mesh = layout.preview.scene!.meshes.find((mesh) => mesh.name === "New Box") as Mesh;
 				mesh.name = name;
 				mesh.scaling.set(size[0] / 100, size[1] / 100, size[2] / 100);
-				mesh.position.set(...place);
-				mesh.rotation.z = turn;
+				mesh.position.set(...position);
+				mesh.rotation.z = rotation;
 				void layout.graph.refresh();
 			},
 			[name, placed[name]!] as const,
@@ -91,17 +91,17 @@ const overlays = () =>
 	);
 
 /** Where games find the crate. */
-const readStoredPlace = () =>
+const readStoredPosition = () =>
 	editor.readJson<{ obstacleMeshes: { position?: Point }[] }>(`${folder}/config.json`).obstacleMeshes[0]!.position?.map(Math.round);
 
-async function lookFrom(place: Point, target: Point) {
+async function lookFrom(position: Point, target: Point) {
 	await viewport.editor.evaluate(
-		({ layout: { preview } }, [place, target]) => {
+		({ layout: { preview } }, [position, target]) => {
 			preview.camera!.maxZ = 50_000;
-			preview.camera!.position.set(...place);
+			preview.camera!.position.set(...position);
 			preview.camera!.setTarget(preview.camera!.position.clone().set(...target));
 		},
-		[place, target] as const,
+		[position, target] as const,
 	);
 	await viewport.drawn(2);
 }
@@ -142,17 +142,17 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	await expect.poll(overlays).toEqual(shown);
 
 	// An obstacle goes with its mesh.
-	const readPlace = () => viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getMeshByName("obstacleClone")!.position.x);
+	const readPosition = () => viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getMeshByName("obstacleClone")!.position.x);
 	await editor.select("crate");
 	await editor.click("Inspector");
 	await editor.type("Position x", "9200");
-	await expect.poll(readPlace).toBe(9200);
+	await expect.poll(readPosition).toBe(9200);
 	// Its tab lies behind the inspector now, and is saved all the same.
 	await editor.save();
-	expect(readStoredPlace()).toEqual([9200, 50, 0]);
+	expect(readStoredPosition()).toEqual([9200, 50, 0]);
 	await editor.page.getByLabel("Position x").blur();
 	await editor.keys("Control+z");
-	await expect.poll(readPlace).toBe(9000);
+	await expect.poll(readPosition).toBe(9000);
 	await editor.click("NavMesh Editor");
 	// Rows of the lists go with their meshes, and come back with them.
 	await editor.select("ramp");
@@ -176,7 +176,7 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	await editor.screenshot("navigation");
 
 	// A click goes through it.
-	await editor.click(await viewport.place([9900, 0, -300]));
+	await editor.click(await viewport.toPage([9900, 0, -300]));
 	await editor.page.getByTestId("graph").getByRole("treeitem", { name: "court", selected: true }).waitFor();
 	await editor.save();
 	const files = readdirSync(pathOf("assets/main.scene"), { recursive: true, encoding: "utf8" });
@@ -184,8 +184,8 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	expect(texts.filter((text) => text.includes('"crate"'))).toHaveLength(1);
 	expect(texts.filter((text) => /navmesh-debug|obstacleClone/.test(text))).toEqual([]);
 	await expect.poll(() => existsSync(pathOf("assets/main.scene/preview.png"))).toBe(true);
-	const picture = await sharp(pathOf("assets/main.scene/preview.png")).removeAlpha().raw().toBuffer();
-	const pixels = Array.from({ length: picture.length / 3 }, (_, index) => [...picture.subarray(index * 3, index * 3 + 3)] as Point);
+	const image = await sharp(pathOf("assets/main.scene/preview.png")).removeAlpha().raw().toBuffer();
+	const pixels = Array.from({ length: image.length / 3 }, (_, index) => [...image.subarray(index * 3, index * 3 + 3)] as Point);
 	expect(pixels.filter((pixel) => isMagenta(pixel) || isGreen(pixel))).toHaveLength(0);
 
 	await lookFrom([9000, 17_000, -8000], [9000, 0, 0]);
@@ -210,7 +210,7 @@ test("what becomes of an obstacle while the tab is closed is unsaved when it ope
 	await editor.keys("Delete");
 	await openFolder();
 	await closeTab("Save");
-	expect(readStoredPlace()).toBeUndefined();
+	expect(readStoredPosition()).toBeUndefined();
 
 	await editor.select("court");
 	await editor.keys("Control+z");
@@ -218,7 +218,7 @@ test("what becomes of an obstacle while the tab is closed is unsaved when it ope
 		await move(x);
 		await openFolder();
 		await closeTab("Save");
-		expect(readStoredPlace()).toEqual([x, 50, 0]);
+		expect(readStoredPosition()).toEqual([x, 50, 0]);
 	}
 	await openFolder();
 	await closeTab();

@@ -19,14 +19,14 @@ async function browse(dashboard: TestWindow, folder: string) {
 	expect(await question).toContain("Select folder to create the project in");
 }
 
-async function openGame(address: string): Promise<{ page: Page; errors: string[] }> {
+async function openGame(url: string): Promise<{ page: Page; errors: string[] }> {
 	const browser = await chromium.launch({ executablePath: findChromium(), args: ["--no-sandbox", ...testBrowserFlags] });
 	onTestFinished(() => browser.close());
 	const page = await browser.newPage({ viewport: { width: 320, height: 240 } });
 	const errors: string[] = [];
 	page.on("console", (message) => message.type() === "error" && errors.push(message.text()));
 	page.on("pageerror", (error) => errors.push(String(error)));
-	await page.goto(address);
+	await page.goto(url);
 	return { page, errors };
 }
 
@@ -95,9 +95,9 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 	await page.getByRole("article", { name: "my game" }).hover();
 	await dashboard.click("Run");
 	await expect.poll(() => existsSync(opened), { timeout: 120_000 }).toBe(true);
-	const address = readFileSync(opened, "utf8").trim();
-	expect(address).toMatch(/^http:\/\/localhost:\d+\/?$/);
-	const game = await openGame(address);
+	const url = readFileSync(opened, "utf8").trim();
+	expect(url).toMatch(/^http:\/\/localhost:\d+\/?$/);
+	const game = await openGame(url);
 	const look = async () => (await game.page.screenshot()).toString("base64");
 	// A script rotates the box.
 	const before = await look();
@@ -105,7 +105,7 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 	await game.page.screenshot({ path: join("tests/results", "new-project-game.png") });
 	expect(game.errors).toEqual([]);
 	await dashboard.click("Stop");
-	await expect.poll(() => fetch(address).then(String, () => "gone")).toBe("gone");
+	await expect.poll(() => fetch(url).then(String, () => "gone")).toBe("gone");
 
 	await dashboard.doubleClick("my game");
 	const editor = await application.window("editor");

@@ -26,7 +26,7 @@ const flying = () => viewport.editor.evaluate(({ layout: { preview } }) => previ
 
 /** How much of the middle of the view is as bright as white. */
 async function readGlow(): Promise<number> {
-	const { x, y } = await viewport.place([0, 0, 0]);
+	const { x, y } = await viewport.toPage([0, 0, 0]);
 	const picture = await editor.page.screenshot({ clip: { x: x - 100, y: y - 100, width: 200, height: 200 } });
 	const { data } = await sharp(picture).removeAlpha().greyscale().raw().toBuffer({ resolveWithObject: true });
 	return data.filter((value) => value > 240).length / data.length;

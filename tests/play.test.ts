@@ -383,9 +383,9 @@ export default class {
 test("a game in which nothing happens has all its frames", async () => {
 	write("src/first.ts", calm);
 	await startGame();
-	const countPictures = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.renderer!.frameCount);
-	for (let pictures = -1; pictures !== (await countPictures()); ) {
-		pictures = await countPictures();
+	const countFrames = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.renderer!.frameCount);
+	for (let frames = -1; frames !== (await countFrames()); ) {
+		frames = await countFrames();
 		await viewport.countFrames(100);
 	}
 	expect(await viewport.countFrames(100)).toBeGreaterThan(90);
@@ -596,8 +596,8 @@ test("a game reaches the project's files, loads no picture that the editor has l
 			console.log("width", texture.getBaseSize().width);
 		}`,
 	);
-	const pictures: string[] = [];
-	editor.page.on("request", (request) => request.url().includes("wood.png") && pictures.push(request.url()));
+	const requests: string[] = [];
+	editor.page.on("request", (request) => request.url().includes("wood.png") && requests.push(request.url()));
 	await startGame();
 	await editor.sees("[LOG] levels 7 7 7 8 8");
 	await editor.sees('[LOG] file {"level":7}');
@@ -607,7 +607,7 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	await editor.sees(/\[UNCAUGHT ERROR\] Unhandled promise rejection: SyntaxError/);
 	expect(await editor.page.getByTestId("console").getByText("Error: late").count()).toBe(1);
 	await editor.sees(/\[LOG\] width [1-9]/);
-	expect(pictures).toEqual([]);
+	expect(requests).toEqual([]);
 	const hearingCamera = () => editor.page.evaluate(() => (window as never as { hearingCamera(): string }).hearingCamera());
 	await expect.poll(hearingCamera).toBe("Camera");
 	await endGame();
@@ -684,7 +684,10 @@ test("a script plays a film, and every object stands where the editor shows it",
 		{ animationGroup: "Walk/run", animationGroups: [{ type: "group", frame: 30, speed: 0.2, startFrame: 0, endFrame: 60 }] },
 		{ keyFrameEvents: [{ type: "event", frame: 100, data: { type: "event", eventName: "my-event" } }] },
 	];
-	const film = write("assets/Intro.cinematic", JSON.stringify({ name: "Intro", framesPerSecond: 60, outputFramesPerSecond: 60, tracks }));
+	const cinematic = write(
+		"assets/Intro.cinematic",
+		JSON.stringify({ name: "Intro", framesPerSecond: 60, outputFramesPerSecond: 60, tracks }),
+	);
 	write(
 		"src/first.ts",
 		`import { type Cinematic, generateCinematicAnimationGroup, visibleAsAsset } from "korvale-editor-tools";
@@ -721,7 +724,7 @@ test("a script plays a film, and every object stands where the editor shows it",
 	}
 	await editor.select("Ground", "Sphere");
 	await editor.select("Sphere");
-	await editor.drop(inspector().getByLabel("Film", { exact: true }), "assets", film);
+	await editor.drop(inspector().getByLabel("Film", { exact: true }), "assets", cinematic);
 	await expect.poll(() => play().isEnabled(), { timeout: 60_000 }).toBe(true);
 	await editor.keys("Control+b");
 	await seesGame();
@@ -811,10 +814,10 @@ test("the project's own server is started once, its page opened, and both end wi
 	write("server.cjs", server);
 	await editor.click("File", "Run Project...");
 	await editor.sees("Game / application is ready at");
-	const addresses = () => (existsSync(opened) ? readFileSync(opened, "utf8").trim().split("\n") : []);
-	await expect.poll(addresses).toEqual(["http://localhost:5173/"]);
+	const urls = () => (existsSync(opened) ? readFileSync(opened, "utf8").trim().split("\n") : []);
+	await expect.poll(urls).toEqual(["http://localhost:5173/"]);
 	await editor.click("File", "Run Project...");
-	await expect.poll(addresses).toEqual(["http://localhost:5173/", "http://localhost:5173/"]);
+	await expect.poll(urls).toEqual(["http://localhost:5173/", "http://localhost:5173/"]);
 
 	await editor.select("Ground");
 	await editor.type(inspector().getByLabel("Name", { exact: true }).first(), "Last ground");

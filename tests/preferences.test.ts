@@ -33,7 +33,7 @@ test("the user's preferences hold at once and after a restart", async () => {
 	expect(await again.page.evaluate(() => document.documentElement.classList.contains("dark"))).toBe(false);
 	expect(await viewport.editor.evaluate(({ state }) => state.enableExperimentalFeatures)).toBe(true);
 	const before = (await viewport.view()).position;
-	await again.click(await viewport.place([0, 0, 0]));
+	await again.click(await viewport.toPage([0, 0, 0]));
 	await again.page.keyboard.down("i");
 	await expect.poll(async () => (await viewport.view()).position).not.toEqual(before);
 	await again.page.keyboard.up("i");

@@ -26,8 +26,8 @@ beforeAll(async () => {
 	writeFileSync(asset("stranger.glb"), makeCharacter({ prefix: "x" }));
 	writeFileSync(asset("stone.glb"), "no model");
 	writeFileSync(asset("old.fbx"), "of another kind");
-	const picture = { create: { width: 4, height: 4, channels: 3 as const, background: "red" } };
-	writeFileSync(asset("letter.glb"), letterAsGlb(await sharp(picture).png().toBuffer()));
+	const image = { create: { width: 4, height: 4, channels: 3 as const, background: "red" } };
+	writeFileSync(asset("letter.glb"), letterAsGlb(await sharp(image).png().toBuffer()));
 	await browser.browse("assets");
 	await browser.choose("Add", "Ragdoll");
 	await browser.cell("New Ragdoll.ragdoll").dblclick();
@@ -42,7 +42,7 @@ afterEach(async ({ task }) => {
 
 const entries = () => editor.page.getByRole("listbox", { name: "Configuration" }).getByRole("option");
 const zone = () => editor.page.getByText("No asset assigned.").filter({ visible: true });
-const picture = async () => (await editor.page.locator("canvas").last().screenshot()).toString("base64");
+const image = async () => (await editor.page.locator("canvas").last().screenshot()).toString("base64");
 /** How bright it is where the head of a standing character is. */
 async function lookAtHead(): Promise<number> {
 	const image = sharp(await editor.page.locator("canvas").last().screenshot());
@@ -68,7 +68,7 @@ async function isDrawn(): Promise<boolean> {
 async function whenStill(): Promise<string> {
 	await expect.poll(isDrawn, { timeout: 60_000 }).toBe(true);
 	let last = "";
-	await expect.poll(async () => last === (last = await picture()), { interval: 1000 }).toBe(true);
+	await expect.poll(async () => last === (last = await image()), { interval: 1000 }).toBe(true);
 	return last;
 }
 
@@ -96,7 +96,7 @@ test("a character gets bodies, falls, stands up again, and is saved; wrong model
 	await whenStill();
 	await editor.screenshot("ragdoll-down");
 	await toggleFall();
-	await expect.poll(picture).toBe(standing);
+	await expect.poll(image).toBe(standing);
 	await entries().nth(4).click();
 	await editor.screenshot("ragdoll");
 	await save();
@@ -116,7 +116,7 @@ test("entries are added, edited, reordered and removed by hand, and the console 
 	await editor.sees(/"Configuration 9": the bone "mixamorig:Hips" has a body already/);
 	await entries().nth(2).click();
 	await editor.type("Height", "120");
-	await expect.poll(picture).not.toBe(standing);
+	await expect.poll(image).not.toBe(standing);
 	await editor.type("Mass", "0");
 	await editor.sees(/"Head": a body without weight can't fall/);
 	await editor.drag(entries().nth(8), entries().nth(0));

@@ -502,7 +502,7 @@ test("the inspector turns a node in degrees, whether it keeps angles or a quater
 	await editor.keys("Control+z");
 	expect(await viewport.read("New Transform Node", "rotation")).toEqual([0, 0, 0]);
 
-	const turn = () =>
+	const rotation = () =>
 		viewport.editor.evaluate(async ({ layout: { inspector, preview } }, isNew) => {
 			const [node] = preview.scene!.transformNodes;
 			if (isNew) {
@@ -513,13 +513,13 @@ test("the inspector turns a node in degrees, whether it keeps angles or a quater
 			return node!.rotationQuaternion!.asArray().map((value) => Math.round(value * 100) / 100 + 0);
 		}, first);
 	let first = true;
-	expect(await turn()).toEqual([0, 0, 0, 1]);
+	expect(await rotation()).toEqual([0, 0, 0, 1]);
 	first = false;
 	await editor.type("Rotation y", "90");
-	expect(await turn()).toEqual([0, 0.71, 0, 0.71]);
+	expect(await rotation()).toEqual([0, 0.71, 0, 0.71]);
 	expect(await viewport.read("New Transform Node", "rotation")).toEqual([0, 0, 0]);
 	await editor.keys("Control+z");
-	expect(await turn()).toEqual([0, 0, 0, 1]);
+	expect(await rotation()).toEqual([0, 0, 0, 1]);
 	await expect.poll(() => viewport.field("Rotation y")).toBe("0");
 
 	const toggle = editor.page.getByRole("switch", { name: "Is Static Group" });

@@ -48,14 +48,14 @@ test("every call and script that a skill shows works, from an empty scene to the
 	await application.start({ args: [projectFile], env: { SHELL: "/bin/sh" } });
 	const editor = await application.editor(projectFile);
 	const pathOf = (name: string) => join(editor.projectFolder, name);
-	const place = (source: string, name: string) => {
+	const install = (source: string, name: string) => {
 		mkdirSync(dirname(pathOf(name)), { recursive: true });
 		copyFileSync(source, pathOf(name));
 	};
-	place(join(fixtures, "package.json"), "package.json");
-	place(join(fixtures, "assets/wood.png"), "assets/wood.png");
-	place(model, "assets/models/chair.glb");
-	place(sound, "assets/wind.mp3");
+	install(join(fixtures, "package.json"), "package.json");
+	install(join(fixtures, "assets/wood.png"), "assets/wood.png");
+	install(model, "assets/models/chair.glb");
+	install(sound, "assets/wind.mp3");
 	installAgent(join(application.folder, "home"), "claude");
 	const assistant = await AssistantPanel.allow(editor);
 	await assistant.toggle();

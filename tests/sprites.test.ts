@@ -39,7 +39,7 @@ test("a cell dragged out of its sheet stands in the viewport, is clicked on, und
 	const cells = editor.page.getByRole("img", { name: /^Cell / });
 	await expect.poll(() => cells.evaluateAll((all) => all.map((one) => one.getAttribute("title")))).toEqual(["Cell 3", "Cell 5"]);
 
-	await editor.drag(cells.first(), await viewport.place([0, 0, 0]));
+	await editor.drag(cells.first(), await viewport.toPage([0, 0, 0]));
 	const row = editor.page.getByRole("treeitem", { name: "sprite-0", exact: true });
 	await row.waitFor();
 	const isRed = async () => {
@@ -49,7 +49,7 @@ test("a cell dragged out of its sheet stands in the viewport, is clicked on, und
 	await expect.poll(isRed).toBe(true);
 
 	await editor.select("New Sprite Manager Node");
-	await editor.click(await viewport.place([20, 20, 0]));
+	await editor.click(await viewport.toPage([20, 20, 0]));
 	await expect.poll(() => row.getAttribute("aria-selected")).toBe("true");
 	await editor.screenshot("sprite");
 
@@ -63,7 +63,7 @@ test("a cell dragged out of its sheet stands in the viewport, is clicked on, und
 	await editor.type("position x", "300");
 	await editor.select("New Sprite Manager Node");
 	await editor.type("Capacity", "5000");
-	await editor.drag(cells.last(), await viewport.place([0, 0, 0]));
+	await editor.drag(cells.last(), await viewport.toPage([0, 0, 0]));
 	const second = editor.page.getByRole("treeitem", { name: "sprite-1", exact: true });
 	await second.waitFor();
 	await editor.keys("Control+z");
@@ -83,7 +83,7 @@ test("a cell dragged out of its sheet stands in the viewport, is clicked on, und
 
 test("a sprite greys under the pointer, and the gizmo moves, sizes and turns it", async () => {
 	const field = async (name: string) => Number(await viewport.field(name));
-	const sprite = await viewport.place([20, 20, 0]);
+	const sprite = await viewport.toPage([20, 20, 0]);
 	const red = async () => (await viewport.color([20, 20, 0]))[0];
 	await editor.page.mouse.move(sprite.x, sprite.y);
 	await expect.poll(red).toBeLessThan(200);
@@ -111,7 +111,7 @@ test("a sprite greys under the pointer, and the gizmo moves, sizes and turns it"
 	await viewport.drawn();
 	// An axis takes 15 % of the view's height, and so does the radius of the ring.
 	const radius = 0.15 * (await viewport.editor.evaluate(({ layout: { preview } }) => preview.canvas!.clientHeight));
-	const middle = await viewport.place([0, 0, 0]);
+	const middle = await viewport.toPage([0, 0, 0]);
 	await editor.drag({ x: middle.x + radius, y: middle.y }, { x: middle.x, y: middle.y - radius });
 	await editor.screenshot("sprite gizmo");
 	await expect.poll(() => field("Angle")).toBeCloseTo(90, -1);
@@ -130,7 +130,7 @@ test("frames of an atlas become sprites with animations, which come back when an
 	await editor.select("New Sprite Manager Node");
 	await editor.click("Packed");
 	await editor.drop(page.getByText("No Atlas JSON file assigned yet."), "assets", join(editor.projectFolder, "assets", "birds.json"));
-	await editor.drag(page.getByRole("img", { name: "crow" }), await viewport.place([0, 0, 0]));
+	await editor.drag(page.getByRole("img", { name: "crow" }), await viewport.toPage([0, 0, 0]));
 	await row("sprite-0").click();
 	await expect.poll(() => viewport.field("Size width")).toBe("120");
 	await editor.type(inspector.getByLabel("Size width"), "30");
@@ -236,7 +236,7 @@ test("tiles of an atlas are laid out on a stage, one over the other, undone step
 	await sees(-50, -200, "none");
 
 	await editor.click("Scene");
-	await editor.click(await viewport.place([-50, 100, 0]));
+	await editor.click(await viewport.toPage([-50, 100, 0]));
 	const node = editor.page.getByRole("treeitem", { name: "New Sprite Map Node", exact: true });
 	await expect.poll(() => node.getAttribute("aria-selected")).toBe("true");
 

@@ -39,7 +39,7 @@ const run = (program: string, args: string[], cwd: string, env: NodeJS.ProcessEn
 	});
 
 interface Server {
-	address: string;
+	url: string;
 	stop(): void;
 }
 
@@ -54,7 +54,7 @@ function serve({ manager, serve }: Case, cwd: string, env: NodeJS.ProcessEnv): P
 			stream.on("data", (text) => {
 				output.read(String(text));
 				if (output.url && output.isReady) {
-					resolve({ address: output.url, stop });
+					resolve({ url: output.url, stop });
 				}
 			});
 		}
@@ -79,12 +79,12 @@ async function serveFiles(folder: string, place: string): Promise<string> {
 }
 
 /** Until the box has turned, as its script makes it do. */
-async function watchGame(browser: Browser, address: string): Promise<void> {
+async function watchGame(browser: Browser, url: string): Promise<void> {
 	const game = await browser.newPage({ viewport: { width: 320, height: 240 } });
 	const errors: string[] = [];
 	game.on("console", (message) => message.type() === "error" && errors.push(message.text()));
 	game.on("pageerror", (error) => errors.push(String(error)));
-	await game.goto(address);
+	await game.goto(url);
 	await game.getByRole("progressbar").waitFor({ state: "detached", timeout: 60_000 });
 	const look = async () => (await game.locator("canvas").screenshot()).toString("base64");
 	for (const _ of ["shown", "turned"]) {
@@ -154,16 +154,16 @@ test.skipIf(!process.env.CI && !isThorough)("every template runs, with every pac
 			if (one.template === "electron") {
 				provideElectron(folder);
 			}
-			const { address, stop } = await serve(one, folder, env);
-			expect((await fetch(address)).status).toBe(200);
+			const { url, stop } = await serve(one, folder, env);
+			expect((await fetch(url)).status).toBe(200);
 			if (!isThorough) {
 				stop();
 				return;
 			}
-			await watchGame(browser, address);
+			await watchGame(browser, url);
 			stop();
 			if (one.template === "electron") {
-				expect(readFileSync(join(folder, "shown"), "utf8")).toContain(address);
+				expect(readFileSync(join(folder, "shown"), "utf8")).toContain(url);
 			}
 			if (one.template === "nextjs") {
 				const settings = join(folder, "next.config.mjs");

@@ -71,7 +71,7 @@ test("after an afternoon with two links to one scene, each object has what its o
 	const look = async () => (await viewport.editor.evaluateHandle(({ layout }) => layout.preview.scene!)).evaluate(describeStreet);
 	const house = await readFolder(pathOf("assets/house.scene"));
 
-	for (const [name, x, turn] of [
+	for (const [name, x, angle] of [
 		["Left", -400, 0],
 		["Right", 400, 90],
 	] as const) {
@@ -80,7 +80,7 @@ test("after an afternoon with two links to one scene, each object has what its o
 		await editor.select("house.scene");
 		await editor.type(inspector().getByLabel("Name"), name);
 		await editor.type(inspector().getByLabel("Position x"), `${x}`);
-		await editor.type(inspector().getByLabel("Rotation y"), `${turn}`);
+		await editor.type(inspector().getByLabel("Rotation y"), `${angle}`);
 	}
 	await viewport.dropAssets([150, 50, -50], pathOf("assets/brick.material"));
 	await editor.select("Flag");
@@ -89,7 +89,7 @@ test("after an afternoon with two links to one scene, each object has what its o
 	await editor.drop(inspector().getByLabel("Decal material"), "assets", pathOf("assets/poster.material"));
 	await editor.sees("poster");
 	await editor.page.keyboard.down("Control");
-	await editor.click(await viewport.place([-400, 50, -50]));
+	await editor.click(await viewport.toPage([-400, 50, -50]));
 	await editor.page.keyboard.up("Control");
 	await editor.click("Entity");
 	const street = {
@@ -115,7 +115,7 @@ test("after an afternoon with two links to one scene, each object has what its o
 		["poster", [-400, 50, -50]],
 		["Left", [-400, 150, 0]],
 	] as const) {
-		await editor.click(await viewport.place([...point]));
+		await editor.click(await viewport.toPage([...point]));
 		await expect.poll(() => rowOf(name).getAttribute("aria-selected")).toBe("true");
 	}
 	await editor.screenshot("two-links");

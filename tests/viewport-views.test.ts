@@ -51,7 +51,7 @@ test("keys, wheel and pointer steer the editor's camera", async () => {
 	// The first view shows the origin.
 	expect(dot(minus([0, 0, 0], start.position), start.ahead) / length(start.position)).toBeCloseTo(1, 5);
 
-	await editor.click(await viewport.place([0, 0, 0]));
+	await editor.click(await viewport.toPage([0, 0, 0]));
 	await hold("w");
 	const ahead = minus((await viewport.view()).position, start.position);
 	expect(length(ahead)).toBeGreaterThan(10);
@@ -90,7 +90,7 @@ test("keys, wheel and pointer steer the editor's camera", async () => {
 test("whoever used the toolbar or the palette flies on with the same keys", async () => {
 	const { page } = editor;
 	await add("Box Mesh");
-	const place = await viewport.place([0, 0, 0]);
+	const place = await viewport.toPage([0, 0, 0]);
 	await editor.click(place);
 	for (const use of [
 		async () => {
@@ -119,8 +119,8 @@ async function expectToSee(point: Point) {
 	await expect
 		.poll(async () => {
 			const { position, ahead } = await viewport.view();
-			const way = minus(point, position);
-			return dot(way, ahead) / length(way);
+			const offset = minus(point, position);
+			return dot(offset, ahead) / length(offset);
 		})
 		.toBeGreaterThan(0.9999);
 }
@@ -129,7 +129,7 @@ test("Ctrl+F and a double click bring an object into view", async () => {
 	await add("Box Mesh");
 	await editor.type("Position x", "100");
 	await viewport.drawn();
-	await editor.doubleClick(await viewport.place([100, 0, 0]));
+	await editor.doubleClick(await viewport.toPage([100, 0, 0]));
 	await expectToSee([100, 0, 0]);
 	await add("Sphere Mesh");
 	await editor.type("Position z", "900");
@@ -149,8 +149,8 @@ test("another camera shows in a corner when it is selected, and fills the viewpo
 	await corner.getByText("New Free Camera").waitFor();
 	// The box stands in its middle, in front of the sky.
 	await viewport.drawn();
-	const picture = await corner.locator("canvas").screenshot();
-	const { data, info } = await sharp(picture).greyscale().raw().toBuffer({ resolveWithObject: true });
+	const frame = await corner.locator("canvas").screenshot();
+	const { data, info } = await sharp(frame).greyscale().raw().toBuffer({ resolveWithObject: true });
 	const brightness = (right: number, down: number) => data[Math.round(info.height * down) * info.width + Math.round(info.width * right)]!;
 	expect(brightness(0.5, 0.5)).toBeLessThan(10);
 	expect(brightness(0.5, 0.8)).toBeGreaterThan(30);
@@ -181,7 +181,7 @@ test("a selected camera's picture costs no new shaders from frame to frame", asy
 				linkProgram.call(this, program);
 			};
 			// Each frame draws the scene for both cameras.
-			for (let picture = 0; picture < 8; picture++) {
+			for (let frame = 0; frame < 8; frame++) {
 				await new Promise<void>((resolve) => void preview.scene!.onAfterRenderObservable.addOnce(() => resolve()));
 			}
 			prototype.linkProgram = linkProgram;
@@ -197,13 +197,13 @@ test("lights and cameras have icons to click on, which go with their objects", a
 	await editor.type("Position y", "50");
 	// It came into view by itself.
 	await editor.page.getByRole("button", { name: "New Free Camera" }).waitFor();
-	await editor.click(await viewport.place([0, 0, 0]));
+	await editor.click(await viewport.toPage([0, 0, 0]));
 	await editor.page.mouse.wheel(0, 200);
 	const light = editor.page.getByRole("button", { name: "New Point Light" });
 	await light.waitFor();
 	// The wheel lets the camera glide on for a while.
 	const getDistance = async () => {
-		const { x, y } = await viewport.place([100, 100, 100]);
+		const { x, y } = await viewport.toPage([100, 100, 100]);
 		const box = (await light.boundingBox())!;
 		return Math.hypot(box.x + box.width / 2 - x, box.y + box.height / 2 - y);
 	};
@@ -249,7 +249,7 @@ test("an icon goes with its object and leaves the gizmo's handles to the pointer
 	const moved = await viewport.worldPosition("New Point Light");
 	expect(moved[2]).toBeGreaterThan(200);
 	const distance = async () => {
-		const { x, y } = await viewport.place(moved);
+		const { x, y } = await viewport.toPage(moved);
 		const box = (await icon.boundingBox())!;
 		return Math.hypot(box.x + box.width / 2 - x, box.y + box.height / 2 - y);
 	};
@@ -350,7 +350,7 @@ test("a fixed size letterboxes the picture, and clicks still hit what they aim a
 	await choose("720p");
 	expect(await size()).toEqual([1280, 720]);
 	await editor.click("Scene");
-	await editor.click(await viewport.place([0, 0, 0]));
+	await editor.click(await viewport.toPage([0, 0, 0]));
 	expect(await viewport.field("Name")).toBe("New Box");
 	await choose("Fit", "50%");
 	await expect.poll(size).toEqual(fitted.map((pixels) => Math.round(pixels / 2)));

@@ -37,18 +37,18 @@ async function add(...items: string[]) {
 test("a click selects what it hits in tree, inspector and gizmo", async () => {
 	await add("Sphere Mesh", "Box Mesh");
 	await editor.type("Position x", "300");
-	await editor.click(await viewport.place([0, 0, 0]));
+	await editor.click(await viewport.toPage([0, 0, 0]));
 	await expect.poll(() => isSelected("New Sphere")).toBe("true");
 	expect(await isSelected("New Box")).toBe("false");
 	expect(await viewport.field("Name")).toBe("New Sphere");
 	expect(await gizmoOn()).toBe("New Sphere");
 
 	// Beside everything: nothing changes.
-	await editor.click(await viewport.place([-200, 0, 0]));
+	await editor.click(await viewport.toPage([-200, 0, 0]));
 	expect(await isSelected("New Sphere")).toBe("true");
 
 	await editor.page.keyboard.down("Shift");
-	await editor.click(await viewport.place([300, 0, 0]));
+	await editor.click(await viewport.toPage([300, 0, 0]));
 	await editor.page.keyboard.up("Shift");
 	await expect.poll(() => isSelected("New Box")).toBe("true");
 	expect(await isSelected("New Sphere")).toBe("true");
@@ -61,7 +61,7 @@ test("a click hits what is in front, never what is hidden; a locked object gets 
 	await editor.type("Position y", "50");
 	await editor.type("Position z", "-100");
 	await viewport.drawn();
-	const place = await viewport.place([0, 0, 0]);
+	const place = await viewport.toPage([0, 0, 0]);
 	await editor.click("Scene", place);
 	expect(await viewport.field("Name")).toBe("New Sphere");
 
@@ -80,11 +80,11 @@ test("the right button opens the menu of what it hits, and the camera steers aga
 	await add("Box Mesh", "Sphere Mesh");
 	await editor.type("Position x", "-250");
 	await viewport.drawn();
-	const { x, y } = await viewport.place([0, 0, 0]);
+	const { x, y } = await viewport.toPage([0, 0, 0]);
 	await editor.page.mouse.click(x, y, { button: "right" });
 	await expect.poll(() => isSelected("New Box")).toBe("true");
 	// The next object's menu replaces this one.
-	const sphere = await viewport.place([-250, 0, 0]);
+	const sphere = await viewport.toPage([-250, 0, 0]);
 	await editor.page.mouse.click(sphere.x, sphere.y, { button: "right" });
 	await expect.poll(() => isSelected("New Sphere")).toBe("true");
 	expect(await editor.page.getByRole("menu").count()).toBe(1);
@@ -96,7 +96,7 @@ test("the right button opens the menu of what it hits, and the camera steers aga
 	expect((await viewport.view()).ahead).not.toEqual(before.ahead);
 
 	// Beside everything there is nothing to offer.
-	const empty = await viewport.place([250, 0, 0]);
+	const empty = await viewport.toPage([250, 0, 0]);
 	await editor.page.mouse.click(empty.x, empty.y, { button: "right" });
 	expect(await editor.page.getByRole("menu").count()).toBe(0);
 });
@@ -116,7 +116,7 @@ test("a viewport that rests shows what a script changes in the scene", async () 
 	await expect.poll(() => viewport.colorNow([0, 0, 0])).not.toEqual(before);
 });
 
-const plus = (point: Point, way: Point, factor = 1) => point.map((value, at) => value + way[at]! * factor) as Point;
+const plus = (point: Point, offset: Point, factor = 1) => point.map((value, at) => value + offset[at]! * factor) as Point;
 /** The mouse aims at whole pixels. */
 const close = (point: Point) => point.map((value) => expect.closeTo(value, 0)) as unknown as Point;
 
@@ -209,8 +209,8 @@ test.each([
 	await viewport.drawn();
 	const origin = await viewport.worldPosition("New Box");
 	const { center } = await viewport.handle("xGizmo");
-	const way = plus(center, origin, -1);
-	await viewport.drag(center, plus(origin, way, 1.6));
+	const offset = plus(center, origin, -1);
+	await viewport.drag(center, plus(origin, offset, 1.6));
 	const [x, y, z] = await viewport.read("New Box", "scaling");
 	expect([x, y, z]).toEqual([expect.closeTo(scale, 1), 1, 1]);
 	expect(Number(await viewport.field("Scaling x"))).toBeCloseTo(x, 2);
@@ -225,7 +225,7 @@ test("Escape takes a drag back and leaves nothing to undo", async () => {
 	await setSnapping("Translation", null);
 	await viewport.drawn();
 	const { center } = await viewport.handle("yGizmo");
-	const [from, to] = [await viewport.place(center), await viewport.place(plus(center, [0, 50, 0]))];
+	const [from, to] = [await viewport.toPage(center), await viewport.toPage(plus(center, [0, 50, 0]))];
 	const { mouse } = editor.page;
 	await mouse.move(from.x, from.y);
 	await mouse.down();
@@ -244,7 +244,7 @@ test("what is being dragged can neither be undone nor deleted", async () => {
 	await editor.click(editor.page.getByRole("radio", { name: "Toggle position gizmo" }));
 	await viewport.drawn();
 	const { center } = await viewport.handle("yGizmo");
-	const [from, to] = [await viewport.place(center), await viewport.place(plus(center, [0, 50, 0]))];
+	const [from, to] = [await viewport.toPage(center), await viewport.toPage(plus(center, [0, 50, 0]))];
 	const { mouse } = editor.page;
 	await mouse.move(from.x, from.y);
 	await mouse.down();

@@ -124,8 +124,8 @@ test("the scene has a quarter of the window and more, and its toolbar stays one 
 	await Viewport.of(editor);
 	const box = async (test: string) => (await editor.page.getByTestId(test).boundingBox())!;
 	const part = async () => {
-		const [picture, window] = [await box("preview"), editor.page.viewportSize()!];
-		return (picture.width * picture.height) / (window.width * window.height);
+		const [bounds, window] = [await box("preview"), editor.page.viewportSize()!];
+		return (bounds.width * bounds.height) / (window.width * window.height);
 	};
 	await editor.page.setViewportSize({ width: 1280, height: 720 });
 	await expect.poll(part).toBeGreaterThanOrEqual(0.26);
@@ -133,11 +133,11 @@ test("the scene has a quarter of the window and more, and its toolbar stays one 
 	await expect.poll(part).toBeGreaterThanOrEqual(0.28);
 
 	await editor.page.setViewportSize({ width: 800, height: 720 });
-	const picture = await box("preview");
+	const bounds = await box("preview");
 	const bar = await box("preview-toolbar");
-	expect(bar).toMatchObject({ y: picture.y, height: 38 });
+	expect(bar).toMatchObject({ y: bounds.y, height: 38 });
 	const play = (await editor.page.getByRole("button", { name: "Play", exact: true }).boundingBox())!;
-	expect(play.x + play.width).toBeLessThanOrEqual(picture.x + picture.width);
+	expect(play.x + play.width).toBeLessThanOrEqual(bounds.x + bounds.width);
 });
 
 test("an error in one panel stays there, and the scene outlives it", async () => {
@@ -157,7 +157,7 @@ test("an error in one panel stays there, and the scene outlives it", async () =>
 	const viewport = await Viewport.of(editor);
 	await viewport.drawn();
 	await editor.select("Scene");
-	await editor.click(await viewport.place([0, 0, 0]));
+	await editor.click(await viewport.toPage([0, 0, 0]));
 	expect(await viewport.field("Name")).toBe("New Box");
 	const box = editor.page.getByRole("treeitem", { name: "New Box" });
 	await editor.keys("Delete");
@@ -221,14 +221,14 @@ test("the menus act, on the text being typed or on the scene", async () => {
 	await editor.keys("Control+R");
 	await editor.page.getByRole("radio", { name: "Select mode", checked: true }).waitFor();
 
-	const picture = join(editor.application.folder, "picture.png");
-	const question = editor.application.dialogs.answerNext(picture);
+	const bounds = join(editor.application.folder, "picture.png");
+	const question = editor.application.dialogs.answerNext(bounds);
 	await viewport.drawn();
 	await editor.click("Preview");
 	await editor.page.getByRole("menuitem", { name: "Screenshot" }).hover();
 	await editor.click(editor.page.getByRole("menuitem", { name: "720p" }));
 	expect(await question).toContain("Save scene screenshot");
-	await expect.poll(async () => (await sharp(readFileSync(picture)).metadata()).width).toBe(1280);
+	await expect.poll(async () => (await sharp(readFileSync(bounds)).metadata()).width).toBe(1280);
 });
 
 test("another project opens in the same window; one that can't be read costs nothing", async () => {

@@ -151,9 +151,9 @@ export function listRunning(home: string): string[] {
 
 /** Below it all temporary files of the application lie, those with secrets among them. */
 export function privateTemporaryFolder({ folder }: TestApplication): string {
-	const place = join(folder, "tmp");
-	mkdirSync(place, { recursive: true });
-	return place;
+	const path = join(folder, "tmp");
+	mkdirSync(path, { recursive: true });
+	return path;
 }
 
 /** How agents start the bridge to the tools of a window. */
@@ -197,8 +197,8 @@ export class TestAgent {
 	async call<T = PlainRecord>(name: string, data: object = {}): Promise<T> {
 		const { isError, content } = await this.ask(name, data);
 		expect(isError, `${name}: ${content[0]?.text}`).toBe(false);
-		const [{ text, data: picture }] = content as [Content];
-		return (picture === undefined ? JSON.parse(text!) : Buffer.from(picture, "base64")) as T; // each tool has its own answer
+		const [{ text, data: image }] = content as [Content];
+		return (image === undefined ? JSON.parse(text!) : Buffer.from(image, "base64")) as T; // each tool has its own answer
 	}
 
 	/** Why the tool refuses. */

@@ -79,7 +79,7 @@ function makeX(): string {
 	return `xof 0303txt 0032
 Mesh letter {
 ${corners.length};
-${leftHanded.map((corner) => `${corner.map((value) => value.toFixed(6)).join(";")};`).join(",\n")};
+${leftHanded.map((vertex) => `${vertex.map((value) => value.toFixed(6)).join(";")};`).join(",\n")};
 ${faces.length};
 ${clockwise.map((face) => `3;${face.join(",")};`).join(",\n")};
 MeshMaterialList { 1; ${faces.length}; ${faces.map(() => 0).join(",")};
@@ -90,8 +90,8 @@ Material ink { 1.0;0.0;0.0;1.0;; 0.0; 0.0;0.0;0.0;; 0.0;0.0;0.0;; } }
 
 function makeDxf(): string {
 	const entities = faces.map(([a, b, c]) => {
-		const places = [a, b, c, c].flatMap((corner, at) => standing[corner]!.map((value, axis) => `${(axis + 1) * 10 + at}\n${value}`));
-		return ["0\n3DFACE\n8\n0", ...places].join("\n");
+		const indices = [a, b, c, c].flatMap((vertex, at) => standing[vertex]!.map((value, axis) => `${(axis + 1) * 10 + at}\n${value}`));
+		return ["0\n3DFACE\n8\n0", ...indices].join("\n");
 	});
 	return `0\nSECTION\n2\nENTITIES\n${entities.join("\n")}\n0\nENDSEC\n0\nEOF\n`;
 }
@@ -112,7 +112,7 @@ function make3ds(): Buffer {
 }
 
 function makeMs3d(): Buffer {
-	const vertices = corners.map((corner) => Buffer.concat([byte(0), float(...corner), byte(255, 0)]));
+	const vertices = corners.map((vertex) => Buffer.concat([byte(0), float(...vertex), byte(255, 0)]));
 	const triangles = faces.map((face) =>
 		Buffer.concat([
 			short(0, ...face),

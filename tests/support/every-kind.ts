@@ -158,9 +158,9 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 	sunShadows.addShadowCaster(box).addShadowCaster(sphere);
 	const lamp = name(new PointLight("Lamp", new Vector3(0, 200, 0), scene), "lamp");
 	lamp.parent = group;
-	const lampShadows = new ShadowGenerator(256, lamp);
-	lampShadows.id = "lamp-shadows";
-	lampShadows.addShadowCaster(box);
+	const lightShadows = new ShadowGenerator(256, lamp);
+	lightShadows.id = "lamp-shadows";
+	lightShadows.addShadowCaster(box);
 	const torch = name(new SpotLight("Torch", Vector3.Zero(), new Vector3(0, 0, 1), 1, 2, scene), "torch");
 	const torchShadows = new ShadowGenerator(256, torch);
 	torchShadows.id = "torch-shadows";
@@ -172,21 +172,21 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 	camera.parent = group;
 	name(new ArcRotateCamera("Orbit", 1, 1, 300, Vector3.Zero(), scene, false), "camera-2");
 
-	const turn = new Animation("turn", "rotation.y", 60, Animation.ANIMATIONTYPE_FLOAT);
-	turn.setKeys([
+	const rotation = new Animation("turn", "rotation.y", 60, Animation.ANIMATIONTYPE_FLOAT);
+	rotation.setKeys([
 		{ frame: 0, value: 0 },
 		{ frame: 60, value: 3 },
 	]);
-	const bend = turn.clone();
+	const bend = rotation.clone();
 	bend.targetProperty = "rotation.z";
 	for (const groupName of ["Walk/run", "Walk:run"]) {
 		const animations = new AnimationGroup(groupName, scene);
 		animations.id = groupName;
 		animations.uniqueId = ++lastNumber;
-		animations.addTargetedAnimation(turn.clone(), box);
+		animations.addTargetedAnimation(rotation.clone(), box);
 		animations.addTargetedAnimation(bend.clone(), tip);
 	}
-	group.animations = [turn.clone()];
+	group.animations = [rotation.clone()];
 
 	const wind = name(new SoundNode("Wind", scene), "wind");
 	await wind.setSoundAbsolutePath(silence, "/"); // heard in this scene only: its file names none

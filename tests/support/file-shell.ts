@@ -39,10 +39,10 @@ export const shell = {
 		}
 	},
 	/** As the browser does for a window that a crash took. */
-	endTurns: provideLocks(),
+	releaseLocks: provideLocks(),
 	/** The application starts again. */
 	goOn() {
-		shell.endTurns();
+		shell.releaseLocks();
 		shell.endsAtChange = Number.POSITIVE_INFINITY;
 		running.clear();
 		stopped = 0;

@@ -1,9 +1,9 @@
 // A letter F, one unit high, that stands on the ground and is read from the front: a mirrored, turned or inside-out model
 // shows at once. Right-handed, as in most files: its front looks along +z.
 
-type Corner = [x: number, y: number, z: number];
+type Vertex = [x: number, y: number, z: number];
 
-const strokes: [from: Corner, to: Corner][] = [
+const strokes: [from: Vertex, to: Vertex][] = [
 	[
 		[0, 0, -0.1],
 		[0.2, 1, 0.1],
@@ -19,7 +19,7 @@ const strokes: [from: Corner, to: Corner][] = [
 ];
 
 /** Vertices of each face, counter-clockwise from outside; 0 is the lower end of an axis. */
-const faces: Corner[][] = [
+const faces: Vertex[][] = [
 	[
 		[0, 0, 1],
 		[1, 0, 1],
@@ -129,9 +129,9 @@ const inThrees = (values: number[]) => Array.from({ length: values.length / 3 },
 /** Uses the material "ink" of the library. */
 export function letterAsObj(scale: number, library: string): string {
 	const { positions, indices } = makeLetterF(scale);
-	const corners = inThrees(positions).map((place) => `v ${place.join(" ")}`);
+	const vertices = inThrees(positions).map((position) => `v ${position.join(" ")}`);
 	return (
-		["mtllib ", library, "\no letter\n", corners.join("\n"), "\nusemtl ink\n"].join("") +
+		["mtllib ", library, "\no letter\n", vertices.join("\n"), "\nusemtl ink\n"].join("") +
 		inThrees(indices)
 			.map((face) => `f ${face.map((index) => index + 1).join(" ")}`)
 			.join("\n")
@@ -140,9 +140,10 @@ export function letterAsObj(scale: number, library: string): string {
 
 export function letterAsStl(scale: number): string {
 	const { positions, indices } = makeLetterF(scale);
-	const corners = inThrees(positions);
+	const vertices = inThrees(positions);
 	const triangles = inThrees(indices).map(
-		(face) => `facet normal 0 0 0\nouter loop\n${face.map((index) => `vertex ${corners[index]!.join(" ")}`).join("\n")}\nendloop\nendfacet`,
+		(face) =>
+			`facet normal 0 0 0\nouter loop\n${face.map((index) => `vertex ${vertices[index]!.join(" ")}`).join("\n")}\nendloop\nendfacet`,
 	);
 	return `solid letter\n${triangles.join("\n")}\nendsolid letter\n`;
 }

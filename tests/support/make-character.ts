@@ -22,7 +22,7 @@ type Triple = [number, number, number];
 interface Joint {
 	name: string;
 	parent: number;
-	place: Triple;
+	position: Triple;
 	/** Where the bone ends, and half the thickness of its box; nothing for joints without skin. */
 	end?: Triple;
 	half?: number;
@@ -32,9 +32,9 @@ const centimetres = 0.01;
 
 function listJoints({ prefix = "", armsDown = 0, hasExtraRoot }: CharacterOptions): Joint[] {
 	const joints: Joint[] = [];
-	const add = (name: string, parent: string | null, place: Triple, end?: Triple, half?: number) => {
+	const add = (name: string, parent: string | null, position: Triple, end?: Triple, half?: number) => {
 		const index = joints.findIndex((joint) => joint.name === prefix + parent);
-		joints.push({ name: prefix + name, parent: index, place, end, half });
+		joints.push({ name: prefix + name, parent: index, position, end, half });
 	};
 	if (hasExtraRoot) {
 		add("Root", null, [0, 0, 0]);
@@ -69,9 +69,9 @@ class Geometry {
 	readonly indices: number[] = [];
 
 	/** Six grids around the line from one point to another. */
-	addBox({ place, end, half }: Required<Pick<Joint, "place" | "end" | "half">>, joint: number, subdivisions: number): void {
-		const low = place.map((value, axis) => Math.min(value, end[axis]!) - half) as Triple;
-		const high = place.map((value, axis) => Math.max(value, end[axis]!) + half) as Triple;
+	addBox({ position, end, half }: Required<Pick<Joint, "position" | "end" | "half">>, joint: number, subdivisions: number): void {
+		const low = position.map((value, axis) => Math.min(value, end[axis]!) - half) as Triple;
+		const high = position.map((value, axis) => Math.max(value, end[axis]!) + half) as Triple;
 		for (const axis of [0, 1, 2]) {
 			const [u, v] = [(axis + 1) % 3, (axis + 2) % 3];
 			for (const side of [low, high]) {
@@ -134,8 +134,8 @@ export function makeCharacter(options: CharacterOptions = {}): Uint8Array {
 		nodes.push({ name: "Armature", rotation: [-Math.SQRT1_2, 0, 0, Math.SQRT1_2], scale, children: childrenOf(-1) });
 	}
 	const inverseBinds: number[] = [];
-	for (const [index, { name, parent, place }] of joints.entries()) {
-		const [own, above] = [toJointSpace(place), parent >= 0 ? toJointSpace(joints[parent]!.place) : [0, 0, 0]];
+	for (const [index, { name, parent, position }] of joints.entries()) {
+		const [own, above] = [toJointSpace(position), parent >= 0 ? toJointSpace(joints[parent]!.position) : [0, 0, 0]];
 		nodes.push({ name, translation: own.map((value, axis) => value - above[axis]!), children: childrenOf(index) });
 		// From the skin's space, in metres, to that of the joint.
 		const axes = hasArmature ? [100, 0, 0, 0, 0, 0, 100, 0, 0, -100, 0, 0] : [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0];
@@ -148,9 +148,9 @@ export function makeCharacter(options: CharacterOptions = {}): Uint8Array {
 	}
 
 	const body = new Geometry();
-	for (const [index, { place, end, half }] of joints.entries()) {
+	for (const [index, { position, end, half }] of joints.entries()) {
 		if (end && half) {
-			body.addBox({ place, end, half }, index, subdivisions);
+			body.addBox({ position, end, half }, index, subdivisions);
 		}
 	}
 	const meshes = [storeMesh(body, true)];
@@ -158,7 +158,7 @@ export function makeCharacter(options: CharacterOptions = {}): Uint8Array {
 	if (hasHelmet) {
 		const helmet = new Geometry();
 		const size = hasArmature ? 1 / centimetres : 1;
-		helmet.addBox({ place: [0, 0, 0], end: toJointSpace([0, 0.3, 0]), half: 0.15 * size }, 0, subdivisions);
+		helmet.addBox({ position: [0, 0, 0], end: toJointSpace([0, 0.3, 0]), half: 0.15 * size }, 0, subdivisions);
 		meshes.push(storeMesh(helmet, false));
 		const head = nodes.find(({ name }) => String(name).endsWith("Head"))!;
 		head.children = [nodes.length];

@@ -66,17 +66,17 @@ export type Fault = number | keyof typeof faults | ((response: ServerResponse, c
 const model = readFileSync("packages/korvale-loaders/src/fixtures/box-textured.glb");
 
 /** A model in one file, as one with side files. */
-function spreadModel(name: string, picture: string): Record<"gltf" | "bin" | "picture", Buffer> {
+function spreadModel(name: string, image: string): Record<"gltf" | "bin" | "picture", Buffer> {
 	const length = model.readUInt32LE(12);
 	const record = JSON.parse(model.toString("utf8", 20, 20 + length));
 	const binary = model.subarray(28 + length);
 	const { byteOffset, byteLength } = record.bufferViews[record.images[0].bufferView];
-	record.images = [{ uri: picture }];
+	record.images = [{ uri: image }];
 	record.buffers[0].uri = `${name}.bin`;
 	return { gltf: Buffer.from(JSON.stringify(record)), bin: binary, picture: binary.subarray(byteOffset, byteOffset + byteLength) };
 }
 
-const makePicture = (color: string, size = 64) => sharp({ create: { width: size, height: size, channels: 3, background: color } });
+const makeImage = (color: string, size = 64) => sharp({ create: { width: size, height: size, channels: 3, background: color } });
 
 /** Orange above, dark below. */
 const paintSky = (_: number, y: number) => (y < 16 ? ([1, 0.5, 0] as const) : ([0.02, 0.02, 0.1] as const));
@@ -94,23 +94,23 @@ export class Marketplaces {
 	readonly token = "token-of-the-user-4711";
 	/** By name. */
 	readonly files = new Map<string, Buffer>();
-	private readonly _faults = new Map<string, Fault>();
-	private readonly _answers: Record<string, unknown> = {};
-	private _signature = 1;
-	private _oldestSignature = 1;
-	private readonly _server = createServer((request, response) => this._answer(request, response));
+	private readonly faults = new Map<string, Fault>();
+	private readonly answers: Record<string, unknown> = {};
+	private signature = 1;
+	private oldestSignature = 1;
+	private readonly server = createServer((request, response) => this.answer(request, response));
 
-	get address(): string {
-		return `http://127.0.0.1:${this._port}`;
+	get url(): string {
+		return `http://127.0.0.1:${this.port}`;
 	}
 
-	private get _port(): number {
-		return (this._server.address() as AddressInfo).port;
+	private get port(): number {
+		return (this.server.address() as AddressInfo).port;
 	}
 
 	get urls(): Record<string, string> {
 		const names = ["ambientcg", "polyhaven", "polyhavenPictures", "sketchfab", "sketchfabSite"];
-		return Object.fromEntries(names.map((name) => [name, this.address]));
+		return Object.fromEntries(names.map((name) => [name, this.url]));
 	}
 
 	/** For the environment of the application. */
@@ -119,30 +119,30 @@ export class Marketplaces {
 	}
 
 	async start(): Promise<void> {
-		await this._makeFiles();
-		await new Promise<void>((resolve) => this._server.listen(0, "127.0.0.1", resolve));
+		await this.makeFiles();
+		await new Promise<void>((resolve) => this.server.listen(0, "127.0.0.1", resolve));
 		const written = JSON.stringify({ ...ambientcg, ...polyhaven, ...sketchfab });
-		Object.assign(this._answers, JSON.parse(written.replaceAll("SERVICE", this.address)));
+		Object.assign(this.answers, JSON.parse(written.replaceAll("SERVICE", this.url)));
 		const models = Array.from({ length: 50 }, (_, index) => [`chair_${index}`, { name: `Chair ${index}`, tags: [] }]);
-		this._answers["/assets?t=models"] = { armchair: { name: "Armchair", tags: ["seat"] }, ...Object.fromEntries(models) };
+		this.answers["/assets?t=models"] = { armchair: { name: "Armchair", tags: ["seat"] }, ...Object.fromEntries(models) };
 	}
 
-	private async _makeFiles(): Promise<void> {
+	private async makeFiles(): Promise<void> {
 		const maps = { diff: "#806040", nor: "#8080ff", rough: "#c0c0c0", ao: "#ffffff", disp: "#808080" };
 		for (const [name, color] of Object.entries(maps)) {
-			this.files.set(`rock_${name}_1k.jpg`, await makePicture(color).jpeg().toBuffer());
-			this.files.set(`rock_${name}_2k.jpg`, await makePicture(color, 128).jpeg().toBuffer());
+			this.files.set(`rock_${name}_1k.jpg`, await makeImage(color).jpeg().toBuffer());
+			this.files.set(`rock_${name}_2k.jpg`, await makeImage(color, 128).jpeg().toBuffer());
 		}
-		const bricks = await makePicture("#a04020").png().toBuffer();
+		const bricks = await makeImage("#a04020").png().toBuffer();
 		this.files.set("bricks.png", bricks);
-		this.files.set("chair.png", await makePicture("#604020", 256).png().toBuffer());
+		this.files.set("chair.png", await makeImage("#604020", 256).png().toBuffer());
 		this.files.set("Bricks076C_1K-PNG.zip", makeZip([{ name: "Bricks076C_1K-PNG_Color.png", data: bricks }]));
 		this.files.set("evening_sky_1k.hdr", Buffer.from(makeHdr(64, 32, paintSky)));
 		this.files.set("evening_sky_1k.exr", Buffer.from(makeExr(64, 32, paintSky)));
-		const { gltf, bin, picture } = spreadModel("armchair", "textures/armchair_diff.png");
+		const { gltf, bin, picture: image } = spreadModel("armchair", "textures/armchair_diff.png");
 		this.files.set("armchair.gltf", gltf);
 		this.files.set("armchair.bin", bin);
-		this.files.set("armchair_diff.png", picture);
+		this.files.set("armchair_diff.png", image);
 		const scene = spreadModel("scene", "textures/wood_baseColor.png");
 		const archived = { "scene.gltf": scene.gltf, "scene.bin": scene.bin, "textures/wood_baseColor.png": scene.picture };
 		this.files.set("chair.zip", makeZip(Object.entries(archived).map(([name, data]) => ({ name, data }))));
@@ -152,7 +152,7 @@ export class Marketplaces {
 	/** What a request would bring, without asking. */
 	read(url: string): unknown {
 		const { pathname, searchParams } = new URL(url);
-		const content = this._getContent(pathname, searchParams);
+		const content = this.getContent(pathname, searchParams);
 		if (!content) {
 			throw new Error("answered 404");
 		}
@@ -160,28 +160,28 @@ export class Marketplaces {
 	}
 
 	stop(): void {
-		this._server.close();
-		this._server.closeAllConnections();
+		this.server.close();
+		this.server.closeAllConnections();
 	}
 
 	/** From now on, until `mend`. */
 	spoil(path: string, fault: Fault): void {
-		this._faults.set(path, fault);
+		this.faults.set(path, fault);
 	}
 
 	mend(): void {
-		this._faults.clear();
+		this.faults.clear();
 	}
 
 	/** Links of earlier answers lead nowhere any more. */
 	expireLinks(): void {
-		this._oldestSignature = ++this._signature;
+		this.oldestSignature = ++this.signature;
 	}
 
-	private _answer(request: IncomingMessage, response: ServerResponse): void {
+	private answer(request: IncomingMessage, response: ServerResponse): void {
 		const { method, url = "/", headers } = request;
 		this.requests.push(`${method} ${url}`);
-		const { pathname, searchParams } = new URL(url, this.address);
+		const { pathname, searchParams } = new URL(url, this.url);
 		const keys = knownKeys.find(([path]) => path.test(pathname))?.[1] ?? [];
 		const isOwnBrowser = pathname.startsWith("/oauth2/") || pathname === "/favicon.ico";
 		const wantsToken = pathname.endsWith("/download");
@@ -193,18 +193,18 @@ export class Marketplaces {
 		}
 		this.complaints.push(...[...searchParams.keys()].filter((key) => !keys.includes(key)).map((key) => `${url} has the key "${key}"`));
 
-		const content = this._getContent(pathname, searchParams);
-		const fault = this._faults.get(pathname);
+		const content = this.getContent(pathname, searchParams);
+		const fault = this.faults.get(pathname);
 		if (typeof fault === "number") {
 			response.writeHead(fault).end();
 		} else if (fault !== undefined) {
 			(typeof fault === "string" ? faults[fault] : fault)(response, content ?? Buffer.alloc(1000, " "));
 		} else if (wantsToken && headers.authorization !== `Bearer ${this.token}`) {
 			response.writeHead(401).end();
-		} else if (searchParams.has("signature") && Number(searchParams.get("signature")) < this._oldestSignature) {
+		} else if (searchParams.has("signature") && Number(searchParams.get("signature")) < this.oldestSignature) {
 			response.writeHead(403).end();
 		} else if (pathname.startsWith("/get/")) {
-			response.writeHead(302, { Location: `http://localhost:${this._port}${url.replace("/get/", "/files/")}` }).end();
+			response.writeHead(302, { Location: `http://localhost:${this.port}${url.replace("/get/", "/files/")}` }).end();
 		} else if (content) {
 			response.writeHead(200, { "Content-Length": content.length }).end(content);
 		} else {
@@ -212,9 +212,9 @@ export class Marketplaces {
 		}
 	}
 
-	private _getContent(path: string, query: URLSearchParams): Buffer | undefined {
+	private getContent(path: string, query: URLSearchParams): Buffer | undefined {
 		if (path === "/oauth2/authorize/") {
-			return Buffer.from(this._makeSignInPage(query));
+			return Buffer.from(this.makeSignInPage(query));
 		}
 		const [, place, name = ""] = /^\/(files|get|asset_img\/thumbs)\/(.+)$/.exec(path) ?? [];
 		if (place === "asset_img/thumbs") {
@@ -222,14 +222,14 @@ export class Marketplaces {
 		}
 		// Of the services one has its lists of files in a folder of that name.
 		const asked =
-			this._answers[path] ?? this._answers[`${path}?t=${query.get("t")}`] ?? this._answers[`${path}?attribute=${query.get("attribute")}`];
-		return asked ? Buffer.from(JSON.stringify(asked, (key, value) => this._complete(key, value))) : this.files.get(name);
+			this.answers[path] ?? this.answers[`${path}?t=${query.get("t")}`] ?? this.answers[`${path}?attribute=${query.get("attribute")}`];
+		return asked ? Buffer.from(JSON.stringify(asked, (key, value) => this.complete(key, value))) : this.files.get(name);
 	}
 
-	private _complete(_key: string, value: unknown): unknown {
+	private complete(_key: string, value: unknown): unknown {
 		const record = value as { url?: string; size?: unknown; md5?: unknown } | null;
-		if (typeof value === "string" && value.startsWith(`${this.address}/get/`) && !value.includes("?")) {
-			return `${value}?signature=${this._signature}`;
+		if (typeof value === "string" && value.startsWith(`${this.url}/get/`) && !value.includes("?")) {
+			return `${value}?signature=${this.signature}`;
 		}
 		const content = record?.url && this.files.get(record.url.split("/").at(-1)!);
 		if (!content) {
@@ -245,7 +245,7 @@ export class Marketplaces {
 		return completed;
 	}
 
-	private _makeSignInPage(query: URLSearchParams): string {
+	private makeSignInPage(query: URLSearchParams): string {
 		const back = query.get("redirect_uri");
 		const state = encodeURIComponent(query.get("state") ?? "");
 		return `<!doctype html><title>Sign in</title>

@@ -60,8 +60,8 @@ const edits = {
 	pasteTransform: (_, node, other) => other && pasteTransform(other, node),
 	clone: ({ editor }, node, _, share) => cloneObject(editor, node, { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
 	instance: ({ editor }, node) => isMesh(node) && createInstance(editor, node),
-	addTrack: (_, node, __, isTurn) => {
-		const path = isTurn ? "rotation" : "position";
+	addTrack: (_, node, __, isRotation) => {
+		const path = isRotation ? "rotation" : "position";
 		return path in node && addTrack(node, path);
 	},
 	removeTrack: (_, node) => node.animations[0] && removeTrack(node, node.animations[0]),

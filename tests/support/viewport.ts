@@ -47,7 +47,7 @@ export class Viewport {
 	}
 
 	/** The position on the page of a point of the scene. */
-	async place(point: Point): Promise<{ x: number; y: number }> {
+	async toPage(point: Point): Promise<{ x: number; y: number }> {
 		return this.editor.evaluate(({ layout: { preview } }, [x, y, z]) => {
 			const { m } = preview.scene!.activeCamera!.getTransformationMatrix();
 			const [right, up, depth] = [0, 1, 3].map((at) => x * m[at]! + y * m[at + 4]! + z * m[at + 8]! + m[at + 12]!) as Point;
@@ -69,7 +69,7 @@ export class Viewport {
 
 	/** Pulls from one point of the scene to another, as they are seen. */
 	async drag(from: Point, to: Point): Promise<void> {
-		await this.window.drag(await this.place(from), await this.place(to));
+		await this.window.drag(await this.toPage(from), await this.toPage(to));
 		await this.drawn(1);
 	}
 
@@ -79,7 +79,7 @@ export class Viewport {
 	}
 
 	async dropAssetsWith(keys: { shiftKey?: boolean }, point: Point, ...files: string[]): Promise<void> {
-		const place = await this.place(point);
+		const place = await this.toPage(point);
 		await this.editor.evaluate(
 			({ layout: { preview } }, { x, y, files, keys }) => {
 				const dataTransfer = new DataTransfer();
@@ -116,7 +116,7 @@ export class Viewport {
 
 	/** The same without a wait for frames, which brings some. */
 	async colorNow(point: Point): Promise<[red: number, green: number, blue: number]> {
-		const { x, y } = await this.place(point);
+		const { x, y } = await this.toPage(point);
 		const picture = await this.window.page.screenshot({
 			clip: { x: Math.floor(x), y: Math.floor(y), width: 1, height: 1 },
 			...withoutToolbar,

@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url";
 import type { Locator, Page } from "playwright-core";
 import type { TestApplication } from "./application.ts";
 
-const pictures = fileURLToPath(new URL("../results", import.meta.url));
+const screenshots = fileURLToPath(new URL("../results", import.meta.url));
 
 /** A visible text, a position in the window, or any locator of `editor.page`. */
 export type Target = string | Locator | { x: number; y: number };
@@ -177,7 +177,7 @@ export class TestWindow {
 	 * machine this one may have gone before anybody looks.
 	 */
 	async tells(text: string | RegExp, act: () => Promise<unknown>): Promise<void> {
-		const news = await this.page.evaluateHandle((text) => {
+		const broadcast = await this.page.evaluateHandle((text) => {
 			const isMeant = (told: string) => (typeof text === "string" ? told === text : text.test(told));
 			const known = new Map<Element, string>();
 			/** Whether a notice says it that did not when it was looked at last. */
@@ -203,7 +203,7 @@ export class TestWindow {
 			return { isTold };
 		}, text);
 		await act();
-		const isTold = await Promise.race([news.evaluate(({ isTold }) => isTold), setTimeout(60_000, false, { ref: false })]);
+		const isTold = await Promise.race([broadcast.evaluate(({ isTold }) => isTold), setTimeout(60_000, false, { ref: false })]);
 		if (!isTold) {
 			throw new Error(`No notice told: ${text}`);
 		}
@@ -267,8 +267,8 @@ export class TestWindow {
 
 	/** Into tests/results. Answers the screenshot's path. */
 	async screenshot(name: string): Promise<string> {
-		mkdirSync(pictures, { recursive: true });
-		const path = join(pictures, `${name}.png`);
+		mkdirSync(screenshots, { recursive: true });
+		const path = join(screenshots, `${name}.png`);
 		await this.page.screenshot({ path });
 		return path;
 	}

@@ -242,7 +242,7 @@ test.each([
 	};
 	const usual = await visitAll(signedIn(note), id, filters);
 	expect(usual.files.length).toBeGreaterThan(0);
-	const isUrl = (value: unknown) => value === undefined || String(value).startsWith(services.address);
+	const isUrl = (value: unknown) => value === undefined || String(value).startsWith(services.url);
 	let failures = 0;
 	for (const url of asked) {
 		const answer = services.read(url);

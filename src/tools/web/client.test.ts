@@ -14,7 +14,7 @@ afterAll(() => services.stop());
 const limits = { silenceTimeout: 300, maxAnswerSize: 100_000, maxFileSize: 100_000 };
 const answer = "/info/rock_floor";
 const imagePath = "/files/rock_ao_1k.jpg";
-const urlOf = (path: string) => `${services.address}${path}?signature=5`;
+const urlOf = (path: string) => `${services.url}${path}?signature=5`;
 
 test.each<[Fault, RegExp]>([
 	["silent", /^127.0.0.1 has sent nothing for 0.3 s$/],
@@ -36,7 +36,7 @@ test.each<[Fault, RegExp]>([
 	const path = join(mkdtempSync(join(tmpdir(), "web-")), "ao.jpg");
 	const file = { url: urlOf(imagePath), path, md5: "0".repeat(32) };
 	for (const ask of [
-		() => getJson({ url: `${services.address}${answer}` }, undefined, limits),
+		() => getJson({ url: `${services.url}${answer}` }, undefined, limits),
 		() => download(file, () => {}, undefined, limits),
 	]) {
 		const error = (await ask().catch((error: Error) => error)) as Error;
@@ -47,7 +47,7 @@ test.each<[Fault, RegExp]>([
 
 test("a slow answer is none that has stopped", async () => {
 	services.spoil(answer, "trickling");
-	expect(await getJson({ url: `${services.address}${answer}` }, undefined, limits)).toMatchObject({ name: "Rock Floor" });
+	expect(await getJson({ url: `${services.url}${answer}` }, undefined, limits)).toMatchObject({ name: "Rock Floor" });
 });
 
 test("no network is told as such", async () => {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { FileReading, NullEngine, type PlainRecord, Scene, SoundState } from "korvale";
 import { type Cinematic, generateCinematicAnimationGroup, getPlacedSound, loadScene } from "korvale-editor-tools";
 import { afterEach, expect, test, vi } from "vitest";
-import { harbour, prepareForFilm, readFilmed } from "../../../../tests/support/film.ts";
+import { harbour, prepareForCinematic, readAnimated } from "../../../../tests/support/cinematic.ts";
 import { createScene, openScene, project, scenePath, startWithSceneFolder } from "../../../../tests/support/scene-folder.ts";
 import type { SoundNode } from "../../../kinds/sound/sound-node.ts";
 import { exportProject } from "../../../project/export/export.ts";
@@ -46,7 +46,7 @@ async function playGame() {
 	for (let frame = 0; frame < 300; frame++) {
 		scene.render();
 		if (frames.includes(frame)) {
-			pictures[frame] = { ...readFilmed(scene), volume: Math.round(sound.volume * 1000) };
+			pictures[frame] = { ...readAnimated(scene), volume: Math.round(sound.volume * 1000) };
 		}
 	}
 	expect([heard, sound.state]).toEqual([["my-event"], SoundState.Started]);
@@ -57,7 +57,7 @@ async function playGame() {
 
 test("a film is the same in the editor, in an exported scene and in a packed project, which do without what games don't have", async () => {
 	const first = await createScene();
-	prepareForFilm(first.editor);
+	prepareForCinematic(first.editor);
 	projectConfiguration.path = join(project(), "project.kvleditor");
 	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
 	await mkdir(join(project(), "src"));
@@ -84,7 +84,7 @@ test("a film is the same in the editor, in an exported scene and in a packed pro
 	const edited = Object.fromEntries(
 		frames.map((frame) => {
 			session.setCurrentTime(frame);
-			return [frame, { ...readFilmed(scene), volume: Math.round(wind.volume * 1000) }];
+			return [frame, { ...readAnimated(scene), volume: Math.round(wind.volume * 1000) }];
 		}),
 	);
 	session.close();

@@ -1,8 +1,8 @@
 import type { Node, Scene, TransformNode } from "korvale";
 import { type CinematicTrack, getCinematicValues } from "korvale-editor-tools";
 import { expect, test, vi } from "vitest";
+import { harbour, prepareForCinematic } from "../../../../tests/support/cinematic.ts";
 import { buildEveryKind } from "../../../../tests/support/every-kind.ts";
-import { harbour, prepareForFilm } from "../../../../tests/support/film.ts";
 import { createRandom, editAtRandom, getSceneNodes, type Random } from "../../../../tests/support/random-edits.ts";
 import { createSelectingEditor, type SelectingEditor } from "../../../../tests/support/selecting-editor.ts";
 import { isArcRotateCamera, isEditorCamera } from "../../../tools/guards/nodes.ts";
@@ -144,7 +144,7 @@ test.each<[string, number, typeof edits, (session: CinematicSession) => unknown]
 	const window = createSelectingEditor();
 	const { editor, scene } = window;
 	await buildEveryKind(scene, editor.layout.preview.clusteredLightContainer!);
-	prepareForFilm(editor);
+	prepareForCinematic(editor);
 	const rest = readScene(window);
 	for (let seed = 1; seed <= seeds; seed++) {
 		clearUndoRedo();

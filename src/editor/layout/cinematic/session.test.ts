@@ -13,7 +13,7 @@ import {
 } from "korvale";
 import type { CinematicTrack } from "korvale-editor-tools";
 import { beforeEach, expect, test, vi } from "vitest";
-import { harbour, prepareForFilm, readFilmed } from "../../../../tests/support/film.ts";
+import { harbour, prepareForCinematic, readAnimated } from "../../../../tests/support/cinematic.ts";
 import { compare, createScene, project, readFolder, scenePath, startWithSceneFolder } from "../../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../../tests/support/selecting-editor.ts";
 import { createBody } from "../../../kinds/mesh/body.ts";
@@ -68,10 +68,10 @@ function run(scene: Scene, frames: number): void {
 async function openHarbour() {
 	const window = await createScene();
 	const { editor, scene } = window;
-	prepareForFilm(editor);
+	prepareForCinematic(editor);
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	tellSceneIsRead(editor);
-	return { ...window, session: openCinematic(editor, harbour), saved: await readFolder(), rest: readFilmed(scene) };
+	return { ...window, session: openCinematic(editor, harbour), saved: await readFolder(), rest: readAnimated(scene) };
 }
 
 test("a frame is a frame: sought from either side, played from anywhere, or rendered", async () => {
@@ -79,7 +79,7 @@ test("a frame is a frame: sought from either side, played from anywhere, or rend
 	const frames = [0, 30, 59, 60, 99, 120, 149, 150, 151, 200, 230, 260, 300];
 	const seek = (frame: number) => {
 		session.setCurrentTime(frame);
-		return readFilmed(scene);
+		return readAnimated(scene);
 	};
 	const frameValues = new Map(frames.map((frame) => [frame, seek(frame)]));
 	expect(new Set([...frameValues.values()].map((values) => JSON.stringify(values))).size).toBe(frames.length);
@@ -92,7 +92,7 @@ test("a frame is a frame: sought from either side, played from anywhere, or rend
 		for (let frame = start; frame <= 300; frame++) {
 			run(scene, 1);
 			if (frames.includes(frame)) {
-				expect(readFilmed(scene), `played from ${start} to ${frame}`).toEqual(frameValues.get(frame));
+				expect(readAnimated(scene), `played from ${start} to ${frame}`).toEqual(frameValues.get(frame));
 			}
 		}
 		session.stop();
@@ -103,11 +103,11 @@ test("a frame is a frame: sought from either side, played from anywhere, or rend
 		show(frame);
 		run(scene, 1);
 		if (frames.includes(frame)) {
-			expect(readFilmed(scene), `rendered at ${frame}`).toEqual(frameValues.get(frame));
+			expect(readAnimated(scene), `rendered at ${frame}`).toEqual(frameValues.get(frame));
 		}
 	}
 	session.preview.endRendering();
-	expect(readFilmed(scene)).toEqual(seek(100));
+	expect(readAnimated(scene)).toEqual(seek(100));
 	session.close();
 });
 
@@ -118,16 +118,16 @@ test("who saves the scene while a video is drawn finds it at rest, and the video
 		show(frame);
 		run(scene, 1);
 	}
-	const shown = readFilmed(scene);
+	const shown = readAnimated(scene);
 	expect(shown).not.toEqual(rest);
 	const saving = saveScene(editor, project(), scenePath());
-	expect([session.preview.isHeldBack, readFilmed(scene)]).toEqual([true, rest]);
+	expect([session.preview.isHeldBack, readAnimated(scene)]).toEqual([true, rest]);
 	expect(await saving).toBe(true);
 	expect(await readFolder()).toEqual(saved);
 	tellSceneIsRead(editor);
-	expect([session.preview.isHeldBack, readFilmed(scene)]).toEqual([false, shown]);
+	expect([session.preview.isHeldBack, readAnimated(scene)]).toEqual([false, shown]);
 	session.preview.endRendering();
-	expect(readFilmed(scene)).toEqual(rest);
+	expect(readAnimated(scene)).toEqual(rest);
 	session.close();
 });
 
@@ -142,21 +142,21 @@ test("a film plays until its slowest group is through, as in a game", async () =
 
 test("who reads the scene at rest finds it as the user has left it, and the film goes on", async () => {
 	const { scene, session, rest } = await openHarbour();
-	const readRest = () => readWithoutPreview(() => readFilmed(scene));
+	const readRest = () => readWithoutPreview(() => readAnimated(scene));
 	session.setCurrentTime(120);
-	const values = readFilmed(scene);
+	const values = readAnimated(scene);
 	expect(readRest()).toEqual(rest);
-	expect(readFilmed(scene)).toEqual(values);
+	expect(readAnimated(scene)).toEqual(values);
 	session.play();
 	run(scene, 30);
-	const moment = readFilmed(scene);
+	const moment = readAnimated(scene);
 	expect(session.shownTime - session.currentTime).toBeCloseTo(30, -1);
 	expect(readRest()).toEqual(rest);
-	expect(readFilmed(scene)).toEqual(moment);
+	expect(readAnimated(scene)).toEqual(moment);
 	session.stop();
-	expect(readFilmed(scene)).toEqual(values);
+	expect(readAnimated(scene)).toEqual(values);
 	session.close();
-	expect(readFilmed(scene)).toEqual(rest);
+	expect(readAnimated(scene)).toEqual(rest);
 });
 
 test("ten films are played and scrubbed, and no file of the scene has changed", async () => {
@@ -181,9 +181,9 @@ test("ten films are played and scrubbed, and no file of the scene has changed", 
 		cinematic.setCurrentTime(round * 30);
 		expect(wind.volume).not.toBe(0.3);
 		expect(compare(louder, await save())).toEqual([]);
-		expect(readFilmed(scene)).not.toEqual(rest);
+		expect(readAnimated(scene)).not.toEqual(rest);
 		cinematic.close();
-		expect([readFilmed(scene), wind.volume]).toEqual([rest, 0.3]);
+		expect([readAnimated(scene), wind.volume]).toEqual([rest, 0.3]);
 		cinematic = openCinematic(editor, harbour);
 	}
 	cinematic.close();

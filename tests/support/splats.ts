@@ -5,18 +5,18 @@ import { crc32, gzipSync } from "node:zlib";
 import sharp from "sharp";
 
 interface Spot {
-	place: [x: number, y: number, z: number];
+	position: [x: number, y: number, z: number];
 	sizes: [number, number, number];
 	color: [red: number, green: number, blue: number];
 	/** w first. */
-	turn: [number, number, number, number];
+	rotation: [number, number, number, number];
 }
 
 const lean = Math.PI / 8;
-export const capture: Spot[] = [
-	{ place: [0, 0, 0], sizes: [0.1, 0.1, 0.1], color: [1, 0, 0], turn: [1, 0, 0, 0] },
-	{ place: [0.5, 0, 0.25], sizes: [0.1, 0.1, 0.1], color: [0, 1, 0], turn: [1, 0, 0, 0] },
-	{ place: [0, -0.75, 0], sizes: [0.2, 0.02, 0.02], color: [0, 0, 1], turn: [Math.cos(lean), 0, 0, -Math.sin(lean)] },
+export const spots: Spot[] = [
+	{ position: [0, 0, 0], sizes: [0.1, 0.1, 0.1], color: [1, 0, 0], rotation: [1, 0, 0, 0] },
+	{ position: [0.5, 0, 0.25], sizes: [0.1, 0.1, 0.1], color: [0, 1, 0], rotation: [1, 0, 0, 0] },
+	{ position: [0, -0.75, 0], sizes: [0.2, 0.02, 0.02], color: [0, 0, 1], rotation: [Math.cos(lean), 0, 0, -Math.sin(lean)] },
 ];
 
 const opacity = 0.98;
@@ -29,7 +29,7 @@ export const harmonics = [
 const toHarmonic = (value: number) => (value - 0.5) / 0.282_094_79;
 const float = (...values: number[]) => Buffer.from(Float32Array.from(values).buffer);
 
-export function captureAsPly(): Buffer {
+export function splatsAsPly(): Buffer {
 	const names = [
 		"x",
 		"y",
@@ -50,10 +50,10 @@ export function captureAsPly(): Buffer {
 		"rot_2",
 		"rot_3",
 	];
-	const header = `ply\nformat binary_little_endian 1.0\nelement vertex ${capture.length}\n${names.map((name) => `property float ${name}\n`).join("")}end_header\n`;
-	const rows = capture.map(({ place, sizes, color, turn }) =>
+	const header = `ply\nformat binary_little_endian 1.0\nelement vertex ${spots.length}\n${names.map((name) => `property float ${name}\n`).join("")}end_header\n`;
+	const rows = spots.map(({ position, sizes, color, rotation }) =>
 		float(
-			...place,
+			...position,
 			0,
 			0,
 			0,
@@ -61,34 +61,34 @@ export function captureAsPly(): Buffer {
 			...[0, 1, 2].flatMap((channel) => harmonics.map((colors) => colors[channel]!)),
 			Math.log(opacity / (1 - opacity)),
 			...sizes.map(Math.log),
-			...turn,
+			...rotation,
 		),
 	);
 	return Buffer.concat([Buffer.from(header), ...rows]);
 }
 
-export function captureAsSplat(): Buffer {
+export function splatsAsSplat(): Buffer {
 	return Buffer.concat(
-		capture.flatMap(({ place, sizes, color, turn }) => [
-			float(...place, ...sizes),
+		spots.flatMap(({ position, sizes, color, rotation }) => [
+			float(...position, ...sizes),
 			Buffer.from([...color, opacity].map((value) => Math.round(value * 255))),
-			Buffer.from(turn.map((value) => Math.min(255, Math.round(value * 128 + 128)))),
+			Buffer.from(rotation.map((value) => Math.min(255, Math.round(value * 128 + 128)))),
 		]),
 	);
 }
 
 /** Here y runs up and z back. */
-export function captureAsSpz(): Buffer {
+export function splatsAsSpz(): Buffer {
 	const header = Buffer.alloc(16);
 	header.writeUInt32LE(0x5053474e, 0);
 	header.writeUInt32LE(2, 4);
-	header.writeUInt32LE(capture.length, 8);
+	header.writeUInt32LE(spots.length, 8);
 	header[12] = 1;
 	header[13] = 12;
 	const bytes = (read: (spot: Spot) => number[]) =>
-		Buffer.from(capture.flatMap(read).map((value) => Math.min(255, Math.max(0, Math.round(value)))));
-	const places = Buffer.concat(
-		capture.flatMap(({ place: [x, y, z] }) =>
+		Buffer.from(spots.flatMap(read).map((value) => Math.min(255, Math.max(0, Math.round(value)))));
+	const positions = Buffer.concat(
+		spots.flatMap(({ position: [x, y, z] }) =>
 			[x, -y, -z].map((value) => {
 				const packed = Buffer.alloc(4);
 				packed.writeInt32LE(Math.round(value * 4096));
@@ -99,11 +99,11 @@ export function captureAsSpz(): Buffer {
 	return gzipSync(
 		Buffer.concat([
 			header,
-			places,
+			positions,
 			bytes(() => [opacity * 255]),
 			bytes(({ color }) => color.map((value) => (toHarmonic(value) * 0.15 + 0.5) * 255)),
 			bytes(({ sizes }) => sizes.map((value) => (Math.log(value) + 10) * 16)),
-			bytes(({ turn: [, x, y, z] }) => [x, -y, -z].map((value) => (value + 1) * 127.5)),
+			bytes(({ rotation: [, x, y, z] }) => [x, -y, -z].map((value) => (value + 1) * 127.5)),
 			bytes(() => harmonics.flatMap((colors, axis) => colors.map((value) => (axis === 2 ? value : -value) * 128 + 128))),
 		]),
 	);
@@ -134,18 +134,18 @@ function zip(files: Record<string, Buffer>): Buffer {
 	return Buffer.concat([...parts, ...directory, end]);
 }
 
-export async function captureAsSog(): Promise<Buffer> {
-	const picture = (read: (spot: Spot) => number[]) =>
-		sharp(Buffer.from(capture.flatMap(read).map(Math.round)), { raw: { width: capture.length, height: 1, channels: 4 } })
+export async function splatsAsSog(): Promise<Buffer> {
+	const encode = (read: (spot: Spot) => number[]) =>
+		sharp(Buffer.from(spots.flatMap(read).map(Math.round)), { raw: { width: spots.length, height: 1, channels: 4 } })
 			.webp({ lossless: true })
 			.toBuffer();
 	const shorten = (value: number) => Math.sign(value) * Math.log(Math.abs(value) + 1);
 	const place = (value: number) => Math.round(((shorten(value) + 1) / 2) * 65_535);
-	const sizes = [...new Set(capture.flatMap((spot) => spot.sizes))].map(Math.log);
+	const sizes = [...new Set(spots.flatMap((spot) => spot.sizes))].map(Math.log);
 	const colors = [0, 1].map(toHarmonic);
 	const meta = {
 		version: 2,
-		count: capture.length,
+		count: spots.length,
 		means: { mins: [-1, -1, -1], maxs: [1, 1, 1], files: ["means_l.webp", "means_u.webp"] },
 		scales: { codebook: sizes, files: ["scales.webp"] },
 		quats: { files: ["quats.webp"] },
@@ -153,11 +153,11 @@ export async function captureAsSog(): Promise<Buffer> {
 	};
 	return zip({
 		"meta.json": Buffer.from(JSON.stringify(meta)),
-		"means_l.webp": await picture((spot) => [...spot.place.map((value) => place(value) & 255), 255]),
-		"means_u.webp": await picture((spot) => [...spot.place.map((value) => place(value) >> 8), 255]),
-		"scales.webp": await picture((spot) => [...spot.sizes.map((value) => sizes.indexOf(Math.log(value))), 255]),
+		"means_l.webp": await encode((spot) => [...spot.position.map((value) => place(value) & 255), 255]),
+		"means_u.webp": await encode((spot) => [...spot.position.map((value) => place(value) >> 8), 255]),
+		"scales.webp": await encode((spot) => [...spot.sizes.map((value) => sizes.indexOf(Math.log(value))), 255]),
 		// The first part is the largest in all of them.
-		"quats.webp": await picture(({ turn: [, ...others] }) => [...others.map((value) => (value / Math.SQRT2 + 0.5) * 255), 252]),
-		"sh0.webp": await picture(({ color }) => [...color, opacity * 255]),
+		"quats.webp": await encode(({ rotation: [, ...others] }) => [...others.map((value) => (value / Math.SQRT2 + 0.5) * 255), 252]),
+		"sh0.webp": await encode(({ color }) => [...color, opacity * 255]),
 	});
 }

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openTestPage, type TestPage } from "../../../tests/support/test-page.ts";
-import type { ModelName } from "./pictures.page.ts";
+import type { ModelName } from "./images.page.ts";
 
-let page: TestPage<typeof import("./pictures.page.ts")>;
+let page: TestPage<typeof import("./images.page.ts")>;
 beforeAll(async () => {
-	page = await openTestPage("src/loader/left-handed/pictures.page.ts");
+	page = await openTestPage("src/loader/left-handed/images.page.ts");
 });
 afterAll(() => page.close());
 

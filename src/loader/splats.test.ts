@@ -5,9 +5,9 @@ import { join } from "node:path";
 import { FileReading, GaussianSplattingPartProxyMesh, type Matrix, TransformNode, Vector3 } from "korvale";
 import "korvale-loaders";
 import { expect, test, vi } from "vitest";
-import { capture, captureAsPly, captureAsSplat, captureAsSpz, harmonics } from "../../tests/support/captures.ts";
 import { shell } from "../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
+import { harmonics, splatsAsPly, splatsAsSplat, splatsAsSpz, spots } from "../../tests/support/splats.ts";
 import { pasteCopies } from "../editor/edits/paste.ts";
 import { cloneNode } from "../kinds/clone.ts";
 import { exportNodeToPath } from "../project/export/korvale-files.ts";
@@ -31,7 +31,7 @@ FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as Arr
 function describe(part: GaussianSplattingPartProxyMesh) {
 	const bytes = part.baseGaussianSplattingMesh!.splatsData!;
 	const data = new DataView(bytes.buffer, bytes.byteOffset);
-	return capture.map((_, index) => {
+	return spots.map((_, index) => {
 		const at = index * 32;
 		const [x, y, z, size] = [0, 4, 8, 12].map((offset) => data.getFloat32(at + offset, true)) as [number, number, number, number];
 		const [w, i, j, k] = [28, 29, 30, 31].map((offset) => (bytes[at + offset]! - 128) / 128) as [number, number, number, number];
@@ -52,9 +52,9 @@ function describe(part: GaussianSplattingPartProxyMesh) {
 }
 
 test.each([
-	["room.ply", captureAsPly()],
-	["room.splat", captureAsSplat()],
-	["room.spz", captureAsSpz()],
+	["room.ply", splatsAsPly()],
+	["room.splat", splatsAsSplat()],
+	["room.spz", splatsAsSpz()],
 ])("%s stands upright, a hundred times as large", async (name, content) => {
 	writeFileSync(join(folder, name), content);
 	const { editor, scene } = createSceneEditor();
@@ -83,9 +83,9 @@ test.each([
 
 test.each([
 	["points.ply", "ply\nformat binary_little_endian 1.0\nelement vertex 1\nproperty float x\nend_header\n0000", "points or triangles"],
-	["cut.ply", captureAsPly().subarray(0, -40), "cut off"],
-	["cut.splat", captureAsSplat().subarray(0, 40), "cut off"],
-	["cut.spz", captureAsSpz().subarray(0, 40), "damaged"],
+	["cut.ply", splatsAsPly().subarray(0, -40), "cut off"],
+	["cut.splat", splatsAsSplat().subarray(0, 40), "cut off"],
+	["cut.spz", splatsAsSpz().subarray(0, 40), "damaged"],
 ])("%s is refused, and says why", async (name, content, reason) => {
 	writeFileSync(join(folder, name), content);
 	const { editor, scene, lines } = createSceneEditor();
@@ -96,7 +96,7 @@ test.each([
 
 test("a capture goes out with a node, and into games, and comes back with its splats", async () => {
 	const { editor, scene } = createSceneEditor();
-	writeFileSync(join(folder, "room.ply"), captureAsPly());
+	writeFileSync(join(folder, "room.ply"), splatsAsPly());
 	const [part] = (await loadImportedSceneFile(scene, join(folder, "room.ply"), editor))!.meshes as GaussianSplattingPartProxyMesh[];
 	const group = new TransformNode("group", scene);
 	part!.parent = group;
@@ -145,7 +145,7 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 
 test("a capture comes back with its scene, also as the copy of its file; without its splats it is named and stays", async () => {
 	const scenePath = join(folder, "room.scene");
-	writeFileSync(join(folder, "room.ply"), captureAsPly());
+	writeFileSync(join(folder, "room.ply"), splatsAsPly());
 	const { editor, scene } = createSceneEditor();
 	const [part] = (await loadImportedSceneFile(scene, join(folder, "room.ply"), editor))!.meshes as [GaussianSplattingPartProxyMesh];
 	mkdirSync(scenePath);

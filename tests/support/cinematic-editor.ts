@@ -8,7 +8,7 @@ import { Viewport } from "./viewport.ts";
 import type { TestWindow } from "./window.ts";
 
 /** The tab of a cinematic in the project of every kind, and what its user does in it. */
-export class FilmEditor {
+export class CinematicEditor {
 	readonly tab: Locator;
 	readonly browser: AssetsBrowser;
 
@@ -20,12 +20,12 @@ export class FilmEditor {
 		this.browser = new AssetsBrowser(editor);
 	}
 
-	static async open(): Promise<FilmEditor> {
+	static async open(): Promise<CinematicEditor> {
 		const editor = await openFixture("every-kind");
 		const viewport = await Viewport.of(editor);
 		await editor.sees("Scene loaded and editor is ready.");
 		await viewport.editor.evaluate((editor) => editor.setState({ enableExperimentalFeatures: true }));
-		return new FilmEditor(editor, viewport);
+		return new CinematicEditor(editor, viewport);
 	}
 
 	private tabButtons(name: string): Locator {
@@ -33,17 +33,17 @@ export class FilmEditor {
 	}
 
 	showAssets = () => this.tabButtons("Assets Browser").click();
-	showFilm = () => this.tabButtons("Cinematic Editor").click();
+	showCinematic = () => this.tabButtons("Cinematic Editor").click();
 
 	/** Opens a cinematic of these tracks in place of the one before. */
-	async openFilm(name: string, tracks: object[], more: object = {}): Promise<void> {
-		const film = { name, framesPerSecond: 60, outputFramesPerSecond: 60, tracks, ...more };
-		await this.openFile(name, JSON.stringify(film, null, "\t"));
+	async openCinematic(name: string, tracks: object[], more: object = {}): Promise<void> {
+		const cinematic = { name, framesPerSecond: 60, outputFramesPerSecond: 60, tracks, ...more };
+		await this.openFile(name, JSON.stringify(cinematic, null, "\t"));
 		await this.tab.getByRole("row").first().waitFor();
 	}
 
 	async openFile(name: string, text: string): Promise<void> {
-		await this.closeFilm();
+		await this.closeCinematic();
 		writeFileSync(join(this.editor.projectFolder, `assets/${name}.cinematic`), text);
 		await this.showAssets();
 		await this.browser.browse("assets");
@@ -51,7 +51,7 @@ export class FilmEditor {
 	}
 
 	/** Edits that no file has are given up. */
-	async closeFilm(): Promise<void> {
+	async closeCinematic(): Promise<void> {
 		const button = this.tabButtons("Cinematic Editor");
 		if ((await button.count()) === 0) {
 			return;
@@ -91,7 +91,7 @@ export class FilmEditor {
 		return this.viewport.editor.evaluate(({ layout: { preview } }, name) => preview.scene!.getNodeByName(name)!.id, name);
 	}
 
-	async placeOf(name: string): Promise<number> {
+	async positionOf(name: string): Promise<number> {
 		return (await this.viewport.read(name, "position"))[0];
 	}
 }

@@ -54,7 +54,7 @@ export const harbour = {
 };
 
 /** Gives the scene of every kind what the cinematic also moves: an effect of the camera that plays in it, and a morph target. */
-export function prepareForFilm(editor: EditorWindow): AnimationGroup {
+export function prepareForCinematic(editor: EditorWindow): AnimationGroup {
 	const scene = editor.layout.preview.scene!;
 	scene.activeCamera = scene.getCameraById("camera-1");
 	createDefaultRenderingPipeline(editor);
@@ -75,7 +75,7 @@ export function prepareForFilm(editor: EditorWindow): AnimationGroup {
 const round = (value: number) => Math.round(value * 10_000) / 10_000 + 0;
 
 /** All that the cinematic moves, but for the sound: in the editor, in a game, in a video. */
-export function readFilmed(scene: Scene): PlainRecord {
+export function readAnimated(scene: Scene): PlainRecord {
 	const camera = scene.getCameraById("camera-1") as Camera & { position: { asArray(): number[] } };
 	const pipeline = camera.postProcesses.find((effect) => effect.getClassName() === "DefaultRenderingPipeline") as PlainRecord | undefined;
 	const box = scene.getMeshById("box")!;
