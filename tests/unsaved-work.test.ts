@@ -58,6 +58,13 @@ test("keys pressed in other panels leave the selected object of the scene alone,
 	await file.click();
 	await expect.poll(() => getColour(file)).toBe(meant);
 	expect(await getColour(sphere)).not.toBe(meant);
+	// A click beside a dialog is none on what lies below.
+	await editor.click("Edit", "Preferences...");
+	const preferences = page.getByRole("dialog");
+	await preferences.waitFor();
+	await editor.click({ x: 5, y: 600 }, preferences.getByRole("button", { name: "Close" }));
+	await preferences.waitFor({ state: "detached" });
+	expect(await getColour(file)).toBe(meant);
 	await editor.click("Add", "Box Mesh");
 	const box = graph.getByRole("treeitem", { name: "New Box", exact: true });
 	await box.waitFor();

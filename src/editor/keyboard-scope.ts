@@ -24,7 +24,7 @@ export interface KeyboardScope {
 const removalKeys = ["Delete", "Backspace"];
 
 /** Menus and dialogs leave the keyboard where it is: one goes on there afterwards. */
-const layers = "[role=menubar], [role=menu], [role=dialog], [role=alertdialog], [data-radix-popper-content-wrapper]";
+const layers = "[role=menubar], [role=menu], [role=dialog], [role=alertdialog], .dialog-overlay, [data-radix-popper-content-wrapper]";
 
 type GetRoot = () => Element | null;
 

@@ -56,7 +56,7 @@ export function lookForUnsavedWork(): void {
 	timer = setTimeout(updateUnsavedWork, 400);
 }
 
-/** At once, for whoever has left something behind: what replaces it must not seem to be edited. */
+/** At once, for whoever has saved or left something: what is there now must not seem to be edited. */
 export async function updateUnsavedWork(): Promise<void> {
 	const look = ++looks;
 	const found = await findUnsaved([...works]);
@@ -67,7 +67,7 @@ export async function updateUnsavedWork(): Promise<void> {
 }
 
 onEditedObservable.add(lookForUnsavedWork);
-onProjectSavedObservable.add(lookForUnsavedWork);
+onProjectSavedObservable.add(() => void updateUnsavedWork());
 
 async function findUnsaved(asked: readonly UnsavedWork[]): Promise<UnsavedWork[]> {
 	const answers = await Promise.all(asked.map((work) => work.isUnsaved()));

@@ -3,7 +3,8 @@ import { styled } from "./styled.tsx";
 
 // What dialogs of both kinds share: those with a question and those with any content.
 
-export const overlayClasses = "fixed inset-0 z-50 bg-black/45 layer-motion";
+/** `dialog-overlay` tells keyboard-scope.ts that a click beside the dialog is none on what lies below. */
+export const overlayClasses = "dialog-overlay fixed inset-0 z-50 bg-black/45 layer-motion";
 
 export const dialogClasses =
 	"fixed top-1/2 left-1/2 z-50 flex max-h-[95vh] w-full max-w-[min(28rem,95vw)] -translate-x-1/2 -translate-y-1/2 flex-col gap-3 overflow-auto wrap-anywhere rounded-xl border bg-popover p-5 text-popover-foreground shadow-layer outline-none layer-motion";

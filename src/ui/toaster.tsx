@@ -4,7 +4,7 @@ import { SpinnerUIComponent } from "./spinner.tsx";
 
 export { toast };
 
-/** Milliseconds. Whoever looks elsewhere, or reads slowly, must not miss one. */
+/** Milliseconds. Whoever looks elsewhere, or reads slowly, must not miss one. Set in the library itself: many call it without this file. */
 const minErrorTime = 10_000;
 const showError = toast.error;
 toast.error = (message, options) => showError(message, { ...options, duration: Math.max(options?.duration ?? 0, minErrorTime) });

@@ -44,6 +44,7 @@ export async function followRenamedGroups({ layout: { console } }: EditorWindow,
 	for (const path of assets.filter((path) => isAsset(path, "cinematic"))) {
 		try {
 			if (!(await renameIn(path, names))) {
+				console.warn(`An animation group was renamed, and another has its former name. Choose the right one in ${path}.`);
 				left.push(paths.basename(path));
 			}
 		} catch (error) {
@@ -55,8 +56,7 @@ export async function followRenamedGroups({ layout: { console } }: EditorWindow,
 		forgetPreviousNames(group);
 	}
 	if (left.length > 0) {
-		const description = `Other groups are called as a renamed one was. Choose the right ones in ${left.join(", ")}.`;
-		console.warn(`Cinematics may have lost an animation group. ${description}`);
+		const description = `Choose the right ones in ${left.join(", ")}. The console says why.`;
 		toast.warning("Cinematics may have lost an animation group", { description, duration: 10_000 });
 	}
 }

@@ -148,7 +148,7 @@ function EditorAssetsTreeLabel({ browser, node, path }: { browser: EditorAssetsB
 	const [isOver, setOver] = useState(false);
 	if (node.id === "/") {
 		return (
-			<div className="flex items-center gap-1">
+			<div className="flex items-center gap-2">
 				<FolderOpen className="size-4 shrink-0 text-muted-foreground" aria-hidden />
 				{node.name}
 			</div>
