@@ -73,6 +73,18 @@ test("steps of what was closed are passed over, and still tell whether the scene
 	expect(beep).toHaveBeenCalledTimes(2);
 });
 
+test("what was taken back before it was closed doesn't count as an edit once other steps are redone", () => {
+	const source = { isOver: false };
+	registerUndoRedo(entry([], "box"));
+	noteSavedState(getEditState());
+	registerUndoRedo({ ...entry([], "film"), source });
+	undo();
+	source.isOver = true;
+	undo();
+	redo();
+	expect(hasUnsavedEdits()).toBe(false);
+});
+
 test("only the 200 newest edits stay, and those that leave release nothing", () => {
 	const log: string[] = [];
 	for (let count = 0; count <= 200; count++) {

@@ -77,8 +77,11 @@ let otherEdits = 0;
 /** Equal as long as nobody has edited the scene, and again when all of it is undone. */
 export type EditState = readonly [newestStep: object, otherEdits: number];
 
+/** Those of something closed stay so: a redo that passes over them brings nothing back. */
+const undone = new WeakSet<UndoRedoConfiguration>();
+
 export function getEditState(): EditState {
-	const newest = stack.findLast(({ isAside }, index) => index <= cursor && !isAside);
+	const newest = stack.findLast((entry, index) => index <= cursor && !entry.isAside && !undone.has(entry));
 	return [newest ?? beginning, otherEdits];
 }
 
@@ -103,6 +106,7 @@ export const isUndoRedoEnabled = (): boolean => isRecording && !isGameRunning();
 function run(entry: UndoRedoConfiguration, step: "undo" | "redo"): void {
 	onBeforeStepObservable.notify(entry);
 	entry[step]();
+	step === "undo" ? undone.add(entry) : undone.delete(entry);
 }
 
 /** To be called once the history counts the step: a panel that can't show it doesn't undo it. */
@@ -197,7 +201,7 @@ export function redo(): void {
 	}
 	run(entry, "redo");
 	cursor = stack.indexOf(entry);
-	// Nothing has taken back what is passed over: the scene is as it was before the undo.
+	// What is passed over is as it was before the undo.
 	while (stack[cursor + 1]?.source?.isOver) {
 		cursor++;
 	}
