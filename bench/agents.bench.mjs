@@ -1,4 +1,4 @@
-// What coding agents wait for: the list of tools, a thousand boxes by one call, a move in a large scene, a large picture.
+// What coding agents wait for: the list of tools, a thousand boxes by one call, a move in a large scene, a large screenshot.
 import { spawn } from "node:child_process";
 import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -102,12 +102,12 @@ export async function main({ layout: { graph, inspector, preview } }) {
 		},
 	});
 	await graph.refresh();
-	// The first picture with them may be drawn before this moment, or after it.
+	// The first frame with them may be drawn before this moment, or after it.
 	await new Promise(requestAnimationFrame);
 	return performance.now() - start;
 }`;
 
-/** Lets the page note how long the next batch takes there: from its first edit until the picture after the last thing that it does. */
+/** Lets the page note how long the next batch takes there: from its first edit until the frame after the last thing that it does. */
 const noteBatch = `
 import { onEditedObservable } from "korvale-editor";
 

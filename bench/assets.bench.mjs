@@ -31,7 +31,7 @@ async function walkFolders(folder) {
 }
 
 /**
- * Milliseconds of the processor. Whole tasks would count what the browser does for whoever watches it from outside: it hands
+ * Milliseconds of CPU time. Whole tasks would count what the browser does for whoever watches it from outside: it hands
  * every message of the page to them.
  */
 function findLongestScript(events) {

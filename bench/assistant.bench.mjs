@@ -1,4 +1,4 @@
-// The user's agent in its panel: how soon it says something, and what it costs the picture while it works.
+// The user's agent in its panel: how soon it says something, and what it costs each frame while it works.
 import { chmodSync, copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -70,8 +70,8 @@ async function startInPanel() {
 	return performance.now() - start;
 }
 
-/** Runs in the page: milliseconds a picture takes while the camera moves. */
-async function measurePictures(seconds) {
+/** Runs in the page: milliseconds a frame takes while the camera moves. */
+async function measureFrames(seconds) {
 	const { camera, engine } = window.benchEditor.layout.preview;
 	const { frameCount } = engine.renderer;
 	const start = performance.now();
@@ -108,9 +108,9 @@ export default async function benchAssistant(report) {
 		report('from "New conversation" to the agent\'s first line, of the same programs alone', median(inPanel) / median(bare), 2);
 
 		await setTimeout(2000);
-		const silent = await page.evaluate(measurePictures, seconds);
+		const silent = await page.evaluate(measureFrames, seconds);
 		await page.getByTestId("assistant").locator("textarea").press("a");
-		const working = page.evaluate(measurePictures, seconds);
+		const working = page.evaluate(measureFrames, seconds);
 		const assets = join(folder, "project/assets/new");
 		mkdirSync(assets, { recursive: true });
 		for (let index = 0; index < 500; index++) {

@@ -1,4 +1,4 @@
-// What it costs to play a film of many tracks, beside the same animations in a plain group.
+// What it costs to play a cinematic of many tracks, beside the same animations in a plain group.
 import { importTypescript } from "../scripts/run-typescript.mjs";
 
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];

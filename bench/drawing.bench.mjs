@@ -1,4 +1,4 @@
-// What a picture costs the page, against the WebGL library's classic renderer.
+// What a frame costs the main thread, against the WebGL library's classic renderer.
 import { withPage } from "./drawing/with-page.mjs";
 
 const figures = [

@@ -1,4 +1,4 @@
-// How long edits wait for the picture that shows them: in a scene of 5,000 boxes and in one of 50, and beside a link to 10,000
+// How long edits wait for the frame that shows them: in a scene of 5,000 boxes and in one of 50, and beside a link to 10,000
 // meshes and to 50. And how long a link takes to show that its scene was saved, against the opening of that scene.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -16,7 +16,7 @@ const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.le
 function preparePage() {
 	const { engine } = window.benchEditor.layout.preview;
 	window.rest = () => new Promise((resolve) => setTimeout(resolve, 600));
-	/** Milliseconds until the next picture. */
+	/** Milliseconds until the next frame. */
 	window.measure = async (edit) => {
 		const { frameCount } = engine.renderer;
 		const start = performance.now();
@@ -68,7 +68,7 @@ async function measureColors(rounds) {
 	const times = { drags: [], ends: [], repaints: [] };
 	for (let round = 0; round < rounds; round++) {
 		await rest();
-		// The same colour once more would give no picture.
+		// The same colour once more would give no frame.
 		y = 0.7 - y;
 		send(surface, MouseEvent, "mousedown", 0.1);
 		for (let step = 2; step < 6; step++) {
@@ -173,7 +173,7 @@ export default async function benchEdits(report) {
 			await editor.end();
 			editor = undefined;
 		}
-		// Each picture looks through all meshes, whatever was edited. Of a dragged colour there is little else.
+		// Each frame looks through all meshes, whatever was edited. Of a dragged colour there is little else.
 		compare(report, besideLinks, "beside a link to 10,000 meshes against 50", 2);
 	} finally {
 		await editor?.end();

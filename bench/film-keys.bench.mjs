@@ -1,10 +1,10 @@
-// What a new key of a film costs in a large scene: tree, inspector and shadows have no part in it.
+// What a new key of a cinematic costs in a large scene: tree, inspector and shadows have no part in it.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { buildApplication } from "../scripts/build.mjs";
-import { openFilm, openScene, tabOf } from "./application/films.mjs";
+import { openCinematic, openScene, tabOf } from "./application/cinematics.mjs";
 
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
@@ -49,7 +49,7 @@ export default async function benchFilmKeys(report) {
 		try {
 			editor = await openScene(build, folder, count);
 			const { page } = editor;
-			await openFilm(page, 5);
+			await openCinematic(page, 5);
 			times.push(await measureNewKeys(page));
 		} finally {
 			await editor?.end();

@@ -1,16 +1,16 @@
-// The editor of films: what a step of the pointer costs with many tracks, and a video.
+// The editor of cinematics: what a step of the pointer costs with many tracks, and a video.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { buildApplication } from "../scripts/build.mjs";
-import { measureWork, openFilm, openScene, tabOf } from "./application/films.mjs";
+import { measureWork, openCinematic, openScene, tabOf } from "./application/cinematics.mjs";
 
 const videoFrames = 300;
 
 const steps = 40;
 
-/** A pointer that goes to and fro from this place, with the button held. */
+/** A pointer that goes to and fro from this position, with the button held. */
 async function measureDrag(page, session, { x, y }, [right, down]) {
 	const { mouse } = page;
 	await mouse.move(x, y);
@@ -63,7 +63,7 @@ async function measureAlone(count) {
 	const size = [engine.getRenderWidth(), engine.getRenderHeight()];
 	const canvas = engine.getRenderingCanvas();
 	const pixel = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true });
-	const pictures = [];
+	const frames = [];
 	let start = performance.now();
 	for (let frame = 0; frame < count; frame++) {
 		scene.meshes[frame % 10].position.y = frame % 50;
@@ -73,7 +73,7 @@ async function measureAlone(count) {
 		pixel.drawImage(canvas, 0, 0, 1, 1);
 		pixel.getImageData(0, 0, 1, 1);
 		if (frame < 20) {
-			pictures.push(new VideoFrame(canvas, { timestamp: 0 }));
+			frames.push(new VideoFrame(canvas, { timestamp: 0 }));
 		}
 		engine.setSize(...size);
 		await new Promise((resolve) => setTimeout(resolve));
@@ -83,14 +83,14 @@ async function measureAlone(count) {
 	encoder.configure({ codec: "vp09.00.10.08", width: 1280, height: 720, bitrate: 50_000_000, framerate: 60, latencyMode: "quality" });
 	start = performance.now();
 	for (let frame = 0; frame < count; frame++) {
-		const picture = new VideoFrame(pictures[frame % pictures.length], { timestamp: (frame * 1_000_000) / 60 });
-		encoder.encode(picture, { keyFrame: frame % 30 === 0 });
-		picture.close();
+		const videoFrame = new VideoFrame(frames[frame % frames.length], { timestamp: (frame * 1_000_000) / 60 });
+		encoder.encode(videoFrame, { keyFrame: frame % 30 === 0 });
+		videoFrame.close();
 	}
 	await encoder.flush();
 	const encoding = performance.now() - start;
-	for (const picture of pictures) {
-		picture.close();
+	for (const videoFrame of frames) {
+		videoFrame.close();
 	}
 	return { drawing: drawing / 1000, encoding: encoding / 1000 };
 }
@@ -119,9 +119,9 @@ export default async function benchFilms(report) {
 		const { page } = editor;
 		const session = await page.context().newCDPSession(page);
 		await session.send("Performance.enable");
-		await openFilm(page, 200);
+		await openCinematic(page, 200);
 		const many = await measureSteps(page, session);
-		await openFilm(page, 5);
+		await openCinematic(page, 5);
 		const few = await measureSteps(page, session);
 		for (const [name, time] of Object.entries(many)) {
 			report(`a step of the pointer while ${name}, 200 tracks against 5`, time / few[name], 2);

@@ -1,4 +1,4 @@
-// What a page loads until the first picture: the game of a new project, against a plain page of the drawing library.
+// What a page loads until the first frame: the game of a new project, against a plain page with three.js.
 import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
@@ -13,7 +13,7 @@ import { importTypescript } from "../scripts/run-typescript.mjs";
 const rounds = 5;
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
-/** A box with a lamp, as the library's own manual begins. */
+/** A box with a light, as the manual of three.js begins. */
 const plainPage = `
 import { BoxGeometry, DirectionalLight, Mesh, MeshStandardMaterial, PerspectiveCamera, Scene, WebGLRenderer } from "three";
 const renderer = new WebGLRenderer({ canvas: document.querySelector("canvas") });
@@ -63,7 +63,7 @@ function watchDrawing() {
 	for (const name of ["drawArrays", "drawElements", "drawArraysInstanced", "drawElementsInstanced"]) {
 		const draw = WebGL2RenderingContext.prototype[name];
 		WebGL2RenderingContext.prototype[name] = function (...args) {
-			globalThis.firstPicture ??= performance.now();
+			globalThis.firstFrame ??= performance.now();
 			return draw.apply(this, args);
 		};
 	}
@@ -82,7 +82,7 @@ async function measure(browser, root) {
 			const page = await context.newPage();
 			await page.addInitScript(watchDrawing);
 			await page.goto(address);
-			times.push(await (await page.waitForFunction(() => globalThis.firstPicture)).jsonValue());
+			times.push(await (await page.waitForFunction(() => globalThis.firstFrame)).jsonValue());
 			bytes = sent.bytes;
 			await context.close();
 		}

@@ -68,7 +68,7 @@ async function openPlainPage(context, model) {
 	return { page, close };
 }
 
-/** Runs in the page: drops a file onto the viewport, and waits until the scene has its meshes. Drawing stands still. */
+/** Runs in the page: drops a file onto the viewport, and waits until the scene has its meshes. Nothing is drawn meanwhile. */
 async function dropModel({ layout: { preview } }, path) {
 	const { scene, canvas } = preview;
 	const before = scene.meshes.length;
@@ -83,7 +83,7 @@ async function dropModel({ layout: { preview } }, path) {
 		await new Promise((resolve) => setTimeout(resolve, 4));
 	}
 	const to = performance.now();
-	// The tree and the pictures follow.
+	// The tree and the thumbnails follow.
 	await new Promise((resolve) => setTimeout(resolve, 1000));
 	const { name, startTime } = performance.mark(`dropped ${path}`);
 	return { from, to, mark: { name, startTime } };

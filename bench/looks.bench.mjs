@@ -3,7 +3,7 @@ import { withBuiltPage } from "./application/with-built-page.mjs";
 
 const say = (details) => process.env.KORVALE_BENCH_DETAILS && console.log(details);
 
-/** Milliseconds from picture to picture while `act` goes on, and those for which the page's own thread works. */
+/** Milliseconds from frame to frame while `act` goes on, and those for which the main thread works. */
 async function measureFrames(page, session, act) {
 	const read = async () => ({
 		time: (await session.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration").value * 1000,

@@ -1,4 +1,4 @@
-// What a navigation mesh of a large level costs, beside the library's own generator, how long it holds the page up, and what it costs
+// What a navigation mesh of a large level costs, beside Recast's own generator, how long it blocks the main thread, and what it costs
 // to show it.
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { withPage } from "./drawing/with-page.mjs";
@@ -18,21 +18,21 @@ function makeCountry({ MeshBuilder, NullEngine, Scene }, subdivisions) {
 }
 
 export default async function benchNavigation(report) {
-	const { core, generators, generateNavMesh, getWorldTriangles, createNavMeshPicture, ...korvale } =
+	const { core, generators, generateNavMesh, getWorldTriangles, createNavMeshDebugMesh, ...korvale } =
 		await importTypescript("bench/navigation/generator.ts");
 	await core.init();
 	const { scene, ground } = makeCountry(korvale, 707); // a million triangles
 	const library = { ...core, ...generators };
 
-	let [lastBreak, longestTask] = [performance.now(), 0];
+	let [lastBreak, maxTask] = [performance.now(), 0];
 	const look = setInterval(() => {
-		longestTask = Math.max(longestTask, performance.now() - lastBreak);
+		maxTask = Math.max(maxTask, performance.now() - lastBreak);
 		lastBreak = performance.now();
 	});
 	const start = performance.now();
 	const made = await generateNavMesh(library, [ground], parameters, null);
 	const own = performance.now() - start;
-	createNavMeshPicture(library, made.navMesh, scene);
+	createNavMeshDebugMesh(library, made.navMesh, scene);
 	await new Promise((resolve) => setTimeout(resolve));
 	clearInterval(look);
 
@@ -40,7 +40,7 @@ export default async function benchNavigation(report) {
 	const plainStart = performance.now();
 	generators.generateTileCache(positions, indices, parameters).navMesh.destroy();
 	report("a navigation mesh of 1,000,000 triangles, against the library's own generator", own / (performance.now() - plainStart), 0.25);
-	report("the longest task of the page meanwhile, in 150 ms", longestTask / 150, 1);
+	report("the longest task of the page meanwhile, in 150 ms", maxTask / 150, 1);
 
 	const [shownPositions, shownIndices] = core.getNavMeshPositionsAndIndices(made.navMesh);
 	const overlay = { positions: [...shownPositions], indices: [...shownIndices] };

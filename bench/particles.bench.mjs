@@ -1,4 +1,4 @@
-// What a picture full of particles costs the page.
+// What a frame full of particles costs the main thread.
 import { withPage } from "./drawing/with-page.mjs";
 
 const pageScript = `
@@ -70,14 +70,14 @@ const pageScript = `
 		sides[name] ??= await kinds[name]();
 	};
 	window.draw = (name) => sides[name].draw();
-	/** Until the picture is there, so that none is drawn while the next is made. */
+	/** Until the frame is there, so that none is drawn while the next is made. */
 	window.finish = (name) => {
 		const { context } = sides[name];
 		context?.readPixels(0, 0, 1, 1, context.RGBA, context.UNSIGNED_BYTE, new Uint8Array(4));
 	};
 `;
 
-/** Only the time counts that the page's own thread works for a picture: the best round, since others who use the machine slow it down. */
+/** Only the time counts that the main thread works for a frame: the best round, since others who use the machine slow it down. */
 async function compare(page, reference, ours) {
 	const session = await page.context().newCDPSession(page);
 	await session.send("Performance.enable", { timeDomain: "threadTicks" });

@@ -1,4 +1,4 @@
-// What a scene's physics costs on top of the library that moves the bodies, and under an editor, where nothing moves.
+// What a scene's physics costs on top of the physics engine, and under an editor, where nothing moves.
 import { importTypescript } from "../scripts/run-typescript.mjs";
 
 const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
@@ -51,7 +51,7 @@ export default async function benchPhysics(report) {
 	const plain = makeBoxes(false);
 	const times = [[], []];
 	for (let frame = 0; frame < 2000; frame++) {
-		// Whoever comes second finds the processor warm.
+		// Whoever comes second finds the CPU warm.
 		for (const index of frame % 2 ? [0, 1] : [1, 0]) {
 			const { scene } = [edited, plain][index];
 			const before = performance.now();

@@ -42,7 +42,7 @@ async function readAndWrite(assets, target) {
 	await Promise.all(Array.from({ length: 64 }, work));
 }
 
-/** Pictures as photographs are: no two parts alike. */
+/** Images as photographs are: no two parts alike. */
 async function writePictures(folder, count) {
 	await mkdir(folder, { recursive: true });
 	const noise = { type: "gaussian", mean: 128, sigma: 40 };

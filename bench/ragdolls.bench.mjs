@@ -1,4 +1,4 @@
-// What falling characters cost beside the library that moves their bodies, and what it takes to find the bodies of one.
+// What falling characters cost beside the physics engine alone, and what it takes to find the bodies of one.
 import { importTypescript } from "../scripts/run-typescript.mjs";
 
 export default async function benchRagdolls(report) {

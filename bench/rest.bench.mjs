@@ -1,4 +1,4 @@
-// What an open editor costs while nobody touches it, and how long a press or click waits for the picture of the scene.
+// What an open editor costs while nobody touches it, and how long a press or click waits for the next frame of the scene.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -20,7 +20,7 @@ async function measureRest(processId) {
 	return readProcessorTime(processId) - before;
 }
 
-/** Runs in the page: milliseconds from clicks on rows until the page has shown its next picture. */
+/** Runs in the page: milliseconds from clicks on rows until the page has shown its next frame. */
 async function measureClicks(count) {
 	const times = [];
 	for (let click = 0; click < count; click++) {
@@ -59,7 +59,7 @@ function watchOutline() {
 	let start = 0;
 	addEventListener("pointerdown", ({ timeStamp }) => (start = timeStamp), { once: true, capture: true });
 	window.benchOutline = new Promise((resolve) => {
-		engine.views[0].onPicture = () => {
+		engine.views[0].onFrameShown = () => {
 			const [outlined] = selectionOutlineLayer.selection;
 			if (outlined && outlined !== former) {
 				resolve(performance.now() - start);

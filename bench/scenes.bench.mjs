@@ -65,7 +65,7 @@ async function measure(page, start, first, last) {
 
 async function save(page) {
 	const outcome = await measure(page, () => page.keyboard.press("Control+S"), "Saving project", "Project ");
-	// The picture for the dashboard comes after; another save would be refused until then.
+	// The thumbnail for the dashboard comes after; another save would be refused until then.
 	await setTimeout(2500);
 	return outcome;
 }

@@ -1,4 +1,4 @@
-// A model's first picture in the assets browser, against drawing the same file in a new engine of the page.
+// A model's first thumbnail in the assets browser, against drawing the same file in a new engine of the page.
 import { cp } from "node:fs/promises";
 import { join } from "node:path";
 import { withBuiltPage } from "./application/with-built-page.mjs";

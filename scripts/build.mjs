@@ -114,7 +114,7 @@ function writePages(folder) {
 		visit(chunk);
 		const [start] = scripts;
 		const lines = [
-			// Within the page, the first picture needn't wait for them. Scripts that come later look for the links, and load none twice.
+			// Within the page, the first frame needn't wait for them. Scripts that come later look for the links, and load none twice.
 			...[...styles].flatMap((file) => [
 				`<link rel="stylesheet" href="./${file}" disabled />`,
 				`<style>${readFileSync(join(folder, file), "utf8").replaceAll("url(./", `url(./${dirname(file)}/`)}</style>`,

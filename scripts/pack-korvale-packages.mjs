@@ -60,7 +60,7 @@ function rewriteFiles(folder, ending, rewrite) {
 	}
 }
 
-/** The compiler renames what is imported, but not the addresses of workers. */
+/** The compiler renames what is imported, but not the URLs of workers. */
 const renameWorkers = (text) => text.replaceAll(/(new URL\("\.[^"]+)\.ts"/g, '$1.js"');
 
 /** Projects have no types of these packages. The few names of them that ours mention stand for anything. */
@@ -108,7 +108,7 @@ function packIn(name, target) {
  */
 const operations = { "korvale-editor-cli": "src/project/pack/package" };
 
-/** Writes "dist/main.js" and "dist/command.js". They run without any installed package, as long as no picture is worked on. */
+/** Writes "dist/main.js" and "dist/command.js". They run without any installed package, as long as no image is worked on. */
 export async function bundleOperations(name, target) {
 	const folder = operations[name];
 	await build({

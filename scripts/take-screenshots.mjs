@@ -1,5 +1,5 @@
-// `node scripts/take-screenshots.mjs [folder] [name …]`: takes pictures of the panels and the most used dialogs, in both themes and in two
-// sizes of window. Look at them before and after you change how something looks. Without a folder they lie in build/pictures.
+// `node scripts/take-screenshots.mjs [folder] [name …]`: takes screenshots of the panels and the most used dialogs, in both themes and
+// in two sizes of window. Look at them before and after you change how something looks. Without a folder they lie in build/screenshots.
 import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
@@ -52,7 +52,7 @@ async function pressItems(page, items) {
 		await page.getByRole("menu").getByText(item, { exact: true }).click();
 	}
 }
-// On its picture: a double click on the name renames it.
+// On its thumbnail: a double click on the name renames it.
 const openFile = (name) => (page) => page.locator(`[data-selectable-key$="/${name}"]`).dblclick({ position: { x: 48, y: 30 } });
 const showProperty = (title) => (page) =>
 	page
@@ -61,7 +61,7 @@ const showProperty = (title) => (page) =>
 		.first()
 		.evaluate((element) => element.scrollIntoView());
 
-/** Closes whatever the picture shows above the page. */
+/** Closes whatever the screenshot shows above the page. */
 async function leave(page) {
 	await page.keyboard.press("Escape");
 	await page.waitForTimeout(300);
@@ -80,8 +80,8 @@ const isAtRest = (page) =>
 		})
 		.catch(() => {});
 
-/** The name of a picture, what its user does before it, and after it. */
-const pictures = {
+/** The name of a screenshot, what its user does before it, and after it. */
+const screenshots = {
 	template: [["first-scene", press("box")]],
 	"every-kind": [
 		["inspector-mesh", press("Twin")],
@@ -143,7 +143,7 @@ function makeProject(name, folder) {
 	writeFileSync(join(assets, "yellow.material"), JSON.stringify(yellow));
 }
 
-async function takePictures(page, steps, folder) {
+async function takeScreenshots(page, steps, folder) {
 	for (const [name, open, close] of steps.filter(isWanted)) {
 		try {
 			await open(page);
@@ -166,10 +166,10 @@ async function takePictures(page, steps, folder) {
 
 await installMissing({ browser: true });
 const build = process.env.KORVALE_BUILD ?? (await buildApplication());
-const folder = resolve(target ?? join(top, "build/pictures"));
+const folder = resolve(target ?? join(top, "build/screenshots"));
 mkdirSync(folder, { recursive: true });
-for (const [name, steps] of Object.entries(pictures).filter(([, steps]) => steps.some(isWanted))) {
-	const home = mkdtempSync(join(tmpdir(), "korvale-pictures-"));
+for (const [name, steps] of Object.entries(screenshots).filter(([, steps]) => steps.some(isWanted))) {
+	const home = mkdtempSync(join(tmpdir(), "korvale-screenshots-"));
 	makeProject(name, join(home, "project"));
 	const { page, end } = await openEditor(build, home);
 	page.setDefaultTimeout(60_000);
@@ -181,11 +181,11 @@ for (const [name, steps] of Object.entries(pictures).filter(([, steps]) => steps
 		if (name === "dashboard") {
 			await page.goto(page.url().replace(/editor\.html.*/, "dashboard.html"));
 		}
-		await takePictures(page, steps, folder);
+		await takeScreenshots(page, steps, folder);
 	} finally {
 		await end();
 	}
 	rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 }
-console.log(`The pictures lie in ${folder}.`);
+console.log(`The screenshots lie in ${folder}.`);
 process.exit(0);

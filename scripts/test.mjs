@@ -58,17 +58,17 @@ function runTests(filters) {
 }
 
 /**
- * Pages are drawn by the processor. Where others use it too, a picture can come later than a test waits for it. A second
+ * Pages use software rendering. On a busy CPU, a frame can come later than a test waits for it. A second
  * try needs a new application: the first one has stopped anywhere. Where much has failed, it wasn't bad luck.
  */
-const mostSecondTries = 10;
+const maxRetries = 10;
 
 let result = runTests(extra);
 let secondTries = [];
 if (result) {
 	Object.assign(stages, measureStages(result));
 	const failedFiles = listFailedFiles(result);
-	if (process.env.CI && failedFiles.length > 0 && failedFiles.length <= mostSecondTries) {
+	if (process.env.CI && failedFiles.length > 0 && failedFiles.length <= maxRetries) {
 		console.log(`Once more: ${failedFiles.join(", ")}`);
 		const start = Date.now();
 		result = joinTries(result, runTests(failedFiles));

@@ -79,7 +79,7 @@ for (const start of earlyStarts) {
 application.searchPath = completeSearchPath();
 sweepAgentSessions();
 if (!process.env.KORVALE_PROFILE) {
-	// A copy with a profile of its own, as tests start it, must not take the addresses from the user's.
+	// A copy with a profile of its own, as tests start it, must not take over the URL scheme from the user's.
 	registerScheme([process.execPath, process.argv[1]!]).catch((error) =>
 		console.error("The address scheme could not be registered.", error),
 	);

@@ -102,7 +102,7 @@ test("a game looks as its scene does in the editor, from the same camera", async
 	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
 	const look = async () => blur(await canvas.screenshot(withoutToolbar), 64, 32);
 	const compare = (one: number[], other: number[]) => Math.max(...one.map((value, index) => Math.abs(value - other[index]!)));
-	/** Pictures come some time after a change. */
+	/** Frames come some time after a change. */
 	const lookWhenStill = async (previous?: number[]) => {
 		let last: number[] | undefined;
 		const isStill = async () => {

@@ -1,9 +1,9 @@
 import sharp from "sharp";
 
-/** Many parts of a bumpy surface, and pictures for them. */
+/** Many parts of a bumpy surface, and textures for them. */
 export async function makeLargeGlb(megabytes) {
 	const side = 180;
-	const pictures = await Promise.all(
+	const images = await Promise.all(
 		Array.from({ length: 4 }, (_, index) =>
 			sharp({ create: { width: 1536, height: 1536, channels: 3, noise: { type: "gaussian", mean: 90 + index * 20, sigma: 40 } } })
 				.jpeg({ quality: 85 })
@@ -19,9 +19,9 @@ export async function makeLargeGlb(megabytes) {
 		accessors: [],
 		bufferViews: [],
 		buffers: [{ byteLength: 0 }],
-		images: pictures.map((_, bufferView) => ({ bufferView, mimeType: "image/jpeg" })),
-		textures: pictures.map((_, source) => ({ source })),
-		materials: pictures.map((_, index) => ({ pbrMetallicRoughness: { baseColorTexture: { index } } })),
+		images: images.map((_, bufferView) => ({ bufferView, mimeType: "image/jpeg" })),
+		textures: images.map((_, source) => ({ source })),
+		materials: images.map((_, index) => ({ pbrMetallicRoughness: { baseColorTexture: { index } } })),
 	};
 	let length = 0;
 	const addView = (bytes) => {
@@ -35,8 +35,8 @@ export async function makeLargeGlb(megabytes) {
 		json.accessors.push({ bufferView: addView(Buffer.from(array.buffer)), componentType, type, count: array.length / size, ...more });
 		return json.accessors.length - 1;
 	};
-	for (const picture of pictures) {
-		addView(picture);
+	for (const image of images) {
+		addView(image);
 	}
 	const count = side * side;
 	for (let part = 0; length < megabytes * 1024 * 1024; part++) {

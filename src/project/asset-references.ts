@@ -8,7 +8,7 @@ import { type MovedPath, namesMovedPaths } from "./moves/rewrite/replace-paths.t
 export async function findReferencingAssets(projectFolder: string, named: readonly string[]): Promise<string[]> {
 	const present = named.map((path) => paths.relative(projectFolder, path));
 	const isNamed = (path: string) => present.some((name) => path === name || paths.isInside(name, path));
-	// Some may still know by its former name what was moved.
+	// Some may still know by its old name what was moved.
 	const moved = await findMovedPaths(projectFolder);
 	const oldPaths = moved.flatMap(([oldPath, { newRelativePath }]) => (isNamed(newRelativePath) ? [oldPath] : []));
 	// Whoever would have to follow a move of an asset uses it.

@@ -102,7 +102,7 @@ interface CheckedTexture {
 	shown: string;
 	cacheFolder: string;
 	index: Index;
-	/** What PVRTexTool makes for this graphics card; some cards take none of it. */
+	/** What PVRTexTool makes for this GPU; some GPUs take none of it. */
 	format: KtxFormat | undefined;
 }
 

@@ -14,7 +14,7 @@ const nameDraft = (path: string, extension: string) =>
 /** Where something can be put together that will lie at this path. */
 export const getDraftPath = (path: string): string => nameDraft(path, "tmp");
 
-/** Puts a whole draft in the place of what `setAside` takes away. For a moment there is neither. */
+/** Replaces what `setAside` takes away with a whole draft. For a moment there is neither. */
 export async function takePlace(draft: string, path: string, setAside: () => Promise<void>): Promise<void> {
 	const whole = nameDraft(path, "new");
 	await files.rename(draft, whole);

@@ -47,7 +47,7 @@ const maxHistory = 200;
 export const stack: UndoRedoConfiguration[] = [];
 
 export interface AppliedEdit {
-	/** Made by whoever registered it, in the place where it shows: in a field, or with the gizmo. */
+	/** Made by whoever registered it, where it shows: in a field, or with the gizmo. */
 	isShown: boolean;
 	/** Nothing that belongs to the scene has changed. */
 	isAside?: boolean | undefined;

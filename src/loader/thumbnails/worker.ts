@@ -25,7 +25,7 @@ export interface ThumbnailWorkerRequest {
 	id: string;
 	type: "material" | "mesh";
 	absolutePath: string;
-	/** The project's folder, ending in "/". */
+	/** The project's folder, with "/" at its end. */
 	rootUrl: string;
 	serializedOverrideMaterial: PlainRecord | null;
 	serializedEnvironmentTexture: PlainRecord | null;

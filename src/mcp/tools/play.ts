@@ -177,7 +177,7 @@ function getFramedSphere(node: Node): { center: Vector3; radius: number } {
 	return { center: node.computeWorldMatrix(true).getTranslation(), radius: 100 };
 }
 
-/** Until its first frame a game stands still, and that can take longer than the whole watch. */
+/** Until its first frame nothing moves in a game, and that can take longer than the whole watch. */
 async function letRun(editor: Editor, duration: number): Promise<void> {
 	let stood = 0;
 	for (let elapsed = 0; elapsed < duration && isGameRunning(); ) {

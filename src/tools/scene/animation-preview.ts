@@ -39,7 +39,7 @@ export function readWithoutPreview<T>(read: () => T): T {
 /** Told before a preview begins: it takes the values that it finds for the user's. Whoever shows others puts these back now. */
 export const onBeforePreview = new Observable<void>();
 
-/** Some movements have begun or come to their end. */
+/** Some previews have begun or ended. */
 export const onPreviewsChanged = new Observable<void>();
 
 export interface AnimationPreview {

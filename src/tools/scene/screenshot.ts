@@ -35,7 +35,7 @@ function finishEffects(scene: Scene) {
 	scene.isStill = true;
 	while (engine.renderer?.isAccumulating?.(scene) && performance.now() < end) {
 		scene.render();
-		awaitCanvas(engine.getRenderingCanvas()!); // whoever takes a picture has one
+		awaitCanvas(engine.getRenderingCanvas()!); // whoever takes a screenshot has one
 	}
 	scene.isStill = isStill;
 }
@@ -43,7 +43,7 @@ function finishEffects(scene: Scene) {
 /** What shows over a scene only to help edit it: each hides itself, and answers how it comes back. */
 const helpers = new WeakMap<Scene, Set<() => () => void>>();
 
-/** Handles, outlines and overlays that no picture of the scene is to show. Answers how to end that. */
+/** Handles, outlines and overlays that no screenshot of the scene is to show. Answers how to end that. */
 export function leaveOutOfScreenshots(scene: Scene, hide: () => () => void): () => void {
 	const known = helpers.get(scene) ?? new Set();
 	helpers.set(scene, known.add(hide));
@@ -61,7 +61,7 @@ function hideHelpers(scene: Scene): () => void {
 
 /**
  * The scene as the viewport shows it, in the same size; null while nobody draws it. It comes about as the viewport's own
- * pictures do: where drawing takes long, the page goes on meanwhile.
+ * frames do: where drawing takes long, the page goes on meanwhile.
  */
 export async function captureView(scene: Scene): Promise<HTMLCanvasElement | null> {
 	const engine = scene.getEngine();
@@ -103,7 +103,7 @@ export async function captureView(scene: Scene): Promise<HTMLCanvasElement | nul
 }
 
 /**
- * Draws the scene once more, by itself, in another size. The canvas shows that picture while `take` runs; with the next frame
+ * Draws the scene once more, by itself, in another size. The canvas shows that frame while `take` runs; with the next frame
  * the user sees what he saw before.
  */
 export function drawWithoutHelpers<T>(scene: Scene, size: ScreenshotSize, take: (canvas: HTMLCanvasElement) => T): T {
@@ -115,7 +115,7 @@ export function drawWithoutHelpers<T>(scene: Scene, size: ScreenshotSize, take: 
 		scene.render();
 		finishEffects(scene);
 		engine.renderer?.finishView();
-		return take(engine.getRenderingCanvas()!); // whoever takes a picture has one
+		return take(engine.getRenderingCanvas()!); // whoever takes a screenshot has one
 	} finally {
 		engine.setSize(width, height);
 		bringBack();
@@ -125,7 +125,7 @@ export function drawWithoutHelpers<T>(scene: Scene, size: ScreenshotSize, take: 
 const drawAlone = (scene: Scene, size: ScreenshotSize): Promise<Blob> =>
 	drawWithoutHelpers(scene, size, () => scene.getEngine().readCanvas());
 
-/** A picture of exactly this size, as a PNG; null while nobody draws the scene. */
+/** An image of exactly this size, as a PNG; null while nobody draws the scene. */
 async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob | null> {
 	const engine = scene.getEngine();
 	if (!engine.getRenderingCanvas()) {
@@ -141,7 +141,7 @@ async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob 
 		const timeout = setTimeout(() => finish(null), startTimeout);
 		let isDrawn = false;
 		const drawn = scene.onAfterRenderObservable.add(() => {
-			// The same engine also draws the small pictures of other cameras.
+			// The same engine also draws the small previews of other cameras.
 			isDrawn ||= !engine.activeView?.camera;
 		});
 		// Between two frames: what is drawn there never comes before the user's eyes.
@@ -154,7 +154,7 @@ async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob 
 }
 
 /**
- * The next picture of a scene that must not be drawn once more for it, such as a game's: that would be one more turn of the game.
+ * The next frame of a scene that must not be drawn once more for it, such as a game's: that would be one more step of the game.
  * Null while nobody draws it.
  */
 export function readNextFrame(scene: Scene): Promise<Blob | null> {
@@ -169,7 +169,7 @@ export function readNextFrame(scene: Scene): Promise<Blob | null> {
 	});
 }
 
-/** Stretches a picture. */
+/** Scales an image. */
 export async function resizeImage(image: Blob, { width, height }: ScreenshotSize): Promise<Blob> {
 	const bitmap = await createImageBitmap(image, { resizeWidth: width, resizeHeight: height, resizeQuality: "high" });
 	const canvas = new OffscreenCanvas(width, height);
@@ -206,7 +206,7 @@ export async function getBufferSceneScreenshot(scene: Scene, size?: ScreenshotSi
 	return image && new Uint8Array(await image.arrayBuffer());
 }
 
-/** Asks the user where to. He is told when there is no picture to save, or no way to. */
+/** Asks the user where to. He is told when there is no image to save, or no way to. */
 export async function saveSceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<void> {
 	try {
 		const image = await getBufferSceneScreenshot(scene, size);

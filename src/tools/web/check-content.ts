@@ -12,7 +12,7 @@ const beginnings: Record<string, string> = {
 
 const webPage = /^\s*<(!doctype html|html|head|body|h1)/i;
 const imageExtensions = /\.(png|jpe?g|webp)$/i;
-/** More would fill the memory of any graphics card. */
+/** More would fill the memory of any GPU. */
 const maxPixels = 2 ** 29;
 
 type Measure = (path: string) => Promise<{ width: number; height: number }>;

@@ -1,4 +1,4 @@
-// A scene of boxes with two films, for benches of the editor of films.
+// A scene of boxes with two cinematics, for benches of their editor.
 import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -9,7 +9,7 @@ import { takeEditor } from "./take-editor.mjs";
 const parts = ["position", "rotation", "scaling"].flatMap((name) => ["x", "y", "z"].map((axis) => `${name}.${axis}`));
 const keysOfTrack = 51;
 
-/** Tracks of 51 keys each, up to the last frame of the video, which take turns on the first objects of the scene. */
+/** Tracks of 51 keys each, up to the last frame of the video, spread over the first objects of the scene. */
 const makeFilm = (ids, tracks) => ({
 	name: "Film",
 	framesPerSecond: 60,
@@ -27,13 +27,13 @@ const makeFilm = (ids, tracks) => ({
 	})),
 });
 
-/** The editor on a scene of so many boxes, with the films "5" and "200", named after their tracks. */
+/** The editor on a scene of so many boxes, with the cinematics "5" and "200", named after their tracks. */
 export async function openScene(build, folder, count) {
 	const { makeLargeScene } = await importTypescript("tests/support/make-large-scene.ts");
 	await makeLargeScene(join(folder, "project"), count);
 	const programs = join(folder, "programs");
 	mkdirSync(programs);
-	// The dialog that asks for the place of a video.
+	// The dialog that asks for the path of a video.
 	writeFileSync(join(programs, "zenity"), `#!/bin/sh\necho "${folder}/film.mp4"\n`);
 	chmodSync(join(programs, "zenity"), 0o755);
 	const editor = await openEditor(build, folder, { PATH: `${programs}:${process.env.PATH}`, XDG_CURRENT_DESKTOP: "" });
@@ -52,7 +52,7 @@ export async function openScene(build, folder, count) {
 
 export const tabOf = (page) => page.getByTestId("cinematic").filter({ visible: true });
 
-export async function openFilm(page, tracks) {
+export async function openCinematic(page, tracks) {
 	for (const button of await page.locator(".flexlayout__tab_button").filter({ hasText: "Cinematic Editor" }).all()) {
 		await button.getByTitle("Close").click();
 	}
@@ -65,7 +65,7 @@ export async function openFilm(page, tracks) {
 	await setTimeout(1500);
 }
 
-/** Seconds that the page's thread works meanwhile, until all has come to rest. */
+/** Seconds that the main thread works meanwhile, until all is done. */
 export async function measureWork(session, run) {
 	const read = async () => (await session.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration").value;
 	const before = await read();

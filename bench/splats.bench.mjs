@@ -1,4 +1,4 @@
-// What a picture of a large capture takes while the camera turns, against the WebGL library's own object for splats.
+// What a frame with many Gaussian splats takes while the camera turns, against the WebGL library's own object for splats.
 import { withPage } from "./drawing/with-page.mjs";
 
 const pageScript = `
