@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { useRedraw } from "../../ui/use-redraw.ts";
-import { type EditedValue, readValue, recordEdit, type ValueConversion, writeValue } from "./value.ts";
+import type { EditedValue, ValueConversion } from "./value.ts";
+import { ValueEdit } from "./value-edit.ts";
 
 interface Binding extends EditedValue {
 	convert?: ValueConversion;
@@ -10,74 +11,54 @@ interface Binding extends EditedValue {
 class BoundValue<T> {
 	/** What the field shows. */
 	value: T;
-	/** What the object holds, now and at the last commit. */
-	private _stored: unknown;
-	private _committed: unknown;
-	/** The same at the last commit, but without an empty value in place of a missing one: undo brings none into a file. */
-	private _original: unknown;
+	private readonly _edit: ValueEdit<unknown>;
 
 	constructor(
 		private _binding: Binding,
-		private readonly _empty: T,
-		private readonly _redraw: () => void,
+		empty: T,
+		redraw: () => void,
 	) {
-		this._stored = this._committed = this._read();
-		this.value = this._show(this._stored);
+		// Without an empty value of its own, a field tells null from a missing value, and undo brings back the right one.
+		const take = (held: unknown) => (this._binding.convert ? held : (held ?? empty ?? held));
+		this._edit = new ValueEdit(_binding, take, (stored) => {
+			this.value = this._show(stored);
+			redraw();
+		});
+		this.value = this._show(this._edit.value);
 	}
 
 	/** Something was changed since the last commit. */
 	get isEdited(): boolean {
-		return this._stored !== this._committed;
+		return this._edit.isChanged;
 	}
 
 	adopt(binding: Binding): void {
 		const isSame = binding.object === this._binding.object && binding.property === this._binding.property;
-		this._binding = binding;
+		this._binding = this._edit.edited = binding;
 		// Some owners answer each change with a new record of the same values; the edit then goes on.
-		if (!this.isEdited || (!isSame && this._stored !== this._read())) {
-			this._stored = this._committed = this._read();
-			this.value = this._show(this._stored);
+		if (!this.isEdited || !(isSame || this._edit.isCurrent)) {
+			this._edit.begin();
+			this.value = this._show(this._edit.value);
 		}
 	}
 
 	/** Writes into the object at once. */
 	change(value: T): void {
 		if (!this.isEdited) {
-			// Others may have changed it since it was shown.
-			this._committed = this._read();
-			this._original = readValue(this._binding);
+			this._edit.begin();
 		}
 		const { convert } = this._binding;
-		this._write(convert ? convert.store(value as never) : value); // the row pairs the conversion with its kind of field
+		this._edit.write(convert ? convert.store(value as never) : value); // the row pairs the conversion with its kind of field
 	}
 
 	/** Ends the edit: one undo entry for all changes since the last one. */
 	commit(): void {
-		const before = this._committed;
-		this._committed = this._stored;
-		if (this._stored !== before) {
-			recordEdit(this._binding, this._original, this._stored);
-		}
+		this._edit.commit();
 	}
 
 	/** Forgets what came since the last commit. */
 	cancel(): void {
-		if (this.isEdited) {
-			this._write(this._committed, this._original);
-		}
-	}
-
-	private _write(stored: unknown, written = stored) {
-		this._stored = stored;
-		this.value = this._show(stored);
-		writeValue(this._binding, written);
-		this._redraw();
-	}
-
-	private _read(): unknown {
-		// Without an empty value of its own, a field tells null from a missing value, and undo brings back the right one.
-		const value = readValue(this._binding);
-		return this._binding.convert ? value : (value ?? this._empty ?? value);
+		this._edit.cancel();
 	}
 
 	private _show(stored: unknown): T {

@@ -1,5 +1,6 @@
 import { readNumber } from "./expression.ts";
-import { type EditedValue, readValue, recordEdit, type ValueConversion, writeValue } from "./value.ts";
+import type { EditedValue, ValueConversion } from "./value.ts";
+import { ValueEdit } from "./value-edit.ts";
 
 export interface NumberOptions extends EditedValue {
 	/** Change for each pixel of a drag and each press of an arrow key, in shown units. */
@@ -30,13 +31,6 @@ const withoutNoise = (value: number) => Number(value.toPrecision(12));
 /** What that may change, as a part of the value. */
 const minChange = 1e-11;
 
-/** A number of the object. Where there is none yet, `held` says what is in its place: undo must not leave a 0 there. */
-interface Stored {
-	value: number;
-	held: unknown;
-	text: string;
-}
-
 /**
  * The editing of one number, without the screen. `text` is what the input shows. Every accepted change goes into the
  * object at once; a commit makes one undo entry of all that came since the last one.
@@ -46,16 +40,20 @@ export class NumberEdit {
 	/** What is typed was refused. */
 	isWarned = false;
 
-	/** Stored value and text at the last commit. */
-	private _committed: Stored = { value: 0, held: 0, text: "" };
-	/** The last value that went into the object. */
-	private _written = 0;
+	private readonly _edit: ValueEdit<number>;
+	/** The text at the last commit. */
+	private _committed = "";
 	/** A text that was rounded for display, and the stored value that it stands for. */
 	private _exact = { text: "", value: 0 };
 	/** `current` is the shown value, before it is rounded. */
-	private _drag: { current: number; rate: number; before: Stored } | undefined;
+	private _drag: { current: number; rate: number; textBefore: string } | undefined;
 
 	constructor(private _options: NumberOptions) {
+		this._edit = new ValueEdit(
+			_options,
+			(held) => Number(held ?? this._options.fallback ?? 0),
+			(value) => this._options.onChange?.(value),
+		);
 		this.read();
 	}
 
@@ -63,22 +61,22 @@ export class NumberEdit {
 	adopt(options: NumberOptions): void {
 		const { object, property, step } = this._options;
 		const isSame = object === options.object && property === options.property && step === options.step;
-		this._options = options;
+		this._options = this._edit.edited = options;
 		// Some owners answer each change with a new record of the same values.
 		const isEditing = this._drag !== undefined || (this.isEdited && !this.isWarned);
-		const isKnown = this._readStored() === this._written;
-		if (isSame ? !(isEditing || this.isWarned || isKnown) : !(isEditing && isKnown)) {
+		const { isCurrent } = this._edit;
+		if (isSame ? !(isEditing || this.isWarned || isCurrent) : !(isEditing && isCurrent)) {
 			this.read();
 		}
 	}
 
 	/** Takes the value as it is now in the object. */
 	read(): void {
-		const value = this._readStored();
+		this._edit.begin();
+		const { value } = this._edit;
 		this.isWarned = false;
-		this._written = value;
 		this._show(value, this._formatStored(value));
-		this._committed = this._readHeld();
+		this._committed = this.text;
 	}
 
 	type(text: string): void {
@@ -89,7 +87,7 @@ export class NumberEdit {
 		}
 		this.isWarned = value !== this._clamp(value);
 		if (!this.isWarned) {
-			this._write(value);
+			this._edit.write(value);
 		}
 	}
 
@@ -99,7 +97,7 @@ export class NumberEdit {
 		const value = this._clamp(this._toStored(shown));
 		this.isWarned = false;
 		this.text = this._formatStored(value);
-		this._write(value);
+		this._edit.write(value);
 	}
 
 	/** The user leaves the input. A drag ends by itself. */
@@ -110,35 +108,35 @@ export class NumberEdit {
 		const doMore = this._options.readMore?.(this.text);
 		if (doMore) {
 			// The number in it was written while it was typed.
-			this._restore(this._committed);
+			this._edit.cancel();
 			doMore();
 			this.read();
 			return;
 		}
 		const value = this._readText();
 		if (value === this._clamp(value)) {
-			this._finish(value, this._committed);
+			this._finish();
 			return;
 		}
 		// Its first digits may have been accepted while it was typed: nothing of a refused text stays in the object.
-		this._restore(this._committed);
+		this._edit.cancel();
 		this.isWarned = this.text.trim() !== "";
 		if (!this.isWarned) {
-			this.text = this._committed.text;
+			this.text = this._committed;
 		}
 	}
 
 	/** Forgets what came since the last commit. */
 	cancel(): void {
-		this.text = this._committed.text;
+		this.text = this._committed;
 		this.isWarned = false;
-		this._restore(this._committed);
+		this._edit.cancel();
 	}
 
 	startDrag(isFast: boolean): void {
 		// Not the number that the text begins with: it may be an expression, or others may have changed the value since.
-		const value = this._readStored();
-		this._drag = { current: this._toShown(this._clamp(value)), rate: isFast ? 10 : 1, before: this._readHeld() };
+		this._edit.begin();
+		this._drag = { current: this._toShown(this._clamp(this._edit.value)), rate: isFast ? 10 : 1, textBefore: this.text };
 	}
 
 	dragBy(pixels: number): void {
@@ -149,31 +147,29 @@ export class NumberEdit {
 		drag.current = value === this._toStored(moved) ? moved : this._toShown(value);
 		this.isWarned = false;
 		this._show(value, drag.current.toFixed(this._decimals));
-		this._write(value);
+		this._edit.write(value);
 	}
 
 	finishDrag(): void {
-		const { before } = this._drag!;
-		if (Math.abs(this._written - before.value) <= Math.abs(before.value) * minChange) {
+		const { value, before } = this._edit;
+		if (Math.abs(value - before.value) <= Math.abs(before.value) * minChange) {
 			// Back at its start, but for noise.
 			this.cancelDrag();
 			return;
 		}
 		this._drag = undefined;
-		// The value that the object had, not the number that the text began with: undo brings back what was there.
-		this._finish(this._written, before);
+		this._finish();
 	}
 
 	cancelDrag(): void {
-		const { before } = this._drag!;
+		this.text = this._drag!.textBefore;
 		this._drag = undefined;
-		this.text = before.text;
-		this._restore(before);
+		this._edit.cancel();
 	}
 
 	/** Something was typed since the last commit. */
 	get isEdited(): boolean {
-		return this.text !== this._committed.text;
+		return this.text !== this._committed;
 	}
 
 	/** How far the value is between its bounds, in percent; nothing without both. */
@@ -182,7 +178,7 @@ export class NumberEdit {
 		if (!Number.isFinite(max - min) || this.isWarned) {
 			return undefined;
 		}
-		return Math.round(Math.min(1, Math.max(0, (this._written - min) / (max - min))) * 100);
+		return Math.round(Math.min(1, Math.max(0, (this._edit.value - min) / (max - min))) * 100);
 	}
 
 	/** What is accepted, in shown units, for those whose number was refused. */
@@ -200,14 +196,6 @@ export class NumberEdit {
 		return this.text === this._exact.text ? this._exact.value : this._toStored(readNumber(this.text));
 	}
 
-	private _readStored(): number {
-		return Number(readValue(this._options) ?? this._options.fallback ?? 0);
-	}
-
-	private _readHeld(): Stored {
-		return { value: this._readStored(), held: readValue(this._options), text: this.text };
-	}
-
 	private get _decimals(): number {
 		const decimals = String(this._options.step ?? "").split(".")[1];
 		return decimals ? decimals.length : 2;
@@ -218,23 +206,10 @@ export class NumberEdit {
 		this._exact = { text, value };
 	}
 
-	private _write(value: number, held: unknown = value) {
-		this._written = value;
-		writeValue(this._options, held);
-		this._options.onChange?.(value);
-	}
-
-	private _restore({ value, held }: Stored) {
-		if (value !== this._written) {
-			this._write(value, held);
-		}
-	}
-
-	private _finish(value: number, before: Stored) {
-		this._committed = { value, held: value, text: this.text };
-		if (value !== before.value) {
-			recordEdit(this._options, before.held, value);
-		}
+	private _finish() {
+		const { value, before } = this._edit;
+		this._committed = this.text;
+		this._edit.commit();
 		this._options.onFinishChange?.(value, before.value);
 	}
 
