@@ -2,7 +2,7 @@ import type { Light } from "korvale";
 import type { VolumetricLightConfiguration } from "korvale-editor-tools";
 import { isDirectionalLight } from "../../../../tools/guards/nodes.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
-import { getVolumetricLightColorObject, getVolumetricLightConfigurationProxy, getVolumetricLightOcclusionMode } from "./volumetric.ts";
+import { getColorObject, getVolumetricLightConfigurationProxy, getVolumetricLightOcclusionMode } from "./volumetric.ts";
 
 const isEnabled = (light: Light) => getVolumetricLightConfigurationProxy(light).enabled;
 
@@ -22,7 +22,9 @@ export const volumetricRow: Row<Light> = {
 		on((light) => (isEnabled(light) ? getVolumetricLightConfigurationProxy(light) : null), shaftRows),
 		on(
 			(light) =>
-				isEnabled(light) && getVolumetricLightConfigurationProxy(light).useCustomColor ? getVolumetricLightColorObject(light) : null,
+				isEnabled(light) && getVolumetricLightConfigurationProxy(light).useCustomColor
+					? getColorObject(getVolumetricLightConfigurationProxy(light), "color")
+					: null,
 			[{ kind: "color", label: "Color", property: "color" }],
 		),
 		on(

@@ -27,41 +27,30 @@ export function getVolumetricLightConfigurationProxy(light: Light): VolumetricLi
 	return view;
 }
 
-/** A colour whose parts are the numbers of an array, which is never changed itself: whoever owns it gets a new one. */
-export function createArrayBoundColor3(read: () => readonly number[], write: (array: number[]) => void): Color3 {
-	const color = new Color3();
-	for (const [index, channel] of (["r", "g", "b"] as const).entries()) {
-		Object.defineProperty(color, channel, {
-			enumerable: true,
-			get: () => read()[index] ?? 0,
-			set(value: number) {
-				const array = [...read()];
-				if (array[index] !== value) {
-					array[index] = value;
-					write(array);
-				}
-			},
-		});
-	}
-	return color;
-}
+const colors = new WeakMap<object, { color: Color3 }>();
 
-const colors = new WeakMap<Light, { color: Color3 }>();
-
-/** The same object on every call. */
-export function getVolumetricLightColorObject(light: Light): { color: Color3 } {
-	let object = colors.get(light);
+/**
+ * A colour whose parts are the numbers of an array, which is never changed itself: the settings get a new one. The same object on
+ * every call, so that its field keeps its state and undo finds it.
+ */
+export function getColorObject<K extends string>(settings: Record<K, number[]>, key: K): { color: Color3 } {
+	let object = colors.get(settings);
 	if (!object) {
-		const settings = getVolumetricLightConfigurationProxy(light);
-		object = {
-			color: createArrayBoundColor3(
-				() => settings.color,
-				(array) => {
-					settings.color = array;
+		object = { color: new Color3() };
+		for (const [index, channel] of (["r", "g", "b"] as const).entries()) {
+			Object.defineProperty(object.color, channel, {
+				enumerable: true,
+				get: () => settings[key][index] ?? 0,
+				set(value: number) {
+					if (settings[key][index] !== value) {
+						const array = [...settings[key]];
+						array[index] = value;
+						settings[key] = array;
+					}
 				},
-			),
-		};
-		colors.set(light, object);
+			});
+		}
+		colors.set(settings, object);
 	}
 	return object;
 }

@@ -1,4 +1,4 @@
-import type { Color3, Scene } from "korvale";
+import type { Scene } from "korvale";
 import {
 	VolumetricDebugMode,
 	VolumetricFogMode,
@@ -7,7 +7,7 @@ import {
 } from "korvale-editor-tools";
 import { isVolumetricLightingSupported, volumetricLightingSlotOf } from "../../../../../tools/rendering/volumetric-lighting.ts";
 import { on, type Row } from "../../../../fields/row-kinds.ts";
-import { createArrayBoundColor3 } from "../../light/volumetric.ts";
+import { getColorObject } from "../../light/volumetric.ts";
 import { effectRows, effectSections } from "./effect-rows.ts";
 
 const effect = { slotOf: volumetricLightingSlotOf };
@@ -56,25 +56,6 @@ const configurationRows: Row<VolumetricLightingConfiguration>[] = [
 	{ kind: "list", label: "Debug", property: "debugMode", items: debugModes },
 ];
 
-const ambientColors = new WeakMap<VolumetricLightingConfiguration, { color: Color3 }>();
-
-/** The same object on every call, so that its field keeps its state and undo finds it. */
-function ambientOf(configuration: VolumetricLightingConfiguration): { color: Color3 } {
-	let ambient = ambientColors.get(configuration);
-	if (!ambient) {
-		ambient = {
-			color: createArrayBoundColor3(
-				() => configuration.ambientColor,
-				(array) => {
-					configuration.ambientColor = array;
-				},
-			),
-		};
-		ambientColors.set(configuration, ambient);
-	}
-	return ambient;
-}
-
 export const volumetricLightingSections: Row<Scene>[] = [
 	{
 		kind: "section",
@@ -94,7 +75,7 @@ export const volumetricLightingSections: Row<Scene>[] = [
 			title: "Volumetric Fog",
 			rows: [
 				on(
-					({ configuration }: VolumetricLightingRenderingPipeline) => ambientOf(configuration),
+					({ configuration }: VolumetricLightingRenderingPipeline) => getColorObject(configuration, "ambientColor"),
 					[{ kind: "color", label: "Ambient", property: "color" }],
 				),
 				on(
