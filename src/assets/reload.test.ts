@@ -27,9 +27,9 @@ import {
 	Vector3,
 } from "korvale";
 import { AdvancedDynamicTexture, Text } from "korvale-gui";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { messages } from "../../tests/support/file-shell.ts";
-import { createScene, project, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
+import { createScene, project, startWithOpenProject } from "../../tests/support/scene-folder.ts";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { applyMaterialToObject } from "../editor/edits/apply-material.ts";
 import { cloneNode } from "../kinds/clone.ts";
@@ -37,7 +37,6 @@ import { createBody } from "../kinds/mesh/body.ts";
 import { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { loadImportedSceneFile } from "../loader/import.ts";
 import { linkToSourceAsset } from "../project/reload/meshes.ts";
-import { projectConfiguration } from "../tools/project-configuration.ts";
 import { giveToLink } from "../tools/scene/contents.ts";
 import { redo, registerUndoRedo, undo } from "../tools/undoredo.ts";
 import { followOtherWindows, getReloadableAssetType, reloadAsset } from "./reload.ts";
@@ -45,13 +44,7 @@ import { followOtherWindows, getReloadableAssetType, reloadAsset } from "./reloa
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("../project/progress.tsx", () => import("../../tests/support/progress.ts"));
 
-startWithSceneFolder();
-beforeEach(() => {
-	projectConfiguration.path = join(project(), "project.kvleditor");
-});
-afterEach(() => {
-	projectConfiguration.path = null;
-});
+startWithOpenProject();
 
 async function write(path: string, content: unknown): Promise<string> {
 	await writeFile(join(project(), path), typeof content === "string" ? content : JSON.stringify(content));

@@ -2,30 +2,14 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type Camera, ColorGradingTexture, type PlainRecord, type Scene } from "korvale";
 import { effectKinds } from "korvale-editor-tools";
-import { beforeEach, expect, test, vi } from "vitest";
-import {
-	compare,
-	createScene,
-	openScene,
-	project,
-	readFolder,
-	scenePath,
-	startWithSceneFolder,
-	trouble,
-} from "../../tests/support/scene-folder.ts";
+import { expect, test, vi } from "vitest";
+import { compare, createScene, openScene, readFolder, scenePath, startWithOpenProject, trouble } from "../../tests/support/scene-folder.ts";
 import { onAssetFailedObservable } from "../tools/failed-assets.ts";
-import { projectConfiguration } from "../tools/project-configuration.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
 
-startWithSceneFolder();
-beforeEach(() => {
-	projectConfiguration.path = join(project(), "project.kvleditor");
-	return () => {
-		projectConfiguration.path = null;
-	};
-});
+startWithOpenProject();
 
 const configPath = () => join(scenePath(), "config.json");
 const readConfig = async (): Promise<PlainRecord> => JSON.parse(await readFile(configPath(), "utf8"));

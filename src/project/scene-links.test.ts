@@ -1,7 +1,7 @@
 import { cp, mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AbstractMesh, Mesh, MeshBuilder, ParticleSystem, type Scene, TransformNode, Vector3, VertexData } from "korvale";
-import { beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { exportGame, openGame } from "../../tests/support/node-game.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import {
@@ -11,7 +11,7 @@ import {
 	project,
 	readFolder,
 	scenePath,
-	startWithSceneFolder,
+	startWithOpenProject,
 	trouble,
 } from "../../tests/support/scene-folder.ts";
 import { keepDecal } from "../editor/edits/decal.ts";
@@ -22,7 +22,6 @@ import { getAllLights } from "../tools/light/cluster.ts";
 import { createDecalMesh, getDecalSource, isDecal, projectDecal } from "../tools/mesh/decal.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { isNodeEditable } from "../tools/node/metadata.ts";
-import { projectConfiguration } from "../tools/project-configuration.ts";
 import { createSceneLink } from "./load/scene-link.ts";
 import { reloadSceneLinks } from "./reload/scene-links.ts";
 import { saveScene } from "./save/scene.ts";
@@ -32,13 +31,7 @@ vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
 
 vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
 
-startWithSceneFolder();
-beforeEach(() => {
-	projectConfiguration.path = join(project(), "project.kvleditor");
-	return () => {
-		projectConfiguration.path = null;
-	};
-});
+startWithOpenProject();
 
 const linkedPath = () => join(project(), "assets/linked.scene");
 

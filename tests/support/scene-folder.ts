@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect } from "vitest";
 import { loadScene } from "../../src/project/load/scene.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
+import { projectConfiguration } from "../../src/tools/project-configuration.ts";
 import { tellSceneIsRead } from "../../src/tools/scene/animation-preview.ts";
 import { buildEveryKind } from "./every-kind.ts";
 import { clean, shell } from "./file-shell.ts";
@@ -27,6 +28,17 @@ export function startWithSceneFolder() {
 		await mkdir(scenePath(), { recursive: true });
 	});
 	afterEach(() => clean(projectFolder));
+}
+
+/** The same, with the project open. */
+export function startWithOpenProject() {
+	startWithSceneFolder();
+	beforeEach(() => {
+		projectConfiguration.path = join(projectFolder, "project.kvleditor");
+		return () => {
+			projectConfiguration.path = null;
+		};
+	});
 }
 
 /** File → content, a character for each byte. */

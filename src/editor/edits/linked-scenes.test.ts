@@ -24,7 +24,7 @@ import {
 	project,
 	readFolder,
 	scenePath,
-	startWithSceneFolder,
+	startWithOpenProject,
 	trouble,
 	writeFolder,
 } from "../../../tests/support/scene-folder.ts";
@@ -37,7 +37,6 @@ import { createSceneLink } from "../../project/load/scene-link.ts";
 import { completeLinks, reloadSceneLinks } from "../../project/reload/scene-links.ts";
 import { saveScene } from "../../project/save/scene.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { lightScattering } from "../../tools/rendering/light-scattering.ts";
 import { getFullName } from "../../tools/scene/contents.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
@@ -48,14 +47,8 @@ import { removeObjects } from "./remove.ts";
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../../project/progress.tsx", () => import("../../../tests/support/progress.ts"));
 
-startWithSceneFolder();
-beforeEach(() => {
-	clearUndoRedo();
-	projectConfiguration.path = join(project(), "project.kvleditor");
-	return () => {
-		projectConfiguration.path = null;
-	};
-});
+startWithOpenProject();
+beforeEach(clearUndoRedo);
 
 /** Another window, in which a linked scene is edited. */
 async function openHouse() {

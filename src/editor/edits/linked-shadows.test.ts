@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { DirectionalLight, type Light, type Mesh, MeshBuilder, type PlainRecord, type Scene, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
-import { compare, openScene, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import { compare, openScene, project, readFolder, scenePath, startWithOpenProject, trouble } from "../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { ExportedGeometries } from "../../project/export/geometries.ts";
 import { createSceneRecord } from "../../project/export/scene-record.ts";
@@ -11,7 +11,6 @@ import { reloadSceneLinks } from "../../project/reload/scene-links.ts";
 import { saveScene } from "../../project/save/scene.ts";
 import { getOwnShadowLists } from "../../tools/light/casters.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, undo } from "../../tools/undoredo.ts";
 import { castsShadows, hasShadows, setCastsShadows } from "./cast-shadows.ts";
 import { runEdit } from "./edit.ts";
@@ -21,14 +20,8 @@ import { removeObjects } from "./remove.ts";
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../../project/progress.tsx", () => import("../../../tests/support/progress.ts"));
 
-startWithSceneFolder();
-beforeEach(() => {
-	clearUndoRedo();
-	projectConfiguration.path = join(project(), "project.kvleditor");
-	return () => {
-		projectConfiguration.path = null;
-	};
-});
+startWithOpenProject();
+beforeEach(clearUndoRedo);
 
 /** As the menu does it. */
 function addBox(name: string, scene: Scene): Mesh {

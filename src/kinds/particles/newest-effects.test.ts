@@ -1,30 +1,23 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { NodeParticleSystemSet, ParticleSystem, PlainRecord } from "korvale";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import {
 	compare,
 	createScene,
 	openScene,
 	project,
 	readFolder,
-	startWithSceneFolder,
+	startWithOpenProject,
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
 import { recordMoves } from "../../project/moves/asset-moves.ts";
 import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
-import { projectConfiguration } from "../../tools/project-configuration.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../../project/progress.tsx", () => import("../../../tests/support/progress.ts"));
 
-startWithSceneFolder();
-beforeEach(() => {
-	projectConfiguration.path = join(project(), "project.kvleditor");
-});
-afterEach(() => {
-	projectConfiguration.path = null;
-});
+startWithOpenProject();
 
 /** The effect of the scene's campfire, with another number of particles a second. */
 async function createEffect() {

@@ -18,7 +18,7 @@ import { AdvancedDynamicTexture, Text } from "korvale-gui";
 import { WaterMaterial } from "korvale-materials";
 import { beforeEach, expect, test, vi } from "vitest";
 import { exportGame, openGame } from "../../../tests/support/node-game.ts";
-import { openScene, project, scenePath, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import { openScene, project, scenePath, startWithOpenProject, trouble } from "../../../tests/support/scene-folder.ts";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { reloadAsset } from "../../assets/reload.ts";
 import { applyMaterialAssetToObject } from "../../editor/edits/apply-material.ts";
@@ -28,7 +28,6 @@ import type { Editor } from "../../editor/main.tsx";
 import type { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 import { meshesHandlers } from "../../mcp/tools/meshes.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { previewAnimations, stopAnimations } from "../../tools/scene/animation-preview.ts";
 import { isLinked, listOwn, listShown } from "../../tools/scene/contents.ts";
 import { clearUndoRedo, noteOtherEdit, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
@@ -40,14 +39,8 @@ import { reloadSceneLinks } from "./scene-links.ts";
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
 
-startWithSceneFolder();
-beforeEach(() => {
-	projectConfiguration.path = join(project(), "project.kvleditor");
-	return () => {
-		clearUndoRedo();
-		projectConfiguration.path = null;
-	};
-});
+startWithOpenProject();
+beforeEach(clearUndoRedo);
 
 const housePath = () => join(project(), "assets/house.scene");
 const assetPath = (name: string) => join(project(), "assets", name);
