@@ -33,7 +33,7 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 	override async componentDidMount() {
 		const { editor, onDone } = this.props;
 		const { preview, console } = editor.layout;
-		// The viewport leaves the page to the work.
+		// The viewport leaves the main thread to the work.
 		preview.setRenderScene(false);
 		let outcome: GenerateOutcome = { failures: [] };
 		try {

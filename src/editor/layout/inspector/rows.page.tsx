@@ -116,7 +116,7 @@ class TableTest {
 
 	constructor(
 		private readonly _table: RowsOf<never>,
-		private readonly object: object,
+		private readonly _object: object,
 		private readonly _editor: EditorWindow,
 		private readonly _edited: Set<object>,
 	) {}
@@ -135,7 +135,7 @@ class TableTest {
 				shown,
 				...("rows" in shown.row && shown.row.rows ? list(shown.row.rows as RowsOf<never>, shown.object, `${shown.key}/`) : []),
 			]);
-		return list(this._table, this.object, "");
+		return list(this._table, this._object, "");
 	}
 
 	private _findRow() {
@@ -144,7 +144,7 @@ class TableTest {
 		);
 	}
 
-	private read({ property }: FieldRow<never>, key: string): string {
+	private _read({ property }: FieldRow<never>, key: string): string {
 		const { object } = this._shown.find((shown) => shown.key === key)!;
 		return JSON.stringify(getInspectorPropertyValue(object, property) ?? null);
 	}
@@ -156,7 +156,7 @@ class TableTest {
 		const container = document.body.appendChild(document.createElement("div"));
 		const root = createRoot(container);
 		flushSync(() => root.render(<Rows rows={[row] as never} object={object as never} editor={this._editor} />));
-		const read = () => this.read(row, key);
+		const read = () => this._read(row, key);
 		let changes = 0;
 		for (const step of findSteps(row.kind, container, options)) {
 			clearUndoRedo();

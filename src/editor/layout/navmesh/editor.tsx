@@ -165,7 +165,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		}
 		this._generating = true;
 		this.setState({ generationProgress: { label: "Generating", progress: 0 } });
-		await wait(0); // the progress shows before the meshes hold the page
+		await wait(0); // the progress shows before the meshes block the main thread
 		const plugin = this._createPlugin();
 		try {
 			await this._generate(plugin);
@@ -304,7 +304,7 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		}
 		const maxObstacles = navMeshParameters.maxObstacles ?? this._countObstacleSlots();
 		const result = await plugin.createNavMesh(meshes, { ...navMeshParameters, maxObstacles });
-		await wait(0); // the page has waited for the last tiles already
+		await wait(0); // the last tiles have blocked the main thread already
 		if (this.plugin === plugin) {
 			this.result = result;
 			this._data = { navMesh: plugin.writeNavMesh(), tileCache: plugin.writeTileCache() };

@@ -394,7 +394,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		}
 	}
 
-	/** It holds the page up for a moment. Only games need it, so it comes when nothing else is going on, such as a load. */
+	/** It blocks the main thread for a moment. Only games need it, so it comes when nothing else is going on, such as a load. */
 	private _startPhysicsWhenIdle() {
 		requestIdleCallback(() => {
 			if (this._renderScene) {

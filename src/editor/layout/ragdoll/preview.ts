@@ -35,7 +35,7 @@ export class RagdollPreview {
 	readonly scene: Scene;
 	readonly camera: ArcRotateCamera;
 	readonly ground: Mesh;
-	/** Everything of the model hangs under it. */
+	/** The parent of the whole model. */
 	readonly scalingNode: TransformNode;
 	container: AssetContainer | null = null;
 	ragdoll: Ragdoll | null = null;

@@ -70,7 +70,7 @@ export async function generateNavMesh(
 		return generatePlainNavMesh(library, meshes, parameters);
 	}
 	const { positions, indices } = getWorldTriangles(meshes, parameters);
-	await wait(0); // the page may have waited long already
+	await wait(0); // the main thread may have been blocked for long already
 	const configuration = toTileCacheConfiguration(parameters);
 	const generate = (label: string, markTileAreas?: MarkTileAreas) =>
 		generateTileCache(positions, indices, configuration, {

@@ -11,7 +11,7 @@ import { isPickable } from "../picking.ts";
 import { clickTolerance } from "../pointer.ts";
 import { isTriangleFacingCamera } from "../triangle.ts";
 
-/** The handles of the gizmo shine through the icon of the object that has it. */
+/** The handles of the gizmo show through the icon of the object that has it. */
 const opacityOverGizmo = "0.4";
 
 /** Which objects get an icon is found out anew after so many milliseconds of frames in which the view changes. */

@@ -155,7 +155,7 @@ const placement = [
 	"coordinatesIndex",
 ] as const;
 
-/** One that stands on its head is turned when it is packed; any other difference would show. */
+/** One that is flipped vertically is flipped back when it is packed; any other difference would show. */
 const liesLike = (texture: Texture, first: Texture): boolean =>
 	placement.every((property) =>
 		property === "vScale" ? Math.abs(texture.vScale) === Math.abs(first.vScale) : texture[property] === first[property],
