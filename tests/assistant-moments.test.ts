@@ -62,7 +62,11 @@ test("whatever the user does while an agent is looked for, prepared or started: 
 	await isRunning();
 	await startAnew();
 	await startAnew();
+	// Who types elsewhere meanwhile goes on there.
+	const search = editor.page.getByPlaceholder("Search").first();
+	await search.focus();
 	await leaves("claude");
+	expect(await search.evaluate((field) => field === document.activeElement)).toBe(true);
 
 	await searchesAfter(() => assistant.choose("Antigravity CLI"));
 	await assistant.toggle();

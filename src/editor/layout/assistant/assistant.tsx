@@ -6,6 +6,7 @@ import type { AgentExecutable } from "../../../tools/agents/agent.ts";
 import { getAgent, isInterruption } from "../../../tools/agents/index.ts";
 import { getMenuItems } from "../../../tools/commands.ts";
 import { openSingleFileDialog } from "../../../tools/dialog.ts";
+import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { arePressed } from "../../../tools/keys.ts";
 import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import {
@@ -247,7 +248,10 @@ export class EditorAssistant extends Component<AssistantProps, AssistantState> {
 			this.setState({ status: "running" }, () =>
 				requestAnimationFrame(() => {
 					view.fit();
-					view.focus();
+					// An agent may take a while to start. Who types elsewhere by then goes on there.
+					if (!isDomTextInputFocused()) {
+						view.focus();
+					}
 				}),
 			);
 		}
