@@ -64,6 +64,18 @@ const readState = () =>
 		};
 	});
 
+/** From its next frame on, the viewport has the size again that the page gives it. */
+const awaitUsualSize = () =>
+	expect
+		.poll(() =>
+			cinematic.viewport.editor.evaluate(({ layout: { preview } }) => {
+				const { clientWidth } = document.querySelector("[data-testid=preview] canvas")!;
+				const { hardwareScalingLevel } = preview.engine!;
+				return Math.abs(preview.engine!.getRenderWidth() * hardwareScalingLevel - clientWidth) <= hardwareScalingLevel;
+			}),
+		)
+		.toBe(true);
+
 /** An image in a few colours, for a comparison that no single pixel decides. */
 const blur = async (image: Sharp) => [...(await image.removeAlpha().resize(64, 36, { fit: "fill" }).toColorspace("srgb").raw().toBuffer())];
 
@@ -110,6 +122,7 @@ test("a video shows the viewport's pictures, without helpers, and leaves nothing
 	}
 	await style.evaluate((element) => (element as Element).remove());
 	await viewport.editor.evaluate(({ layout: { preview } }) => preview.setFixedDimensions("fit"));
+	await awaitUsualSize();
 }, 600_000);
 
 test("a large video has its size, also while nobody sees the viewport", async () => {
@@ -124,6 +137,7 @@ test("a large video has its size, also while nobody sees the viewport", async ()
 	await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
 	expect(probe(video)).toBe("video,3840,2160,30/1,1");
 	await hidden.evaluate((element) => (element as Element).remove());
+	await awaitUsualSize();
 }, 600_000);
 
 test("a video that ends early leaves the former file, the folder and the picture as they were, and says why", async () => {
