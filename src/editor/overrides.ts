@@ -25,7 +25,7 @@ const packages = new Map<string, object>([
 	["korvale-editor-cli", commandLinePackage],
 ]);
 
-modules.provideFor((request) => packages.get(request.split("/")[0]!));
+modules.addProvider((request) => packages.get(request.split("/")[0]!));
 
 const exact: Record<string, unknown> = {
 	"@recast-navigation/core": navigation,
@@ -44,7 +44,7 @@ for (const [name, exports] of Object.entries(exact)) {
 }
 
 /** Other paths inside the UI framework, such as its drawing to text: the editor's installation has them, and they run on the above. */
-modules.provideFor((request) => {
+modules.addProvider((request) => {
 	if (!/^react(-dom)?\//.test(request)) {
 		return undefined;
 	}

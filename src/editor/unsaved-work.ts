@@ -13,7 +13,7 @@ export interface UnsavedWork {
 	getName(): string;
 	/** The tab in which it is edited; absent for work of the whole window. */
 	tab?: string;
-	/** A save that runs comes to its end first. */
+	/** Waits for a running save. */
 	isUnsaved(): boolean | Promise<boolean>;
 	/** Answers whether a file has it now. Tells the user itself when not. */
 	save(): Promise<boolean>;
@@ -39,7 +39,7 @@ export function protectWork(work: UnsavedWork): () => void {
 	};
 }
 
-/** What no file had when that was last looked at. */
+/** Unsaved work at the last check. */
 let unsaved: readonly UnsavedWork[] = [];
 let timer: ReturnType<typeof setTimeout> | undefined;
 let looks = 0;
@@ -47,7 +47,7 @@ let looks = 0;
 /** Told when a tab or the window has got something to save, or has it no longer. */
 export const onUnsavedChangedObservable = new Observable<void>();
 
-/** As `offerToSave` would find it, for what shows all the time. */
+/** The last known state, for what shows it all the time. */
 export const isKnownUnsaved = (tab?: string): boolean => unsaved.some((work) => tab === undefined || work.tab === tab);
 
 /** For whoever edits or saves without a step of the history. Waits until edits rest: an asset writes out its whole content to know. */
@@ -94,9 +94,9 @@ async function ask(tab?: string): Promise<boolean | null> {
 		return null;
 	}
 	const names = unsaved.map((work) => `"${work.getName()}"`).join(", ");
-	const isSaved = await showSaveQuestion("Save changes?", `Without saving, the changes to ${names} are lost.`);
-	if (!isSaved) {
-		return isSaved !== null;
+	const shouldSave = await showSaveQuestion("Save changes?", `Without saving, the changes to ${names} are lost.`);
+	if (!shouldSave) {
+		return shouldSave !== null;
 	}
 	for (const work of unsaved) {
 		if (!(await work.save())) {
@@ -106,7 +106,7 @@ async function ask(tab?: string): Promise<boolean | null> {
 	return true;
 }
 
-/** Whoever saves the project means his cinematics and navigation meshes, too, also those behind another tab: the game is to have them. */
+/** Whoever saves the project means its cinematics and navigation meshes, too, also those behind another tab: the game is to have them. */
 export async function saveTabs(): Promise<void> {
 	for (const work of works) {
 		if (work.tab !== undefined && (await work.isUnsaved())) {

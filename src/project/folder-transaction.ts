@@ -5,9 +5,9 @@ import { Yielder } from "../tools/yielder.ts";
 import { toJsonBlob } from "./json-blob.ts";
 
 // Changes many files of a folder as one: either all changes happen or none. New contents are first staged in a hidden folder
-// beside the files; a journal, as the write-ahead log of a database, then names what goes where. Without it, a mesh could come to name geometry that was not
-// written yet. Each step lies on the disk before the next begins: a power cut could keep the later one alone. What becomes of
-// changes that were cut off says recover-transaction.ts.
+// beside the files; a journal, as the write-ahead log of a database, then names what goes where. Without it, a mesh could come
+// to name geometry that was not written yet. Each step lies on the disk before the next begins: a power cut could keep the
+// later one alone. recover-transaction.ts handles interrupted changes.
 
 /** Hidden, so that no reader of the folder looks into it. */
 export const stagingName = ".save";

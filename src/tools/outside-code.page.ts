@@ -17,7 +17,7 @@ export const editor = {
 };
 const asEditor = editor as unknown as Editor; // as much of it as these tests use
 
-modules.provideFor((request) => (request.split("/")[0] === "korvale" ? korvale : undefined));
+modules.addProvider((request) => (request.split("/")[0] === "korvale" ? korvale : undefined));
 
 Object.assign(globalThis, {
 	shell: {

@@ -36,7 +36,7 @@ export const pluginWatchers = new Map<string, PluginWatcher>();
 /** Plug-ins that run in this window, by the path that they were loaded from. */
 const runningPlugins = new Map<string, EditorPlugin>();
 
-/** The registry's grammar for package names; a version may follow. */
+/** npm's grammar for package names; a version may follow. */
 const packageName = /^((?:@[a-z0-9~-][a-z0-9._~-]*\/)?[a-z0-9~][a-z0-9._~-]*)(?:@[^@\s/\\]+)?$/i;
 
 /** Changes come in bursts: a compiler writes file after file. */
@@ -71,7 +71,7 @@ async function runPlugin<T>(run: () => T | Promise<T>): Promise<T> {
 let isListening = false;
 
 /** What fails later, in a click or a promise, reaches nobody else. */
-function tellLateFailures({ layout }: EditorWindow): void {
+function reportUncaughtErrors({ layout }: EditorWindow): void {
 	if (isListening) {
 		return;
 	}
@@ -100,7 +100,7 @@ export async function requirePlugin(editor: EditorWindow, options: RequirePlugin
 	if (!found) {
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" is neither a folder nor the name of a package.`);
 	}
-	tellLateFailures(editor);
+	reportUncaughtErrors(editor);
 	const plugin = await runPlugin(() => modules.require(found.path, projectPath) as EditorPlugin); // the contract of plug-ins
 	if (typeof plugin?.main !== "function") {
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" exports no function "main".`);
@@ -133,8 +133,8 @@ export async function reloadPlugin(editor: EditorWindow, options: RequirePluginO
 	}
 }
 
-/** Loads a local plug-in again, once, after its files have changed. `requireId` is its absolute path. */
-export function watchPlugin(editor: EditorWindow, requireId: string, options: RequirePluginOptions): void {
+/** Loads a local plug-in again, once per burst of changes to its files. `pluginPath` is absolute. */
+export function watchPlugin(editor: EditorWindow, pluginPath: string, options: RequirePluginOptions): void {
 	const { console } = editor.layout;
 	const name = `"${options.pluginNameOrPath}"`;
 	let timer: ReturnType<typeof setTimeout> | undefined;
@@ -142,14 +142,14 @@ export function watchPlugin(editor: EditorWindow, requireId: string, options: Re
 	const reload = async () => {
 		console.log(`Reloading plugin ${name}...`);
 		try {
-			await reloadPlugin(editor, options, () => pluginWatchers.get(requireId) === watcher);
+			await reloadPlugin(editor, options, () => pluginWatchers.get(pluginPath) === watcher);
 		} catch (error) {
 			console.error(`Failed to reload plugin ${name}: ${reasonOf(error)}`);
 		}
 	};
 
 	const watched = watchers.watch(
-		requireId,
+		pluginPath,
 		{ recursive: true, events: ["change"], ignore: ["**/node_modules/**", "**/.git/**"] },
 		() => {
 			console.log(`Changes detected for plugin ${name}...`);
@@ -168,8 +168,8 @@ export function watchPlugin(editor: EditorWindow, requireId: string, options: Re
 			watched.close();
 		},
 	};
-	pluginWatchers.get(requireId)?.close();
-	pluginWatchers.set(requireId, watcher);
+	pluginWatchers.get(pluginPath)?.close();
+	pluginWatchers.set(pluginPath, watcher);
 }
 
 async function closeRunning(editor: EditorWindow, path: string): Promise<void> {

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { Tooltip, TooltipContent, TooltipTrigger } from "./tooltip.tsx";
 
-interface HinderedProps {
+interface DisabledReasonProps {
 	/** Why it is off. */
 	disabledReason: string | null;
 	side?: "top" | "right";
@@ -9,7 +9,7 @@ interface HinderedProps {
 }
 
 /** A disabled control gets no pointer events: the element around it says why. */
-export const DisabledReason = ({ disabledReason, side, children }: HinderedProps) => (
+export const DisabledReason = ({ disabledReason, side, children }: DisabledReasonProps) => (
 	<Tooltip>
 		<TooltipTrigger asChild>
 			<span className="block">{children}</span>

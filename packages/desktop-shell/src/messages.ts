@@ -127,7 +127,7 @@ export interface ShellRequests {
 	"files.list"(folder: string, limit?: number): string;
 	"files.listTree"(folder: string, linkedFolders: readonly string[]): FileTree;
 	/** As names relative to the folder, with "//" between them. */
-	"files.listFolders"(folder: string, closedExtensions: readonly string[]): string;
+	"files.listFolders"(folder: string, excludedExtensions: readonly string[]): string;
 	"files.findHidden"(folder: string, extensions: readonly string[]): string[];
 	"files.createFolder"(path: string): void;
 	"files.copy"(from: string, to: string): void;

@@ -60,8 +60,8 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 		list: async (folder: string, most?: number) => readEntries(await call<string>("files.list", folder, most)),
 		listTree: async (folder: string, linkedFolders: string[] = []) =>
 			readFileTree(await call<FileTree>("files.listTree", folder, linkedFolders)),
-		listFolders: async (folder: string, closedExtensions: string[] = []) =>
-			(await call<string>("files.listFolders", folder, closedExtensions)).split("//").filter(Boolean),
+		listFolders: async (folder: string, excludedExtensions: string[] = []) =>
+			(await call<string>("files.listFolders", folder, excludedExtensions)).split("//").filter(Boolean),
 		findHidden: (folder: string, extensions: string[]) => call<string[]>("files.findHidden", folder, extensions),
 		flush: (paths: string[]) => call<void>("files.flush", paths),
 		claim: (path: string, content: string) => change<boolean>("files.claim", path, content),

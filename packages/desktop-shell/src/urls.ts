@@ -17,7 +17,7 @@ export const pendingMicrotasks = "__shellTurns";
 /** What a window's page wants to be run when a script of it was ended. */
 export const loopEnded = "__shellLoopEnded";
 
-/** Requests and replies above this go as a stream over HTTP instead of through the link. */
+/** Larger files are read as a stream over HTTP; those written piece by piece go through the link in chunks of this size. */
 export const largeFile = 2 * 1024 * 1024;
 
 /** What one frame of the link may hold. */

@@ -43,7 +43,7 @@ export function EditorInspectorListField(props: EditorInspectorListFieldProps) {
 	const chosen = offered.find((item) => item.value === value);
 
 	const choose = (item: EditorInspectorListFieldItem) => {
-		// The toolkit can tell of one choice twice before the field is drawn anew.
+		// The select may fire twice before the field is rendered again.
 		if (item.value !== (state.value ?? null)) {
 			state.change(item.value);
 			onChange?.(item.value, value);
@@ -80,7 +80,7 @@ interface ListProps {
 	onChoose: (item: EditorInspectorListFieldItem) => void;
 }
 
-/** Closed, a plain button in the looks of the toolkit's list, whose machinery costs thirty times as much. */
+/** Closed, a plain button that looks like the real select: mounting that one takes thirty times as long. */
 function PlainList({ name, items, chosen, onChoose }: ListProps) {
 	const [isOpen, setOpen] = useState(false);
 	const wasOpen = useRef(false);

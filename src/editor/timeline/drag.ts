@@ -1,4 +1,4 @@
-export interface TimelineGesture {
+export interface DragGesture {
 	/** How far the pointer is from its first move, in pixels. */
 	move(right: number, down: number): void;
 	/** `hasMoved`: the pointer went further than a click may. */
@@ -45,7 +45,7 @@ function coverPage(cursor: string): HTMLElement {
  * Follows the pointer from a press on a timeline to its release, wherever that is. Escape takes everything back; so does the
  * system when it takes the pointer away.
  */
-export function followDrag(press: PointerEvent, gesture: TimelineGesture, { isImmediate, cursor }: DragOptions = {}): void {
+export function followDrag(press: PointerEvent, gesture: DragGesture, { isImmediate, cursor }: DragOptions = {}): void {
 	const listening = new AbortController();
 	const { signal } = listening;
 	let start: { x: number; y: number } | undefined;

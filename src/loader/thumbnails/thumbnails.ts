@@ -16,8 +16,11 @@ export interface Thumbnail {
 	stage?: string;
 }
 
-/** Older versions drew waves black on the small sphere of materials, and missed images that models name in capitals. */
-const stages = { material: "1 m", mesh: "with misnamed pictures" };
+/**
+ * To be changed with how thumbnails look. Older versions drew waves black on the small sphere of materials, and missed images
+ * that models name in capitals.
+ */
+const cacheVersions = { material: "1 m", mesh: "with misnamed pictures" };
 
 export interface ThumbnailOptions {
 	type: "material" | "mesh";
@@ -42,6 +45,7 @@ let loaded: { rootUrl: string; done: Promise<void> } | null = null;
 
 const getCachePath = (rootUrl: string) => paths.join(rootUrl, temporaryDirectoryName, ".assets-thumbnail-cache.json");
 
+/** A new one each time, which the caller ends with `terminateWorker`. */
 export function createOrGetThumbnailWorker(): Worker {
 	return new Worker(new URL("./worker.ts", import.meta.url), { type: "module" });
 }
@@ -136,7 +140,7 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 	const [status] = await Promise.all([files.stat(options.absolutePath), loaded.done]);
 	const key = options.absolutePath.replace(rootUrl, "");
 	const lastModified = String(status?.modified);
-	const stage = stages[options.type];
+	const stage = cacheVersions[options.type];
 	const findKnown = () => {
 		const known = thumbnailCache.get(key);
 		return known?.lastModified === lastModified && known.stage === stage ? known.thumbnail : null;

@@ -3,7 +3,7 @@ import { reasonOf } from "../reason.ts";
 import { bundleScripts } from "./bundle-scripts.ts";
 import type { CompileReply, CompileRequest } from "./compile-script.ts";
 
-// Serves one page for as long as it lives: the bundler stays started between two compilations.
+// Serves one page for as long as it lives: the bundler keeps running between two compilations.
 
 parentPort?.on("message", async ({ id, ...request }: CompileRequest) => {
 	const reply: CompileReply = await bundleScripts(request).then(

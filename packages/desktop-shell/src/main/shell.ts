@@ -346,7 +346,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			await this.browser.ended;
 			clearTimeout(force);
 			await this.server.hearOut();
-			await this.storage.settle();
+			await this.storage.flush();
 			this.server.close();
 			this.debugging.end();
 			this.reaper.end();

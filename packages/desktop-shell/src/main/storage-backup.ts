@@ -42,7 +42,7 @@ export class StorageBackup {
 	}
 
 	/** Resolves when all changes are on the disk, or can't be. */
-	async settle(): Promise<void> {
+	async flush(): Promise<void> {
 		await this.writing;
 	}
 

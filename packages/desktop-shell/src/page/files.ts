@@ -25,7 +25,7 @@ async function readLarge(path: string): Promise<Uint8Array> {
 			throw new Error(`${path} changed while it was read.`);
 		}
 		offset += value.length;
-		// The memory changes hands with each piece.
+		// Each read detaches the buffer: what goes on is the one that it returns.
 		buffer = value.buffer;
 	}
 	return new Uint8Array(buffer);
@@ -42,7 +42,7 @@ interface Wanted {
 const wanted: Wanted[] = [];
 /** From here on one message for all is quicker than one for each. */
 const minBatch = 8;
-/** They may be large. */
+/** Limits the size of one reply. */
 const maxBatch = 200;
 
 /** What is asked for at the same moment comes together. */
@@ -68,7 +68,7 @@ function readWanted(): void {
 		(contents) => {
 			for (const [index, { resolve, reject }] of batch.entries()) {
 				const content = contents[index]!;
-				// Callers look at `.buffer`.
+				// Copied, because the results share one buffer, and callers look at `.buffer`.
 				content instanceof Error ? reject(content) : resolve(new Uint8Array(content));
 			}
 		},
@@ -147,11 +147,11 @@ export const files = {
 	listTree: async (folder: string, linkedFolders: readonly string[] = []): Promise<Map<string, FileInfo>> =>
 		readFileTree(await requestOverHttp("files.listTree", folder, linkedFolders)),
 	/**
-	 * All folders below one by their names in it, each behind the folder that holds it. Hidden ones and those with a closed
-	 * extension (lower case) are left out with all that they hold.
+	 * All folders below one by their names in it, each behind the folder that holds it. Hidden ones and those with one of
+	 * `excludedExtensions` (lower case) are left out with all that they hold.
 	 */
-	async listFolders(folder: string, closedExtensions: readonly string[] = []): Promise<string[]> {
-		const names = await request("files.listFolders", folder, closedExtensions);
+	async listFolders(folder: string, excludedExtensions: readonly string[] = []): Promise<string[]> {
+		const names = await request("files.listFolders", folder, excludedExtensions);
 		return names === "" ? [] : names.split("//");
 	},
 	/** Hidden files and folders below one that have one of these extensions, by their names in it. */

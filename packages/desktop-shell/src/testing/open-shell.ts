@@ -40,7 +40,7 @@ async function evaluate(window: ShellWindow, expression: string): Promise<unknow
 	return outcome.result.value;
 }
 
-export const reaperBeside = (page: string) => join(dirname(page), "reaper.cjs");
+export const reaperPathFor = (page: string) => join(dirname(page), "reaper.cjs");
 
 /** A page that offers what `desktop-shell/page` exports as `shell`, and the reaper's program beside it. Answers its HTML file. */
 export async function buildTestPage(folder: string): Promise<string> {
@@ -55,7 +55,7 @@ export async function buildTestPage(folder: string): Promise<string> {
 	});
 	await build({
 		entryPoints: [fileURLToPath(new URL("../main/reaper-program.ts", import.meta.url))],
-		outfile: reaperBeside(join(site, "page.html")),
+		outfile: reaperPathFor(join(site, "page.html")),
 		bundle: true,
 		platform: "node",
 		logLevel: "error",
@@ -76,7 +76,7 @@ export async function openShell(options: Partial<ShellOptions> = {}): Promise<Te
 		version: "1.2.3",
 		applicationFolder: dirname(page),
 		isPackaged: false,
-		reaperProgram: reaperBeside(page),
+		reaperProgram: reaperPathFor(page),
 		profileFolder: join(folder, ".profile"),
 		debuggingPort: 0,
 		headless: true,

@@ -27,7 +27,7 @@ export class ShaderBudget {
 	private hasFinished = false;
 
 	/** This frame has had enough to do already, so that a new shader comes with the next one. */
-	private isPutOff = false;
+	private isDeferred = false;
 	private start = 0;
 
 	begin(isRunning: boolean): void {
@@ -104,12 +104,12 @@ export class ShaderBudget {
 		if (this.left <= 0) {
 			return false;
 		}
-		if (this.taken === 0 && this.isRunning && !this.isPutOff && performance.now() - this.start > busyTime) {
-			this.isPutOff = true;
+		if (this.taken === 0 && this.isRunning && !this.isDeferred && performance.now() - this.start > busyTime) {
+			this.isDeferred = true;
 			this.left = 0;
 			return false;
 		}
-		this.isPutOff = false;
+		this.isDeferred = false;
 		this.left--;
 		this.taken++;
 		return true;

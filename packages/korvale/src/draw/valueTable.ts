@@ -46,12 +46,12 @@ export class Rows<Name extends string> {
 	}
 
 	/** Binds this texture for what is drawn from now on. */
-	show(texture: DataTexture): void {
+	bind(texture: DataTexture): void {
 		this.node.value = texture;
 	}
 
-	get shown(): DataTexture {
-		return this.node.value as DataTexture; // only `show` puts one there
+	get bound(): DataTexture {
+		return this.node.value as DataTexture; // only `bind` puts one there
 	}
 
 	/** Rows of the same kind, for a second table of the same entries. */
@@ -147,7 +147,7 @@ export class ValueTable<Name extends string> {
 	}
 
 	/** Uploads what has changed, and binds this table for what is drawn from now on. */
-	show(): void {
+	bind(): void {
 		if (!this.texture) {
 			this.texture = makeTexture(this.numbers, this.rows.numbersInLine / 4);
 		} else if (this.changedTo > 0) {
@@ -155,7 +155,7 @@ export class ValueTable<Name extends string> {
 		}
 		this.changedFrom = Number.POSITIVE_INFINITY;
 		this.changedTo = 0;
-		this.rows.show(this.texture);
+		this.rows.bind(this.texture);
 	}
 
 	dispose(): void {
@@ -192,7 +192,7 @@ function readList(index: Value): Value {
 }
 
 /** Binds the draw list for what is drawn from now on; see `DrawList`. */
-export function showList(texture: DataTexture): void {
+export function bindList(texture: DataTexture): void {
 	list.value = texture;
 }
 

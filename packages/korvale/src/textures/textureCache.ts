@@ -1,5 +1,5 @@
-// All textures of one URL on one engine share one internal texture, whatever scene they are in. Each
-// of them counts as one reference; the last to be released frees it.
+// The reference-counted texture cache. All textures of one URL on one engine share one internal texture, whatever scene they
+// are in. Each of them counts as one reference; the last to be released frees it.
 
 import type { Engine } from "../engine/index.ts";
 import { Observable } from "../misc/observable.ts";

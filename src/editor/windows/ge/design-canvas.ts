@@ -1,5 +1,5 @@
 import { Button, Container, type Control, Text } from "korvale-gui";
-import { followDrag, type TimelineGesture } from "../../timeline/drag.ts";
+import { type DragGesture, followDrag } from "../../timeline/drag.ts";
 import { getBoundingRectangle, type Rectangle } from "./control-layout.ts";
 import type { Design } from "./design.ts";
 import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
@@ -25,7 +25,7 @@ export class DesignCanvas {
 	view: ViewTransform = { zoom: 1, left: 0, top: 0 };
 	/** Told when the zoom has changed. */
 	onZoom = () => {};
-	/** Fills the view, whatever size that gets, until the user looks closer. */
+	/** Fills the view, whatever size that gets, until the user zooms or pans. */
 	private _isFitted = true;
 	private _elements: DesignCanvasElements | null = null;
 	private _pointed: Control | null = null;
@@ -176,7 +176,7 @@ export class DesignCanvas {
 		return { x: (event.offsetX - left) / zoom, y: (event.offsetY - top) / zoom };
 	}
 
-	point(event: PointerEvent): void {
+	hover(event: PointerEvent): void {
 		const pointed = event.buttons === 0 ? pick(this._design, this.toMenu(event), event.ctrlKey || event.metaKey) : null;
 		if (pointed !== this._pointed) {
 			this._pointed = pointed;
@@ -185,7 +185,7 @@ export class DesignCanvas {
 	}
 
 	/** Reaches into a button, and there for its text wherever that stands. */
-	enter(event: MouseEvent): void {
+	selectInside(event: MouseEvent): void {
 		const found = pick(this._design, this.toMenu(event), true);
 		if (found) {
 			const text = found instanceof Button && found.children.find((child) => child instanceof Text);
@@ -198,7 +198,7 @@ export class DesignCanvas {
 		this.paintSoon();
 	}
 
-	press(event: PointerEvent): void {
+	pointerDown(event: PointerEvent): void {
 		if (event.button === 1) {
 			const { left, top } = this.view;
 			const move = (right: number, down: number) => this._moveBy(left + right - this.view.left, top + down - this.view.top);
@@ -237,12 +237,12 @@ export class DesignCanvas {
 		this._follow(event, startMove(design, point), isHeld ? choose : undefined, "move");
 	}
 
-	pull(event: PointerEvent, handle: Handle): void {
+	startResize(event: PointerEvent, handle: Handle): void {
 		this._follow(event, startResizing(this._design, handle), undefined, getComputedStyle(event.target as Element).cursor);
 	}
 
 	/** `click`: what it means when the pointer didn't move. */
-	private _follow(event: PointerEvent, gesture: TimelineGesture, click?: () => void, cursor = "default"): void {
+	private _follow(event: PointerEvent, gesture: DragGesture, click?: () => void, cursor = "default"): void {
 		const { zoom } = this.view;
 		this._pointed = null;
 		followDrag(

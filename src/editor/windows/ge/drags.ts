@@ -1,5 +1,5 @@
 import { Container, type Control } from "korvale-gui";
-import type { TimelineGesture } from "../../timeline/drag.ts";
+import type { DragGesture } from "../../timeline/drag.ts";
 import { ControlTransform, isAlongWidth, isLine, overlap, type Rectangle } from "./control-layout.ts";
 import type { Design } from "./design.ts";
 import { TreeEdit } from "./tree-edit.ts";
@@ -14,7 +14,7 @@ interface Point {
 }
 
 /** Moves what is selected; within a line it gets another index among its neighbours. */
-export function startMove(design: Design, from: Point): TimelineGesture {
+export function startMove(design: Design, from: Point): DragGesture {
 	const controls = inOrder(design);
 	const [first] = controls;
 	const isReordering = first && isLine(first.parent) && controls.every(({ parent }) => parent === first.parent);
@@ -28,7 +28,7 @@ export function startMove(design: Design, from: Point): TimelineGesture {
 	return { move: (right, down) => placing.moveBy(right, down), finish: () => placing.finish(), cancel: () => placing.cancel() };
 }
 
-function startReordering(design: Design, controls: Control[], line: Container, from: Point): TimelineGesture {
+function startReordering(design: Design, controls: Control[], line: Container, from: Point): DragGesture {
 	const edit = new TreeEdit(design);
 	const [start, length] = isAlongWidth(line) ? (["left", "width"] as const) : (["top", "height"] as const);
 	return {
@@ -54,7 +54,7 @@ export interface Handle {
 }
 
 /** Pulls sides of what is selected; those opposite stay where they are. */
-export function startResizing(design: Design, { x, y }: Handle): TimelineGesture {
+export function startResizing(design: Design, { x, y }: Handle): DragGesture {
 	const placing = new ControlTransform(design);
 	const { left, top, width, height } = placing.around;
 	return {
@@ -73,7 +73,7 @@ export function startSelecting(
 	from: Point,
 	container: Container,
 	show: (rectangle: Rectangle | null) => void,
-): TimelineGesture {
+): DragGesture {
 	const before = design.selected;
 	return {
 		move(right, down) {

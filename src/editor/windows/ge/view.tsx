@@ -54,11 +54,11 @@ export function DesignView({ design, canvas: designCanvas }: { design: Design; c
 				ref={canvas}
 				aria-label="Design"
 				className="relative block size-full touch-none"
-				onPointerDown={({ nativeEvent }) => designCanvas.press(nativeEvent)}
-				onPointerMove={({ nativeEvent }) => designCanvas.point(nativeEvent)}
+				onPointerDown={({ nativeEvent }) => designCanvas.pointerDown(nativeEvent)}
+				onPointerMove={({ nativeEvent }) => designCanvas.hover(nativeEvent)}
 				onPointerLeave={() => designCanvas.leave()}
 				onDoubleClick={({ nativeEvent }) => {
-					designCanvas.enter(nativeEvent);
+					designCanvas.selectInside(nativeEvent);
 					// Its fields come with the next frame.
 					requestAnimationFrame(selectText);
 				}}
@@ -71,7 +71,7 @@ export function DesignView({ design, canvas: designCanvas }: { design: Design; c
 						key={handle.name}
 						data-handle={handle.name}
 						className={`pointer-events-auto absolute size-2 rounded-[2px] border border-ring bg-white ${handle.classes}`}
-						onPointerDown={({ nativeEvent }) => nativeEvent.button === 0 && designCanvas.pull(nativeEvent, handle)}
+						onPointerDown={({ nativeEvent }) => nativeEvent.button === 0 && designCanvas.startResize(nativeEvent, handle)}
 					/>
 				))}
 			</div>

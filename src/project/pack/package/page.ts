@@ -10,7 +10,7 @@ import { type UploadRequest, uploadProject } from "../upload/upload-project.ts";
 export { digests, images, paths } from "desktop-shell/node";
 
 provideLocks();
-// Progress is shown with the next frame.
+// Code that shows progress needs `requestAnimationFrame`, which Node doesn't have.
 globalThis.requestAnimationFrame ??= (callback) => Number(setTimeout(callback, 0, 0));
 
 export const files = createFiles();
@@ -53,7 +53,7 @@ const missing = (name: string) => () => {
 	throw new Error(`There is no ${name} outside the editor.`);
 };
 export const workers = {
-	/** Uploads, the only work that is given to one here, have the program to themselves. */
+	/** Runs in this process: uploads are the only job here. */
 	start(): BackgroundWorker {
 		const token = new CancellationToken();
 		const worker: BackgroundWorker = {

@@ -234,9 +234,9 @@ export const files: HandlersOf<"files"> = {
 			(linkedFolder) => fileAccess.leadsOut(linkedFolder),
 		);
 	},
-	"files.listFolders": async ({ window: { fileAccess } }, folder, closedExtensions) => {
+	"files.listFolders": async ({ window: { fileAccess } }, folder, excludedExtensions) => {
 		await fileAccess.mayRead(folder);
-		return listFolders(folder, closedExtensions);
+		return listFolders(folder, excludedExtensions);
 	},
 	"files.findHidden": async ({ window: { fileAccess } }, folder, extensions) => {
 		// Unless it leads out of the project.

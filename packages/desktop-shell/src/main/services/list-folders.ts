@@ -11,7 +11,7 @@ const compareNames = (a: [key: string, name: string], b: [key: string, name: str
  * All folders below one, each behind the folder that holds it and sorted without regard to case. Hidden ones are left out with
  * all that they hold, and so are those with certain extensions. Links are not followed: they may lead back.
  */
-export async function listFolders(root: string, closedExtensions: readonly string[]): Promise<string> {
+export async function listFolders(root: string, excludedExtensions: readonly string[]): Promise<string> {
 	const found: string[] = [];
 	let sliceStart = performance.now();
 	let isQuick = true;
@@ -27,7 +27,7 @@ export async function listFolders(root: string, closedExtensions: readonly strin
 	};
 	const isListed = ({ name }: Dirent) => {
 		const lower = name.toLowerCase();
-		return !name.startsWith(".") && !closedExtensions.some((extension) => lower.endsWith(extension));
+		return !name.startsWith(".") && !excludedExtensions.some((extension) => lower.endsWith(extension));
 	};
 	const walk = async (folder: string): Promise<void> => {
 		if (performance.now() - sliceStart > maxSlice) {

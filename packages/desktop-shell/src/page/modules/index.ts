@@ -17,14 +17,14 @@ interface Require {
 	cache: Record<string, Module>;
 }
 
-type Answer = (request: string, from: string) => unknown | undefined;
+type ModuleProvider = (request: string, from: string) => unknown | undefined;
 
 /** One for the whole page: a file is loaded once, whoever asks for it. */
 const cache: Record<string, Module> = Object.create(null);
 /** Who asked for what → file, so that what is loaded already costs no search. */
 const found = new Map<string, string>();
 const provided = new Map<string, unknown>();
-const answers: Answer[] = [];
+const providers: ModuleProvider[] = [];
 
 const notFound = (request: string, from: string) =>
 	Object.assign(new Error(`Cannot find module '${request}'\nRequire stack:\n- ${from}`), { code: "MODULE_NOT_FOUND" });
@@ -45,19 +45,19 @@ function load(path: string, source: string, globals?: Record<string, unknown>): 
 }
 
 /** Errors of the language's own parsers don't say which file they are about. */
-function parse<T>(path: string, read: () => T, findCaller = () => ""): T {
+function parse<T>(path: string, read: () => T, findLocation = () => ""): T {
 	try {
 		return read();
 	} catch (error) {
-		throw error instanceof SyntaxError ? new SyntaxError(`${path}${findCaller()}: ${error.message}`) : error;
+		throw error instanceof SyntaxError ? new SyntaxError(`${path}${findLocation()}: ${error.message}`) : error;
 	}
 }
 
 /** Line and column, which browsers tell only of scripts in the page. Code that has such an error doesn't run there either. */
 function findSyntaxError(code: string): string {
-	let callerPath = "";
+	let location = "";
 	const note = (event: ErrorEvent) => {
-		callerPath = `:${event.lineno}:${event.colno}`;
+		location = `:${event.lineno}:${event.colno}`;
 		event.preventDefault();
 		event.stopImmediatePropagation();
 	};
@@ -66,7 +66,7 @@ function findSyntaxError(code: string): string {
 	document.head.append(script);
 	script.remove();
 	window.removeEventListener("error", note, { capture: true });
-	return callerPath;
+	return location;
 }
 
 function run(module: Module, source: string, globals: Record<string, unknown> = {}): void {
@@ -78,7 +78,7 @@ function run(module: Module, source: string, globals: Record<string, unknown> = 
 	if (path.endsWith(".node")) {
 		throw new Error(`${path} is a native add-on, which a page can't load.`);
 	}
-	// Node's globals stand one function further out, since a module may declare the same names itself.
+	// Node's globals are parameters of an outer function, so that a module can redeclare them.
 	const text = source.replace(/^\uFEFF?(#!.*)?/, "");
 	const outer = { process, Buffer, global: globalThis, setImmediate, ...globals };
 	const code = `(function (${Object.keys(outer).join(", ")}) { return function (exports, require, module, __filename, __dirname) {${text}\n}; })\n//# sourceURL=${nameInStacks(path)}`;
@@ -109,8 +109,8 @@ function requireFrom(request: string, from: string): unknown {
 	if (provided.has(request)) {
 		return provided.get(request);
 	}
-	for (const answer of answers) {
-		const exports = answer(request, from);
+	for (const provide of providers) {
+		const exports = provide(request, from);
 		if (exports !== undefined) {
 			return exports;
 		}
@@ -150,10 +150,10 @@ export const modules = {
 		provided.set(name, exports);
 	},
 	/** The first that answers anything wins. */
-	provideFor(answer: Answer): void {
-		answers.push(answer);
+	addProvider(provide: ModuleProvider): void {
+		providers.push(provide);
 	},
-	/** The next load reads the files again: one file, or all below a folder. */
+	/** The next load reads the files again: all whose paths begin with `pathPrefix`. */
 	forget(pathPrefix: string): void {
 		const prefix = pathPrefix.replaceAll("\\", "/");
 		for (const path of Object.keys(cache)) {

@@ -52,7 +52,7 @@ test("a plug-in works with the page's own objects, its packages and Node's modul
 	const result = await page.run(({ modules }, folder) => {
 		const engine = { name: "engine" };
 		Object.assign(globalThis, { engine });
-		modules.provideFor((request) => (request.startsWith("engine") ? engine : undefined));
+		modules.addProvider((request) => (request.startsWith("engine") ? engine : undefined));
 		return (modules.require(`${folder}/plugin`) as { main: () => object }).main();
 	}, folder);
 	expect(result).toEqual({

@@ -70,7 +70,7 @@ export class CameraEffects implements RenderStep {
 		}
 		const isMoving = effects.some(({ effect, pass }) => pass.isMoving?.(effect, composer));
 		if (isMoving || hasMore(effects, composer, true)) {
-			snapshot.differ();
+			snapshot.markChanged();
 		}
 	}
 

@@ -28,7 +28,7 @@ export class EffectComposer {
 	/** What the scene was drawn into: sRGB values without an upper bound, and depth. */
 	target: RenderTarget;
 	private current: RenderTarget | null = null;
-	private readonly kept = new Map<string, { target: RenderTarget; rest: number }>();
+	private readonly kept = new Map<string, { target: RenderTarget; idleFrames: number }>();
 
 	constructor(
 		private readonly renderer: WebGPURenderer,
@@ -112,19 +112,19 @@ export class EffectComposer {
 		const known = entry?.target;
 		const [width, height] = [Math.max(1, Math.round(this.width * scale)), Math.max(1, Math.round(this.height * scale))];
 		if (entry && known?.width === width && known.height === height) {
-			entry.rest = 0;
+			entry.idleFrames = 0;
 			return { target: known, isNew: false };
 		}
 		known?.dispose();
 		const target = makeTarget(width, height);
-		this.kept.set(name, { target, rest: 0 });
+		this.kept.set(name, { target, idleFrames: 0 });
 		return { target, isNew: true };
 	}
 
 	/** Gives up what nobody has asked for in so many frames: its effect is off. */
-	private forget(maxRest: number): void {
+	private forget(maxIdleFrames: number): void {
 		for (const [name, entry] of this.kept) {
-			if (++entry.rest > maxRest) {
+			if (++entry.idleFrames > maxIdleFrames) {
 				entry.target.dispose();
 				this.kept.delete(name);
 			}
@@ -140,7 +140,7 @@ export class EffectComposer {
 	/** Whatever moves from now on has moved since the frame that was drawn last. */
 	remember(): void {
 		if (this.target instanceof GBuffer) {
-			this.target.memory.end();
+			this.target.history.end();
 		}
 	}
 

@@ -34,8 +34,8 @@ const comparisonShare = 0.01;
 const maxDoze = 130;
 
 /**
- * What one canvas shows: mostly a scene with its gizmos and other helpers over it. While all of them look as before,
- * none is drawn; a change of one redraws all, since they share one canvas.
+ * What one canvas shows: mostly a scene with its gizmos and other helpers over it. While all of them look as before, frames
+ * are idle and none is drawn; a change of one redraws all, since they share one canvas.
  */
 export class CanvasView {
 	private readonly layerRenderer: LayerRenderer;
@@ -48,7 +48,7 @@ export class CanvasView {
 	/** It was lost in the middle of this frame: somebody has rendered at another size. */
 	private isInterrupted = false;
 	/** Frames in a row in which nothing had to be drawn. */
-	private rest = 0;
+	private idleFrames = 0;
 	/** In this frame scenes aren't compared. */
 	isDozing = false;
 	/** When the present frame began, and the last one that was compared. */
@@ -56,10 +56,10 @@ export class CanvasView {
 	private lastComparison = 0;
 	/** Milliseconds that a comparison took in which nothing had changed. */
 	private comparisonTime = 0;
-	/** The next frame will be drawn. */
-	isPutOff = false;
+	/** Drawing is put off to the next frame. */
+	isDeferred = false;
 	/** Something looks different, so that this frame is drawn. */
-	private isDue = false;
+	private needsRedraw = false;
 	/** Another frame is still pending: this one isn't drawn, whatever happens. */
 	private isWaiting = false;
 
@@ -72,12 +72,12 @@ export class CanvasView {
 		this.count = 0;
 		this.isDrawing = this.isInterrupted = false;
 		if (!isWaiting) {
-			this.isDue ||= this.isPutOff;
-			this.isPutOff = false;
+			this.needsRedraw ||= this.isDeferred;
+			this.isDeferred = false;
 		}
 		this.start = performance.now();
 		const pause = Math.min(this.comparisonTime / comparisonShare, maxDoze);
-		this.isDozing = this.rest > framesUntilDoze && this.start - this.lastComparison < pause && !this.layerRenderer.isAwake;
+		this.isDozing = this.idleFrames > framesUntilDoze && this.start - this.lastComparison < pause && !this.layerRenderer.isAwake;
 	}
 
 	/** All that this canvas shows must be drawn again, and at once. */
@@ -110,11 +110,11 @@ export class CanvasView {
 			this.draw(layer);
 		} else if (this.isInvalid) {
 			this.drawAll();
-		} else if (isDifferent && layerRenderer.isSlow && this.rest > 0) {
+		} else if (isDifferent && layerRenderer.isSlow && this.idleFrames > 0) {
 			// The page first shows its own answer to a click or key, without waiting for the frame.
-			this.isPutOff = true;
-		} else if (isDifferent || this.isDue) {
-			this.isDue = true;
+			this.isDeferred = true;
+		} else if (isDifferent || this.needsRedraw) {
+			this.needsRedraw = true;
 			// Else the layers to come may have changed elsewhere.
 			if (layer.snapshot.dirtyRect.isWhole || !layerRenderer.keepsLastFrame) {
 				this.drawAll();
@@ -175,24 +175,24 @@ export class CanvasView {
 		this.layers.length = this.count;
 		if (this.isWaiting && !this.isDrawing) {
 			this.isInvalid ||= isIncomplete;
-			this.isPutOff ||= isIncomplete;
-			this.rest = 0;
+			this.isDeferred ||= isIncomplete;
+			this.idleFrames = 0;
 			return false;
 		}
 		if (this.isInterrupted) {
 			this.redraw();
 		} else if (isIncomplete || this.isInvalid) {
 			this.drawAll();
-		} else if (this.isDue) {
+		} else if (this.needsRedraw) {
 			this.drawDirtyRect();
 		}
 		if (this.isDrawing) {
-			this.isInvalid = this.isPutOff = this.isDue = false;
+			this.isInvalid = this.isDeferred = this.needsRedraw = false;
 		} else if (!this.isDozing) {
 			this.lastComparison = this.start;
 			this.comparisonTime = performance.now() - this.start;
 		}
-		this.rest = this.isDrawing || this.isPutOff ? 0 : this.rest + 1;
+		this.idleFrames = this.isDrawing || this.isDeferred ? 0 : this.idleFrames + 1;
 		return this.isDrawing;
 	}
 }

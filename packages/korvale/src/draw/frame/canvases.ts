@@ -38,7 +38,7 @@ export class Canvases {
 	private last: CanvasView | null = null;
 	private othersFrame = -1;
 	/** A view of this frame has put off its drawing to the next one. */
-	private hasPutOff = false;
+	private hasDeferred = false;
 	/** The canvas must show the present frame as soon as the page goes on. */
 	private isHurried = false;
 
@@ -97,7 +97,7 @@ export class Canvases {
 				// A view in which things never stop moving would otherwise take all frames.
 				this.othersFrame = this.engine.views.length > 1 ? this.viewedFrame + 1 : -1;
 			}
-			this.hasPutOff = false;
+			this.hasDeferred = false;
 		}
 		// Other canvases keep their copy.
 		this.isHurried = canvas === this.engine.getRenderingCanvas() && this.shown !== view;
@@ -133,7 +133,7 @@ export class Canvases {
 			this.isNextWhole = this.layerRenderer.hasAll;
 		}
 		const tell = () => engineView?.onFrameShown?.();
-		this.hasPutOff ||= view?.isPutOff === true;
+		this.hasDeferred ||= view?.isDeferred === true;
 		// WebGPU never blocks the page until a frame is finished.
 		if (isNew && this.offscreen && !this.isWebGPU && (this.offscreen.areSlow || this.isLarge) && !this.isHurried) {
 			this.offscreen.bringLater(copy, tell);
@@ -160,7 +160,7 @@ export class Canvases {
 
 	/** They don't show yet what was or should have been drawn. */
 	get areBehind(): boolean {
-		return this.hasPutOff || this.areBusy;
+		return this.hasDeferred || this.areBusy;
 	}
 
 	/** The present view's last frame is still there as a whole, so that a part of it can be redrawn. */

@@ -71,7 +71,7 @@ export interface Renderable extends Part {
 	 */
 	update(view: RenderView): void;
 	/** Binds this scene's tables: the shaders are the same for all scenes. */
-	show?(): void;
+	bind?(): void;
 }
 
 /** One pass, or several, of rendering a view. */
@@ -82,7 +82,7 @@ export interface RenderStep extends Part {
 	prepare?(view: RenderView): void;
 	/**
 	 * Comes once all objects are up to date, and adds each number that decides how this step draws. While these and all
-	 * others stay the same, nothing is drawn. A step that goes on moving tells so with `snapshot.differ()`.
+	 * others stay the same, nothing is drawn. A step that goes on moving tells so with `snapshot.markChanged()`.
 	 */
 	describe(view: RenderView, snapshot: ViewSnapshot): void;
 	/** Asked when a frame will be drawn. */

@@ -171,7 +171,7 @@ export class SceneRenderer implements SceneContext {
 		snapshot.begin();
 		snapshot.add(this.changes);
 		snapshot.add(this.meshes.revision);
-		const hasChanged = snapshot.split();
+		const hasChanged = snapshot.takeDifference();
 		snapshot.add(width);
 		snapshot.add(height);
 		snapshot.addMatrix(drawnCamera.projectionMatrix);
@@ -232,7 +232,7 @@ export class SceneRenderer implements SceneContext {
 		const { renderer } = this.shared;
 		const target = renderer.getRenderTarget();
 		const before = renderer.info.render.drawCalls;
-		this.show();
+		this.bind();
 		try {
 			this.drawView(view, target, frame, dirtyRect);
 		} finally {
@@ -291,7 +291,7 @@ export class SceneRenderer implements SceneContext {
 
 	/** Does what comes before the scene itself is drawn, so that its shaders can be built as it will need them. */
 	drawAhead(view: RenderView): void {
-		this.show();
+		this.bind();
 		try {
 			for (const step of this.steps.slice(0, this.steps.indexOf(this.sceneStep))) {
 				if (step.isNeeded(view)) {
@@ -304,11 +304,11 @@ export class SceneRenderer implements SceneContext {
 	}
 
 	/** Binds the tables of this scene for the shaders. */
-	private show(): void {
-		this.uniforms.show();
-		this.lights.show();
+	private bind(): void {
+		this.uniforms.bind();
+		this.lights.bind();
 		for (const kind of this.kinds) {
-			kind.show?.();
+			kind.bind?.();
 		}
 	}
 

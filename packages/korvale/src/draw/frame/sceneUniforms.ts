@@ -54,8 +54,8 @@ export class SceneUniforms {
 		return scene.clipPlane === null;
 	}
 
-	show(): void {
-		this.values.show();
+	bind(): void {
+		this.values.bind();
 	}
 
 	dispose(): void {

@@ -51,15 +51,15 @@ export class ViewSnapshot {
 		return this.numbers[index];
 	}
 
-	/** Tells whether anything has differed so far, and begins to ask anew. */
-	split(): boolean {
+	/** Returns whether anything has differed since the last call, and resets that. */
+	takeDifference(): boolean {
 		const { isDifferent } = this;
 		this.isDifferent = false;
 		return isDifferent;
 	}
 
 	/** For what changes from frame to frame. */
-	differ(): void {
+	markChanged(): void {
 		this.isDifferent = true;
 	}
 

@@ -9,7 +9,7 @@ import { setPreviousView } from "./velocity.ts";
  * has moved, has moved since that frame.
  */
 export class CameraHistory {
-	/** From the drawn world to the camera's clip space. */
+	/** From three.js world space to the camera's clip space. */
 	readonly previousView = new Matrix4();
 	readonly presentView = new Matrix4();
 	private hasPreviousFrame = false;
@@ -31,8 +31,8 @@ export class CameraHistory {
 	}
 
 	/** Binds the previous state of the tables that the shaders read at present. */
-	show(): void {
-		previousTransformRows.show(this.previous(transformRows.shown));
+	bind(): void {
+		previousTransformRows.bind(this.previous(transformRows.bound));
 		poses.previous.bones.value = this.previous(poses.present.bones.value as Texture);
 		poses.previous.influences.value = this.previous(poses.present.influences.value as Texture);
 	}
@@ -60,7 +60,7 @@ export class CameraHistory {
 			}
 		}
 		for (const [table, previous] of this.used) {
-			previous.keep(table as DataTexture);
+			previous.copyFrom(table as DataTexture);
 		}
 		[this.tables, this.used] = [this.used, this.tables];
 		this.used.clear();

@@ -42,7 +42,7 @@ const gbufferContext = context({});
 
 /** The G-buffer of one camera. Its first texture gets the colours. */
 export class GBuffer extends RenderTarget {
-	readonly memory = new CameraHistory();
+	readonly history = new CameraHistory();
 
 	constructor(width: number, height: number) {
 		super(width, height, { count: 3, type: HalfFloatType, depthTexture: new DepthTexture(width, height, FloatType) });
@@ -65,11 +65,11 @@ export class GBuffer extends RenderTarget {
 
 	override dispose(): void {
 		super.dispose();
-		this.memory.forget();
+		this.history.forget();
 	}
 }
 
-let memory: CameraHistory | null = null;
+let currentHistory: CameraHistory | null = null;
 
 /** Draws what lies before the effects. Where the renderer's present target is a G-buffer, all of it is written. */
 export function drawWithGBuffer(renderer: WebGPURenderer, camera: DrawnCamera, run: () => void): void {
@@ -81,20 +81,20 @@ export function drawWithGBuffer(renderer: WebGPURenderer, camera: DrawnCamera, r
 	const { contextNode } = renderer;
 	renderer.contextNode = gbufferContext;
 	renderer.setMRT(outputs);
-	memory = target.memory;
-	memory.begin(camera);
+	currentHistory = target.history;
+	currentHistory.begin(camera);
 	try {
 		run();
 	} finally {
-		memory = null;
+		currentHistory = null;
 		renderer.setMRT(null);
 		renderer.contextNode = contextNode;
 	}
 }
 
 /** Binds the previous transforms and pose of the next drawn object. */
-export function showPreviousTransforms(): void {
-	memory?.show();
+export function bindPreviousTransforms(): void {
+	currentHistory?.bind();
 }
 
 /** Tells whether the shader that is being built writes the G-buffer. */
@@ -106,7 +106,7 @@ export function writeGBuffer(variant: ShaderVariant): void {
 		return;
 	}
 	if (variant.has("behindAll")) {
-		velocityNormal.assign(vec4(0, 0, skyMark, 0));
+		velocityNormal.assign(vec4(0, 0, unlitMark, 0));
 		return;
 	}
 	const hasNormal = !variant.has("lines") && !variant.has("points");
@@ -117,11 +117,11 @@ export function writeGBuffer(variant: ShaderVariant): void {
 	}
 }
 
-/** Added to the normals of skies: without it they reach from -1 to 1. */
-const skyMark = 3;
+/** Stands in place of the normal of skies and unlit objects: real ones reach from -1 to 1. */
+const unlitMark = 3;
 
-/** Tells from a packed normal whether it belongs to a sky, whose surface is none of the scene's. */
-export const isSky = (packed: Value): Value => packed.x.greaterThan(1.5);
+/** Tells from a packed normal whether it belongs to a sky or an unlit object. */
+export const isUnlit = (packed: Value): Value => packed.x.greaterThan(1.5);
 
 /** Only directions that the camera can see: those that face away a little, as normal maps may tilt them, come close enough. */
 function packNormal(normal: Value): Value {
@@ -131,7 +131,7 @@ function packNormal(normal: Value): Value {
 
 /** Gives the normal in view space. */
 export function readNormal(packed: Value): Value {
-	const flat = packed.sub(vec2(isSky(packed).select(skyMark, 0), 0)).toVar();
+	const flat = packed.sub(vec2(isUnlit(packed).select(unlitMark, 0), 0)).toVar();
 	return tsl.vec3(flat, flat.x.abs().add(flat.y.abs()).oneMinus().max(0)).normalize();
 }
 
@@ -144,7 +144,7 @@ export class PlainMaterial extends NodeMaterial {
 		tsl.output.assign(asValue(color));
 		if (this.depthWrite) {
 			// Blended or not, this takes the place of what they hide.
-			velocityNormal.assign(vec4(0, 0, skyMark, 1));
+			velocityNormal.assign(vec4(0, 0, unlitMark, 1));
 			specularRoughness.assign(vec4(0, 0, 0, 1));
 		}
 		return outputs as unknown as Node;

@@ -7,7 +7,7 @@ export class PreviousTable {
 	private source: DataTexture | null = null;
 	private version = -1;
 
-	/** `present`: the table as it is now, which also serves where nothing of before is known. */
+	/** `present`: the table as it is now, which also serves when there is no previous frame. */
 	get(present: Texture): Texture {
 		const { copy } = this;
 		const isOfSameSize =
@@ -15,7 +15,7 @@ export class PreviousTable {
 		return isOfSameSize ? copy : present;
 	}
 
-	keep(present: DataTexture): void {
+	copyFrom(present: DataTexture): void {
 		const { source, version } = this;
 		if (source === present && version === present.version) {
 			return;

@@ -14,7 +14,7 @@ let previousView = new Matrix4();
 
 const viewOfPasses = new Matrix4();
 
-/** From the drawn world to the previous frame's clip space, for full-screen passes. */
+/** From three.js world space (z mirrored) to the previous frame's clip space, for full-screen passes. */
 export const previousViewProjection = tsl.uniform(viewOfPasses, "mat4");
 
 /** The same for surfaces. */

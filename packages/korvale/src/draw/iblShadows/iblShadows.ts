@@ -78,7 +78,7 @@ export class IblShadows implements RenderStep {
 			...[environment.uniqueId, internalTexture.version, rotationY, invertZ],
 		].join();
 		if (this.wanted !== this.drawnFor) {
-			snapshot.differ();
+			snapshot.markChanged();
 		}
 		snapshot.add(effect.shadowOpacity);
 	}
@@ -103,7 +103,7 @@ export class IblShadows implements RenderStep {
 	draw(): void {
 		const { effect } = this;
 		if (!effect) {
-			this.table.show();
+			this.table.bind();
 			setIblShadows(this.atlas?.depthTexture ?? null, noShadows);
 			return;
 		}
@@ -118,7 +118,7 @@ export class IblShadows implements RenderStep {
 			this.drawnFor = this.wanted;
 			this.drawMaps(directions, side, size);
 		}
-		this.table.show();
+		this.table.bind();
 		const opacity = this.extent.isEmpty ? 0 : limit(effect.shadowOpacity, 0, 1);
 		setIblShadows(this.atlas.depthTexture!, { count: directions, side, size, opacity });
 	}
@@ -141,7 +141,7 @@ export class IblShadows implements RenderStep {
 		}
 		this.overrides.collect(meshes.groups, this.casters, () => true);
 		this.overrideValues.write(0, "dithering", 1, 0, 0, 0);
-		this.overrideValues.show();
+		this.overrideValues.bind();
 		const atlas = this.atlas!; // made in `draw`
 		const directions = this.findDirections(count);
 		const drawAll = () => {

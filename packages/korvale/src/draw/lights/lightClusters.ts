@@ -117,7 +117,7 @@ export class LightClusters {
 		this.texture!.needsUpdate = true;
 	}
 
-	show(): void {
+	bind(): void {
 		node.value = this.texture ?? placeholder;
 	}
 

@@ -90,7 +90,7 @@ export class LightTable {
 	}
 
 	/** Uploads what has changed, and binds this table for the next drawn objects. */
-	show(): void {
+	bind(): void {
 		const { numbers } = this;
 		shownCount = this.commonCount ?? this.count;
 		if (numbers.length === 0) {

@@ -1,8 +1,8 @@
 import { LightsNode } from "three/webgpu";
 
 /**
- * The scene's lights for three.js: there are none, since surfaces bring theirs. It would go through them for every frame to
- * find out whether shaders are still the right ones.
+ * The scene's lights for three.js: there are none, since surface shaders do their own lighting. three.js would otherwise hash
+ * all lights in every frame.
  */
 export class NoLights extends LightsNode {
 	override getCacheKey(): number {

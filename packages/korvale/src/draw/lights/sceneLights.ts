@@ -97,9 +97,9 @@ export class SceneLights {
 		snapshot.addAll(this.table.block, this.table.length);
 	}
 
-	show(): void {
-		this.table.show();
-		this.clusters.show();
+	bind(): void {
+		this.table.bind();
+		this.clusters.bind();
 	}
 
 	dispose(): void {

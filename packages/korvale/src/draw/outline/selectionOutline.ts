@@ -71,7 +71,7 @@ export class SelectionOutline implements RenderStep {
 		const { renderer } = this;
 		const target = this.openTarget(width, height);
 		this.values.write(0, "dithering", 0, 0, 0, 0);
-		this.values.show();
+		this.values.bind();
 		this.overrides.collect(context.meshes.groups, this.selected, () => true);
 		drawToTarget(renderer, target, () => renderer.render(this.overrides.drawn, drawnCamera));
 

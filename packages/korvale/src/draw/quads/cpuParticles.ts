@@ -47,7 +47,7 @@ export class CpuParticles {
 		this.values = new GrowingTable(rows.length);
 	}
 
-	show(systems: readonly ParticleSystem[], looks: readonly QuadLook[]): void {
+	update(systems: readonly ParticleSystem[], looks: readonly QuadLook[]): void {
 		const counts = systems.map((system) => system.getActiveCount());
 		const lineCount = counts.reduce((sum, count) => sum + Math.ceil(count / particlesInLine), 0);
 		const isLaidOut =
@@ -142,7 +142,7 @@ export class CpuParticles {
 		return readLook(row, this.pointCount, {
 			corner,
 			position: position.xyz,
-			moment: position.w,
+			normalizedAge: position.w,
 			// The rest of a line is quads without a size.
 			width: tsl.select(isThere, state.x, 0),
 			height: tsl.select(isThere, state.y, 0),

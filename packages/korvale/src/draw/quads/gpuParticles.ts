@@ -38,7 +38,7 @@ interface Lists {
 	attributes: StorageBufferAttribute[];
 	slots: SlotRing;
 	position: Value;
-	speed: Value;
+	velocity: Value;
 	looks: Value;
 }
 
@@ -48,8 +48,12 @@ function makeLists(slots: SlotRing): Lists {
 	const zeros = new Float32Array(count * 4);
 	const attributes = [0, 1, 2].map(() => new StorageBufferAttribute(zeros, 4));
 	// WebGL copies them into textures, where any vertex of a quad finds its particle.
-	const [position, speed, looks] = attributes.map((attribute) => storage(attribute, "vec4", count).setPBO(true)) as [Value, Value, Value];
-	return { attributes, slots, position, speed, looks };
+	const [position, velocity, looks] = attributes.map((attribute) => storage(attribute, "vec4", count).setPBO(true)) as [
+		Value,
+		Value,
+		Value,
+	];
+	return { attributes, slots, position, velocity, looks };
 }
 
 /** Particles that live on the GPU alone: a compute shader moves them, and their quads read its buffers. */
@@ -75,7 +79,7 @@ export class GpuParticles {
 	}
 
 	/** `isShown` false: its texture is still loading, or its mesh is switched off. They go on moving, but none is drawn. */
-	show(isShown: boolean, looks: readonly QuadLook[]): void {
+	update(isShown: boolean, looks: readonly QuadLook[]): void {
 		const { system } = this;
 		if (this.lists.slots !== system._slots) {
 			this.forgetLists();
@@ -135,11 +139,9 @@ export class GpuParticles {
 		const step = tsl.Fn((_inputs, builder) => {
 			// On WebGL compute shaders run as if they drew a point for each element.
 			const slot = detailsOf(builder).isAvailable("storageBuffer") ? tsl.instanceIndex : tsl.vertexIndex;
-			const [position, speed, looks] = [this.lists.position, this.lists.speed, this.lists.looks].map((list) => list.element(slot)) as [
-				Value,
-				Value,
-				Value,
-			];
+			const [position, velocity, looks] = [this.lists.position, this.lists.velocity, this.lists.looks].map((list) =>
+				list.element(slot),
+			) as [Value, Value, Value];
 			const spawned = read("spawned");
 			const number = float(slot).toVar();
 			const isBorn = number
@@ -149,25 +151,25 @@ export class GpuParticles {
 			const time = read("time");
 			tsl
 				.If(isBorn, () => {
-					const [where, velocity, life, kind] = [0, 1, 2, 3].map((draw) => readRandom(random, time, int(slot), draw)) as [
+					const [positionRandom, directionRandom, life, kind] = [0, 1, 2, 3].map((draw) => readRandom(random, time, int(slot), draw)) as [
 						Value,
 						Value,
 						Value,
 						Value,
 					];
-					const [from, direction] = emitParticle(emitter, read, where, velocity);
+					const [from, direction] = emitParticle(emitter, read, positionRandom, directionRandom);
 					const { lifeAndPower, sizeAndSpin } = { lifeAndPower: read("lifeAndPower"), sizeAndSpin: read("sizeAndSpin") };
 					const power = mix(lifeAndPower.z, lifeAndPower.w, life.y);
 					const transformed = (vector: Value) =>
 						read("x").xyz.mul(vector.x).add(read("y").xyz.mul(vector.y)).add(read("z").xyz.mul(vector.z));
 					position.assign(vec4(transformed(from.toVar()).add(read("center").xyz), 0));
-					speed.assign(vec4(transformed(direction.toVar()).mul(power), mix(lifeAndPower.x, lifeAndPower.y, life.x).max(minLife)));
+					velocity.assign(vec4(transformed(direction.toVar()).mul(power), mix(lifeAndPower.x, lifeAndPower.y, life.x).max(minLife)));
 					looks.assign(vec4(mix(sizeAndSpin.x, sizeAndSpin.y, life.z), mix(sizeAndSpin.z, sizeAndSpin.w, life.w), kind.x, kind.y));
 				})
 				.Else(() => {
-					const faster = speed.xyz.add(read("gravity").xyz.mul(time.x)).toVar();
-					position.assign(vec4(position.xyz.add(faster.mul(time.x)), position.w.add(time.x)));
-					speed.assign(vec4(faster, speed.w));
+					const newVelocity = velocity.xyz.add(read("gravity").xyz.mul(time.x)).toVar();
+					position.assign(vec4(position.xyz.add(newVelocity.mul(time.x)), position.w.add(time.x)));
+					velocity.assign(vec4(newVelocity, velocity.w));
 				});
 			return undefined;
 		});
@@ -177,21 +179,21 @@ export class GpuParticles {
 	private readQuad(): Quad {
 		const { quad, corner } = readQuadCorner();
 		const { lists } = this;
-		const [position, speed, looks] = [lists.position, lists.speed, lists.looks].map((list) => list.element(quad).toVar()) as [
+		const [position, velocity, looks] = [lists.position, lists.velocity, lists.looks].map((list) => list.element(quad).toVar()) as [
 			Value,
 			Value,
 			Value,
 		];
-		const moment = position.w.div(speed.w.max(minLife)).toVar();
+		const normalizedAge = position.w.div(velocity.w.max(minLife)).toVar();
 		// Dead particles are quads without a size.
-		const size = tsl.select(position.w.lessThan(speed.w), looks.x, 0).toVar();
+		const size = tsl.select(position.w.lessThan(velocity.w), looks.x, 0).toVar();
 		return readLook((row) => this.look.row(row), 0, {
 			corner,
 			position: position.xyz,
 			rotation: looks.y.mul(position.w),
 			width: size,
 			height: size,
-			moment,
+			normalizedAge,
 			random: looks.z,
 			cellRandom: looks.w,
 		});

@@ -63,13 +63,13 @@ export class ParticleCopies implements Renderable {
 			const isShown = !system._isSwitchedOff && (!system.particleTexture || texture !== null);
 			if (system instanceof GPUParticleSystem) {
 				gpuSystems.add(system);
-				this.getOnGpu(system).show(isShown, this.getLooks(system, texture));
+				this.getOnGpu(system).update(isShown, this.getLooks(system, texture));
 			} else if (system instanceof ParticleSystem && isShown && system.isAlive) {
 				this.join(groups, system, texture);
 			}
 		}
 		for (const [key, { systems, looks, pointCount }] of groups) {
-			this.getOnCpu(key, pointCount).show(systems, looks);
+			this.getOnCpu(key, pointCount).update(systems, looks);
 		}
 		this.forgetOthers(this.onGpu, gpuSystems);
 		this.forgetOthers(this.onCpu, groups);

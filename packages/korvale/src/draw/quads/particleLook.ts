@@ -80,7 +80,7 @@ export interface ShownParticle extends Pick<Quad, "corner"> {
 	width: Value;
 	height: Value;
 	/** How much of its life has passed, from 0 to 1. */
-	moment: Value;
+	normalizedAge: Value;
 	/** Random numbers from 0 to 1, which decide about its colour and its first cell. */
 	random: Value;
 	cellRandom: Value;
@@ -89,12 +89,12 @@ export interface ShownParticle extends Pick<Quad, "corner"> {
 }
 
 export function readLook(row: (name: string) => Value, pointCount: number, particle: ShownParticle): Quad {
-	const { corner, position, rotation, width, height, moment, random, cellRandom, velocity } = particle;
+	const { corner, position, rotation, width, height, normalizedAge, random, cellRandom, velocity } = particle;
 	const [x, y, z] = [row("x").xyz, row("y").xyz, row("z").xyz];
 	const transformed = (vector: Value) => x.mul(vector.x).add(y.mul(vector.y)).add(z.mul(vector.z));
 	const [cells, part] = [row("cells"), row("part")];
 	const start = cellRandom.mul(part.w).mul(cells.y).floor();
-	const passed = start.add(moment.min(0.9999).mul(cells.y).mul(cells.z).floor()).toVar();
+	const passed = start.add(normalizedAge.min(0.9999).mul(cells.y).mul(cells.z).floor()).toVar();
 	const cell = cells.x.add(passed.sub(passed.div(cells.y).floor().mul(cells.y))).toVar();
 	const line = cell.add(0.5).div(cells.w).floor().toVar();
 	return {
@@ -104,8 +104,8 @@ export function readLook(row: (name: string) => Value, pointCount: number, parti
 		part: vec4(cell.sub(line.mul(cells.w)).mul(part.y), part.x.add(line.mul(part.z)), part.y, part.z),
 		color:
 			pointCount > 0
-				? readPoints(row, pointCount, moment, random)
-				: mix(mix(row("color1"), row("color2"), random), row("colorDead"), moment),
+				? readPoints(row, pointCount, normalizedAge, random)
+				: mix(mix(row("color1"), row("color2"), random), row("colorDead"), normalizedAge),
 		...(velocity && { velocity: transformed(velocity).sub(row("drift").xyz) }),
 	};
 }

@@ -2,7 +2,7 @@ import { Vector4 } from "three/webgpu";
 import { noteChange } from "../changes.ts";
 import { tsl, type Value } from "../tsl.ts";
 
-/** Vectors that the shaders of one object read by name. A change of one is noted. */
+/** Vectors that the shaders of one object read by name. Writing a new value requests a redraw. */
 export class VectorUniforms<Name extends string> {
 	private readonly rows = new Map<Name, { numbers: Vector4; node: Value }>();
 

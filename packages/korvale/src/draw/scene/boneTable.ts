@@ -1,8 +1,8 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import type { AbstractMesh, Skeleton } from "../../meshes/index.ts";
-import { bonesInLine, showBones } from "../surface/deformation.ts";
+import { bindBones, bonesPerTextureRow } from "../surface/deformation.ts";
 
-const numbersInBone = 16;
+const floatsPerBone = 16;
 
 /** The range of a skeleton's bones in the table. */
 export interface Bones {
@@ -20,7 +20,7 @@ export class BoneTable {
 	/** Gaps in the table, by their length. */
 	private readonly free = new Map<number, number[]>();
 	private count = 0;
-	private numbers = new Float32Array(bonesInLine * numbersInBone);
+	private numbers = new Float32Array(bonesPerTextureRow * floatsPerBone);
 	private texture: DataTexture | null = null;
 	private hasChanged = true;
 
@@ -70,13 +70,13 @@ export class BoneTable {
 		}
 		const matrices = skeleton.getTransformMatrices(mesh);
 		bones.seenVersion = skeleton.version;
-		if (bones.count * numbersInBone !== matrices.length) {
+		if (bones.count * floatsPerBone !== matrices.length) {
 			this.release(bones);
-			this.allocate(bones, matrices.length / numbersInBone);
-		} else if (isPosed && isSame(this.numbers, matrices, bones.first * numbersInBone)) {
+			this.allocate(bones, matrices.length / floatsPerBone);
+		} else if (isPosed && isSame(this.numbers, matrices, bones.first * floatsPerBone)) {
 			return false;
 		}
-		this.numbers.set(matrices, bones.first * numbersInBone);
+		this.numbers.set(matrices, bones.first * floatsPerBone);
 		this.hasChanged = true;
 		return true;
 	}
@@ -90,7 +90,7 @@ export class BoneTable {
 		}
 		this.count += count;
 		let length = this.numbers.length;
-		while (length < this.count * numbersInBone) {
+		while (length < this.count * floatsPerBone) {
 			length *= 2;
 		}
 		if (length > this.numbers.length) {
@@ -111,9 +111,9 @@ export class BoneTable {
 	}
 
 	/** Binds this table for what is drawn from now on. */
-	show(): void {
+	bind(): void {
 		if (!this.texture) {
-			const width = bonesInLine * 4;
+			const width = bonesPerTextureRow * 4;
 			this.texture = new DataTexture(this.numbers, width, this.numbers.length / 4 / width, RGBAFormat, FloatType);
 			this.hasChanged = true;
 		}
@@ -121,7 +121,7 @@ export class BoneTable {
 			this.texture.needsUpdate = true;
 			this.hasChanged = false;
 		}
-		showBones(this.texture);
+		bindBones(this.texture);
 	}
 
 	dispose(): void {

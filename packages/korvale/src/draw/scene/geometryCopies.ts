@@ -100,12 +100,12 @@ export class GeometryCopies {
 		let hasFreed = false;
 		let isKeeping = false;
 		for (const copy of this.all) {
-			copy.rest = copy.users === 0 ? copy.rest + 1 : 0;
-			if (copy.rest > maxIdleFrames) {
+			copy.idleFrames = copy.users === 0 ? copy.idleFrames + 1 : 0;
+			if (copy.idleFrames > maxIdleFrames) {
 				copy.dispose();
 				this.all.delete(copy);
 				hasFreed = true;
-			} else if (copy.rest > 0) {
+			} else if (copy.idleFrames > 0) {
 				isKeeping = true;
 			}
 		}

@@ -74,7 +74,7 @@ export interface GeometryCopy {
 	/** Meshes that show it. */
 	users: number;
 	/** Frames in a row without any. */
-	rest: number;
+	idleFrames: number;
 	/** Takes over what has changed. */
 	update(): void;
 	has(name: string): boolean;
@@ -89,7 +89,7 @@ export class PooledGeometryCopy implements GeometryCopy {
 	readonly seenVersion: number;
 	isDisposed = false;
 	users = 0;
-	rest = 0;
+	idleFrames = 0;
 	private readonly pool: VertexPool;
 	private readonly range: PooledRange;
 
@@ -136,7 +136,7 @@ export class OwnGeometryCopy implements GeometryCopy {
 	readonly drawn = new BufferGeometry();
 	readonly firstVertex = 0;
 	users = 0;
-	rest = 0;
+	idleFrames = 0;
 	isDisposed = false;
 	seenVersion = -1;
 	version = 0;

@@ -68,8 +68,8 @@ export class MaterialCopies {
 		return copy;
 	}
 
-	show(): void {
-		this.reader.table.show();
+	bind(): void {
+		this.reader.table.bind();
 	}
 
 	dispose(): void {

@@ -135,7 +135,7 @@ export class MaterialCopy {
 	/** Whether a new shader has to wait for the next frame. The variants share their values, so they change together. */
 	private mustWait(): boolean {
 		const { state } = this.reader;
-		let isPutOff = false;
+		let isDeferred = false;
 		for (const variant of this.variants.values()) {
 			this.addTraits(variant.traits);
 			if (variant.state.equals(state)) {
@@ -144,9 +144,9 @@ export class MaterialCopy {
 			if (!variant.state.canStayBefore(state)) {
 				return false;
 			}
-			isPutOff ||= !this.budget.admitChange(state.shader);
+			isDeferred ||= !this.budget.admitChange(state.shader);
 		}
-		return isPutOff;
+		return isDeferred;
 	}
 
 	/** One broken material must not stop the frame: it keeps its last look. */

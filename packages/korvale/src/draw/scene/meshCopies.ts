@@ -108,10 +108,10 @@ export class MeshCopies implements Renderable {
 		return true;
 	}
 
-	show(): void {
-		this.materials.show();
-		this.meshValues.table.show();
-		this.bones.show();
+	bind(): void {
+		this.materials.bind();
+		this.meshValues.table.bind();
+		this.bones.bind();
 	}
 
 	/** The frame changes only where their meshes are. */

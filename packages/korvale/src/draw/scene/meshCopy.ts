@@ -107,7 +107,7 @@ export class MeshCopy implements WorldSphere {
 	commonValues: CommonValues | null = null;
 	bones: Bones | null = null;
 	firstBone = 0;
-	/** Its bounding sphere, in the drawn world. */
+	/** Its bounding sphere, in three.js world space. */
 	x = 0;
 	y = 0;
 	z = 0;
@@ -152,7 +152,7 @@ export class MeshCopy implements WorldSphere {
 		this.transformCount = 0;
 	}
 
-	/** Writes its world matrices and bounds, as they are in the drawn world. */
+	/** Writes its world matrices and bounds, as they are in three.js world space. */
 	writeTransforms(): void {
 		const { mesh, look, bones } = this;
 		const { centerWorld, radiusWorld } = mesh.boundingInfo.boundingSphere;
@@ -183,7 +183,7 @@ export class MeshCopy implements WorldSphere {
 
 	private writeTransform(entry: number, m: Float64Array): void {
 		const table = this.transforms!; // drawn meshes have one
-		// The drawn world is mirrored along z: where triangles run clockwise, the group does it.
+		// The world space of three.js is mirrored along z: where triangles run clockwise, the group does it.
 		const depth = this.look.isClockwise ? 1 : -1;
 		table.write(entry, "x", m[0]!, m[4]!, m[8]!, m[12]!);
 		table.write(entry, "y", m[1]!, m[5]!, m[9]!, m[13]!);

@@ -66,7 +66,7 @@ export class OverrideMaterial extends NodeMaterial {
 
 	override setupPosition(builder: NodeBuilder): Node {
 		tsl.OnObjectUpdate(({ object, material }) => {
-			(material as OverrideMaterial)._surface.show((object as { userData: GroupData }).userData); // draws no other kind
+			(material as OverrideMaterial)._surface.bind((object as { userData: GroupData }).userData); // draws no other kind
 		});
 		deform(this._surface.variant, builder);
 		transformInstance(builder);

@@ -1,6 +1,6 @@
 import { type Camera as DrawnCamera, Frustum, Matrix4 } from "three/webgpu";
 
-/** A bounding sphere in the drawn world. */
+/** A bounding sphere in three.js world space (z mirrored). */
 export interface WorldSphere {
 	x: number;
 	y: number;

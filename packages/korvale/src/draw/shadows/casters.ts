@@ -13,7 +13,7 @@ export function makeCaster(surface: SurfaceMaterial): OverrideMaterial {
 /** A shadow of what surrounds everything, such as a sky, would leave all of it in the dark. */
 export const canCast = (mesh: AbstractMesh): boolean => !mesh.infiniteDistance;
 
-/** Widens an extent of the drawn world by a mesh. */
+/** Widens an extent in three.js world space by a mesh. */
 export function includeMesh({ low, high }: Extent, mesh: AbstractMesh): void {
 	const { minimumWorld, maximumWorld } = mesh.boundingInfo.boundingBox;
 	low.set(Math.min(low.x, minimumWorld.x), Math.min(low.y, minimumWorld.y), Math.min(low.z, -maximumWorld.z));

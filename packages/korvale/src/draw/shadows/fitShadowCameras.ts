@@ -48,7 +48,7 @@ export function fitShadowCameras(shadow: LightShadow, camera: DrawnCamera): void
 		}
 		return;
 	}
-	findDirection(light);
+	updateDirection(light);
 	const cascaded = asCascaded(generator);
 	if (kind === "SpotLight") {
 		const { angle, shadowAngleScale } = light as SpotLight; // told by its class name
@@ -61,7 +61,7 @@ export function fitShadowCameras(shadow: LightShadow, camera: DrawnCamera): void
 	}
 }
 
-function findDirection(light: Light): void {
+function updateDirection(light: Light): void {
 	const { m } = light.worldMatrix;
 	const { x, y, z } = (light as DirectionalLight).direction; // only point lights have none
 	direction.set(x * m[0]! + y * m[4]! + z * m[8]!, x * m[1]! + y * m[5]! + z * m[9]!, -(x * m[2]! + y * m[6]! + z * m[10]!)).normalize();
@@ -77,17 +77,17 @@ function fitCascades(generator: CascadedShadowGenerator, shadow: LightShadow, ca
 	let start = near;
 	for (let index = 0; index < tiles.length; index++) {
 		const share = (index + 1) / tiles.length;
-		const end = generator.lambda * near * (far / near) ** share + (1 - generator.lambda) * (near + (far - near) * share);
+		const sliceEnd = generator.lambda * near * (far / near) ** share + (1 - generator.lambda) * (near + (far - near) * share);
 		views[index]!.fitSlice(
-			sliceCorners(camera, index === 0 ? camera.near : start, end),
+			sliceCorners(camera, index === 0 ? camera.near : start, sliceEnd),
 			extent,
 			direction,
 			tiles[index]!.size,
 			generator.stabilizeCascades,
 		);
-		shadow.ends[index] = end;
-		// Shortly before its end the next one is read too.
-		start = end * (1 - generator.cascadeBlendPercentage);
+		shadow.ends[index] = sliceEnd;
+		// Cascades overlap here and are blended.
+		start = sliceEnd * (1 - generator.cascadeBlendPercentage);
 	}
 }
 

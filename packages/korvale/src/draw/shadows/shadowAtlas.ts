@@ -21,12 +21,12 @@ function lowerPowerOfTwo(value: number): number {
 
 export interface WantedTile {
 	size: number;
-	/** Tiles of one unit stay equally large. */
+	/** Tiles of one unit shrink together, such as the six faces of a point light. */
 	unit: unknown;
 }
 
 /**
- * Packs square tiles into one atlas, whose side is at most `largest`. When they don't fit, the largest become smaller, and of
+ * Packs square tiles into one atlas, whose side is at most `maxSide`. When they don't fit, the largest become smaller, and of
  * those the last ones first: one more light takes from the sun's farthest cascades, not from all of them.
  */
 export function packTiles(tilesWanted: readonly WantedTile[], maxSide: number): { side: number; tiles: Tile[] } {

@@ -3,7 +3,7 @@
 import { Matrix4, OrthographicCamera, PerspectiveCamera, Vector3 } from "three/webgpu";
 import { still } from "../stillCamera.ts";
 
-/** A box in the drawn world, which is mirrored along z. */
+/** A box in three.js world space, which is mirrored along z. */
 export class Extent {
 	readonly low = new Vector3();
 	readonly high = new Vector3();

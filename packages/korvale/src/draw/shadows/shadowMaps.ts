@@ -40,7 +40,7 @@ export class ShadowMaps implements RenderStep {
 	private atlas: RenderTarget | null = null;
 	private layout = "";
 	/** Frames in a row without shadows. */
-	private rest = 0;
+	private idleFrames = 0;
 
 	constructor({ shared, look, lights, meshes }: SceneContext) {
 		const { maxTextureSize, isSoftware } = shared.capabilities;
@@ -73,8 +73,8 @@ export class ShadowMaps implements RenderStep {
 		for (const shadow of shadows.values()) {
 			shadow.list(scene.meshes);
 		}
-		this.rest = shadows.size > 0 ? 0 : this.rest + 1;
-		if (this.rest > maxIdleFrames) {
+		this.idleFrames = shadows.size > 0 ? 0 : this.idleFrames + 1;
+		if (this.idleFrames > maxIdleFrames) {
 			this.disposeAtlas();
 		}
 	}
@@ -125,7 +125,7 @@ export class ShadowMaps implements RenderStep {
 			fitShadowCameras(shadow, drawnCamera);
 			if (this.isDue(shadow) && scene.renderTargetsEnabled) {
 				shadow.isDue = true;
-				snapshot.differ();
+				snapshot.markChanged();
 			} else {
 				// If a frame is drawn, it needs its own camera's cascades.
 				shadow.isDue = shadow.drawnViews !== shadow.views && scene.renderTargetsEnabled;
@@ -162,10 +162,10 @@ export class ShadowMaps implements RenderStep {
 				);
 			}
 		}
-		table.show();
+		table.bind();
 		this.table.upload();
 		if (this.atlas) {
-			this.table.show();
+			this.table.bind();
 			setShadowAtlas(this.atlas.depthTexture!);
 		}
 	}
@@ -212,7 +212,7 @@ export class ShadowMaps implements RenderStep {
 		const { transparencyShadow } = generator;
 		this.overrides.collect(this.meshes.groups, shadow.casters, ({ parts }) => transparencyShadow || !parts.surface.variant.has("blended"));
 		this.values.write(0, "dithering", generator.enableSoftTransparentShadow ? 1 : 0, 0, 0, 0);
-		this.values.show();
+		this.values.bind();
 		const drawTiles = () => {
 			for (const [index, tile] of shadow.tiles.entries()) {
 				atlas.viewport.set(tile.x, tile.y, tile.size, tile.size);

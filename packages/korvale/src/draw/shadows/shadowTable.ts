@@ -53,7 +53,7 @@ export class ShadowTable {
 		this.texture.needsUpdate = true;
 	}
 
-	show(): void {
+	bind(): void {
 		node.value = this.texture;
 	}
 

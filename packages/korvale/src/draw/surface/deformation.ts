@@ -18,7 +18,7 @@ function numbers(): DataTexture {
 }
 
 /** Bones side by side in their texture. */
-export const bonesInLine = 256;
+export const bonesPerTextureRow = 256;
 
 /** The data textures of a mesh with morph targets. */
 export interface DeformationData {
@@ -44,11 +44,11 @@ type Pose = ReturnType<typeof makePose>;
 export const poses = { present: makePose(transformRows), previous: makePose(previousTransformRows) };
 
 /** Binds the bone matrices of the next drawn meshes. */
-export function showBones(table: Texture): void {
+export function bindBones(table: Texture): void {
 	poses.present.bones.value = table;
 }
 
-export function showDeformation(data: DeformationData | undefined): void {
+export function bindDeformation(data: DeformationData | undefined): void {
 	morphTargets.value = data?.morphTargets ?? placeholders.morphTargets;
 	poses.present.influences.value = data?.influences ?? placeholders.influences;
 }
@@ -117,9 +117,9 @@ function applyBones(sets: number, vertex: Vertex, pose: Pose): void {
 		const [index, weight] = [attribute(indices, "vec4"), attribute(weights, "vec4")];
 		for (const part of ["x", "y", "z", "w"] as const) {
 			const bone = first.add(int(index[part].add(0.5))).toVar();
-			const line = bone.div(int(bonesInLine)).toVar();
+			const line = bone.div(int(bonesPerTextureRow)).toVar();
 			const texel = bone
-				.sub(line.mul(int(bonesInLine)))
+				.sub(line.mul(int(bonesPerTextureRow)))
 				.mul(int(4))
 				.toVar();
 			for (const [row, total] of rows.entries()) {

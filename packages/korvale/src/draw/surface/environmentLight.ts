@@ -25,7 +25,7 @@ function toEnvironment(textures: SurfaceTextures, direction: Value): Value {
 	);
 }
 
-/** `direction` in the world; `blur` from 0 to 1, as roughness. */
+/** `direction` in the world; `blur` from 0 to 1, as roughness. `environmentRotation.w` is the last mip level. */
 export function sampleEnvironment(textures: SurfaceTextures, direction: Value, blur: Value): Value {
 	const roughness = blur.clamp();
 	const level = textures.row("environmentRotation").w.mul(roughness).mul(roughness.negate().add(2));
@@ -47,7 +47,7 @@ function panoramaCoordinates(textures: SurfaceTextures, direction: Value): Value
 	);
 }
 
-/** The sharp environment as it lies behind the surface, for skyboxes. */
+/** Skybox colour: the panorama, which fades to the prefiltered map with `blur`. */
 export function sampleSkybox(textures: SurfaceTextures, blur: Value): Value {
 	const direction = tsl.positionWorld.sub(tsl.cameraPosition).normalize().toVar();
 	const sharp = slotTexture("reflection").sample(panoramaCoordinates(textures, direction)).level(0).rgb;
@@ -66,15 +66,18 @@ export function reflectionCoordinates(mode: number, textures: SurfaceTextures): 
 		return vec2(tsl.dot(textures.row("reflectionU").xyz, at), tsl.dot(textures.row("reflectionV").xyz, at));
 	};
 	switch (mode) {
+		// BaseTexture.SPHERICAL_MODE: as seen in a polished sphere (a matcap).
 		case 1: {
-			// As seen in a polished sphere (a matcap).
 			const size = tsl.vec3(reflected.xy, reflected.z.add(1)).length().mul(2);
 			return uvTransform(reflected.xy.div(tsl.max(size, 1e-4)).add(0.5));
 		}
+		// BaseTexture.PLANAR_MODE
 		case 2:
 			return uvTransform(inWorld.xy.mul(0.5).add(0.5));
+		// BaseTexture.PROJECTION_MODE
 		case 4:
 			return uvTransform(vec2(tsl.screenUV.x, tsl.screenUV.y.oneMinus()));
+		// BaseTexture.EXPLICIT_MODE
 		case 0:
 			return textures.coordinates("reflection");
 		default:

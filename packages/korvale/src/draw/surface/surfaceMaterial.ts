@@ -1,16 +1,16 @@
 // The one shader that all surfaces are drawn with, put together by the surface's `ShaderVariant`.
 
 import { MeshPhysicalNodeMaterial, type Node, type NodeBuilder, type PhysicalLightingModel, type Texture } from "three/webgpu";
-import { showPreviousTransforms, writeGBuffer, writesGBuffer } from "../gbuffer/gbuffer.ts";
+import { bindPreviousTransforms, writeGBuffer, writesGBuffer } from "../gbuffer/gbuffer.ts";
 import { writeVelocity } from "../gbuffer/velocity.ts";
 import { SurfaceLights } from "../lights/surfaceLights.ts";
 import type { DrawList } from "../scene/drawList.ts";
 import type { TransformTable } from "../scene/meshCopy.ts";
 import { asNode, asValue, tsl, type Value } from "../tsl.ts";
-import { meshRows, showList } from "../valueTable.ts";
+import { bindList, meshRows } from "../valueTable.ts";
 import { setBlending } from "./blending.ts";
 import type { CustomShader, LitLayer } from "./customShader.ts";
-import { type DeformationData, deform, showDeformation } from "./deformation.ts";
+import { bindDeformation, type DeformationData, deform } from "./deformation.ts";
 import { reflectionCoordinates, sampleSkybox, setEnvironment } from "./environmentLight.ts";
 import { discardClipped, discardOtherSide, finishColor, toLogarithmicDepth } from "./finishColor.ts";
 import { transformInstance } from "./instanceTransform.ts";
@@ -88,11 +88,11 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	}
 
 	/** Binds the textures of this surface and the tables of the group that is drawn next. */
-	show({ list, transforms, deformation }: GroupData): void {
-		showList(list.entries);
-		transforms.show();
-		showDeformation(deformation);
-		showPreviousTransforms();
+	bind({ list, transforms, deformation }: GroupData): void {
+		bindList(list.entries);
+		transforms.bind();
+		bindDeformation(deformation);
+		bindPreviousTransforms();
 		setSlotTextures(this._textures);
 		setEnvironment(this._environment);
 	}
@@ -100,7 +100,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	override setupPosition(builder: NodeBuilder): Node {
 		tsl.OnObjectUpdate(({ object, material }) => {
 			const surface = material as SurfaceMaterial; // this shader draws no other kind
-			surface.show((object as { userData: GroupData }).userData);
+			surface.bind((object as { userData: GroupData }).userData);
 		});
 		deform(this.variant, builder);
 		transformInstance(builder);

@@ -100,12 +100,12 @@ export class RepeatedDraw {
 		const { renderObject, boundTextures, program } = this;
 		const { backend } = internals;
 		const object = renderObject.object as MultiDrawMesh; // nothing else is repeated
-		object.userData.transforms.show();
+		object.userData.transforms.bind();
 		for (let index = 0; index < boundTextures.length; index++) {
 			const bound = boundTextures[index]!;
 			const texture = bound.texture!; // as in the last frame
 			const isWaiting = texture.version !== bound.version;
-			if (isWaiting && !(texture === transformRows.shown && needsPart(texture, bound.known!) && movedTransform.write(program, texture))) {
+			if (isWaiting && !(texture === transformRows.bound && needsPart(texture, bound.known!) && movedTransform.write(program, texture))) {
 				movedTransform.forget();
 				this.run(internals, true);
 				return;

@@ -8,7 +8,7 @@ import { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import { makeMipmappedTarget } from "../textures/mipmappedTarget.ts";
 import { setTransmissionTexture } from "./transmissionShader.ts";
 
-/** Draws the scene without its transmissive meshes first, so that these can show it refracted and blurred. */
+/** The transmission pass: draws the scene first without its transmissive meshes, which then show it refracted and blurred. */
 export class TransmissionStep implements RenderStep {
 	private readonly renderer: SceneContext["shared"]["renderer"];
 	private target: RenderTarget | null = null;

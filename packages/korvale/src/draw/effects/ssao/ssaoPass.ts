@@ -1,12 +1,12 @@
 import { Vector4 } from "three/webgpu";
 import type { SSAO2RenderingPipeline } from "../../../postProcesses/index.ts";
-import { isSky, readNormal } from "../../gbuffer/gbuffer.ts";
+import { isUnlit, readNormal } from "../../gbuffer/gbuffer.ts";
 import { tsl, type Value } from "../../tsl.ts";
 import { clipToUv, distanceAt, toClipSpace, viewPositionAt } from "../depth.ts";
+import { ditherNoise } from "../ditherNoise.ts";
 import type { EffectComposer } from "../effectComposer.ts";
 import type { EffectPass } from "../effectPass.ts";
 import { FullScreenPass, inputTexture, passUv } from "../fullScreenPass.ts";
-import { grain } from "../grain.ts";
 import { linearIfDrawn } from "../srgbToLinear.ts";
 
 const { vec2, vec3, vec4, float, int } = tsl;
@@ -80,7 +80,7 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 	private findOcclusion({ x: radius, y: strength, z: minRise, w: minStep }: Value, { x: samples, y: farthest }: Value): Value {
 		const distance = distanceAt(passUv).toVar();
 		const light = float(1).toVar();
-		tsl.If(distance.lessThan(farthest).and(radius.greaterThan(0), isSky(this.velocityNormal.zw).not()), () => {
+		tsl.If(distance.lessThan(farthest).and(radius.greaterThan(0), isUnlit(this.velocityNormal.zw).not()), () => {
 			const at = viewPositionAt(passUv, distance).toVar();
 			const normal = readNormal(this.velocityNormal.zw).toVar();
 			// Any two directions along the surface will do.
@@ -96,7 +96,7 @@ export class SsaoPass implements EffectPass<SSAO2RenderingPipeline> {
 				)
 				.toVar();
 			const other = tsl.cross(normal, side).toVar();
-			const rotation = grain()
+			const rotation = ditherNoise()
 				.mul(Math.PI * 2)
 				.toVar();
 			const hidden = float(0).toVar();

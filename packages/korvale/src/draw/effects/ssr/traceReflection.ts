@@ -1,4 +1,4 @@
-import { isSky, readNormal } from "../../gbuffer/gbuffer.ts";
+import { isUnlit, readNormal } from "../../gbuffer/gbuffer.ts";
 import { tsl, type Value } from "../../tsl.ts";
 import { clipToUv, distanceAt, farPlane, nearPlane, toClipSpace, viewDirectionTo, viewPositionAt } from "../depth.ts";
 import { passUv } from "../fullScreenPass.ts";
@@ -115,7 +115,7 @@ export function traceReflection(
 			// All parallel rays end at one point of the sky.
 			const at = clipToUv(toClipSpace(ray, 0)).toVar();
 			const isSeen = at.x.greaterThan(0).and(at.x.lessThan(1), at.y.greaterThan(0), at.y.lessThan(1));
-			tsl.If(isSeen.and(isSky(velocityNormal.sample(at).zw)), () => {
+			tsl.If(isSeen.and(isUnlit(velocityNormal.sample(at).zw)), () => {
 				// Slowly, since the sky goes on beyond the frame.
 				const share = tsl.smoothstep(0, 0.4, at.y).mul(tsl.smoothstep(0, 0.08, min(at.x, at.x.oneMinus())));
 				result.assign(vec4(vec2(at.sub(passUv)), fades.y.greaterThan(0.5).select(share, 1), 1));

@@ -2,10 +2,10 @@ import { Vector4 } from "three/webgpu";
 import type { MotionBlurPostProcess } from "../../../postProcesses/index.ts";
 import { tsl, type Value } from "../../tsl.ts";
 import { distanceAt } from "../depth.ts";
+import { ditherNoise } from "../ditherNoise.ts";
 import type { EffectComposer } from "../effectComposer.ts";
 import type { EffectPass } from "../effectPass.ts";
 import { FullScreenPass, inputTexture, passUv } from "../fullScreenPass.ts";
-import { grain } from "../grain.ts";
 import { cameraVelocity } from "./cameraVelocity.ts";
 
 const { vec2, vec4, float, int } = tsl;
@@ -84,7 +84,7 @@ export class MotionBlurPass implements EffectPass<MotionBlurPostProcess> {
 			const ownLength = here.xy.length().toVar();
 			const weights = tsl.max(ownLength, 1).reciprocal().toVar();
 			const sum = color.mul(weights).toVar();
-			const shift = grain().sub(0.5).toVar();
+			const shift = ditherNoise().sub(0.5).toVar();
 			tsl.Loop({ start: int(0), end: this.samples, type: "int" }, ({ i }) => {
 				const share = float(i).add(0.5, shift).div(float(this.samples)).sub(0.5).toVar();
 				const at = passUv.add(velocity.mul(share).div(size)).toVar();

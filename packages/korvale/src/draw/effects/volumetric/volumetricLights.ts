@@ -51,8 +51,8 @@ export class VolumetricLights {
 		this.table.write(entry, "scattering", anisotropy, occlusions[settings.occlusion], settings.shadowDarkness, isMeasured);
 	}
 
-	show(): void {
-		this.table.show();
+	bind(): void {
+		this.table.bind();
 	}
 
 	dispose(): void {

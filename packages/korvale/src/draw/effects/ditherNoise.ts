@@ -1,4 +1,4 @@
 import { tsl, type Value } from "../tsl.ts";
 
 /** Interleaved gradient noise from 0 to 1, evenly spread among neighbours: blurs make an even value of it. */
-export const grain = (): Value => tsl.interleavedGradientNoise(tsl.screenCoordinate.xy);
+export const ditherNoise = (): Value => tsl.interleavedGradientNoise(tsl.screenCoordinate.xy);
