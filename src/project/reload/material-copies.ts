@@ -32,7 +32,7 @@ function noteContent(scene: Scene, record: PlainRecord): void {
 
 /**
  * Says of the materials that a link has brought from which files they are: they must still have the numbers of their own scene.
- * Answers what these files say, as far as the scene has seen other versions of them.
+ * Returns what these files say, as far as the scene has seen other versions of them.
  */
 export function noteMaterialFiles({ materials, scene }: AssetContainer, stored: ReadonlyMap<number, PlainRecord>): PlainRecord[] {
 	const news: PlainRecord[] = [];
@@ -58,16 +58,16 @@ export const getFileNumber = (copy: Material): number | undefined => sources.get
 export const listCopies = (scene: Scene, uniqueId: number): Material[] =>
 	listShown(scene, "materials").filter((material) => getFileNumber(material) === uniqueId);
 
-const dress = (copy: Material, look: PlainRecord, source: Source): unknown => sources.set(changeLook(copy, look), source);
+const applyLook = (copy: Material, look: PlainRecord, source: Source): unknown => sources.set(changeLook(copy, look), source);
 
-/** Gives copies the look that their file has now. Answers how many there are. */
-export function dressFromFile(scene: Scene, record: PlainRecord): number {
+/** Gives copies the look that their file has now. Returns how many there are. */
+export function applyFileLook(scene: Scene, record: PlainRecord): number {
 	const copies = listCopies(scene, record.uniqueId);
 	if (copies.length > 0) {
 		const look = completeLook(record);
 		noteContent(scene, record);
 		for (const copy of copies) {
-			dress(copy, look, { uniqueId: record.uniqueId });
+			applyLook(copy, look, { uniqueId: record.uniqueId });
 		}
 	}
 	return copies.length;
@@ -114,7 +114,7 @@ export async function followMaterials(scene: Scene, edited: ReadonlySet<object> 
 		const looks = readWithoutPreview(() => [...followers.keys()].map((own) => own.serialize()));
 		for (const [index, [own, copies]] of [...followers].entries()) {
 			for (const copy of copies) {
-				dress(copy, looks[index]!, { uniqueId: own.uniqueId, own });
+				applyLook(copy, looks[index]!, { uniqueId: own.uniqueId, own });
 			}
 		}
 	}
@@ -123,7 +123,7 @@ export async function followMaterials(scene: Scene, edited: ReadonlySet<object> 
 		const [stored, moves] = await Promise.all([findStoredMaterials(root, () => {}), findMovedPathsHere()]);
 		for (const record of [...left].flatMap((uniqueId) => stored.get(uniqueId) ?? [])) {
 			if (!findOwn(scene, "materials", "uniqueId", record.uniqueId)) {
-				dressFromFile(scene, nameByPresentPaths(record, moves));
+				applyFileLook(scene, nameByPresentPaths(record, moves));
 			}
 		}
 	}

@@ -5,7 +5,7 @@ import { findOwn } from "../../tools/scene/contents.ts";
 import { isKnownMaterial, isUntouched, rememberMaterial } from "../material-files.ts";
 import { nameByPresentPaths } from "../moves/asset-moves.ts";
 import type { MovedPath } from "../moves/rewrite/replace-paths.ts";
-import { dressFromFile, followMaterials, listCopies } from "./material-copies.ts";
+import { applyFileLook, followMaterials, listCopies } from "./material-copies.ts";
 import { changeLook, completeLook, replaceGraph, replaceMaterial } from "./replace-material.ts";
 
 /** What the window for material graphs has saved. One that couldn't be drawn before may have been repaired there. */
@@ -27,7 +27,7 @@ export function reloadMaterial(editor: EditorWindow, data: PlainRecord, stored =
 	const { scene } = preview;
 	const old = scene && findOwn(scene, "materials", "uniqueId", data.uniqueId);
 	if (!scene || !old) {
-		return scene ? dressFromFile(scene, data) : 0;
+		return scene ? applyFileLook(scene, data) : 0;
 	}
 	const isGraph = old instanceof NodeMaterial && data.customType === "KORVALE.NodeMaterial";
 	if (isGraph) {

@@ -76,4 +76,4 @@ export const archives = {};
 export const dialogs = {};
 export const secrets = {};
 export const servers = {};
-export const installFileAddresses = () => {};
+export const installFileUrls = () => {};
