@@ -52,7 +52,7 @@ export interface DropTarget {
 export interface AssetReload {
 	/** Agents know the kind by it, and so do the messages of other windows. */
 	type: string;
-	/** Brings up to date what was made from the file, and answers how many objects that were. */
+	/** Brings up to date what was made from the file, and returns how many objects that were. */
 	fromFile(editor: EditorWindow, path: string): number | Promise<number>;
 	/** The same after another window has saved one, with what that window tells of it. */
 	fromNews?(editor: EditorWindow, data: never): unknown;

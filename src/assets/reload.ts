@@ -50,7 +50,7 @@ const findFollower = (type: string) =>
 		.map((name) => getKindOfName(name)?.reload)
 		.find((reload) => reload?.type === type)?.fromNews;
 
-/** What other windows save, this one shows. Returns how to stop. */
+/** What other windows save, this one shows. Returns a function to stop. */
 export function followOtherWindows(editor: EditorWindow): () => void {
 	return onAssetChangedElsewhere(async (type, data) => {
 		try {

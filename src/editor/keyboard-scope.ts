@@ -64,7 +64,7 @@ export function selectAll(): void {
 	own ? own.selectAll!() : document.execCommand("selectAll");
 }
 
-/** Lets an element take the keyboard. Returns how to end that. */
+/** Lets an element take the keyboard. Returns a function to end that. */
 function takeKeys(getRoot: GetRoot, getOwn: () => KeyboardScope): () => void {
 	const listening = new AbortController();
 	const options = { signal: listening.signal, capture: true };

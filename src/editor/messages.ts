@@ -3,7 +3,7 @@ import type { EditorWindowMessages } from "../tools/messages.ts";
 
 export { sendToMainProcess } from "../tools/window-messages.ts";
 
-/** Answers a command that the main process sends to this window. Returns how to stop. */
+/** Answers a command that the main process sends to this window. Returns a function to stop. */
 export function onEditorMessage<K extends keyof EditorWindowMessages>(
 	name: K,
 	handler: (...args: EditorWindowMessages[K]) => void,

@@ -15,7 +15,7 @@ export interface UnsavedWork {
 	tab?: string;
 	/** Waits for a running save. */
 	isUnsaved(): boolean | Promise<boolean>;
-	/** Answers whether a file has it now. Tells the user itself when not. */
+	/** Returns whether a file has it now. Tells the user itself when not. */
 	save(): Promise<boolean>;
 }
 
@@ -23,7 +23,7 @@ const works = new Set<UnsavedWork>();
 // The page before this one may have had some.
 sendToMainProcess("main:keeps-work", false);
 
-/** Whatever closes the window or the tab, the user is asked first whether to save this. Returns how to end that. */
+/** Whatever closes the window or the tab, the user is asked first whether to save this. Returns a function to end that. */
 export function protectWork(work: UnsavedWork): () => void {
 	works.add(work);
 	lookForUnsavedWork();

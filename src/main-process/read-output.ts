@@ -30,7 +30,7 @@ export interface ReadOptions {
 	env?: NodeJS.ProcessEnv;
 	/** Nobody wants to know any more. */
 	signal?: AbortSignal;
-	/** Ends the process with this one, should this one be killed. Answers how to forget it. */
+	/** Ends the process with this one, should this one be killed. Returns a function to forget it. */
 	watch?: (id: number) => () => void;
 }
 

@@ -45,7 +45,7 @@ export const isAssetId = (id: unknown): id is string =>
 
 /**
  * The assets of a page. One that can't be read costs itself, not the others; when none can, the service itself has changed.
- * `read` answers null for those.
+ * `read` returns null for those.
  */
 export function readAssets<T>(list: readonly unknown[], service: string, field: string, read: (item: unknown) => T | null): T[] {
 	const assets = list.flatMap((item) => read(item) ?? []);

@@ -164,7 +164,7 @@ export abstract class MarketplaceProvider {
 
 export const abortedMessage = "Download aborted by user.";
 
-/** Answers how to leave. */
+/** Returns a function to leave. */
 function join<T>(list: T[], item: T): () => void {
 	list.push(item);
 	return () => {

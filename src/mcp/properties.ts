@@ -157,7 +157,7 @@ export function checkTextureSlot(material: Material, name: unknown): asserts nam
 	}
 }
 
-/** Sets a property by a path such as "material.albedoColor". Answers whether the object had none of that name. */
+/** Sets a property by a path such as "material.albedoColor". Returns whether the object had none of that name. */
 export function deepSet(target: object, path: string, value: unknown): boolean {
 	const segments = readSegments(path, value);
 	const fail = (reason: string): never => {

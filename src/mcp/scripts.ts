@@ -27,7 +27,7 @@ export const getScriptKey = (absolutePath: string): string => paths.relative(pat
 export const findAttachment = (node: Node, key: string): ScriptAttachment | undefined =>
 	getScripts(node)?.find((script) => script.key === key);
 
-/** Compiles an attached script, and answers the properties that it shows. Fails when it can't be compiled or run. */
+/** Compiles an attached script, and returns the properties that it shows. Fails when it can't be compiled or run. */
 export async function findAttachedProperties(script: ScriptAttachment): Promise<ScriptProperty[]> {
 	const path = `${sourceFolder}/${script.key}`;
 	const source = await resolveScriptPath(path);

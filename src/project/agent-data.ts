@@ -19,7 +19,10 @@ export const getAgentScriptsBuildDirectory = (projectPath: string): string =>
 
 const lockOf = (projectPath: string) => `agent data of ${folderOf(projectPath)}`;
 
-/** For as long as an agent works: that of another window may come to rest. Returns how to end that. */
+/**
+ * Keeps the agents' data until the returned function is called. A window whose agent has finished must not remove what another
+ * window's agent still uses.
+ */
 export function keepAgentData(projectPath: string): () => Promise<void> {
 	let end = () => {};
 	const working = new Promise<void>((resolve) => (end = resolve));
@@ -30,7 +33,7 @@ export function keepAgentData(projectPath: string): () => Promise<void> {
 	};
 }
 
-/** What can't be removed now goes the next time, and so does what an agent still works with. */
+/** Leaves what is locked or still used by an agent: a later call removes it. */
 export async function removeAgentData(projectPath?: string | null): Promise<void> {
 	if (!projectPath) {
 		return;

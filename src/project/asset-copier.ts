@@ -10,10 +10,10 @@ import { getDraftPath, takePlace } from "./drafts.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { listOwnFiles } from "./material-files.ts";
 
-/** Scenes and games find by these what came from a file. */
+/** Scenes and games refer to what came from a file by these values. */
 const numberNames = ["id", "uniqueId"] as const;
 
-/** The record of a copy that is a thing of its own. */
+/** The record of a copy that is an asset of its own, with ids that nothing refers to yet. */
 export const withNewIds = (record: PlainRecord): PlainRecord => ({
 	...record,
 	...(record.id !== undefined && { id: Tools.RandomId() }),
@@ -29,7 +29,10 @@ const isLink = async (path: string) =>
 
 const isOwnFolder = async (path: string) => (await isFolder(path)) && !(await isLink(path));
 
-/** Packs of many makers have a folder "textures". A scene's folder is one thing, and what links lead to may be others' as well. */
+/**
+ * Only plain folders are merged, since many asset packs have a folder called "textures". A scene folder is replaced as a whole,
+ * and so is a link, which may lead to somebody else's files.
+ */
 const areJoined = async (copy: string, target: string) => !isPackage(target) && (await isOwnFolder(target)) && isOwnFolder(copy);
 
 async function moveToTrash(path: string, what = "is there already"): Promise<void> {
@@ -40,7 +43,7 @@ async function moveToTrash(path: string, what = "is there already"): Promise<voi
 
 const isPlainFile = async (path: string) => !(await isFolder(path)) && !(await isLink(path));
 
-/** A plain file has its name at every moment. A folder can't take that of another one as long as this has it. */
+/** A plain file is replaced without a moment in which there is none. A folder can't be: the old one has to be moved away first. */
 async function replace(copy: string, target: string, previousPath: string): Promise<void> {
 	await files.createFolder(paths.dirname(previousPath));
 	if ((await isPlainFile(copy)) && (await isPlainFile(target))) {
@@ -51,16 +54,16 @@ async function replace(copy: string, target: string, previousPath: string): Prom
 	}
 }
 
-/** Files and folders that are copied into a project at one time, from within it or from elsewhere. */
+/** Copies files and folders into a project, from within it or from elsewhere. */
 export class AssetCopier {
-	/** What has come, and whether something had its name. */
+	/** Paths of the copies, and whether each has replaced something. */
 	readonly arrived = new Map<string, boolean>();
-	/** By extension: the numbers of all such files in the project, by their paths. */
+	/** By extension: the ids of all such files in the project, by their paths. */
 	private readonly _known = new Map<string, Promise<Map<string, PlainRecord>>>();
 
 	constructor(private readonly _projectFolder: string) {}
 
-	/** What has the name goes to the trash; of a folder, only what is replaced in it. */
+	/** Whatever is at `target` goes to the trash. Folders are merged: of those, only the files that are replaced go. */
 	async copy(source: string, target: string): Promise<void> {
 		if (target === source) {
 			return;
@@ -83,7 +86,7 @@ export class AssetCopier {
 	}
 
 	private async _join(copy: string, target: string): Promise<void> {
-		// As one folder: in the trash, hundreds of files would hide all else, and some systems take half a second for each.
+		// All in one folder: hundreds of single files would fill the trash, and some systems take half a second for each.
 		const folder = paths.dirname(target);
 		const replaced = paths.join(folder, await findAvailableFilename(folder, `${paths.basename(target)} (replaced)`, ""));
 		try {
@@ -95,9 +98,9 @@ export class AssetCopier {
 		}
 	}
 
-	/** What else lies in the folder stays. A file that can't be replaced costs only itself. */
+	/** Leaves the other files of the target folder alone. One file that can't be replaced doesn't stop the rest. */
 	private async _putAll(copy: string, target: string, getPreviousPath: (path: string) => string): Promise<void> {
-		// There, hidden files are the books of one project.
+		// Hidden files at the top of the assets folder are the editor's own bookkeeping for one project.
 		const areBooks = target === paths.join(this._projectFolder, "assets");
 		const entries = (await files.list(copy)).filter(({ name }) => !(areBooks && name.startsWith(".")));
 		const results = await Promise.allSettled(
@@ -112,7 +115,7 @@ export class AssetCopier {
 		}
 	}
 
-	/** What has the name goes to the trash, or where the caller keeps it. */
+	/** Whatever is at `target` moves to `previousPath`, or to the trash without one. */
 	private async _put(copy: string, target: string, previousPath?: string): Promise<void> {
 		const isReplacing = await files.exists(target);
 		if (!isReplacing) {
@@ -125,7 +128,7 @@ export class AssetCopier {
 		this.arrived.set(target, isReplacing);
 	}
 
-	/** A menu with the number of another one would take that one's part in scenes and games. */
+	/** Two GUI files with the same id would be taken for one another by scenes and games. */
 	private async _separate(copy: string, target: string): Promise<void> {
 		if (!(await isFolder(copy))) {
 			await this._separateFile(copy, target);
@@ -145,12 +148,12 @@ export class AssetCopier {
 		const record = tryToParse(text);
 		const own = record && (await this.separateRecord(record, target));
 		if (own && own !== record) {
-			await files.remove(copy); // the copy of a link would lead the new numbers into the first file
+			await files.remove(copy); // the copy may be a link: writing through it would change the original
 			await files.write(copy, toTextAsRead(own, /^([ \t]+)"/m.exec(text)?.[1]));
 		}
 	}
 
-	/** What a file of this name may say: the same, unless another file of the project has its number. */
+	/** The record with its ids, or with new ones if another file of the project has these already. */
 	async separateRecord(record: PlainRecord, target: string): Promise<PlainRecord> {
 		const { foundBy } = findAssetFacts(target) ?? {};
 		if (!foundBy || !record[foundBy]) {

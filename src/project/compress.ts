@@ -38,7 +38,7 @@ export async function compressFileToKtx(
 	return made.filter((path) => path !== null);
 }
 
-/** One variant. Answers its path; null when there is none to use. */
+/** One variant. Returns its path; null when there is none to use. */
 export function compressFileToKtxFormat(
 	editor: EditorWindow,
 	absolutePath: string,
@@ -89,7 +89,7 @@ async function compress(
 	}
 	const output = paths.join(destinationFolder, name);
 	if (!editor.state.compressedTexturesEnabled) {
-		// What was made earlier goes on being part of exports.
+		// What earlier exports have compressed stays part of the export.
 		exportedAssets?.push(output);
 		return null;
 	}
@@ -97,7 +97,7 @@ async function compress(
 		exportedAssets?.push(output);
 		return output;
 	}
-	// The program writes wherever a link leads. It gets a name that is new, and the file its own name afterwards.
+	// The program would write through a link. So it writes to a new path, and the result is renamed.
 	const written = paths.join(destinationFolder, `.${crypto.randomUUID().slice(0, 8)}.${name}`);
 	const command = getCommand(written, await hasAlphaChannel(source));
 	if (!command) {

@@ -35,7 +35,7 @@ export async function checkProjectCachedCompressedTextures(editor: EditorWindow)
 		do {
 			scene = editor.layout.preview.scene;
 			await checkTextures(editor, editor.state.projectPath);
-			// Making copies takes time, and the scene that was opened meanwhile was refused a check of its own.
+			// Compressing takes time. A scene that was opened meanwhile has had its own check refused.
 		} while (scene !== editor.layout.preview.scene);
 	} finally {
 		processingCompressedTextures = false;
@@ -56,7 +56,7 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 	const projectFolder = paths.dirname(projectFile);
 	const switched = new Set<string>();
 
-	// Textures that come meanwhile are looked at too: their own check was refused.
+	// Include textures that were added meanwhile: their own check was refused.
 	for (const texture of listShown(scene, "textures")) {
 		if (!isTexture(texture) || !isCompressible(texture.name) || switched.has(texture.name) || !(await isLoaded(texture))) {
 			continue;

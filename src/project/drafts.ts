@@ -1,9 +1,9 @@
 import { files, paths } from "desktop-shell/page";
 import { setTimeout } from "../tools/load-time-timers.ts";
 
-// What is being written lies hidden beside its final path:
+// What is being written lies in a hidden file beside its final path:
 //
-//     .wood.png.1a2b3c4d.tmp    may be half of it. Single files come by this name, too.
+//     .wood.png.1a2b3c4d.tmp    may be incomplete. Single files are always written this way.
 //     .wood.png.1a2b3c4d.new    is whole, and about to replace something else.
 //
 // A crash leaves it there. The next opening of the project moves the second kind to its path where that is free, and removes all else.
@@ -11,7 +11,7 @@ import { setTimeout } from "../tools/load-time-timers.ts";
 const nameDraft = (path: string, extension: string) =>
 	paths.join(paths.dirname(path), `.${paths.basename(path)}.${crypto.randomUUID().slice(0, 8)}.${extension}`);
 
-/** Where something can be put together that will lie at this path. */
+/** A path for a file or folder that is still being put together, and will be moved to this one. */
 export const getDraftPath = (path: string): string => nameDraft(path, "tmp");
 
 /** Replaces what `setAside` takes away with a whole draft. For a moment there is neither. */
@@ -36,7 +36,7 @@ export async function takePlace(draft: string, path: string, setAside: () => Pro
 		});
 }
 
-/** Other programs hide what they still need under such names, too: ours have a number. */
+/** Other programs use such names for files that they still need. Ours contain a number. */
 const isDraft = (name: string) => /^\.(.+\.)?[0-9a-f]{8}(-[0-9a-f-]{27})?\.(tmp|new)$/.test(paths.basename(name));
 
 /** Absolute paths. */

@@ -23,13 +23,13 @@ export async function detectExternalChanges(scenePath: string, known: SceneFiles
 	const differing = compareFileInfo(seen, present);
 	const isWatched = (name: string) => !standingFiles.has(name) && !isMergedDecalFile(name);
 	const gone = differing.gone.filter(isWatched);
-	// What was gone and came back is no new file.
+	// A file that was removed and has come back is not a new one.
 	const isNew = (name: string) => !known.digests.has(name);
 	const added = differing.added.filter(isNew);
 	const rewritten = [...differing.rewritten, ...differing.added.filter((name) => !isNew(name))].filter(isWatched);
 	const changed: string[] = [];
 	for await (const { name, content } of readFiles(scenePath, rewritten)) {
-		// What can't be read is nothing that this window has written.
+		// A file that can't be read can't be one that this window has written.
 		const digest = content instanceof Error ? Number.NaN : digestFile(name, content);
 		if (digest === known.digests.get(name)) {
 			known.theirs.delete(name);
@@ -44,7 +44,7 @@ export async function detectExternalChanges(scenePath: string, known: SceneFiles
 	return { present, changed, gone, added };
 }
 
-/** Whoever writes a file gives it another time. */
+/** Writing a file changes its time, so equal times and sizes mean that it is unchanged. */
 export function compareFileInfo(seen: ReadonlyMap<string, FileInfo>, present: ReadonlyMap<string, FileInfo>) {
 	const rewritten: string[] = [];
 	const added: string[] = [];

@@ -4,16 +4,16 @@ import { forEachPooled } from "../tools/pool.ts";
 import { Yielder } from "../tools/yielder.ts";
 import { toJsonBlob } from "./json-blob.ts";
 
-// Changes many files of a folder as one: either all changes happen or none. New contents are first staged in a hidden folder
-// beside the files; a journal, as the write-ahead log of a database, then names what goes where. Without it, a mesh could come
-// to name geometry that was not written yet. Each step lies on the disk before the next begins: a power cut could keep the
-// later one alone. recover-transaction.ts handles interrupted changes.
+// Changes many files of a folder atomically: either all changes happen or none. New contents are first staged in a hidden folder
+// beside the files. Then a journal, like the write-ahead log of a database, lists what goes where. Otherwise a crash could leave
+// a mesh that refers to geometry which was never written. Each step is flushed to the disk before the next one begins, since a
+// power cut could otherwise keep only the later one. recover-transaction.ts handles interrupted changes.
 
 /** Hidden, so that no reader of the folder looks into it. */
 export const stagingName = ".save";
 export const journalName = "journal.json";
 export const filesAtOnce = 24;
-/** The trash holds the page while it takes them. */
+/** Moving files to the trash blocks the main thread. */
 const trashedAtOnce = 16;
 
 /**
@@ -22,13 +22,13 @@ const trashedAtOnce = 16;
  */
 export interface FileChange {
 	number: number;
-	/** Of the new content; null when the file goes. */
+	/** Of the new content; null when the file is removed. */
 	digest: number | null;
-	/** How the new content lies on the disk. */
+	/** Size and time of the new file on the disk. */
 	after: FileInfo | null;
-	/** How the version before lay there; null when there was none. */
+	/** Size and time of the previous version; null when there was none. */
 	before: FileInfo | null;
-	/** That version goes to the trash first, so that for a moment there is none. */
+	/** The previous version goes to the trash first, so that for a moment there is no file. */
 	isTrashed?: boolean;
 }
 
@@ -52,7 +52,7 @@ export class FolderTransaction {
 		this._staging = paths.join(_folder, stagingName);
 	}
 
-	/** Once for each file. */
+	/** Call it once for each file. */
 	async stage(name: string, content: string | Uint8Array): Promise<void> {
 		await this._open();
 		const number = ++this._count;
@@ -61,8 +61,8 @@ export class FolderTransaction {
 	}
 
 	/**
-	 * Lets the changes happen to a folder that holds `present`. Of `foreign` files somebody else wrote that version: it goes
-	 * to the trash first, or stays. Answers how the new files lie on the disk, and what could not be changed.
+	 * Applies the changes to a folder that holds `present`. The `foreign` files were last written by somebody else: they go to
+	 * the trash first, or stay if that fails. Returns size and time of the new files, and what could not be changed.
 	 */
 	async commit(
 		present: ReadonlyMap<string, FileInfo>,
@@ -101,7 +101,7 @@ export class FolderTransaction {
 		return failures;
 	}
 
-	/** Forgets whatever has not happened. Always call it at the end. */
+	/** Discards whatever wasn't committed. Always call it at the end. */
 	async close(): Promise<void> {
 		if (this._opening) {
 			await removeStaging(this._folder);
@@ -116,12 +116,12 @@ export class FolderTransaction {
 	}
 
 	private async _createStaging(): Promise<void> {
-		// A disk that failed may have kept what the save before this one left: its names would be in the way.
+		// After a disk error, the staging folder of an earlier save may still be there, with the same file names.
 		if (await files.exists(this._staging)) {
 			await removeStaging(this._folder);
 		}
 		await files.createFolder(this._staging);
-		// Left behind by a crash, it must not reach anybody else with the next commit.
+		// If a crash leaves the folder behind, it must not get into the user's next commit.
 		await files.claim(paths.join(this._staging, ".gitignore"), "*");
 	}
 
@@ -142,7 +142,7 @@ export class FolderTransaction {
 			journal[name]!.isTrashed = true;
 		}
 		const replaced = Object.entries(journal).filter(([, { before, digest, isTrashed }]) => before && (digest !== null || isTrashed));
-		// Another name for the same file: this takes neither time nor space.
+		// A hard link takes neither time nor space.
 		await forEachPooled(replaced, filesAtOnce, async ([name, change]) => {
 			try {
 				await files.link(paths.join(this._folder, name), paths.join(this._staging, `${change.number}.former`));
@@ -161,7 +161,7 @@ export class FolderTransaction {
 	}
 }
 
-/** Files that had a version before come first: by them one can see later that the changes had begun. */
+/** Files with a previous version are changed first: they show later whether the changes had begun. */
 export async function carryOut(folder: string, changes: [name: string, change: FileChange][]): Promise<TransactionFailures> {
 	const failures: TransactionFailures = new Map();
 	const staging = paths.join(folder, stagingName);
@@ -180,7 +180,7 @@ export async function carryOut(folder: string, changes: [name: string, change: F
 	return failures;
 }
 
-/** The journal goes first: it speaks of all that lies beside it. */
+/** The journal goes first: it must never outlive the files that it lists. */
 export async function removeStaging(folder: string): Promise<void> {
 	const staging = paths.join(folder, stagingName);
 	await files.remove(paths.join(staging, journalName)).catch(() => {}); // there may be none yet

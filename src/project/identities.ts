@@ -18,7 +18,7 @@ interface Identified {
  * after the file of one was copied by hand, the later one gets a new one: otherwise it would replace the other.
  */
 export function separateIdentities(scene: Scene): void {
-	// Linked objects have got theirs when they came.
+	// Linked objects got unique ids when their link was read.
 	for (const name of ["meshes", "transformNodes", "lights", "cameras", "geometries", "skeletons"] as const) {
 		separate("id", listOwn(scene, name));
 	}
@@ -55,7 +55,7 @@ const identifiedLists = [
 
 type IdentifiedLists = Pick<ObjectLists, (typeof identifiedLists)[number]>;
 
-/** With the bones and shapes that animations move. */
+/** With their bones and morph targets, which animations refer to. */
 function listIdentified(lists: IdentifiedLists): Identified[] {
 	const bones = lists.skeletons.flatMap((skeleton) => skeleton.bones);
 	const shapes = lists.morphTargetManagers.flatMap((manager) =>
@@ -66,11 +66,11 @@ function listIdentified(lists: IdentifiedLists): Identified[] {
 
 type Identity = string | number;
 
-/** What linked objects are called in this window. */
+/** The ids that linked objects have in this window. */
 class GivenIdentities {
-	/** By the paths of links, and then by what the objects are called in their own files. */
+	/** By the path of the link, then by the id in the linked scene's own files. */
 	readonly links = new Map<string, Map<Identity, Identity>>();
-	/** Nobody else gets them, not even while a link is removed: an undo may bring it back. */
+	/** Never given to anything else, not even after a link was removed: an undo may bring it back. */
 	readonly taken = new Set<Identity>();
 }
 
@@ -89,12 +89,12 @@ export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, cont
 	given.links.set(path, known);
 	const others = new Set<Identity>();
 	// Filtered list by list: all that hundreds of links show would be copied for each of them.
-	const own = Object.fromEntries(identifiedLists.map((name) => [name, listOwn(scene, name)])) as IdentifiedLists; // it has each of them
+	const own = Object.fromEntries(identifiedLists.map((name) => [name, listOwn(scene, name)])) as IdentifiedLists; // it has all of them
 	for (const { id, uniqueId } of [...listIdentified(own), ...keepOwn(getAllLights(scene))]) {
 		others.add(id).add(uniqueId);
 	}
 	const give = <T extends Identity>(stored: T, change: (identity: T) => T): T => {
-		let free = (known.get(stored) ?? stored) as T; // each is known by one of its kind
+		let free = (known.get(stored) ?? stored) as T; // ids map to ids, and numbers to numbers
 		while (others.has(free) || (given.taken.has(free) && known.get(stored) !== free)) {
 			free = change(free);
 		}
@@ -107,7 +107,7 @@ export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, cont
 	const objects = new Set(listIdentified(content));
 	for (const object of objects) {
 		const { id } = object;
-		// Managers of shapes have a number only.
+		// Morph target managers only have a `uniqueId`.
 		const free = id && give(id, (id) => id + suffix);
 		if (free !== id) {
 			replaceId(object, free);

@@ -3,7 +3,7 @@ import { Yielder } from "../tools/yielder.ts";
 /** Long enough that few parts make up a file, short enough that none blocks the main thread for long. */
 const partLength = 200_000;
 
-/** A large record as JSON without indentation. The page draws meanwhile: nothing handles all of the text at once. */
+/** A large record as JSON without indentation, built in pieces so that the main thread is never blocked for long. */
 export async function toJsonBlob(record: object): Promise<Blob> {
 	const yielder = new Yielder();
 	await yielder.yieldNow();

@@ -18,7 +18,10 @@ import { getSceneFiles, type SceneFiles } from "./scene-files.ts";
 // A material can have a file of its own, which all scenes share that use it. A load takes what is in there; a save puts
 // there what the scene has made of it.
 
-/** Installed packages are not the user's, what was built of the project is older than its sources, and scenes hold no such files. */
+/**
+ * Where not to look: installed packages aren't the user's, build output is older than its sources, and scene folders hold no such
+ * files.
+ */
 const ignored = ["**/node_modules/**", "dist/**", "out/**", "build/**", "public/scene/**", "**/*.scene/**"];
 
 interface MaterialFile {
@@ -38,12 +41,12 @@ export async function listMaterialFiles(projectPath: string): Promise<string[]> 
 	return [...found.filter(isAsset), ...found.filter((name) => !isAsset(name))];
 }
 
-/** A look from elsewhere, for a material that has its names already. What water mirrors differs from scene to scene, too. */
+/** Combines the look of another record with the material's own ids. The meshes that water mirrors also differ from scene to scene. */
 export function withOwnNames({ mirroredMeshes: _, ...look }: PlainRecord, { id, uniqueId, mirroredMeshes }: PlainRecord): PlainRecord {
 	return { ...look, id, uniqueId, ...(mirroredMeshes && { mirroredMeshes }) };
 }
 
-/** Of several with one number only the first counts. */
+/** If several files share an id, the first one counts. */
 async function* readMaterialFiles(
 	projectPath: string,
 	fail: (path: string, error: unknown) => void,
@@ -71,13 +74,13 @@ async function* readMaterialFiles(
 	}
 }
 
-/** What the project's files say of materials, by their numbers. Damaged ones say nothing; the next save names them. */
+/** The materials in the project's files, by their `uniqueId`. Damaged files are skipped; the next save reports them. */
 export async function findStoredMaterials(projectPath: string, warn: (message: string) => void): Promise<ReadonlyMap<number, PlainRecord>> {
 	const found = new Map<number, PlainRecord>();
 	const tellTwin = (ignored: string, used: string) =>
 		warn(`"${used}" and "${ignored}" hold the same material, as copies do. The scene uses the first; give the second another "uniqueId".`);
 	for await (const { record } of readMaterialFiles(projectPath, () => {}, tellTwin)) {
-		// Others only name a number, and the rest is in the scene.
+		// Such a file only holds an id, and the scene has the rest.
 		if (record.customType) {
 			found.set(record.uniqueId, record);
 		}
@@ -95,7 +98,7 @@ export async function findMaterialFile(projectPath: string, uniqueId: number): P
 	return null;
 }
 
-/** With all that its file said and this version doesn't know. */
+/** Includes values of its file that this version doesn't know. */
 export function toMaterialText(material: Material, indent: string | number = "\t"): string {
 	const record = material.serialize();
 	restoreMissingReferences(material, record);
@@ -129,8 +132,8 @@ function rememberContent(known: SceneFiles, uniqueId: number, record: PlainRecor
 }
 
 /**
- * Changes the scene in a way that is no edit, such as new paths for what has moved. Materials that nobody has touched go on counting as
- * such: a save would write them over the work of others. `isConcerned` says which can change.
+ * Changes the scene in a way that is no edit, such as new paths for moved files. Untouched materials still count as untouched
+ * afterwards; otherwise a save would write them over the work of others. `isConcerned` tells which can change.
  */
 export function changeUnnoticed(scene: Scene, isConcerned: (material: Material) => boolean, change: () => void): void {
 	const { materials: known } = getSceneFiles(scene);
@@ -144,24 +147,21 @@ export function changeUnnoticed(scene: Scene, isConcerned: (material: Material) 
 	}
 }
 
-/** It says what its file says. */
+/** Remembers that the material and its file hold the same. */
 export function rememberMaterial(material: Material, record: PlainRecord): void {
 	const known = getSceneFiles(material.getScene());
 	known.materials.set(material.uniqueId, digestText(toMaterialText(material)));
 	rememberContent(known, material.uniqueId, record);
 }
 
-/**
- * Brings the project's material files in line with the materials of the scene that came from them. False when one could
- * not be.
- */
+/** Writes the scene's materials into the project's material files that they came from. False when one could not be written. */
 export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, projectPath: string): Promise<boolean> {
 	const { console } = editor.layout;
 	const known = getSceneFiles(scene);
 	const materials = new Map(listMaterials(scene).map((material) => [material.uniqueId, material]));
 	let isComplete = true;
 	const replaced: string[] = [];
-	// Nothing of the scene is lost with it, and it may be another program's: the save is complete all the same.
+	// No data of the scene is lost, and the file may be another program's: the save still counts as complete.
 	const tellUnread = (path: string, error: unknown) =>
 		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);
 	for await (const { path, text, record } of readMaterialFiles(projectPath, tellUnread)) {

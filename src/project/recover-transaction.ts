@@ -19,7 +19,7 @@ interface Found {
 
 /**
  * Brings a folder to a whole state after a save that was cut off: the new one, or the one before. Files that others have
- * written since then stay as they are, and with them fits only the state before. Answers what the user must know of it.
+ * written since then stay as they are, and with them fits only the state before. Returns what the user must know of it.
  * Does nothing in the usual case.
  */
 export async function recoverInterruptedTransaction(folder: string, onFound: () => void): Promise<string | null> {
@@ -147,7 +147,7 @@ async function setAside(folder: string): Promise<string> {
 	return `A save of this scene was interrupted, and what it left can't be understood. It lies ${moveToTrash(rescue)}, and the scene stays as it is.`;
 }
 
-/** Answers where it is now. */
+/** Returns where it is now. */
 const moveToTrash = (path: string) => (system.trash([path]) ? `as the folder "${paths.basename(path)}" in the trash` : `in "${path}"`);
 
 /** Null when the save was cut off before it had one. */

@@ -31,7 +31,7 @@ export function broadcastAssetChange(kind: string, path: string, data: unknown =
 
 /**
  * What other windows have changed in the project of this one. A copy of the project holds assets with the same numbers, and
- * nothing of what happens there is meant for these. Returns how to stop.
+ * nothing of what happens there is meant for these. Returns a function to stop.
  */
 export function onAssetChangedElsewhere(handler: (kind: string, data: unknown, path: string) => unknown): () => void {
 	return onWindowMessage("asset-updated", (kind, data, path) => {

@@ -1,7 +1,7 @@
 import type { Observable } from "korvale";
 
 /**
- * Answers how to stop, for what ends with the listener:
+ * Returns a function to stop, for what ends with the listener:
  *
  *     this._stops.push(listen(onSceneClosingObservable, () => this._hide()));
  *     useEffect(() => listen(session.onChanged, redraw), [session, redraw]);

@@ -2,7 +2,7 @@ import type { BaseTexture, Node, Skeleton, Sprite } from "korvale";
 import { Observable } from "korvale";
 
 // How panels learn of changes made elsewhere: the scene itself never tells. They ask for them with `listen` (listen.ts), which
-// answers how to stop.
+// returns a function to stop.
 
 /** After the project file was written and before the scene is exported. */
 export const onProjectSavedObservable = new Observable<void>();

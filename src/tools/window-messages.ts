@@ -2,7 +2,7 @@ import { messages } from "desktop-shell/page";
 import { type EditorWindowName, type EditorWindows, editorWindowAddresses } from "./editor-windows.ts";
 import type { MainProcessMessages, MainProcessRequests, WindowMessages } from "./messages.ts";
 
-/** Answers what the main process sends to windows of any kind. Returns how to stop. */
+/** Answers what the main process sends to windows of any kind. Returns a function to stop. */
 export function onWindowMessage<K extends keyof WindowMessages>(name: K, handler: (...args: WindowMessages[K]) => void): () => void {
 	return messages.on(name, handler as (...args: never[]) => void);
 }

@@ -37,7 +37,7 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 
 	const rowAt = (index: number) => list.current?.children[index] as HTMLElement | undefined; // rows are divs
 
-	/** Keeps the dragged row under the pointer; answers its top and its bottom. */
+	/** Keeps the dragged row under the pointer; returns its top and its bottom. */
 	const placeRow = (index: number) => {
 		const row = rowAt(index)!;
 		const top = drag.current!.pointerY - list.current!.getBoundingClientRect().top - drag.current!.grip;

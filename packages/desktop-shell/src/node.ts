@@ -87,7 +87,7 @@ export const images = createImages(fileAccess);
 const digest = (algorithm: string) => async (input: Uint8Array | string) => createHash(algorithm).update(input).digest("hex");
 export const digests = { sha256: digest("sha256"), md5: digest("md5") };
 
-/** As a browser has them: who asks for a lock waits for all that asked before. Answers how to forget all queues. */
+/** As a browser has them: who asks for a lock waits for all that asked before. Returns a function to forget all queues. */
 export function provideLocks(): () => void {
 	const queues = new Map<string, Promise<unknown>>();
 	const locks = {

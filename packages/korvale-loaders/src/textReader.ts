@@ -115,7 +115,7 @@ export class TextReader {
 		return value;
 	}
 
-	/** Entries of lists, such as "3/1/2". 0 for one that is left out. Answers how many there were. */
+	/** Entries of lists, such as "3/1/2". 0 for one that is left out. Returns how many there were. */
 	readEntries(entries: Int32Array): number {
 		const bytes = this._bytes;
 		const start = this._at;

@@ -172,7 +172,7 @@ export class AssetFile<C extends object> {
 		return content;
 	}
 
-	/** Answers whether the content names any of what has moved. */
+	/** Returns whether the content names any of what has moved. */
 	private _rename(content: C, moves: Moves): boolean {
 		const { print } = this._options.format;
 		const before = moves.size > 0 && print(content);

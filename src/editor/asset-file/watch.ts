@@ -4,7 +4,7 @@ import { clearTimeout, setTimeout } from "../../tools/load-time-timers.ts";
 /** Programs write in several steps, and a file that is moved is gone before the news of it comes. */
 const settleTime = 300;
 
-/** Tells, a moment later, that somebody may have done something to an asset, at first since it was read. Returns how to stop. */
+/** Tells, a moment later, that somebody may have done something to an asset, at first since it was read. Returns a function to stop. */
 export function watchAsset(path: string, isFolder: boolean | undefined, onChange: () => void): () => void {
 	let timer: ReturnType<typeof setTimeout> | undefined;
 	const tell = () => {

@@ -104,7 +104,7 @@ export class KeysMove {
 		this._before = new Map(tracks.map((track) => [track, [...track.getKeys()]]));
 	}
 
-	/** `toFrame` answers the new frame of a key from the one on which it stood. */
+	/** `toFrame` returns the new frame of a key from the one on which it stood. */
 	move(toFrame: (start: number) => number): void {
 		for (const [key, start] of this._starts) {
 			key.frame = toFrame(start);

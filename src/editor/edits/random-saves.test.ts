@@ -127,7 +127,7 @@ test.each([1, 2, 3, 4])(
 	150_000,
 );
 
-/** A menu, and a link to another scene. Answers how that is changed and saved in a window of its own. */
+/** A menu, and a link to another scene. Returns how that is changed and saved in a window of its own. */
 async function addNamedAssets({ editor, scene }: SceneEditor) {
 	const menu = AdvancedDynamicTexture.CreateFullscreenUI("Menu", true, scene);
 	menu.uniqueId = 4711;

@@ -50,7 +50,7 @@ interface TimelineProps<Track extends object, Key extends object> {
 	cursorHead: ReactNode;
 	/**
 	 * Its element tells its index as `data-track`; those of its keys have `data-key`. Both are found by `data-shown`, which holds
-	 * what `getObjectKey` answers. `data-names` is on what stands beside the keys.
+	 * what `getObjectKey` returns. `data-names` is on what stands beside the keys.
 	 */
 	drawRow(track: Track, position: RowPosition): ReactNode;
 	/** Over the rows, with frame 0 at the left edge. */

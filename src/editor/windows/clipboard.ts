@@ -28,7 +28,7 @@ export function getClipboardCommands(selection: CopiedSelection): WindowCommand[
 	];
 }
 
-/** The browser knows the keys and asks for what they copy. Returns how to stop. */
+/** The browser knows the keys and asks for what they copy. Returns a function to stop. */
 export function listenToClipboard(selection: CopiedSelection): () => void {
 	const listening = new AbortController();
 	const take = (event: ClipboardEvent) => {

@@ -20,7 +20,7 @@ interface FileForEach<T extends StoredObject> {
 	words: string;
 	find?: SceneFileKind<T>["find"];
 	isPartOfOthers?: boolean;
-	/** Runs before the files are read, if there are any. It answers what replaces their records. */
+	/** Runs before the files are read, if there are any. Returns what replaces their records. */
 	startLoading?(loading: SceneLoading): Promise<(record: PlainRecord) => Promise<PlainRecord>>;
 	/** Null: nothing comes of the record, and its file stays. */
 	read(record: PlainRecord, loading: SceneLoading): T | null;

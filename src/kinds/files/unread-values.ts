@@ -127,7 +127,7 @@ export class RecordWatch<T extends object> {
 		private readonly _isPassed: (key: string) => boolean = () => false,
 	) {}
 
-	/** Answers the object, and reports the wrong values by name. */
+	/** Returns the object, and reports the wrong values by name. */
 	read(record: PlainRecord, read: (record: PlainRecord) => T | null, report: (error: Error) => void): T | null {
 		const type = String(record.type ?? record.customType ?? "");
 		const sound = this._getSound(type);

@@ -28,16 +28,16 @@ import { writeSplats } from "./splats.ts";
 export interface ExportOptions {
 	/** Images also get smaller and compressed copies, from which the game chooses. */
 	optimize?: boolean;
-	/** Scripts that are meant for trying out belong to the game, too. */
+	/** Includes scripts that are only meant for debugging. */
 	debugMode?: boolean;
 	/** Neither assets nor scripts. */
 	sceneOnly?: boolean;
-	/** The user goes on working. */
+	/** Shows no dialog, so that the user can go on working. */
 	noDialog?: boolean;
 	noProgress?: boolean;
 }
 
-/** What an export is about, taken once: another scene may be opened meanwhile. */
+/** What is exported, read once at the start: the user may open another scene meanwhile. */
 export interface ExportedScene {
 	projectFolder: string;
 	scenePath: string;
@@ -46,10 +46,10 @@ export interface ExportedScene {
 }
 
 let last: Promise<boolean> = Promise.resolve(true);
-/** An export of the scene alone that has not begun yet shows the scene as it is then. */
+/** An export of the scene alone that is still queued. It will read the scene as it is by then, so further requests can share it. */
 let waiting: Promise<boolean> | null = null;
 
-/** One export after the other. Answers whether everything was exported; what was not stands on the console. */
+/** Runs one export at a time. Returns whether everything was exported; the console names what wasn't. */
 export function exportProject(editor: EditorWindow, options: ExportOptions = {}): Promise<boolean> {
 	if (options.sceneOnly && waiting) {
 		return waiting;
@@ -66,10 +66,10 @@ export function exportProject(editor: EditorWindow, options: ExportOptions = {})
 	return next;
 }
 
-/** For those who are about to end the scene: what is being exported needs it. */
+/** For callers that are about to dispose the scene, which a running export still reads. */
 export const waitForRunningExport = (): Promise<unknown> => last;
 
-/** Another scene was opened. What is left of this one is no game. */
+/** Another scene was opened meanwhile, so this one can't be exported any more. */
 class SceneEndedError extends Error {}
 
 async function runExport(editor: EditorWindow, options: ExportOptions): Promise<boolean> {
@@ -78,11 +78,11 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		return false;
 	}
 	if (options.sceneOnly && editor.layout.preview.loadedScenePath !== scenePath) {
-		// The save before it has said why.
+		// The save before has reported why.
 		return false;
 	}
 	if (options.optimize) {
-		// It takes long, and says there how far it is.
+		// Compressing takes long, and the console shows the progress.
 		editor.layout.selectTab("console");
 	}
 	let progress: ExportProgress | undefined;
@@ -165,7 +165,7 @@ export async function exportSceneForGame(
 	stopWithScene();
 	record.geometries = { vertexData: geometries.inline };
 	await files.write(paths.join(target, `${name}.korvale`), await toJsonBlob(record));
-	// What no longer belongs to the scene, now that its file doesn't name it any more.
+	// Remove files that the scene no longer uses. Only now: the scene file that named them has just been replaced.
 	await Promise.all(
 		[...present.keys()]
 			.filter((old) => !geometries.names.has(old) && !splatFiles.has(old))
@@ -195,7 +195,7 @@ export async function copyAssets(
 	progress: Pick<ExportProgress, "show">,
 ): Promise<boolean> {
 	let isComplete = true;
-	/** By reason: a full disk stops thousands. */
+	/** Grouped by reason: a full disk fails thousands of files at once. */
 	const failures = new Map<string, string[]>();
 	const cachePath = exportCachePath(projectFolder);
 	const cache = await files.readJson<ExportCache>(cachePath).catch(() => ({}));

@@ -21,7 +21,7 @@ function getImageTools({ state, layout }: EditorWindow): extraction.ImageTools {
 	};
 }
 
-/** Gives the textures within a node material files of their own, and changes its record so. Answers the files' paths. */
+/** Gives the textures within a node material files of their own, and changes its record so. Returns the files' paths. */
 export const extractNodeMaterialTextures = (editor: EditorWindow, options: { materialData: PlainRecord; assetsDirectory: string }) =>
 	extraction.extractNodeMaterialTextures(getImageTools(editor), options);
 

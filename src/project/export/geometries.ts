@@ -13,7 +13,7 @@ interface WrittenFile {
 	size: number;
 }
 
-/** What the last exports of this window have written: most geometries are the same the next time. */
+/** What earlier exports of this window have written: most geometries are unchanged the next time. */
 const written = new WeakMap<Geometry, WrittenFile>();
 
 const writesAtOnce = 8;
@@ -66,7 +66,8 @@ export class ExportedGeometries {
 		file.users.push({ mesh, record, subMeshes: record.subMeshes });
 		Object.assign(record, layout.values, { delayLoadingFile: `${this._sceneName}/${file.name}` });
 		if (layout.subMeshes !== subMeshes) {
-			// The file holds the parts of the mesh that came first; these are stored only here.
+			// The file holds the sub-meshes of the mesh that was exported first. Where another mesh has others, they are stored
+			// here.
 			record.subMeshes = JSON.parse(subMeshes);
 		}
 	}

@@ -19,15 +19,15 @@ interface Flagged {
 
 export const isEquipment = (object: object): boolean => object instanceof Node && getKind(object)?.isEquipment === true;
 
-/** Nodes that were read make these themselves. */
+/** Created again when the game loads the nodes that generate them. */
 export const isMadeAnew = (object: object): boolean =>
 	(object as Partial<BaseParticleSystem>).isNodeGenerated === true ||
 	(object as { getClassName?(): string }).getClassName?.() === "ShaderMaterial";
 
 export interface LeftOut {
-	/** It is missing altogether. */
+	/** The game doesn't get the object at all. */
 	isLeftOut(object: object): boolean;
-	/** Its instances are wanted, and can't be without it: it is there, but nobody notices. */
+	/** The game gets the object invisible, because instances that it does get need it. */
 	isUnseen(object: object): boolean;
 }
 
@@ -54,7 +54,7 @@ export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
 		}
 	}
 
-	// Left behind by what was removed: the next opening of the scene doesn't have them either.
+	// Nothing uses them since their meshes were removed. They aren't saved, either.
 	const isUnused = (object: object) => (object instanceof Material || object instanceof MorphTargetManager) && !inUse.has(object);
 
 	const known = new Map<object, boolean>();
@@ -63,7 +63,7 @@ export function findLeftOut({ meshes }: Pick<ObjectLists, "meshes">): LeftOut {
 		if (answer !== undefined) {
 			return answer;
 		}
-		// Levels of detail may name each other in a circle.
+		// Levels of detail may refer to each other in a circle.
 		known.set(object, false);
 		const { metadata, reservedDataStore } = object as Flagged;
 		const owner = object instanceof Node ? object.parent : (object as Partial<BaseParticleSystem>).emitter;

@@ -18,7 +18,7 @@ export async function measureTextures(scene: Scene, projectFolder: string): Prom
 		}
 	}
 	const measure = async ([name, users]: [string, number[]]) => {
-		// The game will say which images are missing.
+		// The game itself reports missing images.
 		const size = await images.metadata(paths.join(projectFolder, name)).catch(() => null);
 		if (size?.width && size.height) {
 			for (const user of users) {

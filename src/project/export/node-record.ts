@@ -140,7 +140,7 @@ function createCompletion(scene: Scene): (object: object, record: PlainRecord) =
 		writeIds(object, record);
 		completeMesh(object, record);
 		if (isSceneLinkNode(object)) {
-			// What it shows goes along, and would come a second time.
+			// The linked objects are exported too. As a link, the node would load them a second time.
 			record.type = "TransformNode";
 			delete record._relativePath;
 		}
@@ -156,7 +156,7 @@ function createCompletion(scene: Scene): (object: object, record: PlainRecord) =
 	};
 }
 
-/** Whoever opens the file has no link that moves them. */
+/** Writes positions in world space: in the exported file there is no link that would transform the sprites. */
 function recordInWorld(manager: SpriteManager): PlainRecord {
 	const { parentId: _, ...record } = manager.serialize();
 	const sprites = manager.sprites.map((sprite) => ({
@@ -187,7 +187,7 @@ function completeMesh(object: object, record: PlainRecord): void {
 	}
 }
 
-/** They stand in no list of the scene. */
+/** Clustered lights are in none of the scene's lists. */
 function addClusteredLights(record: PlainRecord, scene: Scene, isWanted: (light: Node) => boolean): void {
 	const listed = new Set<Node>(listShown(scene, "lights"));
 	record.lights.push(

@@ -11,7 +11,7 @@ import { listFiles } from "./files.ts";
 // What optimized exports add: smaller and compressed copies of textures, from which games choose.
 
 interface OptimizeOptions {
-	/** The copy has changed: what was derived from it is made anew. */
+	/** The copied asset has changed, so all that was derived from it must be made anew. */
 	force: boolean;
 	/** The folder of the exported scenes. */
 	exportFolder: string;
@@ -29,7 +29,7 @@ export async function optimizeAsset(editor: EditorWindow, path: string, options:
 	} else if (findAssetFacts(path)?.holdsTextures) {
 		await extractAssetTextures(editor, path, options);
 	}
-	// Otherwise what was cut off would count as done.
+	// Otherwise a cancelled conversion would count as finished.
 	options.cancellationToken?.check();
 }
 

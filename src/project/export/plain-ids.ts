@@ -6,8 +6,8 @@ import { getOwner, listShown, listShownNodes } from "../../tools/scene/contents.
 import { getObjectPath } from "../../tools/scene/object-path.ts";
 
 /**
- * In games all objects are in one scene. What the record of an object names by its path, it names there by its id: the result does
- * that for each record that it is given.
+ * In a game, all objects are in one scene. Returns a function that replaces the object paths in a record (as links need them) by
+ * plain ids.
  */
 export function createIdWriter(scene: Scene): (object: object, record: PlainRecord) => void {
 	let ids: Map<string, string> | undefined;

@@ -96,14 +96,14 @@ function describeScene({ layout: { preview } }: EditorWindow, scene: Scene, isLe
 	};
 }
 
-/** Leaves of a mesh what its instances need. */
+/** Keeps only what the instances of a hidden mesh need. */
 function hide(record: PlainRecord) {
 	const { scripts: _, physicsAggregate: _body, ...metadata } = record.metadata ?? {};
 	Object.assign(record, { isVisible: false, isPickable: false, checkCollisions: false, metadata });
 	delete record.parentId;
 }
 
-/** Image-based shadows belong to the editor. */
+/** Without image-based shadows: only the editor draws them. */
 function describeEffects(camera: Camera): PlainRecord {
 	const { iblShadowsRenderPipeline: _, ...entry } = serializeCameraEffects(camera);
 	return entry;
@@ -123,7 +123,7 @@ function completeBody(node: Node, record: PlainRecord) {
 	if (physicsAggregate) {
 		record.metadata = { ...metadata, physicsAggregate: serializePhysicsAggregate(physicsAggregate) };
 	} else if (stored) {
-		// It could not be made, and games would fail with it.
+		// The body could not be created, and the game would fail on it, too.
 		record.metadata = metadata;
 	}
 }

@@ -46,7 +46,7 @@ export async function writeSplats(
 	return written;
 }
 
-/** Answers where its record finds the splats. */
+/** Returns where its record finds the splats. */
 async function writeSplatMesh(
 	splatMesh: GaussianSplattingMesh,
 	{ folder, name, present }: ExportedFolder,

@@ -49,7 +49,7 @@ export async function checkDependencies(
 async function install({ layout }: EditorWindow, directory: string, packageManager: string): Promise<boolean> {
 	const report = (reason: string) => layout.console.error(`The packages of the project could not be installed:\n${reason}`);
 	const warn = async (outcome: string) => {
-		// Without a network, or on a full disk, it is there and fails.
+		// Without a network, or on a full disk, the package manager is found but fails.
 		const isThere = await isPackageManagerAvailable(packageManager);
 		const reason = isThere ? "failed: see the console." : "is not available on your system.";
 		toast.warning(`Package manager "${packageManager}" ${reason} ${outcome}`);
@@ -60,10 +60,10 @@ async function install({ layout }: EditorWindow, directory: string, packageManag
 	if (installCode !== 0) {
 		await warn("Dependencies will not be updated.");
 	}
-	// The rest fails for the same reason then.
+	// The others would fail for the same reason.
 	const reportOther = installCode === 0 ? report : undefined;
 
-	// The manifest names them already. Only a package manager that went its own way leaves something to do here.
+	// The manifest names them already, so usually nothing is left to do here.
 	const tools = getSpecifier(toolsPackage);
 	let toolsCode = 0;
 	if (tools && !(await isPackageInstalled(directory, toolsPackage, application.version))) {

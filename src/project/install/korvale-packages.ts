@@ -12,8 +12,8 @@ export const toolsPackage = "korvale-editor-tools";
 export const commandLinePackage = "korvale-editor-cli";
 
 /**
- * What the loader of exported scenes and new scripts import. The archives ask for each other only as companions, which nobody
- * installs by himself.
+ * What the loader of exported scenes and new scripts import. The archives name each other only as peer dependencies, which
+ * package managers don't install by themselves.
  */
 const usedByGames: ReadonlySet<string> = new Set([
 	"korvale",
@@ -56,7 +56,7 @@ const isLocal = (specifier: string | undefined) => specifier !== undefined && /^
 
 /**
  * Puts the archives into the project and lets its manifest name them, for itself and for whatever its other packages ask
- * for. Run it before any installation. Answers what to install a single package from.
+ * for. Run it before any installation. Returns what to install a single package from.
  */
 export async function provideKorvalePackages(
 	projectFolder: string,
@@ -95,7 +95,7 @@ async function copyArchives(archives: Archives, source: string, target: string):
 	}
 }
 
-/** Answers what everybody gets who asks for one of the packages. */
+/** Makes the manifest use the archives. Returns the overrides that it has got, by package name. */
 async function pointManifest(projectFolder: string, packageManager: string, archives: Archives): Promise<Record<string, string>> {
 	const path = paths.join(projectFolder, "package.json");
 	const text = (await files.exists(path)) ? await files.readText(path) : "{}";

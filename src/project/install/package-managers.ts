@@ -11,7 +11,7 @@ interface PackageManager {
 	add(specifier: string, isDevelopment: boolean): string[];
 	/** Brings one package to the newest version that the manifest allows. */
 	update: string;
-	/** Where the manifest says which version of a package everybody gets. */
+	/** Where the manifest overrides the versions of packages for all that depend on them. */
 	overridesKey: "overrides" | "resolutions";
 }
 

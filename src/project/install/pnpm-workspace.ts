@@ -3,8 +3,8 @@ import { files, paths } from "desktop-shell/page";
 const fileName = "pnpm-workspace.yaml";
 
 /**
- * Where pnpm reads which version of a package everybody gets: the manifest's own list means nothing to it any more. A project
- * of a larger workspace gets no file of its own, which would take it out of there.
+ * Where pnpm reads its version overrides; it ignores those of the manifest by now. A project within a larger workspace gets no
+ * file of its own, which would take it out of that workspace.
  */
 export async function pointPnpmWorkspace(projectFolder: string, overrides: Record<string, string>): Promise<void> {
 	const path = paths.join(projectFolder, fileName);
@@ -28,7 +28,7 @@ async function isInWorkspace(projectFolder: string): Promise<boolean> {
 	return folder !== projectFolder && ((await files.exists(paths.join(folder, fileName))) || isInWorkspace(folder));
 }
 
-/** Changes these entries and nothing else: the file is the user's. Answers nothing when it is written in another way than usual. */
+/** Changes only these entries, since the file is the user's. Undefined when it is formatted in a way that can't be edited safely. */
 function setOverrides(text: string, overrides: Record<string, string>): string | undefined {
 	const lines = text.trimEnd().split(/\r?\n/);
 	let start = lines.findIndex((line) => /^["']?overrides["']?\s*:/.test(line));

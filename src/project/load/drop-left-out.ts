@@ -5,7 +5,7 @@ import { NodeDependencies } from "../../tools/node/dependencies.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { findLeftOut } from "../export/left-out.ts";
 
-/** What a scene keeps out of its game, scenes that link to it don't show either. */
+/** Objects that a scene keeps out of its game don't show in scenes that link to it, either. */
 export function dropLeftOut(link: SceneLinkNode, content: AssetContainer): void {
 	const { isLeftOut, isUnseen } = findLeftOut(content);
 	for (const mesh of content.meshes.filter(isUnseen)) {
@@ -13,10 +13,10 @@ export function dropLeftOut(link: SceneLinkNode, content: AssetContainer): void 
 			instance.checkCollisions ||= mesh.checkCollisions; // its source, which says so, collides no more
 		}
 		mesh.isVisible = mesh.isPickable = mesh.checkCollisions = false;
-		mesh.parent = link; // what it hangs under may end
+		mesh.parent = link; // its parent may be removed
 	}
 	const nodes: Node[] = [...content.transformNodes, ...content.meshes, ...content.lights, ...content.cameras];
-	// What nobody sees in the tree is the editor's own, and ends with its owner.
+	// Children that the scene tree doesn't show are the editor's own, and are removed with their parent.
 	const dropped = new Set(nodes.filter((node) => isNodeVisibleInGraph(node) && isLeftOut(node)));
 	const others = [
 		...content.particleSystems.filter((system) => isLeftOut(system) && !system.isNodeGenerated),

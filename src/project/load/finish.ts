@@ -11,12 +11,12 @@ import type { SceneReader } from "./scene-reader.ts";
 
 // What can only be done when all kinds of objects are there.
 
-/** Numbers count up: they know the order in which the objects were made, which the names of their files don't. */
+/** `uniqueId` counts up, so it tells the order in which objects were created. The names of their files don't. */
 const byAge = (a: Node, b: Node) => a.uniqueId - b.uniqueId;
 
 /**
- * Puts every node under its parent, in the order that the user knows. Parents that are missing are remembered, so that their
- * children find back once they return.
+ * Puts every node under its parent, in the order in which they were created. Missing parents are remembered, so that their
+ * children find them again once they return.
  */
 export function resolveParents(editor: EditorWindow, { lists, waitingParents }: SceneReader): void {
 	const nodes = new Map<number, Node>();
@@ -60,10 +60,10 @@ export function hangDecalsOnLinks({ waitingParents }: SceneReader): void {
 }
 
 /**
- * The order that the user knows. The light container and the editor's camera are made anew for each window, and stand before
- * what the user made. What one sees depends on it, too: only the first lights reach a surface, and games begin with the first
- * camera while none is chosen. Meshes stay as they were read: thousands of them are gone through in half the time while they stand in
- * memory one after the other.
+ * Sorts by creation, as the user knows it. The light container and the editor's camera are created anew for each window and come
+ * first. The order also matters for rendering: only the first lights reach a surface, and a game starts with the first camera
+ * unless one is chosen. Meshes stay in the order of reading: iterating over thousands of them takes half the time while they are
+ * adjacent in memory.
  */
 export function sortNodes(editor: EditorWindow, scene: Scene): void {
 	const { clusteredLightContainer, camera } = editor.layout.preview;
@@ -106,7 +106,7 @@ export function nameTextures({ textures }: ObjectLists): void {
 	}
 }
 
-/** Textures load after the materials that use them. Each that can't be loaded is told once, however many textures show it. */
+/** Textures load after the materials that use them. Each missing image is reported once, however many textures show it. */
 export function reportFailedTextures(scene: Scene, onFailure: (reason: string) => void): void {
 	const told = new Set<string>();
 	const tell = ({ error }: InternalTexture) => {
@@ -124,7 +124,7 @@ export function reportFailedTextures(scene: Scene, onFailure: (reason: string) =
 	}
 }
 
-/** Deformed meshes are larger than their geometry says. */
+/** Bones and morph targets can make a mesh larger than its geometry. */
 export async function refreshBounds({ lists, yielder }: SceneReader): Promise<void> {
 	for (const mesh of [...lists.meshes]) {
 		await yielder.yieldIfDue();
@@ -134,7 +134,7 @@ export async function refreshBounds({ lists, yielder }: SceneReader): Promise<vo
 	}
 }
 
-/** Tells the saves to come which files are theirs, and which they leave alone. */
+/** Tells later saves which files this scene owns, and which they must leave alone. */
 export function rememberFiles(scene: Scene, { claimed, files }: SceneReader): void {
 	const usedSkeletons = new Set(listOwn(scene, "meshes").map((mesh) => mesh.skeleton));
 	for (const skeleton of listOwn(scene, "skeletons")) {
@@ -145,7 +145,7 @@ export function rememberFiles(scene: Scene, { claimed, files }: SceneReader): vo
 	for (const name of claimed) {
 		files.own.add(name);
 	}
-	// What no object claims may belong to one that is damaged, or missing today and back tomorrow.
+	// A file without an object may belong to one that is damaged, or to one that is only missing for now.
 	for (const name of files.seen?.keys() ?? []) {
 		if (isObjectFile(name) && !claimed.has(name) && !isMergedDecalFile(name)) {
 			files.kept.add(name);

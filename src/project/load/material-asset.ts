@@ -9,7 +9,7 @@ import { separateLinkedIdentities } from "../identities.ts";
 import { rememberMaterial } from "../material-files.ts";
 import { findMovedPathsHere, nameByPresentPaths } from "../moves/asset-moves.ts";
 
-/** What links show gets other names, as if it had been read after the scene's own. */
+/** Gives new ids to linked materials that have this one's, as if they had been read after it. */
 function giveWay(material: Material): void {
 	const scene = material.getScene();
 	const isNamesake = (other: Material) => other !== material && (other.id === material.id || other.uniqueId === material.uniqueId);
@@ -53,7 +53,7 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 		throw fail(explainUnread(record, scene));
 	}
 	material.uniqueId = uniqueId || material.uniqueId;
-	// As when the scene is opened anew: else it would be lit differently from then on.
+	// As when the scene is opened again: otherwise the number of lights would change with that.
 	raiseLightCount(material);
 	giveWay(material);
 	rememberMaterial(material, stored);

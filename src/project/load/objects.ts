@@ -20,7 +20,7 @@ function sortByFolder(names: Iterable<string>): ReadonlyMap<string, string[]> {
 	for (const name of names) {
 		const [folder, entry, ...deeper] = name.split("/");
 		if (entry === undefined && listings.has(folder!)) {
-			// What can't be listed must never count as empty.
+			// An error must never count as an empty folder: the next save would remove the files.
 			throw new Error(`ENOTDIR: "${folder}" is a file where a folder should be.`);
 		}
 		if (entry !== undefined && deeper.length === 0) {
@@ -30,7 +30,7 @@ function sortByFolder(names: Iterable<string>): ReadonlyMap<string, string[]> {
 	return listings;
 }
 
-/** Makes the objects of a scene folder, and answers its settings. */
+/** Makes the objects of a scene folder, and returns its settings. */
 export async function readObjects(
 	editor: EditorWindow,
 	reader: SceneReader,
@@ -40,7 +40,7 @@ export async function readObjects(
 	if (warning) {
 		editor.layout.console.warn(warning);
 	}
-	// A link says nothing that its host doesn't.
+	// A link has no messages of its own: those of the scene that shows it are enough.
 	const warn = (message: string) => applySettings && reader.warn(message);
 	const [present, materials, moves] = await Promise.all([
 		listSceneFiles(reader.scenePath),
@@ -57,7 +57,7 @@ export async function readObjects(
 	reader.progressStep = 100 / Math.max(1, objectFiles.length);
 
 	const settings = await readSettings(reader, applySettings !== undefined);
-	// The viewport may show another scene by now, whose camera must not be replaced.
+	// The viewport may show another scene by now, and must keep its camera.
 	await reader.yielder.yieldIfDue();
 	const reportSettings = (error: unknown) => reader.fail("configuration", "config.json", error);
 	applySettings?.(settings, reportSettings);
@@ -77,7 +77,7 @@ export async function readObjects(
 	return unreadGroups.length > 0 ? { ...others, animationGroups: unreadGroups } : others;
 }
 
-/** Without its settings a folder is no scene; with damaged ones the objects still load. */
+/** A folder without settings is not a scene; with damaged ones the objects still load. */
 async function readSettings(reader: SceneReader, willBeSaved: boolean): Promise<PlainRecord> {
 	const [content] = await files.readMany([paths.join(reader.scenePath, "config.json")]);
 	if (isMissing(content)) {
@@ -93,7 +93,7 @@ async function readSettings(reader: SceneReader, willBeSaved: boolean): Promise<
 	}
 }
 
-/** Of settings in conflict the ones above are as good as those below: the scene looks as it did on one of the sides. */
+/** With conflicting settings either side will do: the scene then looks as it did for one of the two users. */
 function readFirstVersion(content: Uint8Array, reader: SceneReader): PlainRecord {
 	const text = chooseFirstVersion(decodeText(content));
 	try {
@@ -105,7 +105,10 @@ function readFirstVersion(content: Uint8Array, reader: SceneReader): PlainRecord
 	}
 }
 
-/** Older scenes have them among the settings. The next save gives them files of their own. Answers those that stay there. */
+/**
+ * Older scenes store animation groups among the settings; the next save gives them files of their own. Returns those that can't
+ * be read, and so stay there.
+ */
 function loadLegacyAnimationGroups(records: unknown, reader: SceneReader, fail: (error: unknown) => void): unknown[] {
 	return (Array.isArray(records) ? records : []).filter((record) => {
 		try {

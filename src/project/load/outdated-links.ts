@@ -1,7 +1,7 @@
 import type { Scene } from "korvale";
 import type { SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
 
-/** Links that were out of the scene when theirs was saved or read. Undo and redo bring them back with what they showed before. */
+/** Links that were removed from the scene when their linked scene changed. An undo or redo would bring them back with their old content. */
 const outdated = new WeakMap<Scene, Set<SceneLinkNode>>();
 
 export function noteOutdated(link: SceneLinkNode): void {
@@ -11,12 +11,12 @@ export function noteOutdated(link: SceneLinkNode): void {
 	}
 }
 
-/** Those that are back, to be read anew. Each is told once. */
+/** Links that have come back and must be read again. Each is returned once. */
 export function takeReturned(scene: Scene): SceneLinkNode[] {
 	const waiting = outdated.get(scene);
 	const returned = [...(waiting ?? [])].filter((link) => link._isInScene);
 	for (const link of returned) {
-		waiting!.delete(link); // it was in there
+		waiting!.delete(link); // it is there, or nothing has returned
 	}
 	return returned;
 }

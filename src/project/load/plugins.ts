@@ -14,7 +14,7 @@ export async function loadProjectPlugins(editor: EditorWindow, projectPath: stri
 			editor.layout.console.error(`Failed to load plugin from project "${nameOrPath}": ${reasonOf(error)}`);
 			const plugin = locatePlugin(nameOrPath, projectPath);
 			if (plugin?.isLocal && projectConfiguration.path === projectPath) {
-				// It runs as soon as its author has repaired it.
+				// It will load once its author has fixed it.
 				watchPlugin(editor, plugin.path, options);
 			}
 		}

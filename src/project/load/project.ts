@@ -23,11 +23,11 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	);
 	removeDrafts(directory).catch((error) => console.warn(`Half-written files of an earlier session stay: ${reasonOf(error)}`));
 	const packageManager = (project.packageManager ?? "yarn") as NonNullable<EditorWindow["state"]["packageManager"]>; // any other text means yarn
-	// What isn't offered here stays in the file.
+	// Values that this version doesn't offer stay in the file.
 	const software = (project.compressedTextureSoftware ?? "PVRTexTool") as EditorWindow["state"]["compressedTextureSoftware"];
 	const { lastOpenedScene } = project;
 	const lastScenePath = lastOpenedScene ? await findScene(directory, lastOpenedScene.replace(/^\//, "")) : null;
-	// It may be on another branch. Work that is done without it must not wait for it: the next save makes a scene for that.
+	// The scene may be on another git branch. Then no scene is open, and the next save creates one for what is built meanwhile.
 	const scenePath = lastScenePath && !(await isGone(directory, lastScenePath)) ? lastScenePath : null;
 	const gizmoSnap = roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...project.gizmoSnap });
 
@@ -50,12 +50,12 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	);
 	noteStoredSettings(editor, { version: project.version, gizmoSnap, ...(scenePath && { lastOpenedScene }) });
 	editor.layout.forceUpdate();
-	// The project before this one may have been allowed to run; this one is not yet.
+	// The user may have trusted the previous project; that doesn't extend to this one.
 	editor.layout.preview?.setState({ playEnabled: false, playDisabledReason: installingReason });
 	editor.layout.preview?.updateGizmoSnapPreferences(gizmoSnap);
 	projectConfiguration.compressedTexturesEnabled = project.compressedTexturesEnabled ?? false;
 
-	// The scene needs none of this, and neither waits for the other.
+	// Neither waits for the other: the scene needs no packages.
 	prepareToRun(editor, { directory, path, packageManager }).catch((error) =>
 		editor.layout.console.error(`The project can't be prepared to run: ${reasonOf(error)}`),
 	);
@@ -99,7 +99,7 @@ async function isGone(projectFolder: string, scenePath: string): Promise<boolean
 	);
 }
 
-/** It may have moved after the project file was written last. */
+/** The scene may have been moved after the project file was last written. */
 async function findScene(directory: string, name: string): Promise<string> {
 	const move = (await findMovedPaths(directory)).find(([oldPath]) => oldPath === name);
 	return paths.join(directory, move?.[1].newRelativePath ?? name);
@@ -111,7 +111,7 @@ async function showLastScene(editor: EditorWindow, directory: string, scenePath:
 		await loadScene(editor, directory, scenePath);
 		inspector.setEditedObject(preview.scene ?? null);
 	} catch {
-		// The loader has told the user.
+		// The loader has reported it.
 	} finally {
 		void graph.refresh();
 	}

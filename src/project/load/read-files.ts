@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import type { ReadFile } from "../../kinds/files/scene-file-kind.ts";
 
-/** One message carries about this much, so that neither its size nor the number of messages holds the page up. */
+/** About how many bytes one message carries: a single large one, or very many small ones, would block the main thread. */
 const bytesAtOnce = 512 * 1024;
 const filesAtOnce = 400;
 
@@ -30,7 +30,7 @@ export async function* readFiles(folder: string, names: readonly string[]): Asyn
 		const size = contents.reduce((sum, content) => sum + (content instanceof Error ? 0 : content.length), 0);
 		usualSizes.set(paths.join(folder, paths.dirname(batch[0]!)), size / batch.length);
 		coming = request();
-		// A failure while the caller is busy must not count as unhandled; it arrives with the next await.
+		// Without a handler, a failure that arrives while the caller is busy would count as unhandled. The next await throws it.
 		coming?.catch(() => {});
 		for (const [index, name] of batch.entries()) {
 			yield { name, content: contents[index]! };
@@ -47,10 +47,10 @@ export function decodeText(content: Uint8Array | Error): string {
 	return whole ? whole.text.slice(byteOffset - whole.start, byteOffset - whole.start + byteLength) : decoder.decode(content);
 }
 
-/** Node.js keeps small contents of all kinds in one buffer, and uses it again. */
+/** Node.js allocates small buffers from a shared pool, which it reuses. */
 const maxPoolSize = 64 * 1024;
 
-/** By the buffer of a message: what its bytes say from the first text on; null where a character takes more than one. */
+/** By the buffer of a message: its bytes as text from the first file on; null if a character takes more than one byte. */
 const wholes = new WeakMap<ArrayBufferLike, { start: number; text: string } | null>();
 
 /** Thousands of texts that came in one message are decoded at once. One by one it would take ten times as long. */

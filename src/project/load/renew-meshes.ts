@@ -4,7 +4,7 @@ import { WaterMaterial } from "korvale-materials";
 import { listOwn, listShown } from "../../tools/scene/contents.ts";
 import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 
-/** Light scattering and water hold meshes. When a link is read anew, they find the ones that have come in place of those that ended. */
+/** Light scattering and water refer to meshes. When a link is read again, they get the new meshes in place of the old ones. */
 export function renewHeldMeshes(scene: Scene): void {
 	const renew = (mesh: AbstractMesh) => findByPath(listShown(scene, "meshes"), getObjectPath(mesh)) ?? mesh;
 	for (const camera of listOwn(scene, "cameras")) {

@@ -24,15 +24,15 @@ import { SceneClosedError, SceneReader } from "./scene-reader.ts";
 // A link shows the scene folder that it names, as that was saved last. Each copy is read on its own, so that a scene can be
 // linked many times, also into itself.
 
-/** Names of the scene folders that are being read, one in the other. */
+/** Paths of the scenes that are being read, each linked by the one before it. */
 type Chain = readonly string[];
 
 const noProgress = { step() {}, setName() {} };
 
-/** What each link is getting. Of several reads of one link only the last counts. */
+/** The latest read of each link: the results of earlier ones are discarded. */
 const coming = new WeakMap<SceneLinkNode, object>();
 
-/** Links a scene folder of the open project into the scene. Nothing stays of a link whose scene can't be read. */
+/** Links a scene folder of the open project into the scene. If it can't be read, no link is left behind. */
 export async function createSceneLink(editor: EditorWindow, absolutePath: string): Promise<SceneLinkNode | undefined> {
 	const projectFile = projectConfiguration.path;
 	const { preview, graph, inspector } = editor.layout;
@@ -79,7 +79,7 @@ export async function showLinkedScenes(editor: EditorWindow, reader: SceneReader
 	hangDecalsOnLinks(reader);
 }
 
-/** The scenes within which the link stands, as the next opening will find them. */
+/** Paths of the scenes that contain the link, from the outermost one on. */
 export function getChain({ layout }: EditorWindow, link: SceneLinkNode): Chain {
 	const chain: string[] = [];
 	for (let owner = getOwner(link); owner; owner = getOwner(owner)) {
@@ -92,9 +92,12 @@ export function getChain({ layout }: EditorWindow, link: SceneLinkNode): Chain {
 	return chain;
 }
 
-/** One for all collision meshes of the window, whichever scene brought the first of them. */
+/**
+ * All collision meshes of a window share one material. The scene keeps it when a link was the first to create it, so that it
+ * outlives the link.
+ */
 function shareDebugMaterial({ materials, scene }: AssetContainer): void {
-	// Null is in no list.
+	// Without such a material yet, this finds none.
 	const index = materials.indexOf(CollisionMesh._debugMaterial as Material);
 	if (index >= 0) {
 		scene.addMaterial(materials.splice(index, 1)[0]!);
@@ -109,7 +112,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 	const projectFolder = paths.dirname(projectConfiguration.path!); // links are only read for an open project
 	const name = link.relativePath;
 	if (!name) {
-		return; // it was never given a scene
+		return; // no scene was chosen for it yet
 	}
 	const scenePath = paths.join(projectFolder, name);
 	await checkScenePath(projectFolder, scenePath);
@@ -121,7 +124,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		await refreshBounds(reader);
 		const isAway = !link._isInScene;
 		if (isAway) {
-			noteOutdated(link); // what it got now would stand in the scene without it
+			noteOutdated(link); // the link was removed: showing the content now would add it to the scene all the same
 		}
 		if (isAway || coming.get(link) !== reading) {
 			content.dispose();
@@ -130,7 +133,7 @@ export async function showScene(editor: EditorWindow, link: SceneLinkNode, chain
 		shareDebugMaterial(content);
 		const shadows = content.lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
 		giveToLink([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows], link);
-		// The settings name them by the ids that they are about to lose.
+		// The settings refer to them by ids that are about to change.
 		const clustered = content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id));
 		const changed = noteMaterialFiles(content, reader.materials);
 		noteShadowless(content);

@@ -33,8 +33,8 @@ class LoadYielder extends Yielder {
 }
 
 /**
- * Material files of other programs don't number their textures. Those then keep the numbers that the scene has given them:
- * with new ones, each save would change the scene's files.
+ * Other programs write material files without ids for their textures. Those keep the ids that they have in the scene: with new
+ * ones, each save would change the scene's files.
  */
 function keepNumbers<T>(newest: T, known: unknown): T {
 	if (Array.isArray(newest) && Array.isArray(known)) {
@@ -47,16 +47,16 @@ function keepNumbers<T>(newest: T, known: unknown): T {
 	return { ...(known["uniqueId"] !== undefined && { uniqueId: known["uniqueId"] }), ...Object.fromEntries(parts) };
 }
 
-/** One load of a scene folder: what the kinds of objects get to read their files, and what became of them. */
+/** One load of a scene folder: gives the kinds of objects access to their files, and records the results. */
 export class SceneReader implements SceneLoading {
 	readonly rootUrl: string;
 	/** Remembers what was read, for the saves to come. */
 	readonly files: SceneFiles;
 	/** Everything that was made. */
 	readonly created: object[] = [];
-	/** Files that live on in objects, by their names in the scene folder. */
+	/** Names of the files from which objects were made. */
 	readonly claimed = new Set<string>();
-	/** Parents by their numbers; found when all kinds are read. Those that are missing stay here. */
+	/** By the `uniqueId` of the parent, resolved once all kinds are read. Missing parents stay in here. */
 	readonly waitingParents = new Map<Node, number>();
 	/** Some file was damaged; the console says which. */
 	hasFailures = false;
@@ -68,7 +68,7 @@ export class SceneReader implements SceneLoading {
 	readonly splats = new Map<string, PlainRecord>();
 	/** Of the project's material files, by the number of their material. */
 	materials: ReadonlyMap<number, PlainRecord> = new Map();
-	/** What the project's files may still name by old paths. */
+	/** Moved assets that the project's files may still refer to by their old paths. */
 	moves: MovedPath[] = [];
 
 	readonly lists: ObjectLists;
@@ -79,7 +79,7 @@ export class SceneReader implements SceneLoading {
 		readonly projectPath: string,
 		readonly scenePath: string,
 		readonly progress: Pick<LoadSceneProgressComponent, "step" | "setName">,
-		/** Takes what a link shows, until all of it is there. */
+		/** Collects the objects of a linked scene until it is complete. */
 		private readonly _linked: AssetContainer | null = null,
 	) {
 		this.rootUrl = `${projectPath}/`;
@@ -112,7 +112,7 @@ export class SceneReader implements SceneLoading {
 
 	/** Remembers the content, so that a save can tell whether the file must change. */
 	parse(name: string, content: Uint8Array | Error, unordered: readonly string[] = []): PlainRecord {
-		// At once and everywhere: the next save forgets the moves, and what still had an old path would bring it back.
+		// In the whole text at once: the next save forgets the moves, and whatever still had an old path would write it again.
 		const record = parseVersions(replaceMovedPaths(decodeText(content), this.moves), unordered);
 		if (typeof record !== "object" || record === null || Array.isArray(record)) {
 			throw new Error("it holds no record");
@@ -147,7 +147,7 @@ export class SceneReader implements SceneLoading {
 			numbers.set(object.uniqueId, number);
 			Object.assign(object, { id: Tools.RandomId(), uniqueId: number });
 		}
-		// What hung on the object in its own file goes on doing so in the copy.
+		// Children that the file contains itself follow the new id.
 		for (const { metadata } of all.filter(({ metadata }) => numbers.has(metadata?.parentId))) {
 			metadata.parentId = numbers.get(metadata.parentId);
 		}
@@ -171,7 +171,7 @@ export class SceneReader implements SceneLoading {
 		this.claimed.add(name);
 	}
 
-	/** A file costs only itself: the others still load. */
+	/** A damaged file doesn't stop the load of the others. */
 	fail(words: string, name: string, error: unknown): void {
 		this.hasFailures = true;
 		this._editor.layout.console.error(`Failed to load ${words} file "${paths.basename(name)}": ${reasonOf(error)}`);

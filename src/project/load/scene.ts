@@ -29,8 +29,8 @@ import { applyCameraEffects, applySceneSettings } from "./settings.ts";
 import { registerTextureParser } from "./texture-parser.ts";
 
 /**
- * Reads a scene folder into the empty scene of the viewport. A file that can't be read costs only itself; a failure of
- * the whole is reported here and handed on.
+ * Reads a scene folder into the empty scene of the viewport. A damaged file doesn't stop the load of the others; if the whole
+ * load fails, that is reported here and rethrown.
  */
 export async function loadScene(editor: EditorWindow, projectPath: string, scenePath: string): Promise<SceneLoadResult> {
 	const { preview, console } = editor.layout;
@@ -45,7 +45,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 	const stopListening = listen(onAssetsMovedObservable, (assets) => void moved.push(assets));
 	try {
 		registerTextureParser(editor);
-		// Geometry in files of its own comes at once, wherever the engine itself loads a scene.
+		// Makes the engine load geometry files right away, also in scenes that it loads itself.
 		SceneLoader.ForceFullSceneLoadingForIncremental = true;
 		const reader = new SceneReader(editor, scene, projectPath, scenePath, progress);
 		await fillScene(editor, reader);
@@ -56,14 +56,14 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		await reader.yielder.yieldIfDue();
 		limitShadowsByRange(scene);
 		updateIblShadowsRenderPipeline(scene);
-		// What was read before a move, and made after it, has old names.
+		// Objects that were read before a move but created after it still have the old paths.
 		for (const assets of moved) {
 			followMovesInScene(scene, listMovedNames(assets));
 		}
 		preview.loadedScenePath = moved.reduce(followPath, scenePath);
 		onSceneOpenedObservable.notify();
 		console.log("Scene loaded and editor is ready.");
-		// Several may say so.
+		// Shown once, whoever calls it first.
 		const tellFailures = () => toast.warning("Not everything in the scene could be loaded. See the console.", { id: scenePath });
 		if (reader.hasFailures) {
 			tellFailures();
@@ -110,7 +110,7 @@ export async function fillScene(editor: EditorWindow, reader: SceneReader): Prom
 async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: SceneReader): Promise<PlainRecord> {
 	const view = await readSceneView(reader.projectPath, reader.scenePath);
 	const settings = await readObjects(editor, reader, (settings, report) => {
-		// The scene's effects know the camera by the id in its files.
+		// The scene's effects refer to the camera by the id in its files.
 		const editorCamera = view ? { ...view, id: settings.editorCamera?.id ?? view.id } : settings.editorCamera;
 		applySceneSettings(editor, scene, { ...settings, editorCamera }, reader, report);
 	});

@@ -56,7 +56,7 @@ const sections: Record<string, ApplySection> = {
 	},
 };
 
-/** Applies the settings one by one: a bad one costs only itself, and is handed to `fail`. */
+/** Applies the settings one by one: an invalid one is reported to `fail`, and the others still count. */
 export function applySceneSettings(
 	editor: EditorWindow,
 	scene: Scene,
@@ -81,7 +81,7 @@ export function applySceneSettings(
 	}
 }
 
-/** Gives each camera the effects that its entry describes, once all that they refer to is there. */
+/** Gives each camera the effects of its entry, once all objects that they refer to exist. */
 export function applyCameraEffects(scene: Scene, settings: PlainRecord, fail: (error: unknown) => void): void {
 	const { rendering: entries, volumetricLightingRenderingPipelineConfiguration: air } = settings;
 	for (const entry of Array.isArray(entries) ? entries.filter(isRecord) : []) {
@@ -97,7 +97,7 @@ export function applyCameraEffects(scene: Scene, settings: PlainRecord, fail: (e
 	loadVolumetricLighting(scene, isRecord(air) ? air : null);
 }
 
-/** Rays can begin at a mesh that a link shows. */
+/** Light scattering can start at a mesh of a linked scene. */
 function nameMesh(scene: Scene, entry: PlainRecord): PlainRecord {
 	const { key } = lightScatteringKind;
 	const path = isRecord(entry[key]) && entry[key].meshId;

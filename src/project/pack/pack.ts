@@ -22,7 +22,7 @@ const scenesShare = 50;
 
 const noProgress = { step() {}, setName() {} };
 
-/** Answers what could not be done; each failure costs only itself. Rejects when it was canceled. */
+/** Returns what could not be done; each failure costs only itself. Rejects when it was canceled. */
 export async function packProject(editor: EditorWindow, projectFolder: string, options: PackOptions = {}): Promise<string[]> {
 	const { cancellationToken: token = new CancellationToken(), onProgress = () => {}, onStepChanged = () => {} } = options;
 	const failures: string[] = [];
@@ -57,7 +57,7 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 	}
 	token.check();
 	for (const scenePath of leftOut) {
-		// Each save of a scene exports it, also of one that is kept out of the game.
+		// Every save exports its scene, even one that is kept out of the game.
 		await removeExportedScene(projectFolder, scenePath, scenes);
 	}
 	await removeGoneScenes(projectFolder, [...scenes, ...leftOut]);
@@ -96,7 +96,7 @@ export async function findScenes(projectFolder: string): Promise<{ scenes: strin
 	return { scenes: all.filter((_, index) => !areLeftOut[index]), leftOut: all.filter((_, index) => areLeftOut[index]) };
 }
 
-/** Answers what its game lacks; the console names it, too. */
+/** Returns what its game lacks; the console names it, too. */
 export async function packScene(
 	editor: EditorWindow,
 	exported: ExportedScene,

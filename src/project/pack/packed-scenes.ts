@@ -7,8 +7,8 @@ import { exportCachePath, listFiles } from "../export/files.ts";
 import { listMaterialFiles } from "../material-files.ts";
 import { standingFiles } from "../scene-folder.ts";
 
-// A scene is packed again only when one of the files that it is made of, or that were made of it, no longer lies on the disk as
-// it did then. What is known of that stands with the copied assets in their cache.
+// A scene is packed again only when one of its sources or results has changed on the disk since. The state of those is stored in
+// the cache of the copied assets.
 
 /** Digests of the files. */
 interface SceneState {
@@ -19,11 +19,14 @@ interface SceneState {
 interface PackedScenes {
 	/** Absolute paths of those that must be packed. */
 	changed: ReadonlySet<string>;
-	/** Of those that are complete. At the very end of a run: work on the assets changes what was taken out of scenes, too. */
+	/** Marks complete scenes as packed. Call it at the very end of a run, since later steps can still change the results. */
 	remember(complete: readonly string[]): Promise<void>;
 }
 
-/** Compares scenes with their games. Options that don't say how to merge leave merged what is. */
+/**
+ * Compares scenes with their exported versions. If the options don't mention merging, scenes keep the merging that they were
+ * packed with.
+ */
 export async function comparePackedScenes(projectFolder: string, scenes: string[], options: PackOptions): Promise<PackedScenes> {
 	const [cache, before] = await Promise.all([readCache(projectFolder), describeScenes(projectFolder, scenes)]);
 	const keyOf = (scenePath: string) => paths.relative(projectFolder, scenePath);
@@ -40,7 +43,7 @@ export async function comparePackedScenes(projectFolder: string, scenes: string[
 		changed,
 		async remember(complete) {
 			const [cache, present] = await Promise.all([readCache(projectFolder), describeScenes(projectFolder, scenes)]);
-			// One that was saved meanwhile is newer than its game.
+			// A scene that was saved meanwhile is newer than its exported version.
 			const known = complete.filter((scenePath) => present.get(scenePath)!.sources === before.get(scenePath)!.sources);
 			for (const scenePath of known) {
 				const merging = changed.has(scenePath) ? (wantedMerging ?? "") : mergingOf(scenePath);
@@ -60,7 +63,10 @@ function describeMerging({ mergeDecals, mergeGeometries }: PackOptions): string 
 
 const readCache = (projectFolder: string) => files.readJson<ExportCache>(exportCachePath(projectFolder)).catch((): ExportCache => ({}));
 
-/** Scenes that others have renamed or removed leave the game. What was not packed here stays: it may be the user's own. */
+/**
+ * Removes the exported versions of scenes that were renamed or deleted. Files that the packer didn't write stay: they may be the
+ * user's own.
+ */
 export async function removeGoneScenes(projectFolder: string, present: readonly string[]): Promise<void> {
 	const cache = await readCache(projectFolder);
 	const known = new Set(present.map((scenePath) => paths.relative(projectFolder, scenePath)));
@@ -87,7 +93,7 @@ async function describeScenes(projectFolder: string, scenes: string[]): Promise<
 	const digest = (...parts: unknown[]) => String(digestText(JSON.stringify(parts)));
 	const states = scenes.map((scenePath): [string, SceneState] => {
 		const own = sources.get(paths.relative(paths.join(projectFolder, "assets"), scenePath)) ?? [];
-		// What a scene links to may link on.
+		// A linked scene may contain links, too.
 		const linked = own.some((file) => file.includes("/sceneLinks/")) ? [...sources.values()] : [];
 		const state = {
 			sources: digest(application.version, materials, sources.get(""), own, linked),
@@ -111,7 +117,7 @@ function groupFiles(listing: ReadonlyMap<string, FileInfo>, getGroup: (name: str
 	return groups;
 }
 
-/** The last changes of those that are no assets: scenes take what material files say, wherever in the project they lie. */
+/** Modification times of the material files outside the assets folder: scenes use material files wherever they lie in the project. */
 export async function describeMaterials(projectFolder: string): Promise<[name: string, modified: number][]> {
 	const names = (await listMaterialFiles(projectFolder)).filter((name) => !name.startsWith("assets/"));
 	return Promise.all(names.map(async (name) => [name, (await files.stat(paths.join(projectFolder, name)))?.modified ?? 0]));

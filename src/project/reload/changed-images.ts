@@ -10,7 +10,7 @@ const imagesAtOnce = 4;
 
 /**
  * Lets the scene show what paint programs and pulls have made of its images since they were loaded: of all, or of one file.
- * One that is still being written leaves the previous image, and is looked at again next time.
+ * An image that is still being written keeps its previous version, and is checked again next time.
  */
 export async function reloadChangedImages(scene: Scene, path?: string): Promise<void> {
 	const shown = listShown(scene, "textures").flatMap(({ internalTexture }) => {

@@ -19,7 +19,7 @@ export function followNodeMaterial(editor: EditorWindow, data: PlainRecord): voi
 }
 
 /**
- * Shows what the file of a material says, also on what links show. Answers how many materials of the scene do. `stored` is the file's
+ * Shows what the file of a material says, also on what links show. Returns how many materials of the scene do. `stored` is the file's
  * record, should that still name something by an old path.
  */
 export function reloadMaterial(editor: EditorWindow, data: PlainRecord, stored = data): number {

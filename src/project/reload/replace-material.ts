@@ -72,7 +72,7 @@ export function completeLook(record: PlainRecord): PlainRecord {
 const toText = (value: unknown) => JSON.stringify(value, (key, part) => (key === "uniqueId" ? undefined : part));
 
 /**
- * Gives a material the whole look of another, and answers it. It stays the same object unless that is of another kind, and so do its
+ * Gives a material the whole look of another, and returns it. It stays the same object unless that is of another kind, and so do its
  * colours: animations move them, and an undo may still have to change them.
  */
 export function changeLook(material: Material, look: PlainRecord): Material {

@@ -37,7 +37,7 @@ export function holdSaves<T>(work: () => Promise<T>): Promise<T> {
 }
 
 /**
- * Saves the project file and the open scene. Answers whether everything is on the disk; what is not stands on the
+ * Saves the project file and the open scene. Returns whether everything is on the disk; what is not stands on the
  * console. While files are being written, another call does nothing.
  */
 export function saveProject(editor: EditorWindow): Promise<boolean> {

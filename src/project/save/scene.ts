@@ -26,7 +26,7 @@ import { SceneWriter } from "./scene-writer.ts";
 import { findContestedSettings, joinSceneSettings, serializeEditorCamera, serializeSceneSettings } from "./settings.ts";
 
 /**
- * Writes the scene of the viewport into its folder: one file for each object, and only those that differ. Answers
+ * Writes the scene of the viewport into its folder: one file for each object, and only those that differ. Returns
  * whether everything could be written; the console names what could not.
  */
 export async function saveScene(editor: EditorWindow, projectPath: string, scenePath: string): Promise<boolean> {

@@ -40,10 +40,10 @@ function finishEffects(scene: Scene) {
 	scene.isStill = isStill;
 }
 
-/** What shows over a scene only to help edit it: each hides itself, and answers how it comes back. */
+/** What shows over a scene only to help edit it: each hides itself, and returns how it comes back. */
 const helpers = new WeakMap<Scene, Set<() => () => void>>();
 
-/** Handles, outlines and overlays that no screenshot of the scene is to show. Answers how to end that. */
+/** Handles, outlines and overlays that no screenshot of the scene is to show. Returns a function to end that. */
 export function leaveOutOfScreenshots(scene: Scene, hide: () => () => void): () => void {
 	const known = helpers.get(scene) ?? new Set();
 	helpers.set(scene, known.add(hide));

@@ -150,7 +150,7 @@ export async function getJson(request: WebRequest, signal?: AbortSignal, limits 
 	}
 }
 
-/** A file, straight to the disk. With an `md5` it must be that one. Answers its size. */
+/** A file, straight to the disk. With an `md5` it must be that one. Returns its size. */
 export async function download(
 	file: WebFile,
 	onProgress: (loaded: number) => void,

@@ -41,7 +41,7 @@ async function isSame(a: string, b: string): Promise<boolean> {
 /** Another name for the same file takes neither time nor space. Not every disk knows such names. */
 const keep = (from: string, to: string) => fs.link(from, to).catch(() => fs.copyFile(from, to));
 
-/** Answers which files get other bytes. What is the same stays as it is. */
+/** Returns which files get other bytes. What is the same stays as it is. */
 export async function prepareMove({ staging, target }: Staging, resolvePath: ResolvePath): Promise<string[]> {
 	if (!existsSync(target)) {
 		return [];

@@ -29,7 +29,7 @@ export interface WebTasks {
 	/** A small answer, whole. */
 	getBytes(request: WebRequest): Uint8Array<ArrayBuffer>;
 	getJson(request: WebRequest): unknown;
-	/** Straight to the disk. Answers how many bytes came. */
+	/** Straight to the disk. Returns how many bytes came. */
 	download(file: WebFile): number;
 	countEntries(archive: string): number;
 	/** An archive is replaced by what it holds. */
@@ -38,7 +38,7 @@ export interface WebTasks {
 	convertPanorama(panorama: string): void;
 	packNormalParallax(maps: { normal: string; displacement: string; to: string }): void;
 	packOrm(maps: OrmMaps & { to: string }): void;
-	/** Answers which files of the target are going to be replaced. They have to be in the trash before the next step. */
+	/** Returns which files of the target are going to be replaced. They have to be in the trash before the next step. */
 	prepareMove(staging: Staging): string[];
 	move(staging: Staging): void;
 	/** Takes back what hasn't come to its end, and leaves nothing behind. */

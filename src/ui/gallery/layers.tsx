@@ -257,7 +257,7 @@ export function LayerSamples() {
 	);
 }
 
-/** A function that answers the parts, so that the list reads them as its own. */
+/** A function that returns the parts, so that the list reads them as its own. */
 function PaletteContent() {
 	return (
 		<>

@@ -1,4 +1,4 @@
-/** Typed events; what is subscribed answers its own end. */
+/** Typed events. `on` returns a function to unsubscribe. */
 export class Events<Map extends { [K in keyof Map]: unknown[] }> {
 	private listeners: { [K in keyof Map]?: Set<(...args: Map[K]) => void> } = {};
 

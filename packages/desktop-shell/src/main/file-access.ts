@@ -91,7 +91,7 @@ export class FileAccess {
 		await Promise.all([...this.followers].map((follower) => follower()));
 	}
 
-	/** Hears of a change of project or trust. Answers how to stop. */
+	/** Hears of a change of project or trust. Returns a function to stop. */
 	follow(follower: () => Promise<void>): () => void {
 		this.followers.add(follower);
 		return () => this.followers.delete(follower);

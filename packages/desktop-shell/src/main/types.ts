@@ -54,7 +54,7 @@ export interface Shell {
 	/** Index of the pressed button; `cancelId` when the box was closed. Never blocks the main process. */
 	showMessageBox(options: MessageBoxOptions): Promise<number>;
 	openUrl(url: string): void;
-	/** Ends a process that the application has started, with all its family, should the application be killed. Answers how to forget it. */
+	/** Ends a process that the application has started, with all its family, should the application be killed. Returns a function to forget it. */
 	watchProcess(id: number): () => void;
 	/** Answers a named request of the pages (`messages.request`, `requestSync`) or takes a one-way message (`messages.send`). */
 	handle(name: string, handler: (sender: ShellWindow, ...args: never[]) => unknown): void;

@@ -42,7 +42,7 @@ async function evaluate(window: ShellWindow, expression: string): Promise<unknow
 
 export const reaperPathFor = (page: string) => join(dirname(page), "reaper.cjs");
 
-/** A page that offers what `desktop-shell/page` exports as `shell`, and the reaper's program beside it. Answers its HTML file. */
+/** A page that offers what `desktop-shell/page` exports as `shell`, and the reaper's program beside it. Returns its HTML file. */
 export async function buildTestPage(folder: string): Promise<string> {
 	const site = join(folder, ".site");
 	await build({

@@ -20,7 +20,7 @@ export interface AssetExport {
 /** Copied side by side. */
 const batchSize = 5;
 
-/** Copies the project's assets to where its game looks for them, those that have changed. Answers the paths of all copies. */
+/** Copies the project's assets to where its game looks for them, those that have changed. Returns the paths of all copies. */
 export async function exportAssets({
 	projectFolder,
 	files,

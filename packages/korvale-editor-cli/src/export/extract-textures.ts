@@ -90,7 +90,7 @@ const addBaseSize = (record: Values, baseSize: object) => {
 const findBlocks = ({ blocks }: Values, ...types: string[]): Values[] =>
 	Array.isArray(blocks) ? blocks.filter((block) => isRecord(block) && types.includes(String(block.customType))) : [];
 
-/** Changes the record; answers the paths of the new files. */
+/** Changes the record; returns the paths of the new files. */
 export async function extractNodeMaterialTextures(
 	tools: ImageTools,
 	{ materialData, assetsDirectory }: { materialData: Values; assetsDirectory: string },
@@ -121,7 +121,7 @@ export async function extractParticleSystemTextures(
 	return asset;
 }
 
-/** Answers the paths of all images that the set uses, new or not. */
+/** Returns the paths of all images that the set uses, new or not. */
 export async function extractNodeParticleSystemSetTextures(
 	tools: ImageTools,
 	{ particlesData, assetsDirectory }: { particlesData: Values; assetsDirectory: string },

@@ -59,7 +59,7 @@ export class ScaledTextures {
 		}
 	}
 
-	/** Loads the originals of copies that could not be loaded. Answers whether there were any. */
+	/** Loads the originals of copies that could not be loaded. Returns whether there were any. */
 	mend(): boolean {
 		const failed = [...this.waiting].filter(([texture]) => texture.loadingError);
 		for (const [texture, original] of failed) {

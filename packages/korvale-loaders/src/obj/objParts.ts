@@ -25,7 +25,7 @@ export class ObjNumbers {
 	/** Three for each position, once one of them has a colour. */
 	readonly colors = growingFloats();
 
-	/** Entries count from 1, or back from the last with negative numbers. Answers the index in the list, from 0. */
+	/** Entries count from 1, or back from the last with negative numbers. Returns the index in the list, from 0. */
 	find(kind: "positions" | "uvs" | "normals", entry: number, line: number): number {
 		const count = this[kind].length / (kind === "uvs" ? 2 : 3);
 		const index = entry < 0 ? count + entry : entry - 1;

@@ -14,7 +14,7 @@ function areaAlong(at: ArrayLike<number>, b: number, c: number, x: number, y: nu
 }
 
 /**
- * Cuts a flat polygon into triangles that fill it and nothing else, also where it has dents. Answers indices into the list of
+ * Cuts a flat polygon into triangles that fill it and nothing else, also where it has dents. Returns indices into the list of
  * vertices, which has three numbers for each.
  */
 export function triangulatePolygon(at: ArrayLike<number>, count: number): number[] {

@@ -73,7 +73,7 @@ export class BinaryStl {
 		this._begunBytes += bytes.length;
 	}
 
-	/** Answers where it has stopped. */
+	/** Returns where it has stopped. */
 	private _readTriangles(bytes: Uint8Array, start: number): number {
 		const view = viewOf(bytes);
 		const { positions, normals } = this._solid;

@@ -14,7 +14,7 @@ const values = {
 	Color4: new Color4(0.5, 0.5, 0.5, 1),
 };
 
-/** Edits all that can be edited of a key, for each type of value. Answers the fields, and what went wrong with them. */
+/** Edits all that can be edited of a key, for each type of value. Returns the fields, and what went wrong with them. */
 export async function editEveryKey(): Promise<{ fields: Record<string, string[]>; faults: string[] }> {
 	const { editor } = createSceneEditor();
 	const fields: Record<string, string[]> = {};

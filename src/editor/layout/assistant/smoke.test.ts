@@ -4,7 +4,7 @@ import { Smoke } from "./smoke.ts";
 
 const [width, height, slide] = [1200, 800, 300];
 
-/** The panel takes 360 pixels in 300 ms. Answers what is there after each frame. */
+/** The panel takes 360 pixels in 300 ms. Returns what is there after each frame. */
 function play(frame: number) {
 	let now = 0;
 	let askedAt = 0;

@@ -144,7 +144,7 @@ export class AnimatedState {
 		}
 	}
 
-	/** What differs from the shown frame was changed by hand, and is the user's from now on. Answers what that was. */
+	/** What differs from the shown frame was changed by hand, and is the user's from now on. Returns what that was. */
 	settle(): Change[] {
 		this.endStep();
 		if (!this._isShown) {

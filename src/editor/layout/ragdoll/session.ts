@@ -115,7 +115,7 @@ export class RagdollSession {
 		}
 	}
 
-	/** Answers whether it is there. */
+	/** Returns whether it is there. */
 	private async _loadModel(): Promise<boolean> {
 		const { assetRelativePath, scalingFactor } = this._record;
 		const root = getProjectAssetsRootUrl();

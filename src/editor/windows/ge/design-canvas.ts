@@ -34,7 +34,7 @@ export class DesignCanvas {
 
 	constructor(private readonly _design: Design) {}
 
-	/** Returns how to end it. */
+	/** Returns a function to end it. */
 	mount(elements: DesignCanvasElements): () => void {
 		this._elements = elements;
 		const { canvas } = elements;

@@ -131,7 +131,7 @@ export function copySelected(design: Design): string {
 	return JSON.stringify({ [mark]: inOrder(design).map((control) => control.serialize()) });
 }
 
-/** Answers whether the text held controls. */
+/** Returns whether the text held controls. */
 export function paste(design: Design, text: string): boolean {
 	let records: unknown;
 	try {

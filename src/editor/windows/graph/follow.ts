@@ -12,7 +12,7 @@ const getForm = (graph: Graph<GraphBlock>): string =>
 
 /**
  * Keeps a preview up with a graph: `build` makes it anew when its form has changed, `setValues` runs at each change of a value.
- * While it builds, `isLate` says whether the graph has changed again. What it answers is told as well: it may be drawn here,
+ * While it builds, `isLate` says whether the graph has changed again. What it returns is told as well: it may be drawn here,
  * but not everywhere. The result ends it.
  */
 export function followGraph<B extends GraphBlock>(

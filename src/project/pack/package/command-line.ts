@@ -41,7 +41,7 @@ export function readCommandLine(args: string[]) {
 	try {
 		return parse(args);
 	} catch (error) {
-		// Node.js goes on to explain what nobody wants to do here.
+		// Node.js appends advice about "--" that would only confuse here.
 		throw new Error(`${reasonOf(error).replace(/ To specify a positional .*/s, "")}\n\n${usage}`);
 	}
 }

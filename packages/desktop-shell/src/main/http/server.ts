@@ -21,7 +21,7 @@ export interface PageServerOptions {
 	applicationFolder: string;
 	/** The window that owns the secret, or nothing. */
 	findWindow: (credentials: string) => Window | undefined;
-	/** The URL that a new window was opened with leads here; answers where its page lies. */
+	/** The URL that a new window was opened with leads here; returns where its page lies. */
 	awaitBootstrap: (windowId: number) => Promise<string | undefined>;
 	/** The kept copy of the local storage, as JSON. */
 	readStorage: () => string;

@@ -143,7 +143,7 @@ test("a program's output comes while it runs; a failure to start is an error", a
 	expect(result).toEqual({ code: 4, heard: ["stdout:out", "stderr:problem"], missing: "no-such-program was not found." });
 });
 
-/** Opens one of each kind, a terminal with a child of its own among them, and answers the ids of the processes. */
+/** Opens one of each kind, a terminal with a child of its own among them, and returns the ids of the processes. */
 async function openEverything(page: TestWindow, name: string): Promise<{ ids: number[]; port: number }> {
 	const note = join(shell.folder, name);
 	const port = await page.run(async ({ terminals, processes, servers, watchers }, note) => {

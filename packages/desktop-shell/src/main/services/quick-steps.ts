@@ -5,7 +5,7 @@ const maxBatch = 4;
 /**
  * Thousands of small steps in the file system, such as looks at files. One after the other, right here, they take a fifth of
  * the time that the file system's threads need for them. Only a disk that answers slowly is left to those: nobody else may
- * wait for it. `now` answers undefined for what it had better leave to `later`.
+ * wait for it. `now` returns undefined for what it had better leave to `later`.
  */
 export async function takeQuickSteps<T, R>(
 	items: readonly T[],

@@ -75,7 +75,7 @@ const isSame = (a: Stats, b: Stats) => a.ino === b.ino && a.size === b.size && a
 
 /**
  * Changes a text of which others may write a new version at any time: it replaces only the version that it was made of, and begins
- * anew with a newer one. Answers what the file said before and after; null when there was nothing to change.
+ * anew with a newer one. Returns what the file said before and after; null when there was nothing to change.
  */
 export async function changeText(path: string, change: (text: string) => string): Promise<ChangedText | null> {
 	for (;;) {

@@ -47,7 +47,7 @@ export async function renameAsset(browser: EditorAssetsBrowser, from: string, ty
 	}
 }
 
-/** Answers whether all were moved. */
+/** Returns whether all were moved. */
 async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFailures: (count: number) => string): Promise<boolean> {
 	if (moves.length === 0) {
 		return true;

@@ -85,7 +85,7 @@ function adoptCurve(track: CinematicTrack): () => void {
 	};
 }
 
-/** A point or handle of a curve that is dragged. `capture` answers how what it changes comes back to what it is now. */
+/** A point or handle of a curve that is dragged. `capture` returns a function that restores the present state. */
 export class CurveDrag {
 	private readonly _restore: () => void;
 	private readonly _dropCurve: () => void;

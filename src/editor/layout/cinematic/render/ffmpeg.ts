@@ -32,7 +32,7 @@ interface Conversion {
 
 const quote = (path: string) => `'${path.replaceAll("'", "'\\''")}'`;
 
-/** Joins chunks of sixty frames a second into an MP4, and answers its path. What FFmpeg says goes to `log`. */
+/** Joins chunks of sixty frames a second into an MP4, and returns its path. What FFmpeg says goes to `log`. */
 export async function convertToMp4(ffmpeg: string, conversion: Conversion, log: (text: string) => void): Promise<string> {
 	const { chunks, framesCount, folder, framesPerSecond, onProgress, signal } = conversion;
 	const list = paths.join(folder, "chunks.txt");

@@ -65,7 +65,7 @@ interface Video {
 	type: RenderType;
 }
 
-/** Answers whether the file is there. A former one stays whole otherwise. */
+/** Returns whether the file is there. A former one stays whole otherwise. */
 async function makeVideo(session: CinematicSession, scene: Scene, video: Video): Promise<boolean> {
 	const { destination } = video;
 	const folder = new TemporaryFolder(destination);
@@ -85,7 +85,7 @@ async function makeVideo(session: CinematicSession, scene: Scene, video: Video):
 	}
 }
 
-/** Answers the files that hold the frames. */
+/** Returns the files that hold the frames. */
 async function draw(
 	session: CinematicSession,
 	scene: Scene,
@@ -120,7 +120,7 @@ async function draw(
 	}
 }
 
-/** Answers where the video lies. */
+/** Returns where the video lies. */
 async function convert(
 	{ editor, cinematic }: CinematicSession,
 	{ ffmpeg, from, to }: Video,

@@ -67,7 +67,7 @@ export function putIn(object: Scripted, script: ScriptAttachment, index = Number
 	getScripts(object)!.splice(index, 0, script);
 }
 
-/** No step of the history by itself. Answers where it stood. An object without scripts has no list, as if there had never been one. */
+/** No step of the history by itself. Returns where it stood. An object without scripts has no list, as if there had never been one. */
 export function takeOut(object: Scripted, script: ScriptAttachment): number {
 	const scripts = getScripts(object) ?? [];
 	const index = scripts.indexOf(script);

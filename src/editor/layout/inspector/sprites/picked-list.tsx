@@ -12,7 +12,7 @@ interface PickedListProps<T extends object> {
 	owner: object;
 	title: string;
 	items: readonly T[];
-	/** Answers what was added. */
+	/** Returns what was added. */
 	onAdd(): T;
 	onRemove(item: T): void;
 	/** Every new order, while somebody drags; without it, nothing can be dragged. */

@@ -187,7 +187,7 @@ function findFloor({ bounds: [[, lowest]], rcConfig: { ch } }: TileCachePlan, po
 	return lowest + Math.max(0, Math.floor((floor - lowest) / ch)) * ch;
 }
 
-/** Answers how many layers there are. */
+/** Returns how many layers there are. */
 async function addLayers(
 	run: TileRun,
 	positions: ArrayLike<number>,

@@ -333,7 +333,7 @@ describe("obstacles", () => {
 		read.dispose();
 	});
 
-	/** Ten go at once. Answers how near to the middle of the level one came, and how many didn't arrive. */
+	/** Ten go at once. Returns how near to the middle of the level one came, and how many didn't arrive. */
 	function walkTogether(navMesh: core.NavMesh, [fromX]: Point, [toX]: Point) {
 		const crowd = new core.Crowd(navMesh, { maxAgents: 10, maxAgentRadius: 30 });
 		const agents = Array.from({ length: 10 }, (_, index) => {

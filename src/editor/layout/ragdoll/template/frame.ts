@@ -13,7 +13,7 @@ const minLength = 1e-12;
 const isShort = (vector: Triple) => dot(vector, vector) < minLength;
 const flatten = (vector: Triple, up: Triple) => add(vector, up, -dot(vector, up));
 
-/** `find` answers the position of the first of these bones that there is. */
+/** `find` returns the position of the first of these bones that there is. */
 export function computeCharacterFrame(pelvis: Triple, find: (...keys: string[]) => Triple | null): RagdollCharacterFrame {
 	const head = find("head", "neck", "spine2", "spine1", "spine");
 	const spine = head && subtract(head, pelvis);

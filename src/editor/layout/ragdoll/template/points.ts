@@ -30,7 +30,7 @@ function findCarryingBone(mesh: AbstractMesh, skeleton: Skeleton, rootNode: Tran
 	return null;
 }
 
-/** Gives each body the vertices that move with it. Answers how many they are. */
+/** Gives each body the vertices that move with it. Returns how many they are. */
 export function collectPoints(
 	meshes: readonly AbstractMesh[],
 	skeleton: Skeleton,
