@@ -1,4 +1,4 @@
-// What plug-ins count on to find files of a sort.
+// The lists that plug-ins import. The editor itself asks index.ts: a new kind of asset joins there.
 import { SceneLoader } from "korvale";
 import "../loader/readers.ts";
 

@@ -15,15 +15,15 @@ import { SceneLoader } from "korvale";
  */
 
 export interface AssetFacts {
-	/** In lower case, with their dots. One that several kinds name belongs to the first. */
+	/** In lower case, with their dots. If several kinds list the same one, the first kind gets it. */
 	extensions: readonly string[];
 	/** What slots call such files. */
 	title?: string;
-	/** Folders with this extension are one thing to the user: a single cell, that nobody browses, and that is named as a whole. */
+	/** Folders with this extension are one asset to the user: a single cell that can't be opened as a folder. */
 	isPackage?: true;
-	/** These texts name other files of the project by their paths, and follow when those move. */
+	/** The file contains paths of other assets, which are updated when those move. */
 	namesOthers?: true;
-	/** Scenes and games find what came from such a file by this value in it, wherever the file lies. */
+	/** Scenes and games refer to the content of such a file by this value in it, wherever the file lies. */
 	foundBy?: "id" | "uniqueId";
 	/** Games get a copy. */
 	isExported?: true;
@@ -95,8 +95,8 @@ export const addAssetFacts = (name: string, facts: AssetFacts): unknown => kinds
 
 export const listAssetNames = (): string[] => [...kinds.keys()];
 
-/** With which new files of a kind end. */
-export const getFirstExtension = (name: string): string => kinds.get(name)!.extensions[0]!; // whoever makes one is in the list
+/** The extension that new files of a kind get. */
+export const getFirstExtension = (name: string): string => kinds.get(name)!.extensions[0]!; // callers name a kind of the list
 
 export const getExtension = (path: string): string => extname(path).toLowerCase();
 
@@ -105,14 +105,14 @@ const find = (path: string) => {
 	return [...kinds].find(([, { extensions }]) => extensions.includes(extension));
 };
 
-/** Undefined for files of no kind, which are plain items everywhere. */
+/** Undefined for files of no known kind, which are plain items everywhere. */
 export const findAssetName = (path: string): string | undefined => find(path)?.[0];
 export const findAssetFacts = (path: string): AssetFacts | undefined => find(path)?.[1];
 
 export const isAsset = (path: string, ...names: AssetName[]): boolean =>
 	names.some((name) => facts[name].extensions.includes(getExtension(path)));
 
-/** What a slot for a kind takes. */
+/** What a slot for this kind accepts. */
 export function getSlot(name: string): { title: string; extensions: readonly string[] } | undefined {
 	const { title, extensions } = kinds.get(name) ?? {};
 	if (!title || !extensions) {
@@ -135,11 +135,11 @@ export function findPackage(path: string): string | undefined {
 	return index < 0 ? undefined : parts.slice(0, index + 1).join("/");
 }
 
-/** Whether games get a file. What a scene's folder holds reaches them with the exported scene. */
+/** Whether games get a copy of a file. Files in a scene folder are part of the exported scene instead. */
 export const isExportedAsset = (path: string): boolean =>
 	!basename(path).startsWith("editor_preview") && (findAssetFacts(findPackage(path) ?? path)?.isExported ?? false);
 
-/** Whether a file, by its name in a folder, is a text that names others by their paths. */
+/** Whether a file, by its name in a folder, contains paths of other assets. */
 export function namesOthers(name: string): boolean {
 	if (findAssetFacts(name)?.namesOthers) {
 		return true;

@@ -17,18 +17,18 @@ interface Spritesheet {
 	frames: PreviewedFrame[];
 }
 
-/** Null for files that are no atlas. */
+/** Null for files that are not an atlas. */
 async function readSpritesheet(path: string): Promise<Spritesheet | null> {
 	const content = await files.readJson<PlainRecord | null>(path);
 	const isSpritesheet = content?.frames && typeof content.meta?.image === "string";
 	return isSpritesheet ? (normalizeAtlasJson(content) as Spritesheet) : null; // tested just now
 }
 
-/** The cell would hear of it, also of what is done to the frames: React counts their layer among what the cell holds. */
+/** React passes events of the popover on to the cell, though it lies elsewhere on the page: the cell must not act on them. */
 const keep = (event: SyntheticEvent) => event.stopPropagation();
 const keepMenu = (event: SyntheticEvent) => {
 	keep(event);
-	event.preventDefault(); // nobody is left who would keep the browser's own from coming
+	event.preventDefault(); // now that the event is stopped, nobody else prevents the browser's own menu
 };
 
 /** An atlas opens its frames; any other file is a mere icon. */

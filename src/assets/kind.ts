@@ -50,11 +50,11 @@ export interface DropTarget {
 
 /** How the open scene follows files that have changed on the disk. */
 export interface AssetReload {
-	/** Agents know the kind by it, and so do the messages of other windows. */
+	/** Names the kind towards agents, and in messages to other windows. */
 	type: string;
-	/** Brings up to date what was made from the file, and returns how many objects that were. */
+	/** Updates all that was made from the file, and returns how many objects that were. */
 	fromFile(editor: EditorWindow, path: string): number | Promise<number>;
-	/** The same after another window has saved one, with what that window tells of it. */
+	/** The same after another window has saved such an asset, with the data that the window has sent. */
 	fromNews?(editor: EditorWindow, data: never): unknown;
 }
 
@@ -66,31 +66,31 @@ export interface AssetKind {
 	home?: "src";
 	/** New ones are only offered with the experimental features. */
 	isExperimental?: true;
-	/** It comes into the scene where it is dropped on the viewport. */
+	/** Adds the asset to the scene where it is dropped on the viewport. */
 	drop?(editor: Editor, path: string, target: DropTarget): unknown;
 	/**
-	 * Does something to the object on which it is dropped, in the viewport or in the scene tree. It decides itself on which
-	 * objects: the scene stands for what is no object.
+	 * Applies the asset to the object on which it is dropped, in the viewport or in the scene tree. It must check itself whether
+	 * it accepts the object. Dropped on no object, it gets the scene.
 	 */
 	apply?(editor: EditorWindow, object: unknown, path: string): unknown;
-	/** Below the rows of the scene tree it does that, too. */
+	/** It can also be dropped on the empty area below the rows of the scene tree. */
 	isAppliedAnywhere?: true;
 	reload?: AssetReload;
 	/**
-	 * What the cell shows above the name, in a square of 120 pixels; without it, what any file shows. Made when the cell comes
-	 * into view and taken away when it leaves: whoever reads files for it stops then.
+	 * What the cell shows above the name, in a square of 120 pixels; without it, a plain icon. It is mounted only while the cell
+	 * is in view, so stop reading files when it unmounts.
 	 */
 	Thumbnail?: ComponentType<AssetProps>;
 	/** Its own lines of the context menu. The right click has made the asset part of the browser's `selectedKeys`. */
 	getMenu?(asset: AssetProps): MenuEntry[][] | Promise<MenuEntry[][]>;
 	/** What the inspector shows of a file. `inspectFile` opens it there. */
 	Preview?: ComponentType<{ object: FileInspectorObject }>;
-	/** What a double click does. Whatever a function throws stands on the console. */
+	/** What a double click does. Errors go to the console. */
 	open?: { window: AssetWindowName } | { tab: AssetTab } | ((editor: Editor, path: string) => unknown);
 }
 
-// Each export of a file beside this one is the kind of its name. They are looked up only when they are needed: some of these
-// files import what looks up others.
+// Each file beside this one exports its kind under the name that it has in index.ts. They are looked up lazily, since some of
+// these files import what needs this lookup.
 const modules = import.meta.glob<Record<string, AssetKind>>(["./*.tsx", "!./*.test.tsx"], { eager: true });
 const added = new Map<string, AssetKind>();
 

@@ -63,7 +63,7 @@ async function addNodeMaterialFromSnippet(editor: Editor, folder: string): Promi
 	}
 }
 
-/** The copy is a material of its own: scenes tell materials apart by these numbers. */
+/** Scenes tell materials apart by these ids, so the copy needs its own. */
 async function cloneMaterial(editor: Editor, path: string): Promise<void> {
 	const record = await files.readJson<PlainRecord>(path);
 	const typed = await showPrompt("Enter the name for the cloned material", "", paths.basename(path, ".material"));

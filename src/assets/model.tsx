@@ -46,7 +46,7 @@ async function dropModel(editor: Editor, path: string, { point, isRemote }: Drop
 	}
 }
 
-/** Writes the engine's own form beside the file. A model that doesn't load, of which the user hears, leaves no empty one. */
+/** Writes the model in the engine's own format beside the file. If it can't be loaded, the user is told and no file is written. */
 async function convert(editor: Editor, path: string): Promise<void> {
 	const { engine } = editor.layout.preview;
 	if (!engine) {

@@ -5,7 +5,7 @@ import { freeNames } from "../project/moves/move-assets.ts";
 import { findAvailableFilename } from "../tools/fs.ts";
 import { getFirstExtension } from "./index.ts";
 
-/** Writes an asset of a kind under the first free name in a folder of the project. `write` gets its path, which nothing has yet. */
+/** Writes an asset of a kind under the first free name in a folder of the project. `write` gets its path, where no file exists yet. */
 export async function createAsset(
 	editor: Editor,
 	folder: string,
@@ -20,7 +20,7 @@ export async function createAsset(
 	return path;
 }
 
-/** Describes an object that is only made to be written down. It leaves the scene at once. */
+/** Describes an object that is only created to be serialized, and disposed right away. */
 export function describeNew<T extends { dispose(): void }, R>(editor: Editor, make: (scene: Scene) => T, describe: (object: T) => R): R {
 	const { scene } = editor.layout.preview;
 	if (!scene) {

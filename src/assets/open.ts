@@ -10,7 +10,7 @@ import { type AssetTab, type AssetWindowName, getAssetKind } from "./kind.ts";
 
 /** What the page of a window is told of an asset. */
 const optionsOf: { [K in AssetWindowName]: (filePath: string, root: string | null) => EditorWindows[K] | null } = {
-	// Nobody could tell where its images lie.
+	// Without the project's folder, its images can't be found.
 	gui: (filePath, root) => (root ? { filePath, projectPath: paths.normalize(root) } : null),
 	nodeMaterial: (filePath, root) => ({ filePath, rootUrl: root ?? undefined }),
 	nodeParticleSystemSet: (filePath, root) => ({ filePath, rootUrl: root ?? undefined }),
@@ -32,7 +32,7 @@ onAssetsMovedObservable.add((moved) => {
 	}
 });
 
-/** Two editors of one file would write over each other's work. */
+/** Two editors of the same file would overwrite each other's work. */
 async function openTab(editor: Editor, absolutePath: string, { load, ...tab }: AssetTab): Promise<void> {
 	const { default: AssetEditor } = await load();
 	for (const [id, path] of tabs) {

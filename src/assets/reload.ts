@@ -12,7 +12,7 @@ import { getAssetKind, getKindOfName } from "./kind.ts";
 export interface ReloadedAsset {
 	/** In the project. */
 	path: string;
-	/** Null for files that nothing in a scene is made from. */
+	/** Null for files that the scene doesn't use. */
 	type: string | null;
 	/** How many objects of the scene show the new version. */
 	reloaded: number;
@@ -23,7 +23,7 @@ export const getReloadableAssetType = (path: string): string | null => getAssetK
 /** A path outside the project stays absolute. */
 export const getProjectRelativePath = (absolutePath: string): string => getAssetName(absolutePath.replaceAll("\\", "/"));
 
-/** Lets the open scene follow a file that has changed on the disk. A file that can't be read changes nothing and rejects. */
+/** Updates the open scene after a file has changed on the disk. If the file can't be read, the scene stays as it is and this rejects. */
 export async function reloadAsset(editor: EditorWindow, absolutePath: string): Promise<ReloadedAsset> {
 	const { type = null, fromFile } = getAssetKind(absolutePath)?.reload ?? {};
 	const reloaded = (await fromFile?.(editor, absolutePath.replaceAll("\\", "/"))) ?? 0;

@@ -68,7 +68,7 @@ function followSavedScene(editor: EditorWindow, scenePath: string): Promise<numb
 		const name = paths.basename(scenePath);
 		toast.warning(`Another window has saved "${name}". A save here will replace what was changed there in the same objects.`, {
 			id: `${scenePath} was saved elsewhere`,
-			// Its user is working in that other window.
+			// The user is probably looking at the other window now.
 			duration: Number.POSITIVE_INFINITY,
 			closeButton: true,
 		});
@@ -81,7 +81,7 @@ function openSceneWindow({ state, path: appPath }: Editor, scenePath: string): v
 	openEditorWindow("scene", { appPath: appPath!, scenePath, projectPath: state.projectPath! }); // the viewport waited for the one, the browser for the other
 }
 
-/** What the project says about a scene beside its content. A save leaves it alone. */
+/** What the project stores about a scene beside its content. Saves leave it alone. */
 async function readAttributes(scenePath: string): Promise<PlainRecord> {
 	const path = paths.join(scenePath, "attributes.json");
 	return (await files.exists(path)) ? files.readJson<PlainRecord>(path) : {};
@@ -137,7 +137,7 @@ async function addScene(editor: Editor, folder: string): Promise<void> {
 		});
 		await files.createFolder(path);
 		await files.write(paths.join(path, "config.json"), configuration);
-		// A scene that is gone may have had this name.
+		// A deleted scene may have had this name.
 		await writeSceneView(paths.dirname(editor.state.projectPath!), path, null);
 		const image = await files.read(paths.join(application.folder, "assets/new-scene-preview.png"));
 		await files.write(paths.join(path, "preview.png"), image);

@@ -10,7 +10,7 @@ const getService = () => application.env["MATERIAL_SNIPPETS"];
 
 export const hasSnippets = (): boolean => Boolean(getService());
 
-/** Whatever is typed names one snippet, and leads nowhere else. */
+/** Encoded, so that whatever is typed can only name a snippet. */
 export function getSnippetUrl(service: string, id: string): string {
 	if (new URL(service).protocol !== "https:") {
 		throw new Error("snippets are only loaded by https");
@@ -27,7 +27,7 @@ export async function loadSnippet(id: string): Promise<PlainRecord> {
 	return isRecord(record) ? record : {};
 }
 
-/** A material of its own: others may have taken the same snippet. */
+/** The material gets its own id, since others may have imported the same snippet. */
 export function parseSnippet(record: PlainRecord, scene: Scene): Material {
 	const material = Material.Parse({ ...record, customType: "KORVALE.NodeMaterial" }, scene);
 	if (!material) {

@@ -4,7 +4,7 @@ import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements, restoreMissingReferences } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
 
-/** A group that finds none of its objects is dropped. */
+/** A group of which no object exists is dropped. */
 export function readAnimationGroup(record: PlainRecord, scene: Scene): AnimationGroup | null {
 	const group = AnimationGroup.Parse(record, scene);
 	group.uniqueId = record.uniqueId ?? group.uniqueId;
@@ -29,11 +29,12 @@ function writeAnimationGroup(group: AnimationGroup): PlainRecord {
 	return record;
 }
 
-/** How the names of files begin that hold groups of this name. */
+/** How the file names of groups with this name begin. */
 function toEntryStart(name: string): string {
 	// biome-ignore lint/suspicious/noControlCharactersInRegex: no file system takes them
 	const safeName = name.replace(/[\u0000-\u001f<>:"/\\|?*]/g, "_").replace(/^\.+/, "_");
-	// File systems count bytes. Half a character would come back as another one, and the file would not be known again.
+	// File systems limit the bytes of a name. A character cut in half would come back as another one, and the file would not be
+	// recognised.
 	const bytes = new Uint8Array(200);
 	const { written } = new TextEncoder().encodeInto(safeName.slice(0, 100), bytes);
 	return `${new TextDecoder().decode(bytes.subarray(0, written))}_`;
@@ -45,7 +46,7 @@ const getEntry = ({ name, uniqueId }: AnimationGroup): string => `${toEntryStart
 /** Whether a file of a scene may hold a group of this name. Others may call theirs as they like. */
 export const mayBeFileOf = (entry: string, name: string): boolean => entry.startsWith(toEntryStart(name)) || !/_\d+\.json$/.test(entry);
 
-/** What groups were called since their scene was saved. Files may know them by these names. */
+/** What groups were called before they were renamed, since the last save. Files may still refer to them by these names. */
 const previousNames = new WeakMap<AnimationGroup, Set<string>>();
 
 export const getPreviousNames = (group: AnimationGroup): string[] =>

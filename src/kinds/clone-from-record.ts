@@ -5,8 +5,8 @@ import { getProjectAssetsRootUrl } from "../tools/project-root.ts";
 type Cloneable = Node & { clone?(name: string, parent: Node): Node | null };
 
 /**
- * For nodes that show a file of the project: the clone reads what the source would save, and shows the same as soon as that file
- * is loaded.
+ * For nodes that show a file of the project: the clone is made from what a save of the source would write, and loads the same
+ * file itself.
  */
 export function cloneFromRecord<T extends TransformNode>(
 	source: T,
@@ -17,7 +17,7 @@ export function cloneFromRecord<T extends TransformNode>(
 ): T {
 	const clone = parse(record, source.getScene(), getProjectAssetsRootUrl() ?? "");
 	clone.parent = parent;
-	// What the editor keeps below the source itself, the clone makes anew.
+	// Children that the editor has added to the source itself are added to the clone in the same way.
 	const children = doNotCloneChildren ? [] : (source.getChildren(isNodeVisibleInGraph) as Cloneable[]);
 	for (const child of children) {
 		child.clone?.(`${clone.name}.${child.name}`, clone); // nodes of plug-ins may have none

@@ -23,7 +23,7 @@ export function cloneNode<T extends object>(editor: EditorWindow, object: T, opt
 	return clone;
 }
 
-/** The same for a part of what is copied together. Whoever has all of it in `copies` calls `tieCopies`. */
+/** The same for an object that is copied together with others. Call `tieCopies` once all of them are in `copies`. */
 export function clonePart<T extends object>(editor: EditorWindow, object: T, options: CloneNodeOptions, copies: Copies): T | null {
 	const kind = getKind(object) as ObjectKind<T> | undefined; // the kind of just this object
 	const clone = kind?.clone?.(object, getCloneName((object as { name?: string }).name ?? ""), options) ?? null;
@@ -35,7 +35,7 @@ export function clonePart<T extends object>(editor: EditorWindow, object: T, opt
 	return clone;
 }
 
-/** The engine's clone still shares much with its source, and some references still lead to that. */
+/** The engine's clone still shares data with its source, and some of its references still lead to objects of the source. */
 function separateNodes(editor: EditorWindow, source: Node, clone: Node, options: CloneNodeOptions, copies: Copies) {
 	for (const node of [clone, ...clone.getDescendants(false).filter(isNodeVisibleInGraph)]) {
 		if (isMesh(node)) {
@@ -45,7 +45,7 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 		removeAncestorNames(node);
 		separateMetadata(editor, node);
 		for (const held of getKind(node)?.getHeld?.(node) ?? []) {
-			configureImportedNodeIds(held as { id: string; uniqueId: number }); // what has a row has both
+			configureImportedNodeIds(held as { id: string; uniqueId: number }); // everything in the scene tree has both
 		}
 	}
 	const links = options.doNotCloneChildren
@@ -73,7 +73,7 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 	followOwnJoints(pairs, options);
 }
 
-/** What shows another scene gives no clone. */
+/** Linked scenes can't be cloned. */
 export function tellLinkStays({ layout: { console } }: EditorWindow, link: Node): void {
 	const hasOwn = link.getChildren().some((child) => !isLinked(child));
 	console.warn(
@@ -83,7 +83,7 @@ export function tellLinkStays({ layout: { console } }: EditorWindow, link: Node)
 
 type ClonePair = [source: Node, clone: Node];
 
-/** They stand below their mesh in the tree. What a graph makes, the clone makes anew. */
+/** Particle systems are shown below their mesh in the tree. Those that a graph generates are generated again for the clone. */
 function cloneParticles(source: AbstractMesh, clone: AbstractMesh, copies: Copies) {
 	const isBelow = ({ emitter, isNodeGenerated }: ObjectOf<"particleSystems">) => emitter === source && !isNodeGenerated;
 	for (const system of listShown(source.getScene(), "particleSystems").filter(isBelow)) {
@@ -91,7 +91,7 @@ function cloneParticles(source: AbstractMesh, clone: AbstractMesh, copies: Copie
 	}
 }
 
-/** Levels of detail mostly hang elsewhere, and belong to one mesh only. They use its material. */
+/** Levels of detail usually hang elsewhere in the tree and belong to a single mesh, whose material they use. */
 function cloneLevels(pairs: readonly ClonePair[]): ClonePair[] {
 	const cloneOf = new Map(pairs);
 	const made: ClonePair[] = [];
@@ -113,7 +113,7 @@ function cloneLevels(pairs: readonly ClonePair[]): ClonePair[] {
 	return made;
 }
 
-/** A shadow map draws the meshes of its list, which the engine's clones don't join. */
+/** Shadow maps draw the meshes of a list, and the engine doesn't add clones to it. */
 export function castSameShadows(pairs: readonly ClonePair[]): void {
 	// Of a pasted wood, thousands of groups come one by one, and the lists are long.
 	const meshes = pairs.filter(([from]) => isAbstractMesh(from)) as [AbstractMesh, AbstractMesh][]; // each of the same kind as its source
@@ -124,7 +124,7 @@ export function castSameShadows(pairs: readonly ClonePair[]): void {
 	}
 }
 
-/** The bones of a cloned skeleton still follow the source's joints: moving those of the clone would do nothing. */
+/** The bones of a cloned skeleton still follow the joints of the source, so moving the clone's joints would do nothing. */
 function followOwnJoints(pairs: ClonePair[], { shareSkeleton }: CloneNodeOptions) {
 	const cloneOf = new Map(pairs);
 	const skeletons = new Set(pairs.map(([, clone]) => (isMesh(clone) ? (clone as Mesh).skeleton : null)));
@@ -162,7 +162,7 @@ function separateMesh(editor: EditorWindow, mesh: Mesh, options: CloneNodeOption
 		}
 	}
 	if (!shareSkeleton && mesh.skeleton) {
-		// The parts of a character have one in common.
+		// The meshes of a character share one skeleton.
 		mesh.skeleton = (copies.get(mesh.skeleton) as Skeleton | undefined) ?? cloneSkeleton(mesh.skeleton, copies);
 	}
 	if (mesh.morphTargetManager) {
@@ -184,7 +184,7 @@ function cloneSkeleton(source: Skeleton, copies: Copies): Skeleton {
 	return skeleton;
 }
 
-/** A face has its own look, as it will when the scene is opened again: files hold the shapes of each mesh. */
+/** Clones must have morph targets of their own, as they will when the scene is opened again: files store them for each mesh. */
 function cloneShapes(source: MorphTargetManager, copies: Copies): MorphTargetManager {
 	const manager = source.clone();
 	manager.uniqueId = UniqueNumber.Get();

@@ -15,7 +15,7 @@ interface Identified {
 /** A clone's clone doesn't pile up suffixes. */
 export const getCloneName = (name: string): string => `${name.replace(" (Clone)", "")} (Clone)`;
 
-/** What the sources do with each other, the copies do among themselves: animations move them, and scripts find them. */
+/** Relations between the sources also hold between their copies: animations move the copied objects, and scripts refer to them. */
 export function tieCopies(copies: Copies): void {
 	const names = new Map<unknown, string>([...copies].map(([source, copy]) => [source.id, copy.id]));
 	for (const [group, clone] of cloneAnimationGroups(copies)) {
@@ -29,7 +29,10 @@ export function tieCopies(copies: Copies): void {
 	followObjects([...copies.values(), ...held, ...materials], names);
 }
 
-/** Those that move nothing else. Where the copies share a skeleton with their sources, they move with these already. */
+/**
+ * Clones the animation groups whose targets were all copied. Copies that share a skeleton with their sources already move with
+ * the original groups.
+ */
 function cloneAnimationGroups(copies: Copies): [AnimationGroup, AnimationGroup][] {
 	const moved = new Map<object, object>(copies);
 	const nodes = [...copies.keys()].filter((source) => source instanceof Node);

@@ -7,7 +7,7 @@ import type { AssetRecords, SceneFileKind } from "./files/scene-file-kind.ts";
 
 const folder = "gui";
 
-/** Where the layouts of GUIs were found last, below the project's assets. */
+/** Paths at which GUI layouts were last found, below the project's assets. */
 const paths = new WeakMap<BaseTexture, string>();
 
 /** Lays a GUI over the whole view. Null for layouts that belong elsewhere. */
@@ -22,7 +22,7 @@ export function createGui({ guiType, name, content, uniqueId }: PlainRecord, sce
 		gui.dispose();
 		throw error;
 	}
-	// By this number the layout's file is found, wherever it is moved.
+	// The layout's file is found by this number, wherever it is moved.
 	gui.uniqueId = uniqueId;
 	return gui;
 }

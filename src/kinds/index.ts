@@ -1,9 +1,9 @@
-// What a scene can be made of: the registry of its types. One file here says all that is peculiar to one kind of object, and this list is the only
-// one: scene tree, clipboard, viewport, menus, palette, loader and saver loop over it. To add a kind, copy the neighbour
-// that is most like it (light.ts for a node with a file of its own, sprite.ts for something that lives inside another
-// object), and name it below. kind.ts says what can be said of a kind; files/scene-file-kind.ts how it is stored. Two things
-// lie elsewhere: its fields (editor/layout/inspector/object-inspector.ts), and what games do with a class that the engine
-// doesn't know (korvale-editor-tools, loading/readers).
+// The registry of all that a scene can be made of. One file here describes one kind of object, and this list is the only one:
+// scene tree, clipboard, viewport, menus, palette, loader and saver loop over it. To add a kind, copy the most similar neighbour
+// (light.ts for a node with a file of its own, sprite.ts for something that lives inside another object), and add it below.
+// kind.ts lists what a kind can define; files/scene-file-kind.ts how it is stored. Two things lie elsewhere: its fields
+// (editor/layout/inspector/object-inspector.ts), and how games load a class that the engine doesn't know (korvale-editor-tools,
+// loading/readers).
 
 import { classNameOf } from "../tools/guards/class-name.ts";
 import { addToFamily } from "../tools/guards/families.ts";
@@ -37,7 +37,7 @@ const byClassName = new Map<string, ObjectKind>();
 
 export const kinds: readonly ObjectKind[] = registered;
 
-/** For kinds that come from elsewhere: plug-ins and tests. Those of the editor stand in the list below. */
+/** For kinds that are defined elsewhere, by plug-ins and tests. Those of the editor are in the list below. */
 export function registerKind(kind: ObjectKind): void {
 	registered.push(kind);
 	for (const name of kind.classNames) {
@@ -48,7 +48,7 @@ export function registerKind(kind: ObjectKind): void {
 	}
 }
 
-// In the order of reading: what others refer to comes first. Menus offer them in this order, too.
+// In the order of loading: objects that others refer to come first. Menus use this order, too.
 for (const kind of [
 	scene,
 	transformNode,
@@ -80,7 +80,7 @@ for (const kind of [
 
 const reported = new Set<string>();
 
-/** The kind of an object. A class that nobody has described is reported once, and goes without what only kinds know. */
+/** The kind of an object. An unknown class is reported once, and lacks everything that kinds define. */
 export function getKind(object: unknown): ObjectKind | undefined {
 	const name = classNameOf(object);
 	const kind = byClassName.get(name);

@@ -23,11 +23,11 @@ export interface AddCommand<T extends object = object> {
 	text: string;
 	/** False: only menus show it. */
 	palette?: false;
-	/** Only context menus offer it, and only those of these parents; undefined is the root of the scene. */
+	/** Restricts it to context menus, and there to these parents; undefined is the root of the scene. */
 	offeredBelow?(parent: Node | undefined): boolean;
-	/** The container of clustered lights takes what this makes, and is offered nothing else. */
+	/** It can be added to the container of clustered lights. Nothing else can. */
 	isForCluster?: true;
-	/** The object hangs under `parent`; without it, under nothing. Whoever calls this makes it a step of the history. */
+	/** The new object hangs under `parent`, if there is one. The caller records the undo step. */
 	make(editor: EditorWindow, parent?: Node): T;
 }
 
@@ -41,58 +41,58 @@ interface OwnerLink {
 interface RowGroup {
 	id: string;
 	caption: string;
-	/** It stands there also when a search finds nothing in it. */
+	/** The row stays when a search finds nothing in the group. */
 	isSteady?: true;
 }
 
-/** All that is peculiar to one kind of object, and no more. What a kind leaves out works as for all others. */
+/** Everything that is special about one kind of object, and nothing else. Whatever a kind leaves out works as it does for all others. */
 export interface ObjectKind<T extends object = object> {
-	/** What its classes answer to `getClassName()`. A class with a name of its own is never taken for its base. */
+	/** The results of `getClassName()` that belong to this kind. A subclass with a name of its own isn't included. */
 	classNames: readonly string[];
-	/** For nodes: those to which it belongs. Nodes of a family are moved, removed, focused and found alike. */
+	/** For nodes: families are moved, removed, focused and searched in the same way. */
 	family?: NodeFamily;
-	/** All of them in a scene, with those that its links show. */
+	/** All of them in a scene, including those of linked scenes. */
 	list?(scene: Scene): readonly T[];
-	/** What adds one. */
+	/** The commands that add one. */
 	add?: readonly AddCommand[];
-	/** The submenu that these commands have in the context menus, when they are many. */
+	/** The submenu for these commands in context menus, when there are many. */
 	addMenu?: string;
 	/** How a scene folder stores them. */
 	file?: SceneFileKind<T>;
-	/** Adds to the engine's own record of one what its game must know beside that. */
+	/** Adds what games need to the record that the engine writes. */
 	completeForGame?(object: T, record: PlainRecord): void;
-	/** Makes a copy beside the object, with all below it. Without this, they can't be copied. */
+	/** Clones the object next to its source, with everything below it. Without this, the kind can't be copied. */
 	clone?(object: T, name: string, options: CloneNodeOptions): T | null;
-	/** Gives a clone what the engine's own cloning leaves out; also one that came along with its parent. */
+	/** Adds what the engine's own `clone` leaves out; also called for clones of children. */
 	completeClone?(source: T, clone: T): void;
-	/** What pasting adds for one that was copied, without what is below it, if that is no clone. Null: it can't be pasted. */
+	/** What pasting adds instead of a clone, without children: for a mesh, an instance. Null: it can't be pasted. */
 	copy?(object: T): object | null;
-	/** Its glyph in the scene tree. Kinds without one have no rows there. */
+	/** Its icon in the scene tree. Kinds without one aren't shown there. */
 	icon?: LucideIcon;
-	/** CSS classes of the glyph. */
+	/** CSS classes of the icon. */
 	look?: string;
-	/** Above the nodes, the tree has a row for all of them together. */
+	/** The tree collects all of them in one row above the nodes. */
 	group?: RowGroup;
-	/** Each scene has just one, which is neither copied nor removed. */
+	/** There is exactly one in each scene, which can't be copied or removed. */
 	isOnly?: true;
-	/** The editor's own equipment: saved scenes, games and exported files go without it. */
+	/** Part of the editor itself: never written to saved scenes, games and exported files. */
 	isEquipment?: true;
-	/** They are told apart by their `uniqueId`, not by their `id`. */
+	/** They are identified by their `uniqueId`, not by their `id`. */
 	isNumbered?: true;
-	/** For what is no node itself, but stands below the row of one, and goes where that goes. It is only pasted onto such a node. */
+	/** For objects that aren't nodes, but belong to one: the tree shows them below it, and they can only be pasted onto such a node. */
 	owner?: OwnerLink;
-	/** The live list that holds one, for what stands in no list of the scene. */
+	/** The array that holds the object, for kinds that aren't in one of the scene's lists. */
 	getHolder?(object: T): object[];
-	/** What leaves the scene with one, and comes back with it. */
+	/** Other objects that are removed and restored together with this one. */
 	getCompanions?(object: T, scene: Scene): readonly object[];
-	/** What a node holds beside its children. These objects have rows below its own. */
+	/** What a node holds besides its children. The tree shows these objects below it. */
 	getHeld?(object: T): readonly object[];
-	/** They show another scene below them, which can't be copied along. */
+	/** They show another scene below them, which can't be copied with them. */
 	isClosed?: true;
-	/** Stands for them in the viewport, where there is nothing of them to see and to click on. */
+	/** Its icon in the viewport, for objects that have no visible shape to click on. */
 	viewportIcon?: ComponentType;
-	/** Only these of them have that icon; without this, all. */
+	/** Which of them have that icon; all, when left out. */
 	hasViewportIcon?(object: T): boolean;
-	/** What the viewport frames when the user looks for one; without it, its position. */
+	/** What the viewport frames when the user focuses one; its position, when left out. */
 	getFocus?(object: T, camera: Camera): Focus;
 }

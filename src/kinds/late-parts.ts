@@ -1,8 +1,8 @@
 import type { Node } from "korvale";
 
 /**
- * For what arrives in the scene for a node that was removed while it loaded: it stays out until the node is back, and for
- * good when the node has ended.
+ * For parts of a node that finish loading after the node was removed from the scene: they stay out until an undo brings the node
+ * back, and for good once it is disposed.
  */
 export function keepOutUntilBack(node: Node, parts: { leave(): unknown; join(): unknown }): void {
 	if (node._isInScene) {

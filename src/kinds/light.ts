@@ -14,7 +14,7 @@ import { LightViewportIcon } from "./viewport-icons.tsx";
 const meshLists = ["includedOnlyMeshesIds", "excludedMeshesIds"] as const;
 
 const downwards = () => new Vector3(-1, -2, -1);
-/** This kind of light names the side that it comes from. */
+/** Hemispheric lights point to where the light comes from, unlike all others. */
 const fromAbove = () => new Vector3(0, 1, 0);
 
 export function addPointLight(editor: EditorWindow, parent?: Node): PointLight {

@@ -12,8 +12,8 @@ interface Names {
 }
 
 /**
- * Scripts name the objects that they work with by id, decals the mesh that they lie on, and water what it mirrors. Those that came
- * along in a copy, an import or a link are meant there, not their sources: `names` maps the old names to the new ones.
+ * Scripts, decals and water refer to other objects by id. When these objects were copied, imported or linked along with them, the
+ * copies are meant: `names` maps the old ids to the new ones.
  */
 export function followObjects(carriers: Iterable<Carrier>, names: Names): void {
 	for (const carrier of carriers) {

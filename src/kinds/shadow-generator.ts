@@ -21,7 +21,7 @@ export function readShadowGenerator(record: PlainRecord, scene: Scene): ShadowGe
 	return generator;
 }
 
-/** What links show throws shadows by itself, and has other ids elsewhere. */
+/** Without the meshes of linked scenes: a load adds these again, and their ids may be different then. */
 function writeShadowGenerator(generator: ShadowGenerator): PlainRecord {
 	const record = generator.serialize();
 	const casters = generator.getShadowMap()?.renderList;
@@ -30,7 +30,7 @@ function writeShadowGenerator(generator: ShadowGenerator): PlainRecord {
 	return record;
 }
 
-/** They attach themselves to their lights, so these are read before. */
+/** Shadow generators attach themselves to lights, so lights are read first. */
 export const shadowGenerator: ObjectKind<ShadowGenerator> = {
 	classNames: ["ShadowGenerator", "CascadedShadowGenerator"],
 	list: listShadowGenerators,

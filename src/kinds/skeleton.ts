@@ -4,7 +4,7 @@ import { listOwn, listShown } from "../tools/scene/contents.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 
-/** Those that no mesh uses are left behind. */
+/** Skeletons that no mesh uses aren't saved. */
 function findUsed(scene: Scene): Skeleton[] {
 	const used = new Set(listOwn(scene, "meshes").map((mesh) => mesh.skeleton));
 	return listOwn(scene, "skeletons").filter((skeleton) => used.has(skeleton));

@@ -16,13 +16,13 @@ export function addSpriteManager(editor: EditorWindow, parent?: Node): SpriteMan
 	return node;
 }
 
-/** What the file holds of a sprite, and what the sprite said when it was read. */
-const readSprites = new WeakMap<Sprite, { stored: PlainRecord; said: PlainRecord }>();
+/** What the file holds of a sprite, and what the sprite serialized to when it was read. */
+const readSprites = new WeakMap<Sprite, { stored: PlainRecord; before: PlainRecord }>();
 
 function read(record: PlainRecord, scene: Scene, rootUrl: string): SpriteManagerNode {
 	const node = SpriteManagerNode.Parse(record, scene, rootUrl);
 	for (const [index, sprite] of (node.spriteManager?.sprites ?? []).entries()) {
-		readSprites.set(sprite, { stored: record.spriteManager.sprites[index], said: sprite.serialize() });
+		readSprites.set(sprite, { stored: record.spriteManager.sprites[index], before: sprite.serialize() });
 	}
 	return node;
 }
@@ -34,7 +34,7 @@ function write(node: SpriteManagerNode): PlainRecord {
 		const known = readSprites.get(sprite);
 		if (known) {
 			const list: unknown[] = record.spriteManager.sprites;
-			list[index] = keepUnread(known.stored, known.said, list[index]);
+			list[index] = keepUnread(known.stored, known.before, list[index]);
 		}
 	}
 	return record;

@@ -16,7 +16,7 @@ export class SceneFiles implements SceneMemory {
 	readonly kept = new Set<string>();
 	/** Objects that another window or program added since the load. This window shows none of them, and leaves them alone. */
 	readonly added = new Set<string>();
-	/** Digests of what materials with files of their own said when these were last read or written here, by their numbers. */
+	/** Digests of what materials with files of their own serialized to when these were last read or written here, by `uniqueId`. */
 	readonly materials = new Map<number, number>();
 	/** Digests of what those files held then. */
 	readonly materialContents = new Map<number, number>();
@@ -30,8 +30,8 @@ export class SceneFiles implements SceneMemory {
 	readonly unknownSections = new WeakMap<object, PlainRecord>();
 	/** What the scene folder was called in the project when its files were last read or written here, if that was another name. */
 	previousPath: string | null = null;
-	/** What config.json holds, and what the scene said itself when that was read or written. */
-	settings: { stored: PlainRecord; said: PlainRecord } = { stored: {}, said: {} };
+	/** What config.json holds, and what the scene itself serialized to when that was read or written. */
+	settings: { stored: PlainRecord; before: PlainRecord } = { stored: {}, before: {} };
 
 	/** The folder has lost its scene: what it held says nothing any more. */
 	forget(): void {

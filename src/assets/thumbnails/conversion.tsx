@@ -13,7 +13,7 @@ export function convertibleThumbnail(Thumbnail: ComponentType<AssetProps>): Comp
 	return (asset) => (converted.has(asset.path) ? <SpinnerUIComponent width={50} wrapperClass="m-auto" /> : <Thumbnail {...asset} />);
 }
 
-/** Converts all selected files of a kind at once. One that fails costs only itself. */
+/** Converts all selected files of a kind at once. One failure doesn't stop the others. */
 export async function convertSelected(
 	{ layout: { assets } }: Editor,
 	name: AssetName,

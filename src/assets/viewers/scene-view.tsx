@@ -7,7 +7,7 @@ import { Progress } from "../../ui/progress.tsx";
 /** Fills the scene of a view, once. `tell` shows how much is loaded, from 0 to 1. */
 export type FillScene = (scene: Scene, tell: (progress: number) => void) => void | Promise<void>;
 
-/** A scene with an engine of its own. Whatever is still being loaded when it closes comes to nothing. */
+/** A scene with an engine of its own. Whatever is still loading when it closes is discarded. */
 async function run(canvas: HTMLCanvasElement, fill: FillScene, tell: (progress: number) => void, closed: AbortSignal): Promise<void> {
 	const engine = new Engine(canvas, {
 		antialias: true,
@@ -34,7 +34,7 @@ async function run(canvas: HTMLCanvasElement, fill: FillScene, tell: (progress: 
 	scene = new Scene(engine);
 	scene.clearColor = new Color4(0, 0, 0, 0);
 	await fill(scene, tell);
-	// Else its parts would come one after the other.
+	// Otherwise its parts would appear one by one.
 	await scene.whenReadyAsync();
 	if (!closed.aborted) {
 		await forceCompileAllSceneMaterials(scene);
@@ -47,7 +47,7 @@ async function run(canvas: HTMLCanvasElement, fill: FillScene, tell: (progress: 
 	}
 }
 
-/** A scene of its own that fills the space it is given: for previews of assets. Another `fill` begins anew. */
+/** A separate scene that fills the space it is given: for previews of assets. Another `fill` starts over. */
 export function SceneView({ fill }: { fill: FillScene }) {
 	const canvas = useRef<HTMLCanvasElement>(null);
 	const [progress, setProgress] = useState<number | null>(null);

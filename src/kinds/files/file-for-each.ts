@@ -58,7 +58,7 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 					const record = renew ? await renew(stored) : stored;
 					const object = watch.read(
 						record,
-						(sound) => loading.make(() => read(sound, loading)),
+						(valid) => loading.make(() => read(valid, loading)),
 						(error) => loading.fail(words, name, error),
 					);
 					if (object) {
@@ -85,7 +85,7 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 				const others = unordered.length > 0 ? await saving.readOthers(`${folder}/${entry}`, unordered) : null;
 				await saving.save(folder, entry, failure, () => {
 					const record = write(object);
-					// Who has only added a mesh of his own must not lose it to somebody who adds another one here.
+					// If somebody else has only added a mesh to a list, that must not be lost when another one is added here.
 					if (others?.isPrevious(toText({ ...others.record, ...getStoredLists(object) }))) {
 						others.accept();
 						joinLists(object, record, unordered, others.record);
@@ -99,12 +99,12 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 	};
 }
 
-/** Resolved when all kinds are read. */
+/** Keys that are resolved once all kinds are read. */
 const isLink = (key: string) => key === "parentId" || key === "metadata";
 
 let scratch: Scene | undefined;
 
-/** Where objects are made only to see what their kind says. */
+/** A scene for objects that only exist to be serialized, to learn what a kind writes. */
 export function createScratch(): SceneLoading {
 	scratch ??= new Scene(new NullEngine());
 	return { scene: scratch, lists: scratch as ObjectLists, rootUrl: "" } as SceneLoading; // no reader asks for more to make an object of a record

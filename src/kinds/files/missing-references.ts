@@ -1,13 +1,13 @@
 import type { PlainRecord } from "korvale";
 
-// An object can refer to others that could not be loaded: a damaged file, or a kind that this version doesn't know.
-// The references are remembered here and written back, so that everything finds together again once the file is repaired.
+// An object can refer to others that could not be loaded, because a file is damaged or a kind is unknown to this version. Such
+// references are remembered here and written back, so that they work again once the file is repaired.
 
 type Restore = (record: PlainRecord) => void;
 
 const restores = new WeakMap<object, Restore[]>();
 
-/** What the restores put back, for those who look for paths of files in all that a scene holds. */
+/** What `restore` writes back, for code that looks for paths of files in the whole scene. */
 const heldBack = new WeakMap<object, object[]>();
 
 export const getHeldBack = (object: object): readonly object[] => heldBack.get(object) ?? [];
@@ -26,7 +26,7 @@ export function restoreMissingReferences(object: object, record: PlainRecord): v
 	}
 }
 
-/** An object that was read has turned into another one, which goes on holding what belongs to it. */
+/** Hands the references of an object on to the one that has replaced it. */
 export function passOnMissingReferences(from: object, to: object): void {
 	restores.set(to, restores.get(from) ?? []);
 	heldBack.set(to, heldBack.get(from) ?? []);
@@ -34,10 +34,10 @@ export function passOnMissingReferences(from: object, to: object): void {
 
 const incomplete = new WeakSet<object>();
 
-/** Whether a list of the object has elements that wait for what is missing. It is not empty then, whatever it looks like. */
+/** Whether a list of the object has elements that could not be loaded. Then it isn't really empty, even if it looks so. */
 export const hasMissingElements = (object: object): boolean => incomplete.has(object);
 
-/** Compares a list of a file with what became of it, and remembers the elements that found nothing, with their indices. */
+/** Compares a list of a file with the objects that were found for it, and remembers the missing elements with their indices. */
 export function rememberMissingElements<T>(
 	object: object,
 	stored: readonly T[] | null | undefined,

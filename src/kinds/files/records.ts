@@ -3,10 +3,10 @@ import { restoreMissingReferences } from "./missing-references.ts";
 import type { FileText } from "./scene-file-kind.ts";
 import { writeEndless } from "./unread-values.ts";
 
-/** Four spaces, one value a line: differences between two versions of a scene can be read. */
+/** Four spaces, and one value on each line, so that git can compare and merge two versions of a scene. */
 export const toFileText = (record: unknown) => writeEndless(JSON.stringify(record, null, 4));
 
-/** A record's text as it stands in a list at the top of a file. Made once for what stands in many files. */
+/** A record's text as it stands in a list at the top level of a file. Created once for records that are part of many files. */
 export const toElementText = (record: unknown) => toFileText(record).replaceAll("\n", "\n        ");
 
 /** Lists of finished texts, as they stand at the end of a file; `appendEnd` puts them there. */

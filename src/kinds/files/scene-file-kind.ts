@@ -1,19 +1,19 @@
 import type { Node, ObjectLists, PlainRecord, Scene } from "korvale";
 
-// How kinds meet scene folders. Nothing here needs a page: the editor reads and writes folders through its window, a
-// packer in Node.js, and both give the kinds what stands in these interfaces.
+// The interfaces between kinds of objects and scene folders. Nothing here needs a page: the editor reads and writes folders
+// through its window, and the packer does so in Node.js.
 
 /** Files of one kind of object. Most kinds have one file for each object, and say with `fileForEach` what is in it. */
 export interface SceneFileKind<T extends object = object> {
-	/** Subfolders of a scene folder that belong to this kind. The first holds the objects, the others their data. */
+	/** Subfolders of a scene folder that belong to this kind. The first holds the objects, the others their binary data. */
 	folders: readonly [string, ...string[]];
-	/** The files of the first folder, too, belong to objects of other kinds, and mean nothing without them. */
+	/** Files of the first folder also belong to objects of other kinds, and mean nothing without them. */
 	isPartOfOthers?: boolean;
-	/** Turns files of the first folder into objects. Whatever a damaged one costs, the others are read. */
+	/** Turns files of the first folder into objects. A damaged file must not stop the others. */
 	load(entries: readonly string[], loading: SceneLoading): Promise<void>;
-	/** Those of a scene that have files of this kind, if it is not simply all. */
+	/** The objects of a scene that have files of this kind; without it, all in `list`. */
 	find?(scene: Scene): readonly T[];
-	/** Begins a save. What the objects share is looked at once for each. */
+	/** Begins a save. Prepare here what all objects share. */
 	startSaving(saving: SceneSaving, scene: Scene): ObjectSaver<T>;
 }
 
@@ -21,24 +21,24 @@ export interface ObjectSaver<T extends object> {
 	save(object: T): Promise<void>;
 }
 
-/** How an object's data were stored last, so that they are not encoded again while nobody has changed them. */
+/** How an object's data was last stored, so that it isn't encoded again until somebody changes it. */
 export interface StoredData {
 	name: string;
-	/** Of the object, as it counts its own changes, with whatever else stands in the file. */
+	/** Changes whenever the object's data does, or whatever else is in the file. */
 	version: string;
 }
 
-/** What is remembered from the load of a scene to its saves. Names are relative to the scene folder. */
+/** What saves need to know about the load of a scene. Names are relative to the scene folder. */
 export interface SceneMemory {
 	/** By geometry or morph target. */
 	readonly data: WeakMap<object, StoredData>;
 	/** Files of a mesh's levels of detail that could not be read, by their indices in its list. */
 	readonly unreadLevels: WeakMap<object, ReadonlyMap<number, string>>;
-	/** What stands beside a mesh in its file, and nobody here knows. */
+	/** Sections of a mesh's file that this version doesn't know. */
 	readonly unknownSections: WeakMap<object, PlainRecord>;
 }
 
-/** Path below the project's assets → what the file holds, or why nobody can tell. */
+/** Path below the project's assets → the record in the file, or why it can't be read. */
 export type AssetRecords = ReadonlyMap<string, PlainRecord | Error>;
 
 export interface ReadFile {
@@ -49,11 +49,11 @@ export interface ReadFile {
 /** What a kind gets to read its files. */
 export interface SceneLoading {
 	readonly scene: Scene;
-	/** What this load has made. Of a linked scene it joins the scene only at the end. */
+	/** The objects that this load has created. Those of a linked scene join the scene only at the end. */
 	readonly lists: ObjectLists;
 	/**
-	 * Everything that makes objects of the scene runs in here, without a pause: they find each other, and no namesakes of a scene
-	 * that is there already.
+	 * Create objects of the scene in here, synchronously: they then find objects of the same load by their ids, and not others in
+	 * the scene that happen to have the same ones.
 	 */
 	make<T>(create: () => T): T;
 	/** Where textures and the like are looked up from. */
@@ -63,25 +63,25 @@ export interface SceneLoading {
 	read(names: readonly string[]): AsyncIterable<ReadFile>;
 	/** The records in all assets of the project with this extension. */
 	readAssets(extension: string): Promise<AssetRecords>;
-	/** The record in a file's content; throws what the content is instead. `unordered`: its lists whose order means nothing. */
+	/** Parses the record in a file's content; throws if that is an error. `unordered`: its lists whose order means nothing. */
 	parse(name: string, content: Uint8Array | Error, unordered?: readonly string[]): PlainRecord;
-	/** By the `id` of an object: those of the copies that somebody made of its file. */
+	/** By the `id` of an object: the ids of further objects whose files are copies of its file. */
 	readonly copies: ReadonlyMap<string, readonly string[]>;
 	/** By file name: records of splat meshes, which stand among those of the meshes. */
 	readonly splats: Map<string, PlainRecord>;
-	/** The newest that the project holds of a material. */
+	/** The version of a material in the project's material files, if there is a newer one. */
 	getNewest(material: PlainRecord): PlainRecord;
 	/** Remembers the data from which an object was made: as long as nobody edits it, no save encodes them again. */
 	rememberData(object: object, stored: StoredData, content: Uint8Array): void;
-	/** Names a file that lives on in an object. What no object claims goes with the next save. */
+	/** Marks a file as belonging to an object. Only such files may be removed by later saves. */
 	claim(name: string): void;
 	/** Reports a damaged file by name. It stays. */
 	fail(words: string, name: string, error: unknown): void;
-	/** Tells what the user may not have meant, though everything could be read. */
+	/** Reports something that could be read, but may not be what the user meant. */
 	warn(message: string): void;
-	/** Parents can come later than their children: they are found when all kinds are read. */
+	/** Parents may be read after their children, so they are resolved once all kinds are read. */
 	awaitParent(node: Node, parentId: number | undefined): void;
-	/** Lists what was made, for those who asked for the load. */
+	/** Adds an object to the result of the load. */
 	add(object: object): void;
 	/** One more file is done. */
 	step(): void;
@@ -89,18 +89,18 @@ export interface SceneLoading {
 	readonly yielder: { yieldIfDue(): Promise<void> | undefined };
 }
 
-/** A file's text, or the pieces that are it in a row. Most texts are only compared, and joining them would cost more than that. */
+/** A file's text, or pieces to be joined. Most texts are only compared with the last one, and joining them would take longer than that. */
 export type FileText = string | [start: string, end: Uint8Array];
 
-/** Tells that a file relies on data in another one: when these can't be written, the file stays as it was. */
+/** Declares that a file refers to data in another one: if that can't be written, the file keeps its previous version. */
 export type Need = (data: Promise<void>) => void;
 
-/** What others have made of a file since it was read or written here. */
+/** A version of a file that somebody else has written since it was last read or written here. */
 export interface OthersVersion {
 	record: PlainRecord;
 	/** Whether the file held this text before. */
 	isPrevious(text: string): boolean;
-	/** It has become part of what is written here, and may be replaced. */
+	/** Call it once that version is merged into what is written here: the file may then be replaced. */
 	accept(): void;
 }
 

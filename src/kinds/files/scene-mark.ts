@@ -1,11 +1,11 @@
 import { type ListName, listNames, type ObjectLists } from "korvale";
 
-/** What several files share may have come with the damaged one, and is in use already. */
+/** Not disposed after a failure: other files may already use these. */
 const shared: ListName[] = ["textures", "materials", "multiMaterials"];
-// Users before what they use.
+// Objects come before those that they use.
 const lists = listNames.filter((name) => !shared.includes(name)).reverse();
 
-/** Remembers how far the lists of a load reach, so that what a damaged file has half built can go again. */
+/** Remembers the length of each list of a load, so that a half-built object from a damaged file can be removed again. */
 export class SceneMark {
 	private readonly _lengths: number[];
 

@@ -1,11 +1,11 @@
 import type { PlainRecord } from "korvale";
 
-// Lists whose order means nothing, such as the meshes that throw a shadow. Whoever adds to one must not add at its end:
-// two people who do so can't merge their work.
+// Lists whose order means nothing, such as the meshes that cast a shadow. New elements are not appended: when two people each
+// append one, git can't merge their work.
 
 /**
- * Puts each new element behind the one that comes before it in the alphabet. A list that begins sorted stays so. An older one
- * isn't sorted as a whole: that could not be merged with what somebody else adds, either.
+ * Inserts each new element after its alphabetical predecessor. A list that starts out sorted stays sorted. An older one isn't
+ * sorted as a whole, since that would conflict with elements that others add.
  */
 export function sortInto<T>(list: readonly T[], added: readonly T[], getKey: (element: T) => string = String): T[] {
 	const entries = list.map((element) => ({ key: getKey(element), element, followers: [] as T[] }));
@@ -24,10 +24,10 @@ export function sortInto<T>(list: readonly T[], added: readonly T[], getKey: (el
 const byKey = (a: { key: string }, b: { key: string }) => (a.key < b.key ? -1 : Number(a.key > b.key));
 
 /**
- * What a list of ids is to hold in its file. `stored` holds it there, `said` is what the scene said when it was read or written last:
- * what was added and removed since then is this window's work, all else may be that of others.
+ * Merges a list of ids three ways. `stored` is in the file now, `before` is what the scene held when the file was last read or
+ * written here: what was added and removed since then is this window's work, everything else may be that of others.
  */
-export function joinList(stored: unknown, said: unknown, now: unknown): unknown {
+export function joinList(stored: unknown, before: unknown, now: unknown): unknown {
 	if (!Array.isArray(now)) {
 		return now;
 	}
@@ -35,7 +35,7 @@ export function joinList(stored: unknown, said: unknown, now: unknown): unknown 
 	if (!Array.isArray(stored)) {
 		return sortInto([], [...present]);
 	}
-	const [known, then] = [new Set<string>(stored), new Set<string>(Array.isArray(said) ? said : [])];
+	const [known, then] = [new Set<string>(stored), new Set<string>(Array.isArray(before) ? before : [])];
 	return sortInto(
 		stored.filter((id: string) => present.has(id) || !then.has(id)),
 		[...present].filter((id) => !known.has(id) && !then.has(id)),
@@ -44,28 +44,28 @@ export function joinList(stored: unknown, said: unknown, now: unknown): unknown 
 
 interface KnownLists {
 	stored: PlainRecord;
-	said: PlainRecord;
+	before: PlainRecord;
 }
 
 const knownLists = new WeakMap<object, KnownLists>();
 
 const pick = (record: PlainRecord, keys: readonly string[]): PlainRecord => Object.fromEntries(keys.map((key) => [key, record[key]]));
 
-/** `keys`: of the lists in the record from which the object was made. */
+/** `keys`: the unordered lists in the record from which the object was created. */
 export function rememberLists(object: object, record: PlainRecord, keys: readonly string[]): void {
 	const stored = pick(record, keys);
-	knownLists.set(object, { stored, said: stored });
+	knownLists.set(object, { stored, before: stored });
 }
 
-/** What the object's file held in these lists when it was last read or written here. */
+/** The object's lists in its file, as last read or written here. */
 export const getStoredLists = (object: object): PlainRecord => knownLists.get(object)?.stored ?? {};
 
-/** Turns the lists in the record of an object into those of its file, where `stored` is what that holds of them by now. */
+/** Merges the unordered lists in the object's record with those in its file, which are `stored` by now. */
 export function joinLists(object: object, record: PlainRecord, keys: readonly string[], stored = getStoredLists(object)): void {
 	const now = pick(record, keys);
-	const said = knownLists.get(object)?.said ?? {};
+	const before = knownLists.get(object)?.before ?? {};
 	for (const key of keys.filter((key) => key in record)) {
-		record[key] = joinList(stored[key], said[key], record[key]);
+		record[key] = joinList(stored[key], before[key], record[key]);
 	}
-	knownLists.set(object, { stored: pick(record, keys), said: now });
+	knownLists.set(object, { stored: pick(record, keys), before: now });
 }

@@ -1,14 +1,14 @@
 import type { PlainRecord } from "korvale";
 import { rememberMissingReference } from "./missing-references.ts";
 
-// Files may hold more than the objects made from them take in: keys of a newer version, values of a wrong type. A save
-// writes such values back as they were, for as long as nobody has given the object another value there.
+// Files may hold values that the objects made from them can't take: keys of a newer version, or values of a wrong type. A save
+// writes these back as they were, unless somebody has changed the object's value since.
 
-/** Stands for a number that no text of JSON.stringify can hold; see `writeEndless`. */
+/** Stands for a number that JSON.stringify can't write; see `writeEndless`. */
 const endless = "\u0001Infinity";
 const endlessInText = `"\\u0001Infinity"`;
 
-/** A number too large for the format comes back as it was read, and not as null. */
+/** Writes numbers that are too large for JSON as they were read, and not as null. */
 export const writeEndless = (text: string): string => (text.includes("\\u0001") ? text.replaceAll(endlessInText, "1e999") : text);
 
 export const isRecord = (value: unknown): value is PlainRecord => typeof value === "object" && value !== null && !Array.isArray(value);
@@ -25,36 +25,36 @@ function protect(value: unknown): unknown {
 	return isRecord(value) ? Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, protect(inner)])) : value;
 }
 
-/** The text of a record that was read from a file, in part or as a whole. */
+/** The text of a record that was read from a file, or of a part of one. */
 export const toTextAsRead = (record: PlainRecord, indent?: string | number): string =>
 	writeEndless(JSON.stringify(protect(record), null, indent));
 
 /**
- * Joins what a file holds with what an object says `now`. `said` is what it said when the file was read: where it says the
- * same again, the file is right.
+ * Merges what a file holds with what the object serializes to `now`. `before` is what it serialized to when the file was read: if
+ * nothing has changed since, the file's value stays.
  */
-export function keepUnread(stored: unknown, said: unknown, now: unknown): unknown {
-	if (isSame(said, now)) {
+export function keepUnread(stored: unknown, before: unknown, now: unknown): unknown {
+	if (isSame(before, now)) {
 		return protect(stored);
 	}
-	if (!isRecord(stored) || !isRecord(said) || !isRecord(now)) {
+	if (!isRecord(stored) || !isRecord(before) || !isRecord(now)) {
 		return now;
 	}
 	const joined: PlainRecord = {};
 	for (const key of new Set([...Object.keys(stored), ...Object.keys(now)])) {
 		if (Object.hasOwn(now, key)) {
-			joined[key] = Object.hasOwn(stored, key) ? keepUnread(stored[key], said[key], now[key]) : now[key];
-		} else if (!Object.hasOwn(said, key)) {
+			joined[key] = Object.hasOwn(stored, key) ? keepUnread(stored[key], before[key], now[key]) : now[key];
+		} else if (!Object.hasOwn(before, key)) {
 			joined[key] = protect(stored[key]);
 		}
 	}
 	return joined;
 }
 
-/** Paths of the values that can't be what a sound record of the same kind has there. */
-export function findWrongValues(record: PlainRecord, sound: PlainRecord, path = ""): string[] {
+/** Paths of values whose type differs from that in a valid record of the same kind. */
+export function findWrongValues(record: PlainRecord, defaults: PlainRecord, path = ""): string[] {
 	return Object.entries(record).flatMap(([key, value]) => {
-		const expected = Object.hasOwn(sound, key) ? sound[key] : undefined;
+		const expected = Object.hasOwn(defaults, key) ? defaults[key] : undefined;
 		if (key === "metadata" || value === null || expected === null || expected === undefined || fits(value, expected)) {
 			return isRecord(value) && isRecord(expected) && key !== "metadata" ? findWrongValues(value, expected, `${path}${key}.`) : [];
 		}
@@ -72,7 +72,7 @@ function fits(value: unknown, expected: unknown): boolean {
 	return Array.isArray(value) && (!isVector || (value.length === expected.length && value.every(isNumber)));
 }
 
-/** The record without these values: whoever reads it takes what is usual. */
+/** The record without these values, so that the object keeps its defaults. */
 export function leaveOut(record: PlainRecord, wrong: string[]): PlainRecord {
 	const copy = structuredClone(record);
 	for (const path of wrong) {
@@ -83,11 +83,11 @@ export function leaveOut(record: PlainRecord, wrong: string[]): PlainRecord {
 	return copy;
 }
 
-/** One value of a file that an object did not take in, and what the object said instead. */
+/** A value of a file that the object didn't take, and what the object serialized to instead. */
 interface UnreadValue {
 	path: string[];
 	stored: unknown;
-	said: unknown;
+	before: unknown;
 }
 
 const getAt = (record: PlainRecord, path: string[]) =>
@@ -100,38 +100,38 @@ function setAt(record: PlainRecord, path: string[], value: unknown) {
 	}
 }
 
-/** Keys that nothing which was made from the record speaks of. Metadata and lists are kept whole by those who read them. */
-function findUnknownKeys(record: PlainRecord, said: PlainRecord, path: string[] = []): string[][] {
+/** Keys that the object created from the record doesn't write. Metadata and lists are preserved by their own readers. */
+function findUnknownKeys(record: PlainRecord, before: PlainRecord, path: string[] = []): string[][] {
 	return Object.entries(record).flatMap(([key, value]) => {
-		if (!Object.hasOwn(said, key)) {
+		if (!Object.hasOwn(before, key)) {
 			return [[...path, key]];
 		}
-		return key !== "metadata" && isRecord(value) && isRecord(said[key]) ? findUnknownKeys(value, said[key], [...path, key]) : [];
+		return key !== "metadata" && isRecord(value) && isRecord(before[key]) ? findUnknownKeys(value, before[key], [...path, key]) : [];
 	});
 }
 
 /**
- * Watches over the records of one kind of object: leaves wrong values out before anything is made of a record, and has those
- * and unknown keys written back.
+ * Checks the records of one kind of object: wrong values are left out before an object is created, and are written back together
+ * with unknown keys.
  */
 export class RecordWatch<T extends object> {
-	/** By class: what a sound object says, and all keys that objects have said. */
-	private readonly _sound = new Map<string, PlainRecord | null>();
+	/** By class: what a default object serializes to, and all keys that objects have written so far. */
+	private readonly _defaults = new Map<string, PlainRecord | null>();
 	private readonly _known = new Map<string, Set<string>>();
 
 	constructor(
-		/** Makes an object of hardly anything, to learn what its kind says; null where that is not possible. */
+		/** Creates an object from a nearly empty record, to learn its defaults; null where that is not possible. */
 		private readonly _make: (record: PlainRecord) => T | null,
 		private readonly _serialize: (object: T) => PlainRecord,
-		/** Keys that stand for links and data, which are looked after elsewhere. */
+		/** Keys for references and data, which are handled elsewhere. */
 		private readonly _isPassed: (key: string) => boolean = () => false,
 	) {}
 
 	/** Returns the object, and reports the wrong values by name. */
 	read(record: PlainRecord, read: (record: PlainRecord) => T | null, report: (error: Error) => void): T | null {
 		const type = String(record.type ?? record.customType ?? "");
-		const sound = this._getSound(type);
-		const wrong = sound && hasWrongValue(record, sound) ? findWrongValues(record, sound) : [];
+		const defaults = this._getDefaults(type);
+		const wrong = defaults && hasWrongValue(record, defaults) ? findWrongValues(record, defaults) : [];
 		if (wrong.length > 0) {
 			report(new Error(`wrong values for ${wrong.join(", ")}. The usual ones are shown`));
 		}
@@ -142,28 +142,28 @@ export class RecordWatch<T extends object> {
 		return object;
 	}
 
-	private _getSound(type: string): PlainRecord | null {
-		let sound = this._sound.get(type);
-		if (sound === undefined) {
+	private _getDefaults(type: string): PlainRecord | null {
+		let defaults = this._defaults.get(type);
+		if (defaults === undefined) {
 			try {
 				const object = this._make({ type, customType: type, name: "", id: "" });
-				sound = object && this._serialize(object);
+				defaults = object && this._serialize(object);
 			} catch {
-				sound = null;
+				defaults = null;
 			}
-			this._sound.set(type, sound);
-			this._known.set(type, new Set(Object.keys(sound ?? {})));
+			this._defaults.set(type, defaults);
+			this._known.set(type, new Set(Object.keys(defaults ?? {})));
 		}
-		return sound;
+		return defaults;
 	}
 
 	private _hasNewKey(type: string, record: PlainRecord): boolean {
-		const known = this._known.get(type)!; // made with the sound record
+		const known = this._known.get(type)!; // made with the defaults
 		for (const key in record) {
 			if (!known.has(key) && !this._isPassed(key)) {
 				return true;
 			}
-			// Textures, sheens and the like may hold keys of their own.
+			// Nested records of textures and the like may have new keys, too.
 			if (isRecord(record[key]) && key !== "metadata") {
 				return true;
 			}
@@ -172,21 +172,21 @@ export class RecordWatch<T extends object> {
 	}
 
 	private _remember(type: string, record: PlainRecord, object: T, wrong: string[]) {
-		const said = this._serialize(object);
-		const known = this._known.get(type)!; // made with the sound record
-		for (const key of Object.keys(said)) {
+		const before = this._serialize(object);
+		const known = this._known.get(type)!; // made with the defaults
+		for (const key of Object.keys(before)) {
 			known.add(key);
 		}
-		const unknown = findUnknownKeys(record, said).filter(([key]) => !this._isPassed(key!));
+		const unknown = findUnknownKeys(record, before).filter(([key]) => !this._isPassed(key!));
 		const values = [...wrong.map((path) => path.split(".")), ...unknown].map(
-			(path): UnreadValue => ({ path, stored: protect(getAt(record, path)), said: getAt(said, path) }),
+			(path): UnreadValue => ({ path, stored: protect(getAt(record, path)), before: getAt(before, path) }),
 		);
 		if (values.length > 0) {
 			rememberMissingReference(
 				object,
 				(saved) => {
-					for (const { path, stored, said } of values) {
-						if (isSame(getAt(saved, path), said)) {
+					for (const { path, stored, before } of values) {
+						if (isSame(getAt(saved, path), before)) {
 							setAt(saved, path, stored);
 						}
 					}
@@ -197,11 +197,11 @@ export class RecordWatch<T extends object> {
 	}
 }
 
-/** Quick, for the thousands that are sound. */
-function hasWrongValue(record: PlainRecord, sound: PlainRecord): boolean {
-	for (const key in sound) {
+/** Fast, since it runs for thousands of valid records. */
+function hasWrongValue(record: PlainRecord, defaults: PlainRecord): boolean {
+	for (const key in defaults) {
 		const value = record[key];
-		const expected = sound[key];
+		const expected = defaults[key];
 		if (value === undefined || value === null || expected === null || key === "metadata") {
 			continue;
 		}

@@ -19,8 +19,8 @@ export function fitsBinaryGeometry(geometry: PlainRecord): boolean {
 }
 
 /**
- * Moves the arrays out of a mesh's record, which keeps their offsets under `_binaryInfo`. The answer makes the bytes,
- * for those who write them; meshes that share a geometry all take their offsets from here, but one writes.
+ * Moves the vertex arrays out of a mesh's record, which keeps their offsets under `_binaryInfo`. Returns a function that creates
+ * the bytes. Meshes that share a geometry all get the same offsets, but only one writes the file.
  */
 export function extractBinaryGeometry(mesh: PlainRecord, geometry: PlainRecord): () => Uint8Array<ArrayBuffer> {
 	const parts: { source: Numbers; isInteger: boolean; isPacked: boolean; length: number }[] = [];
@@ -68,7 +68,7 @@ export function extractBinaryGeometry(mesh: PlainRecord, geometry: PlainRecord):
 	};
 }
 
-/** Four bones a word, the first in the lowest byte. */
+/** Four bone indices in one 32-bit word, the first in the lowest byte. */
 function packBoneIndices(source: Numbers, target: Int32Array | Float32Array) {
 	for (let word = 0; word < target.length; word++) {
 		const at = word * 4;

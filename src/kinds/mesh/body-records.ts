@@ -5,7 +5,7 @@ import { createBody } from "./body.ts";
 
 // Meshes and instances have their bodies in their metadata, under `physicsAggregate`.
 
-/** One of each value, to know the wrong ones by. */
+/** A body with default values, to check the types of others. */
 const sample: SerializedPhysicsAggregate = {
 	shape: { type: PhysicsShapeType.BOX, density: 1 },
 	body: { motionType: PhysicsMotionType.STATIC },
@@ -15,10 +15,10 @@ const sample: SerializedPhysicsAggregate = {
 
 const shapeTypes: readonly unknown[] = Object.values(PhysicsShapeType);
 
-/** What bodies said when they were read: while one says the same, its file is right. */
-const saidWhenRead = new WeakMap<PhysicsAggregate, SerializedPhysicsAggregate>();
+/** What bodies serialized to when they were read: as long as that hasn't changed, the file's record is kept. */
+const bodiesWhenRead = new WeakMap<PhysicsAggregate, SerializedPhysicsAggregate>();
 
-/** Makes the body that a mesh has by its record. One that can't be made stays in the record as it is. */
+/** Creates the physics body in a mesh's record. If that fails, the record is kept as it is. */
 export function readBody(mesh: AbstractMesh, fail: (error: Error) => void): void {
 	const record: unknown = mesh.metadata?.physicsAggregate;
 	if (record === undefined || record === null) {
@@ -33,21 +33,21 @@ export function readBody(mesh: AbstractMesh, fail: (error: Error) => void): void
 		fail(new Error(`its body has wrong values for ${wrong.join(", ")}. The usual ones count`));
 	}
 	createBody(mesh, leaveOut(record, wrong) as SerializedPhysicsAggregate); // its shape is known, and the rest may be missing
-	saidWhenRead.set(mesh.physicsAggregate!, serializePhysicsAggregate(mesh.physicsAggregate!));
+	bodiesWhenRead.set(mesh.physicsAggregate!, serializePhysicsAggregate(mesh.physicsAggregate!));
 }
 
-/** Puts the body into the metadata of its mesh's record, which are the record's own. */
+/** Writes the body into the metadata of its mesh's record, which the mesh must not share. */
 export function writeBody({ physicsAggregate }: AbstractMesh, record: PlainRecord): void {
 	if (!physicsAggregate) {
 		return;
 	}
 	const now = serializePhysicsAggregate(physicsAggregate);
-	const said = saidWhenRead.get(physicsAggregate);
+	const before = bodiesWhenRead.get(physicsAggregate);
 	const { parentId, physicsAggregate: stored, ...metadata } = record.metadata;
-	// The parent stands last: it leaves the metadata when they are read, and a save must not change the order.
+	// The parent comes last, as a load removes and adds it: a save must not change the order of keys.
 	record.metadata = {
 		...metadata,
-		physicsAggregate: said && stored ? keepUnread(stored, said, now) : now,
+		physicsAggregate: before && stored ? keepUnread(stored, before, now) : now,
 		...(parentId !== undefined && { parentId }),
 	};
 }

@@ -31,7 +31,7 @@ export function createBody(node: TransformNode, record: SerializedPhysicsAggrega
 	parsePhysicsAggregate(node, record).body.disableSync = true;
 }
 
-/** A copy has the same body as its source, and one of its own. */
+/** Gives a copy a body of its own, with the same settings. */
 export function copyBody(source: TransformNode, copy: TransformNode): void {
 	if (source.physicsAggregate) {
 		createBody(copy, serializePhysicsAggregate(source.physicsAggregate));

@@ -23,7 +23,7 @@ export type CollisionMeshType = "none" | "cube" | "sphere" | "capsule" | "lod";
 /** How far a simplified copy goes: a hundredth of the triangles. */
 const simplification = { distance: 100, quality: 0.01, optimizeMesh: true };
 
-/** A hundredth of fewer triangles has no volume, and everything would pass through: such meshes are simple as they are. */
+/** With only a hundredth of its triangles, a simple mesh would have no volume, and everything would pass through. It is used as it is. */
 const minTrianglesToSimplify = 1200;
 
 /**
@@ -100,7 +100,7 @@ export class CollisionMesh extends Mesh {
 		}
 	}
 
-	/** Turns a mesh that was read from a scene file into the collision mesh that it was. The caller disposes the mesh. */
+	/** Turns a mesh that was read from a scene file back into a collision mesh. The caller disposes the plain mesh. */
 	static CreateFromSourceMesh(sourceMesh: Mesh, type: CollisionMeshType): CollisionMesh {
 		const geometry = sourceMesh.geometry;
 		geometry?.releaseForMesh(sourceMesh);

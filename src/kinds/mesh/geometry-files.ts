@@ -63,7 +63,8 @@ export class GeometryFiles {
 		record.delayLoadingFile = `${this._writer.relativeScenePath}/${name}`;
 		Object.assign(record, layout.values);
 		if (layout.subMeshes !== subMeshes) {
-			// The file holds the parts of the mesh that came first; these are stored only here.
+			// The file holds the sub-meshes of the mesh that was saved first. Where another mesh has others, they are stored
+			// here.
 			record.subMeshes = ownSubMeshes;
 		}
 		const write = written ? written.write : this._write(geometry, name, record.name, layout);
@@ -99,7 +100,7 @@ export function layOutGeometry(geometry: Geometry, subMeshes: string): GeometryL
 }
 
 function createLayout(geometry: Geometry, version: string, subMeshes: string): GeometryLayout {
-	// The live arrays: nothing is copied for a file that needs no writing.
+	// The live arrays: nothing is copied unless the file must be written.
 	const arrays: PlainRecord = { indices: geometry.getIndices() };
 	for (const [key, kind] of vertexKinds) {
 		arrays[key] = geometry.getVerticesData(kind, false);
@@ -111,7 +112,7 @@ function createLayout(geometry: Geometry, version: string, subMeshes: string): G
 	return { version, subMeshes, getBytes: extractBinaryGeometry(values, arrays), values };
 }
 
-/** Of the undeformed mesh, so that the file doesn't change with the pose in which the scene was saved. */
+/** Of the undeformed mesh, so that the file doesn't depend on the pose in which the scene was saved. */
 export function getCorners(positions: ArrayLike<number>): { boundingBoxMinimum: number[]; boundingBoxMaximum: number[] } {
 	const minimum = [positions[0] ?? 0, positions[1] ?? 0, positions[2] ?? 0];
 	const maximum = [...minimum];

@@ -1,7 +1,7 @@
 import { type PlainRecord, ReadBinaryGeometry, subMeshValues } from "korvale";
 import { getCorners } from "./geometry-files.ts";
 
-// Git joins two people's changes of a mesh's record. Of the file with its vertices it takes one side's.
+// When two people change a mesh, git merges its record line by line, but takes the vertex file of one side.
 
 /** Whether a geometry file has as many numbers as the record says that goes with it. */
 export function hasCounts(content: Uint8Array, info: PlainRecord): boolean {

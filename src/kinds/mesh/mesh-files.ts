@@ -21,7 +21,7 @@ export const meshFiles: SceneFileKind<Mesh> = {
 	startSaving: (saving, scene) => new MeshSaver(saving, scene),
 };
 
-/** Models may bring them. */
+/** Models may contain line meshes. */
 const isLines = ofClass<Mesh>("LineMesh");
 
 /** Meshes with files of their own. Levels of detail go with their masters, instances with their sources. */
@@ -98,7 +98,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		const record = mesh.serialize();
 		const isCollider = isCollisionMesh(mesh);
 		if (isCollider) {
-			// The engine builds a plain mesh, which the reader turns back.
+			// Saved as a plain mesh, which the reader turns back into a collision mesh.
 			record.type = "Mesh";
 		}
 		if (isCollider || !mesh.material || !this._materials.has(mesh.material)) {
@@ -123,7 +123,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		return record;
 	}
 
-	/** The end of a mesh's file. Made once: a material may stand in thousands of files. */
+	/** The materials at the end of a mesh's file. Created once: a material may be part of thousands of files. */
 	private _getEnd(material: Material | null): Uint8Array {
 		let end = this._ends.get(material);
 		if (!end) {
@@ -158,7 +158,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 	}
 }
 
-/** Numbers that belong to levels which could not be read are passed over. */
+/** Skips numbers of levels that could not be read and whose files still exist. */
 function getLevelEntry(master: Mesh, number: number, taken: string[]): string {
 	const entry = `${master.id}-lod${number}.json`;
 	return taken.includes(entry) ? getLevelEntry(master, number + 1, taken) : entry;

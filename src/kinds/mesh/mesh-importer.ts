@@ -1,4 +1,4 @@
-// Files name these by their classes.
+// Registers the material classes that scene files name.
 import "korvale-materials";
 import {
 	binaryAttributes,
@@ -28,7 +28,7 @@ import { hasCounts, hasSize } from "./merged-geometry.ts";
 import { agreeOnShape, buildShape, findExcess, isShape } from "./shapes.ts";
 import { explainUnread, UnreadMaterial } from "./unread-material.ts";
 
-/** So many mesh files are read together with their geometry. While some become meshes, the next are being read. */
+/** How many mesh files are read at once, with their geometry. While some become meshes, the next ones are being read. */
 const filesAtOnce = 400;
 const readsAtOnce = 3;
 
@@ -46,7 +46,7 @@ interface LoadedGeometry {
 }
 
 const serialize = (object: { serialize(): PlainRecord }) => object.serialize();
-/** Resolved when all kinds are read, or kept in files beside the mesh's. */
+/** Keys that are resolved once all kinds are read, or stored in files beside the mesh's. */
 const links =
 	/^(parentId|metadata|material(Unique)?Id|morphTargetManagerId|geometry(Unique)?Id|subMeshes|instances|lod.*|boundingBox.*|has[A-Z].*)$/;
 const arrays = new Set<string>(binaryAttributes.map(({ key }) => key));
@@ -99,7 +99,7 @@ export async function loadMeshes(names: readonly string[], loading: SceneLoading
 	importer.agreeOnShapes();
 }
 
-/** Of values from files. Thousands of meshes share a material, so nothing is made of them to compare them. */
+/** Compares JSON values without allocating: thousands of meshes may share a material. */
 function areEqual(a: unknown, b: unknown): boolean {
 	if (a === b || typeof a !== "object" || typeof b !== "object" || !a || !b) {
 		return a === b;
@@ -110,19 +110,22 @@ function areEqual(a: unknown, b: unknown): boolean {
 
 class MeshImporter {
 	private readonly _materials = new Map<number, Material>();
-	/** Records from which these were made, with their mesh; without those of which another version was found. */
+	/**
+	 * The records that materials were created from, and the mesh that each came with. Materials of which another version was
+	 * found are removed.
+	 */
 	private readonly _versions = new Map<number, { record: PlainRecord; mesh: string }>();
 	private readonly _geometries = new Map<string, LoadedGeometry>();
 	/** Geometry files that were asked for. Each is read once, however many meshes share it. */
 	private readonly _requested = new Set<string>();
-	/** Contents of those that no mesh has taken yet. */
+	/** Contents of geometry files that no mesh has used yet. */
 	private readonly _contents = new Map<string, Uint8Array | Error>();
 
 	/** How many meshes name each geometry. */
 	private readonly _users = new Map<string, number>();
-	/** Shapes whose vertices are another version's. */
+	/** Primitives whose sizes and vertices come from different versions. */
 	private readonly _merged: MeshFile[] = [];
-	/** By geometry: what replaces those. */
+	/** By geometry: the vertices that were built again from the sizes. */
 	private readonly _shapes = new Map<string, VertexData>();
 
 	private readonly _scene: Scene;
@@ -182,14 +185,14 @@ class MeshImporter {
 		this._importWithLevels(file);
 	}
 
-	/** Whether git has taken a shape's values and its vertices from different versions. */
+	/** Whether git has taken a primitive's sizes and its vertices from different versions. */
 	private _isMerged({ record }: MeshFile): boolean {
 		const entry: PlainRecord | undefined = record.meshes?.[0];
 		const content = entry?.delayLoadingFile && isShape(entry.metadata) && this._contents.get(getGeometryName(entry));
 		return content instanceof Uint8Array && !(hasCounts(content, entry!._binaryInfo ?? {}) && hasSize(content, entry!));
 	}
 
-	/** Only when all meshes are known: a geometry that others share can't follow the values of one. */
+	/** Only once all meshes are known: a geometry that several share can't be rebuilt for one of them. */
 	importMerged(): void {
 		for (const file of this._merged) {
 			const { name, geometryId, metadata }: PlainRecord = file.record.meshes[0];
@@ -215,7 +218,7 @@ class MeshImporter {
 	private _importWithLevels(file: MeshFile): Mesh | undefined {
 		const master = this._tryImport(file);
 		const read = new Set<string>();
-		// Without its master a level is no object of its own: its file waits.
+		// A level of detail is nothing without its mesh: its file is left alone until the mesh is back.
 		for (const level of master ? file.levels : []) {
 			const { masterMeshId, distanceOrScreenCoverage } = level.record;
 			const isCopy = this._loading.copies.get(masterMeshId)?.includes(master!.id);
@@ -265,7 +268,7 @@ class MeshImporter {
 
 	private _importMesh(file: PlainRecord, entry: PlainRecord): Mesh {
 		const { _scene: scene, _loading: loading } = this;
-		// Levels of detail have files of their own; only distances from which nothing is drawn stand in the record alone.
+		// Levels of detail have files of their own. Only distances beyond which nothing is drawn are part of the record.
 		const { delayLoadingFile, _binaryInfo, lodMeshIds, lodDistances, lodCoverages, instances, ...record } = entry;
 		if (entry.geometryId) {
 			// The engine finds the geometry by the record's id, and gives the mesh these parts.
@@ -328,7 +331,10 @@ class MeshImporter {
 		}
 	}
 
-	/** Each mesh has a copy. They differ when one branch has changed the material and another given it to more meshes. */
+	/**
+	 * Each mesh's file has a copy. They differ after a merge in which one side changed the material, and the other gave it to
+	 * more meshes.
+	 */
 	private _compareVersions(record: PlainRecord) {
 		const first = this._versions.get(record.uniqueId);
 		if (first && !areEqual(first.record, record)) {
@@ -360,7 +366,7 @@ class MeshImporter {
 		if (shape) {
 			const geometry = new Geometry(entry.geometryId, this._scene, shape);
 			geometry.uniqueId = entry.geometryUniqueId ?? geometry.uniqueId;
-			// Of no version: the next save writes it.
+			// It matches no version, so the next save writes it.
 			this._loading.rememberData(geometry, { name, version: "" }, content);
 			return { geometry };
 		}
@@ -383,7 +389,7 @@ class MeshImporter {
 		return { geometry };
 	}
 
-	/** A skeleton or morph targets that could not be read: the mesh must find them again once they are repaired. */
+	/** Remembers a skeleton or morph targets that could not be read, so that the mesh finds them once they are repaired. */
 	private _rememberMissing(mesh: Mesh, entry: PlainRecord) {
 		if (entry.skeletonId && !mesh.skeleton) {
 			rememberMissingReference(mesh, (record) => {
@@ -397,7 +403,7 @@ class MeshImporter {
 		}
 	}
 
-	/** Only now: the geometry of a mesh that could not be built must not be taken for used, and others may need its file. */
+	/** Only once the mesh exists: if it fails, its geometry must stay available for the other files that use it. */
 	private _claim(file: MeshFile) {
 		this._loading.claim(file.name);
 		for (const name of getGeometryNames(file.record)) {

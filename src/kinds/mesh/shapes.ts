@@ -44,7 +44,7 @@ const valueNames: Readonly<Record<string, readonly string[]>> = {
 	TorusKnot: ["radius", "tube", "radialSegments", "tubularSegments"],
 };
 
-/** One digit too many would take all memory, and the page with it. */
+/** A single digit too many could use up all memory and crash the page. */
 const maxVertices = 2_000_000;
 
 /** Where values have no upper bound of their own. */
@@ -81,7 +81,10 @@ export function shareShape({ metadata, geometry }: Mesh): void {
 	}
 }
 
-/** Older versions stored a new value only with the mesh that was edited. What fits the geometry counts for all that share it. */
+/**
+ * Older versions stored a changed value only with the mesh that was edited. The values that match the geometry count for all
+ * meshes that share it.
+ */
 export function agreeOnShape(geometry: Geometry): void {
 	const meshes = geometry.meshes.filter(({ metadata }) => isShape(metadata));
 	const versions = new Map(meshes.length > 1 ? meshes.map((mesh) => [describe(mesh.metadata!), mesh]) : []);
@@ -92,7 +95,7 @@ export function agreeOnShape(geometry: Geometry): void {
 }
 
 function fits(record: PlainRecord, geometry: Geometry): boolean {
-	// Nobody knows the heights of hills without their image.
+	// The heights of hills can't be known without their image.
 	const hasHills = Boolean(record["heightMapTexturePath"]);
 	const data = findExcess(record) === null ? buildShape({ ...record, heightMapTexturePath: null }) : null;
 	const positions = geometry.getVerticesData(VertexBuffer.PositionKind);

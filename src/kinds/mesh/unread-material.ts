@@ -16,7 +16,7 @@ export function explainUnread(record: PlainRecord, scene: Scene): string {
 	}
 }
 
-/** Stands for a material of a kind that is not known here. Saved, it is what it was. */
+/** Stands in for a material of an unknown kind. A save writes it back unchanged. */
 export class UnreadMaterial extends StandardMaterial {
 	private readonly _getRecord: () => PlainRecord;
 

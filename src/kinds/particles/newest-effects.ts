@@ -3,7 +3,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { createScratch } from "../files/file-for-each.ts";
 import type { SceneLoading } from "../files/scene-file-kind.ts";
 
-/** Throws why nothing can be made of an effect. Nobody sees this one, so its textures needn't be loaded. */
+/** Throws if an effect can't be built. It is never shown, so its textures aren't loaded. */
 async function tryOut(effect: PlainRecord): Promise<void> {
 	const graph = NodeParticleSystemSet.Parse(effect);
 	for (const block of graph.attachedBlocks) {
@@ -14,8 +14,8 @@ async function tryOut(effect: PlainRecord): Promise<void> {
 }
 
 /**
- * Scenes hold a copy of each effect, and its file may have been edited while they were closed: what that says counts. Where it
- * can't be told which file it is, or nothing can be made of it, the copy does.
+ * Scenes hold a copy of each effect, and the original file may have been edited while they were closed: then the file wins. If
+ * the file is ambiguous or can't be built, the copy is used.
  */
 export async function findNewestEffects(loading: SceneLoading): Promise<(record: PlainRecord) => Promise<PlainRecord>> {
 	const assets = [...(await loading.readAssets(".npss"))].filter((asset): asset is [string, PlainRecord] => !(asset[1] instanceof Error));
@@ -39,7 +39,7 @@ export async function findNewestEffects(loading: SceneLoading): Promise<(record:
 		const copy: PlainRecord | undefined = record.nodeParticleSystemSet;
 		const found = copy?.id ? assets.filter(([, { id }]) => id === copy.id) : [];
 		const blocks = JSON.stringify(copy?.blocks);
-		// Nearly always there is nothing new, and trying out a heavy effect takes as long as showing it.
+		// Usually nothing has changed, and building a heavy effect just to test it takes as long as showing it.
 		if (!copy || found.every(([, effect]) => JSON.stringify(effect.blocks) === blocks)) {
 			return record;
 		}

@@ -27,7 +27,10 @@ const allLayers = 2 ** 28 - 1;
 
 /** The node of an effect that a graph describes: its particle systems fly from here, and go where the mesh goes. */
 export class NodeParticleSystemSetMesh extends Mesh {
-	/** Off the enumerable fields, as all links are. `count` and `shown`: builds that were begun, and the one that shows. */
+	/**
+	 * Kept out of the enumerable fields, like all references. `count` is the number of builds that were started, `shown` the one
+	 * that is visible.
+	 */
 	[own]: { graph: NodeParticleSystemSet | null; set: ParticleSystemSet | null; count: number; shown: number } = {
 		graph: null,
 		set: null,
@@ -59,19 +62,20 @@ export class NodeParticleSystemSetMesh extends Mesh {
 		return this[own].graph;
 	}
 
-	/** What the graph has become; null while it is being built. */
+	/** The systems built from the graph; null while it is being built. */
 	get particleSystemSet(): ParticleSystemSet | null {
 		return this[own].set;
 	}
 
-	/** Takes another effect, from the record in a ".npss" file. Fails for one that can't be built, and keeps what it has. */
+	/** Uses another effect, from the record in a ".npss" file. If that can't be built, this fails and the present one stays. */
 	async buildNodeParticleSystemSet(record: PlainRecord): Promise<void> {
 		const links = this[own];
 		const graph = NodeParticleSystemSet.Parse(record);
 		graph.id = record.id ?? graph.id;
 		graph.uniqueId = record.uniqueId ?? graph.uniqueId;
 		const build = ++links.count;
-		// A save that comes before the systems, or an effect that can't be built here, must not lose the only graph.
+		// The record is kept here: a save while the systems are still being built, or after a failure, must not lose the only
+		// copy of the graph.
 		links.graph ??= graph;
 		const set = await buildParticleSet(graph, this, getProjectAssetsRootUrl() ?? "");
 		if (links.shown > build || this.isDisposed()) {
@@ -151,7 +155,7 @@ export class NodeParticleSystemSetMesh extends Mesh {
 	/** Fails for a broken graph. */
 	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): NodeParticleSystemSetMesh {
 		if (record.nodeParticleSystemSet) {
-			// Found out at once, so that whoever reads the file hears of it.
+			// Checked right away, so that whoever reads the file gets the error.
 			NodeParticleSystemSet.Parse(record.nodeParticleSystemSet);
 		}
 		const mesh = new NodeParticleSystemSetMesh(record.name ?? "", scene);

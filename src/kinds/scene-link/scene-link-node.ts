@@ -8,8 +8,8 @@ import { findByPath, getObjectPath } from "../../tools/scene/object-path.ts";
 const shown = Symbol("shown");
 
 /**
- * Shows another scene of the project below itself, as one thing. What it shows belongs to that scene: it is moved with the
- * link, ends with it, and is never saved where the link stands. project/load/scene-link.ts fills it.
+ * Shows another scene of the project below itself, as a single object. What it shows belongs to that scene: it moves with the
+ * link, is disposed with it, and is never saved with the scene that contains the link. project/load/scene-link.ts fills it.
  */
 export class SceneLinkNode extends TransformNode {
 	static serializedFields = { _relativePath: "value" } as const;
@@ -17,7 +17,7 @@ export class SceneLinkNode extends TransformNode {
 	/** The scene folder, as seen from the project. */
 	_relativePath: string | null = null;
 
-	// A symbol: what is shown is no field to animate or save.
+	// A symbol, so that it counts as no field that could be animated or saved.
 	private [shown]: AssetContainer | null = null;
 
 	get relativePath(): string | null {
@@ -33,7 +33,7 @@ export class SceneLinkNode extends TransformNode {
 		return "SceneLinkNode";
 	}
 
-	/** Shows something else. What was shown before ends. */
+	/** Replaces what is shown, and disposes the previous content. */
 	show(content: AssetContainer | null): void {
 		const before = this[shown];
 		this[shown] = content;
@@ -47,7 +47,7 @@ export class SceneLinkNode extends TransformNode {
 				manager.parent = this;
 			}
 			for (const group of content.animationGroups) {
-				// Groups have no parent by which scripts and cinematics could tell where they come from.
+				// Animation groups have no parent that would tell scripts and cinematics where they come from.
 				Tools.AddTags(group, "from-scene-link");
 				setLinkOfAnimationGroup(group, getObjectPath(this));
 			}
@@ -56,7 +56,7 @@ export class SceneLinkNode extends TransformNode {
 		before?.dispose();
 	}
 
-	/** What it shows belongs to another scene, and would come as a part of this one that nobody finds. */
+	/** Can't be cloned: what it shows belongs to another scene. */
 	override clone(): null {
 		return null;
 	}
@@ -71,7 +71,7 @@ export class SceneLinkNode extends TransformNode {
 // Water can mirror what a link shows.
 const { find } = WaterMaterial.meshNames;
 Object.assign(WaterMaterial.meshNames, {
-	// A linked scene's own water knows meshes by what they are called here, as its scripts do.
+	// In a linked scene, water refers to meshes by the ids that they have here.
 	get: (water, mesh) => (isLinked(water) ? mesh.id : getObjectPath(mesh)),
 	find: (water, name) => find(water, name) ?? findByPath(listShown(water.getScene(), "meshes"), name, getOwner(water)),
 } satisfies typeof WaterMaterial.meshNames);

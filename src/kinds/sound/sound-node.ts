@@ -31,7 +31,7 @@ const savedFields = [
 
 const loads = Symbol("loads");
 
-/** A position from which a sound file of the project is heard, or a sound that is heard everywhere. */
+/** A position from which a sound file of the project is heard, or a sound that is equally loud everywhere. */
 export class SoundNode extends TransformNode {
 	soundRelativePath: string | null = null;
 	autoUpdateSpatial = true;
@@ -41,7 +41,7 @@ export class SoundNode extends TransformNode {
 	private _panningModel: PanningModelType = "equalpower";
 	private _distanceModel: DistanceModelType = "linear";
 
-	/** Off the enumerable fields, as all links are. `count` tells late loads from the last one. */
+	/** Kept out of the enumerable fields, like all references. `count` tells outdated loads from the latest one. */
 	[loads]: { sound: Sound | null; count: number } = { sound: null, count: 0 };
 
 	constructor(name: string, scene: Scene) {

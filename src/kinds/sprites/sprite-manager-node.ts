@@ -36,7 +36,7 @@ const own = Symbol("own");
 export class SpriteManagerNode extends TransformNode {
 	atlasJsonRelativePath: string | null = null;
 
-	/** Off the enumerable fields, as all links are. `count` tells late loads from the last one. */
+	/** Kept out of the enumerable fields, like all references. `count` tells outdated loads from the latest one. */
 	[own]: { manager: SpriteManager | null; count: number; stopFollowing: () => void };
 
 	constructor(name: string, scene: Scene) {
@@ -76,7 +76,7 @@ export class SpriteManagerNode extends TransformNode {
 		return manager && { manager, atlasPath: this.atlasJsonRelativePath };
 	}
 
-	/** The previous sheet lives on, for whoever brings it back. */
+	/** The previous sheet isn't disposed: an undo may bring it back. */
 	set sheet(sheet: SpriteSheet | null) {
 		const { manager } = this[own];
 		this[own].count++;
@@ -133,7 +133,7 @@ export class SpriteManagerNode extends TransformNode {
 		return { manager, atlasPath: path.replace(rootUrl, () => "") };
 	}
 
-	// For scripts and plug-ins, which have no history to bring a previous sheet back.
+	// Disposes the previous sheet, for scripts and plug-ins: without a history nothing can bring it back.
 
 	buildFromImageAbsolutePath(...source: Parameters<SpriteManagerNode["createSheet"]>): void {
 		this._replaceSheet(this.createSheet(...source));

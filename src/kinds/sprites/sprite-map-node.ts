@@ -54,7 +54,10 @@ export class SpriteMapNode extends TransformNode {
 	/** Later ones lie over earlier ones. */
 	tiles: SpriteMapTileConfiguration[] = [];
 
-	/** Off the enumerable fields, as all links are. `stored` waits for the atlas; `count` tells late loads from the last one. */
+	/**
+	 * Kept out of the enumerable fields, like all references. `stored` waits for the atlas; `count` tells outdated loads from the
+	 * latest one.
+	 */
 	[own]: { map: SpriteMap | null; stored: PlainRecord; count: number; loading: Promise<void> } = {
 		map: null,
 		stored: {},
@@ -150,7 +153,7 @@ export class SpriteMapNode extends TransformNode {
 		}
 		const { layerCount, stageSize, outputSize, colorMultiply } = fitSpriteMapOptions(options);
 		map.options.layerCount = layerCount;
-		// The very vectors stay: fields of the inspector hold on to them.
+		// Keep the same vector objects: fields of the inspector refer to them.
 		map.options.stageSize.copyFrom(stageSize);
 		map.options.outputSize.copyFrom(outputSize);
 		map.options.colorMultiply.copyFrom(colorMultiply);

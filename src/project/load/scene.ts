@@ -103,7 +103,7 @@ export async function fillScene(editor: EditorWindow, reader: SceneReader): Prom
 	const { editorCamera } = stored;
 	reader.files.settings = {
 		stored: newScene ? { ...(editorCamera && { editorCamera }) } : stored,
-		said: serializeSceneSettings(editor, scene),
+		before: serializeSceneSettings(editor, scene),
 	};
 }
 

@@ -65,16 +65,18 @@ function getSettings(editor: EditorWindow): ProjectFile {
 	};
 }
 
-/** What the window said when it last read or wrote the file. Whatever it says otherwise by now was changed here. */
-let said: Partial<ProjectFile> = {};
+/** The settings of this window when it last read or wrote the file. Whatever is different by now was changed here. */
+let knownSettings: Partial<ProjectFile> = {};
 
 /** The project file was read. `stored`: what it holds otherwise than the window shows it. */
 export function noteStoredSettings(editor: EditorWindow, stored: Partial<ProjectFile>): void {
-	said = { ...getSettings(editor), ...stored };
+	knownSettings = { ...getSettings(editor), ...stored };
 }
 
 export const hasUnsavedSettings = (editor: EditorWindow): boolean =>
-	Object.entries(getChosen(editor)).some(([key, value]) => JSON.stringify(value) !== JSON.stringify(said[key as keyof ProjectFile]));
+	Object.entries(getChosen(editor)).some(
+		([key, value]) => JSON.stringify(value) !== JSON.stringify(knownSettings[key as keyof ProjectFile]),
+	);
 
 /**
  * Writes into the project file what was changed in this window. All else is left as it is there: others may have changed it
@@ -101,7 +103,7 @@ export async function saveProjectConfiguration(editor: EditorWindow): Promise<vo
 	} else if (toText(joined) !== toText(stored)) {
 		await files.write(path, toText(joined));
 	}
-	said = settings;
+	knownSettings = settings;
 }
 
 const toText = (settings: PlainRecord) => writeEndless(JSON.stringify(settings, null, 4));
@@ -114,18 +116,18 @@ function tellOfReplacement(editor: EditorWindow, path: string, reason: string): 
 
 function joinSettings(editor: EditorWindow, stored: PlainRecord, now: ProjectFile): PlainRecord {
 	// Keys in the order that they always had. What the file lacks comes into it.
-	const joined = keepUnread({ ...now, ...stored }, { ...now, ...said }, now) as PlainRecord; // of records comes a record
+	const joined = keepUnread({ ...now, ...stored }, { ...now, ...knownSettings }, now) as PlainRecord; // merging records gives a record
 	if (stored.plugins === undefined) {
 		return joined;
 	}
 	const theirs = namePluginsInProject(listPlugins(stored), editor.state.projectPath!);
-	return { ...joined, plugins: joinPlugins(theirs, said.plugins ?? [], now.plugins) };
+	return { ...joined, plugins: joinPlugins(theirs, knownSettings.plugins ?? [], now.plugins) };
 }
 
 /** What was added and removed here, one by one, in the list as others have left it. */
-function joinPlugins(stored: Plugins, said: Plugins, now: Plugins): Plugins {
-	const addedByOthers = without(stored, said);
-	return [...without(stored, without(said, now)), ...without(without(now, said), addedByOthers)];
+function joinPlugins(stored: Plugins, before: Plugins, now: Plugins): Plugins {
+	const addedByOthers = without(stored, before);
+	return [...without(stored, without(before, now)), ...without(without(now, before), addedByOthers)];
 }
 
 /** One plug-in may be listed twice. */

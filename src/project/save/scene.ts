@@ -148,5 +148,5 @@ async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWri
 	}
 	const stored = joinSceneSettings(now, files.settings);
 	await writer.save(null, "config.json", "Failed to write configuration.", () => toFileText(stored));
-	files.settings = { stored, said: now };
+	files.settings = { stored, before: now };
 }

@@ -78,27 +78,27 @@ function describeEffects(camera: Camera): PlainRecord {
 }
 
 /** Joins the scene's settings with what config.json holds beside them. */
-export function joinSceneSettings(now: PlainRecord, { stored, said }: SceneFiles["settings"]): PlainRecord {
+export function joinSceneSettings(now: PlainRecord, { stored, before }: SceneFiles["settings"]): PlainRecord {
 	// Keys in the order that they always had.
 	// The view that a file has stays in it, wherever the user looks from now: effects know the camera by the id in there.
 	const { editorCamera } = now;
-	const saidThen = { ...now, ...said, ...(editorCamera && { editorCamera }) };
-	const joined = keepUnread({ ...now, ...stored }, saidThen, now) as PlainRecord; // of records comes a record
+	const settingsBefore = { ...now, ...before, ...(editorCamera && { editorCamera }) };
+	const joined = keepUnread({ ...now, ...stored }, settingsBefore, now) as PlainRecord; // merging records gives a record
 	if (isRecord(joined.clusteredLight)) {
-		const [inFile, then, today] = [stored, said, now].map(({ clusteredLight }) => clusteredLight?.lights);
+		const [inFile, then, today] = [stored, before, now].map(({ clusteredLight }) => clusteredLight?.lights);
 		joined.clusteredLight.lights = joinList(inFile, then, today ?? joined.clusteredLight.lights);
 	}
-	return { ...joined, rendering: joinRenderingEntries(stored.rendering, said.rendering, now.rendering) };
+	return { ...joined, rendering: joinRenderingEntries(stored.rendering, before.rendering, now.rendering) };
 }
 
 /**
  * One for each camera. Those that were there keep their order: a load brings the cameras in another order. A camera that is
  * missing today finds its effects again when it returns.
  */
-function joinRenderingEntries(stored: unknown, said: PlainRecord[] | undefined, now: PlainRecord[]): PlainRecord[] {
+function joinRenderingEntries(stored: unknown, before: PlainRecord[] | undefined, now: PlainRecord[]): PlainRecord[] {
 	const previous: PlainRecord[] = Array.isArray(stored) ? stored.filter((entry) => entry?.cameraId) : [];
 	const find = (entries: PlainRecord[] | undefined, { cameraId }: PlainRecord) => entries?.find((entry) => entry.cameraId === cameraId);
-	const isRemoved = (entry: PlainRecord) => find(said, entry) && !find(now, entry);
+	const isRemoved = (entry: PlainRecord) => find(before, entry) && !find(now, entry);
 	const kept = previous
 		.filter((entry) => !isRemoved(entry))
 		.map((entry) => {
@@ -106,7 +106,7 @@ function joinRenderingEntries(stored: unknown, said: PlainRecord[] | undefined, 
 			if (!present) {
 				return entry;
 			}
-			const joined = keepUnread(entry, find(said, entry) ?? present, present) as PlainRecord; // of records comes a record
+			const joined = keepUnread(entry, find(before, entry) ?? present, present) as PlainRecord; // merging records gives a record
 			// Effects that the entry doesn't know yet get their usual positions in the order; one that is off is no change.
 			const all = Object.keys(present).every((key) => key in joined) ? joined : { ...present, ...joined };
 			return Object.fromEntries(Object.entries(all).filter(([key, value]) => value !== null || Object.hasOwn(entry, key)));
@@ -116,7 +116,9 @@ function joinRenderingEntries(stored: unknown, said: PlainRecord[] | undefined, 
 }
 
 /** Sections that were changed both here and by another program. Looking around is no work that anybody would miss. */
-export function findContestedSettings(now: PlainRecord, { stored, said }: SceneFiles["settings"], theirs: PlainRecord): string[] {
+export function findContestedSettings(now: PlainRecord, { stored, before }: SceneFiles["settings"], theirs: PlainRecord): string[] {
 	const differ = (a: unknown, b: unknown) => JSON.stringify(a) !== JSON.stringify(b);
-	return Object.keys(now).filter((key) => differ(now[key], said[key]) && differ(stored[key], theirs[key]) && differ(now[key], theirs[key]));
+	return Object.keys(now).filter(
+		(key) => differ(now[key], before[key]) && differ(stored[key], theirs[key]) && differ(now[key], theirs[key]),
+	);
 }

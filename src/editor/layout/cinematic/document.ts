@@ -23,9 +23,9 @@ import { findTarget, getEffectName } from "./target.ts";
 
 /** What the file says of things that the scene doesn't have at present, or this version doesn't know. It is written back as it stood. */
 interface Unread {
-	/** The file beside its tracks, and what the cinematic would have said there when it was read. */
+	/** The file without its tracks, and what the cinematic serialized to when it was read. */
 	record: PlainRecord;
-	said: PlainRecord;
+	before: PlainRecord;
 	/** Whole tracks, each behind the last one before it that could be read. */
 	tracks: { kept: StoredTrack; after: CinematicTrack | null }[];
 	stored: Map<CinematicTrack, StoredTrack>;
@@ -51,7 +51,7 @@ export interface CinematicDocument {
 export function readCinematic(record: PlainRecord, scene: Scene, context: CinematicContext): CinematicDocument {
 	const cinematic = parseCinematic({ ...record, tracks: Array.isArray(record.tracks) ? [] : record.tracks }, scene, context);
 	const { tracks: _, ...rest } = record;
-	const unread: Unread = { record: rest, said: serializeSettings(cinematic), tracks: [], stored: new Map() };
+	const unread: Unread = { record: rest, before: serializeSettings(cinematic), tracks: [], stored: new Map() };
 	for (const [index, stored] of (record.tracks as PlainRecord[]).entries()) {
 		const tell = (fault: string) => context.tell(`Track ${index + 1}: ${fault}`);
 		const kept: StoredTrack = { record: stored, written: "", missing: [...parts] };
@@ -239,7 +239,7 @@ function writeTrack(track: CinematicTrack, { stored }: Unread): PlainRecord {
 	}
 	return JSON.stringify(written) === kept.written
 		? kept.record
-		: (keepUnread(kept.record, JSON.parse(kept.written), written) as PlainRecord); // of records comes a record
+		: (keepUnread(kept.record, JSON.parse(kept.written), written) as PlainRecord); // merging records gives a record
 }
 
 const serializeSettings = ({ name, framesPerSecond, outputFramesPerSecond }: Cinematic): PlainRecord => ({
@@ -254,7 +254,7 @@ export function serializeCinematic({ cinematic, unread }: CinematicDocument): Pl
 	const unreadAfter = (track: CinematicTrack | null) =>
 		unread.tracks.filter(({ after }) => (after && tracks.includes(after) ? after : null) === track).map(({ kept }) => kept.record);
 	return {
-		...(keepUnread(unread.record, unread.said, serializeSettings(cinematic)) as PlainRecord), // of records comes a record
+		...(keepUnread(unread.record, unread.before, serializeSettings(cinematic)) as PlainRecord), // merging records gives a record
 		tracks: [...unreadAfter(null), ...tracks.flatMap((track) => [writeTrack(track, unread), ...unreadAfter(track)])],
 	};
 }

@@ -61,7 +61,7 @@ export class CinematicSession implements Clock {
 
 	private _document: CinematicDocument = {
 		cinematic: { name: "", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [] },
-		unread: { record: {}, said: {}, tracks: [], stored: new Map() },
+		unread: { record: {}, before: {}, tracks: [], stored: new Map() },
 	};
 	/** The cinematic while no scene is there to show it. */
 	private _record: PlainRecord | null = null;

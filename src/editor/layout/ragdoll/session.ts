@@ -62,7 +62,7 @@ export class RagdollSession {
 	}
 
 	collect(): PlainRecord {
-		return keepUnread(this._stored, this._said, this._serialize()) as PlainRecord; // of records comes a record
+		return keepUnread(this._stored, this._said, this._serialize()) as PlainRecord; // merging records gives a record
 	}
 
 	private _serialize(): PlainRecord {
