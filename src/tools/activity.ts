@@ -7,21 +7,21 @@ export type Activity =
 	| "preparing"
 	/** The game's scene is loaded. Edits still mean the edited one, and are steps of its history. */
 	| "loading"
-	/** Tree, inspector and commands mean the game's objects. Nothing is recorded, so nothing comes or goes. */
+	/** Scene tree, inspector and commands refer to the game's objects. Nothing is recorded for undo, so nothing can be added or removed. */
 	| "running"
-	/** A video is drawn, frame by frame in the edited scene: nobody else may have it meanwhile. */
+	/** A video is rendered frame by frame from the edited scene, so nothing else may change it. */
 	| "rendering-video";
 
 let activity: Activity = "editing";
 
 export const getActivity = (): Activity => activity;
 
-/** For whoever begins or ends it. */
+/** For the code that begins or ends an activity. */
 export function setActivity(next: Activity): void {
 	activity = next;
 }
 
-/** From the press on "Play" until "Stop": viewport and time belong to the game, whether it runs already or not. */
+/** From the click on "Play" until "Stop", whether the game is running yet or not: viewport and timers belong to the game. */
 export const isPlaying = (): boolean => activity !== "editing" && activity !== "rendering-video";
 
 export const isGameRunning = (): boolean => activity === "running";
@@ -34,9 +34,9 @@ export function giveToGame(scene: Scene): void {
 	gameScenes.add(scene);
 }
 
-/** Whether an object, or a scene itself, is a game's: what changes there ends with the game. */
+/** Whether a scene, or the scene of an object, belongs to a game: changes there are gone when the game ends. */
 export function isOfGame(object: unknown): boolean {
-	const { getScene } = (object ?? {}) as { getScene?(): Scene | null }; // kinds differ in whether they have one
+	const { getScene } = (object ?? {}) as { getScene?(): Scene | null }; // some kinds of objects have none
 	const scene = typeof getScene === "function" ? getScene.call(object) : object;
 	return gameScenes.has(scene as Scene);
 }

@@ -5,7 +5,10 @@ interface Graph {
 	editorData: PlainRecord | null;
 }
 
-/** Gives the blocks of a graph the ids that they have in its file, so that a save changes none; the layout follows. */
+/**
+ * Gives the blocks of a graph the ids that they have in its file, so that a save changes none of them. The layout is updated
+ * accordingly.
+ */
 function normalizeBlockIds(graph: Graph, record: PlainRecord): void {
 	const data: PlainRecord = structuredClone(record["editorData"] ?? {});
 	const renamed = new Map<unknown, number>();

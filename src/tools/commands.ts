@@ -8,16 +8,16 @@ import { viewsMenu } from "./commands/views.ts";
 import { windowMenu } from "./commands/window.ts";
 
 /*
- * The commands that menus show. The main process builds the native menu from them, the windows their own menu bar, and both
- * their keys. A command joins the file of its menu here, and editor/commands/ says what it does. Those that no menu of the
- * application shows stand there alone. The commands of the "Add" menu come from the kinds of objects.
+ * The commands in the menus. The main process builds the native menu from them, and the windows their own menu bar; both handle
+ * their keys. To add a command, put it into the file of its menu here, and what it does into editor/commands/. Commands that are
+ * in no menu exist only there. Those of the "Add" menu come from the kinds of objects.
  */
 
 const addMenu: Menu = { title: "Add", groups: [] };
 
 export const menus: Menu[] = [applicationMenu, fileMenu, editMenu, previewMenu, addMenu, viewsMenu, windowMenu, helpMenu];
 
-/** The menu whose items a window tells. */
+/** The one menu whose items the windows send to the main process. */
 export const isAddMenu = (menu: Menu): boolean => menu === addMenu;
 
 export const getMenuItems = (): CommandItem[] =>

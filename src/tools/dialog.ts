@@ -1,7 +1,7 @@
 import { type DialogOptions, dialogs } from "desktop-shell/page";
 import { reasonOf } from "./reason.ts";
 
-// The system's own dialogs. Each holds the page until the user answers; cancelled, it answers an empty text or list.
+// The system's own dialogs. Each blocks the page until the user answers. When cancelled, they return an empty text or list.
 
 export type { DialogOptions };
 

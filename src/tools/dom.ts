@@ -15,10 +15,10 @@ export function isTextInput(element: Element | null): boolean {
 	return element instanceof HTMLElement && element.isContentEditable;
 }
 
-/** The user types: keys such as Delete, Ctrl+Z or the camera's belong to the text. */
+/** Whether the user is typing: keys such as Delete, Ctrl+Z or the camera's then belong to the text. */
 export const isDomTextInputFocused = (): boolean => isTextInput(document.activeElement);
 
-/** Lets the field with the focus take what was typed, as if the user had left it. He can go on typing where he was. */
+/** Commits the text in the focused field as if the user had left it. The focus stays there. */
 export function commitTypedText(): void {
 	const field = document.activeElement;
 	if (!isDomTextInputFocused() || !(field instanceof HTMLElement)) {

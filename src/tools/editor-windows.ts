@@ -8,14 +8,14 @@ export interface EditorWindows {
 		appPath: string;
 		/** The scene folder. */
 		scenePath: string;
-		/** The project file. It is never written from there. */
+		/** The project file, which these windows never write. */
 		projectPath: string;
 	};
 }
 
 export type EditorWindowName = keyof EditorWindows;
 
-/** By these the main process knows what a window shows. */
+/** The keys by which the main process identifies what a window shows. */
 export const editorWindowAddresses: Readonly<Record<EditorWindowName, string>> = {
 	gui: "build/src/editor/windows/ge",
 	nodeMaterial: "build/src/editor/windows/nme",

@@ -1,5 +1,5 @@
-// Git can check texts out with the line ends of Windows. These make no other content: a save that wrote them anew would change
-// files in which nobody has edited anything.
+// Git may check out text files with Windows line ends. These don't count as different content: otherwise a save would rewrite
+// files that nobody has edited.
 
 const lineFeed = 10;
 const carriageReturn = 13;

@@ -1,7 +1,7 @@
 /*
- * The timers that the page began with. While a game plays, the page's own are replaced, and what was started through
- * them ends with the game: a notice would stay for ever, a wait would never end. The editor's libraries get these too,
- * see scripts/load-time-timers.ts.
+ * The timers that the page started with. While a game plays, the page's own are replaced, and those started through them end with
+ * the game: a notice would then never close, and a wait would never end. The editor's libraries use these, too: see
+ * scripts/load-time-timers.ts.
  */
 export const setTimeout = globalThis.setTimeout.bind(globalThis);
 export const clearTimeout = globalThis.clearTimeout.bind(globalThis);

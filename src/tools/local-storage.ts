@@ -1,7 +1,7 @@
 import { projectsKey } from "./project.ts";
 
-// Settings of the user, shared by all windows and kept between runs. The store may be missing, full or damaged:
-// reads then answer the default, and the callers go on.
+// Settings of the user, shared by all windows and kept between runs. If the storage is missing, full or damaged, reads return the
+// default, and nothing else fails.
 
 const keys = {
 	experimentalFeatures: "editor-experimental-features",
@@ -40,13 +40,13 @@ function tryWrite(key: string, value: string | null | undefined) {
 			localStorage.removeItem(key);
 		}
 	} catch {
-		// A setting that can't be kept still holds for this window.
+		// If the setting can't be stored, it still applies to this window.
 	}
 }
 
 type StoredEntry = Omit<DashboardProjectEntry, "createdAt" | "updatedAt"> & { createdAt: string; updatedAt: string };
 
-/** A damaged date counts as the oldest: nobody could write or compare it. */
+/** An invalid date counts as the oldest one, since it can't be written or compared. */
 const readDate = (text: string) => new Date(Date.parse(text) || 0);
 
 function readEntry(stored: StoredEntry): DashboardProjectEntry {
@@ -113,7 +113,7 @@ export const trySetThemeInLocalStorage = (theme: "dark" | "light") => tryWrite(k
 
 const ownProfile = crypto.randomUUID();
 
-/** Tells applications apart that run side by side with settings of their own. */
+/** Distinguishes applications that run side by side with separate settings. */
 export function getProfileId(): string {
 	const known = tryRead(keys.profile);
 	if (known) {

@@ -1,11 +1,11 @@
 import type { AgentExecutable, Listener } from "./agents/agent.ts";
 
 /**
- * Messages between the main process and the windows' pages, beyond those of the desktop shell itself: name → arguments.
- * Both sides take the names from here.
+ * Messages between the main process and the pages of windows, in addition to those of the desktop shell: name → arguments. Both
+ * sides import these types.
  */
 
-/** What only an editor window knows of the native menu; it tells whenever one of these changes. */
+/** What only an editor window knows of the native menu, sent whenever it changes. */
 export interface EditorMenuOptions {
 	/** Ids of commands. */
 	checked: string[];
@@ -18,11 +18,11 @@ export interface EditorMenuOptions {
 export interface EditorWindowMessages {
 	"editor:open-project": [projectFile: string];
 	"editor:application-path": [folder: string];
-	/** A link of the project leads out of it; it is read only when the project is trusted. */
+	/** A link in the project leads out of it. Such links are only followed once the project is trusted. */
 	"editor:outside-link": [path: string, target: string, isRead: boolean];
 	/** An item of the native menu was chosen, or its keys were pressed. */
 	"editor:command": [id: string];
-	/** The system can't ask; answered with "main:answer-closing". */
+	/** The system can't show a dialog; answered with "main:answer-closing". */
 	"editor:confirm-closing": [title: string, message: string];
 }
 
@@ -30,26 +30,26 @@ export interface EditorWindowMessages {
 export interface MainProcessMessages {
 	"main:menu-options": [options: EditorMenuOptions];
 	"main:quit": [];
-	/** The page is alive, and will answer as soon as its user has. */
+	/** The page is alive, and will answer once its user has decided. */
 	"main:hears-closing": [];
-	/** Null: the page has nothing to ask. */
+	/** Null: there is nothing to ask the user. */
 	"main:answer-closing": [isConfirmed: boolean | null];
-	/** The window begins or ends to write its project; until then it doesn't close. */
+	/** The window has begun or finished writing its project; until then it doesn't close. */
 	"main:saving": [isSaving: boolean];
-	/** From now on there may be work in the page that no file has, so it is asked before its window closes; or no more. */
+	/** Whether the page may hold unsaved work, so that it must be asked before its window closes. */
 	"main:keeps-work": [keepsWork: boolean];
 	"main:usage-hook": [text: string];
 	"main:projects-changed": [];
 	"main:asset-updated": [kind: string, data: unknown, path: string];
 	/** From the dashboard; `closeDashboard` closes it instead of only minimizing it. */
 	"main:open-project": [projectFile: string, closeDashboard: boolean];
-	/** What came of "sign-in:callback": nothing, or why nobody is signed in. */
+	/** The result of "sign-in:callback": null, or why the sign-in has failed. */
 	"main:sign-in-ended": [problem: string | null];
 	/** One of the URLs in editor-windows.ts; anything else is ignored. */
 	"main:open-window": [modulePath: string, options: Record<string, unknown>];
 }
 
-/** Of a page that is loaded because the one before it has died: it shows everything again, or only says what happened. */
+/** For a page that replaces a crashed one: whether it should restore everything, or only report the crash. */
 export type PageFate = "was revived" | "rests";
 
 /** A coding agent is to be started for the window's project. */
@@ -78,25 +78,25 @@ export interface MainProcessRequests {
 	"main:page-fate": () => PageFate | null;
 	/** Null: nowhere on this computer. A path that the user has chosen is the only one that is tried. */
 	"main:find-agent": (agent: string, customPath: string | null) => AgentExecutable | null;
-	/** Whatever it needs outside the project is there until the page ends, or says "main:end-agent". */
+	/** Files that the agent needs outside the project exist until the page ends, or sends "main:end-agent". */
 	"main:prepare-agent": (request: AgentRequest) => PreparedAgent;
 	"main:end-agent": () => void;
-	/** The window replaces its project with another one. False: a window shows that one already. */
+	/** The window opens another project. False if a window shows that one already. */
 	"main:replace-project": (projectFile: string) => boolean;
 	/** Before anything is written into a project that the user runs from the dashboard or packs without the editor. */
 	"main:prepare-project": (projectFile: string) => void;
-	/** The user lets the window's project run programs. Until then no link that leads out of it is read. */
+	/** The user trusts the window's project. Until then, no link that leads out of it is followed. */
 	"main:trust-project": () => void;
 	/**
-	 * The URL that the browser comes back with goes to this window only, as "sign-in:callback", and only when it holds the
-	 * `state` of this sign-in. Fails when somebody else has the listener's port: he would receive the token, so don't open the
-	 * browser then.
+	 * The URL to which the browser returns is sent to this window only, as "sign-in:callback", and only if it contains the
+	 * `state` of this sign-in. Fails when another program uses the listener's port: that would receive the token, so don't open
+	 * the browser then.
 	 */
 	"main:start-sign-in-listener": (state: string) => void;
 	/**
-	 * Lets the window write downloads into a folder, wherever it lies. Outside the project the user has chosen it in a dialog, or
-	 * is asked, once; `mayAsk` false only finds out. Project code can write into the page's storage, so the main process itself
-	 * remembers each yes.
+	 * Lets the window write downloads into a folder, wherever it is. For a folder outside the project, the user must have chosen
+	 * it in a dialog, or is asked once; with `mayAsk` false this only checks. The main process remembers the permission itself,
+	 * since project code can write into the page's storage.
 	 */
 	"main:allow-downloads": (folder: string, mayAsk: boolean) => boolean;
 }
@@ -109,7 +109,7 @@ export interface WindowMessages {
 	"window:alert": [title: string, message: string];
 	/** A window changed an asset file; to all others, of whatever project. */
 	"asset-updated": [kind: string, data: unknown, path: string];
-	/** The window is about to close: the page offers to save what no file has. Answered with "main:answer-closing". */
+	/** The window is about to close, so the page offers to save unsaved work. Answered with "main:answer-closing". */
 	"window:closing": [];
 	"dashboard:import-project": [];
 	"dashboard:new-project": [];

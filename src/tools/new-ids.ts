@@ -1,7 +1,7 @@
 import { Tools } from "korvale";
 import { UniqueNumber } from "./tools.ts";
 
-/** Every object that the editor makes is known by an `id` and a number of its own. */
+/** Every object that the editor creates gets an `id` and a `uniqueId` of its own. */
 export function giveNewIds<T extends { id: string; uniqueId: number }>(object: T): T {
 	object.id = Tools.RandomId();
 	object.uniqueId = UniqueNumber.Get();

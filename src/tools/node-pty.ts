@@ -20,8 +20,8 @@ export interface NodePtyOptions {
 }
 
 /**
- * Starts a pseudo-terminal: `command` is a fixed line for the user's shell, empty with `file` or `interactive`.
- * Whatever holds a path or a name from outside is started with `file` and `args`, so that no shell reads it.
+ * Starts a pseudo-terminal. `command` is a fixed line for the user's shell, empty with `file` or `interactive`. Anything with a
+ * path or name from outside must be started with `file` and `args`, so that no shell interprets it.
  */
 export async function execNodePty(command: string, options: NodePtyOptions = {}): Promise<NodePtyInstance> {
 	const id = crypto.randomUUID();
@@ -77,7 +77,7 @@ export class NodePtyInstance {
 		return this._exitCode;
 	}
 
-	/** Until it is killed. Views take long texts as they come, in UTF-8, and no more comes than they can read. */
+	/** Until it is killed. Sends raw UTF-8 in large chunks, and no more than the view can handle. */
 	showIn(view: OutputView): void {
 		this._view = view;
 		this._terminal.onLongData = async (text) => {
@@ -101,7 +101,7 @@ export class NodePtyInstance {
 		}
 	}
 
-	/** Asks for the end; the instance counts as exited once the exit code has come. */
+	/** Requests the end; the instance counts as exited once its exit code has arrived. */
 	kill(): void {
 		if (!this._exited) {
 			this.onKillObservable.notify();

@@ -1,17 +1,17 @@
 import type { BaseTexture, Node, Skeleton, Sprite } from "korvale";
 import { Observable } from "korvale";
 
-// How panels learn of changes made elsewhere: the scene itself never tells. They ask for them with `listen` (listen.ts), which
-// returns a function to stop.
+// How panels learn of changes made elsewhere, since the scene itself doesn't notify anybody. Subscribe with `listen` (listen.ts),
+// which returns a function to stop.
 
 /** After the project file was written and before the scene is exported. */
 export const onProjectSavedObservable = new Observable<void>();
 /** A save has written a new preview image of the scene, whose folder this is. */
 export const onScenePictureSavedObservable = new Observable<string>();
 
-/** The edited scene is about to be disposed: whoever plays something in it stops, and takes away what he has put there. */
+/** The edited scene is about to be disposed: stop whatever plays in it, and remove what was only added for that. */
 export const onSceneClosingObservable = new Observable<void>();
-/** Another scene is there, whole. */
+/** Another scene has been loaded completely. */
 export const onSceneOpenedObservable = new Observable<void>();
 
 /** The viewport looks through another camera, which has effects of its own. */

@@ -33,18 +33,18 @@ interface PluginWatcher {
 /** Watchers of local plug-ins, by the plug-in's absolute path. */
 export const pluginWatchers = new Map<string, PluginWatcher>();
 
-/** Plug-ins that run in this window, by the path that they were loaded from. */
+/** Plug-ins that run in this window, by the path from which they were loaded. */
 const runningPlugins = new Map<string, EditorPlugin>();
 
 /** npm's grammar for package names; a version may follow. */
 const packageName = /^((?:@[a-z0-9~-][a-z0-9._~-]*\/)?[a-z0-9~][a-z0-9._~-]*)(?:@[^@\s/\\]+)?$/i;
 
-/** Changes come in bursts: a compiler writes file after file. */
+/** Changes come in bursts, since a compiler writes file after file. */
 const reloadDelay = 3500;
 
 /**
- * Where a plug-in lies. Local is an absolute path, or one from the project's folder that begins with "./" or "../".
- * Nothing when the text is neither that nor a package's name.
+ * Finds a plug-in. It is local if the text is an absolute path, or one relative to the project that begins with "./" or "../".
+ * Undefined if the text is neither that nor a package name.
  */
 export function locatePlugin(nameOrPath: string, projectPath: string): { path: string; isLocal: boolean } | undefined {
 	const folder = paths.dirname(projectPath);
@@ -58,7 +58,7 @@ export function locatePlugin(nameOrPath: string, projectPath: string): { path: s
 	return name ? { path: paths.join(folder, "node_modules", name), isLocal: false } : undefined;
 }
 
-/** Runs code of a plug-in. A failure says in which line it was: its author sees nothing but the console. */
+/** Runs code of a plug-in. Errors name the line in the plug-in, since its author sees nothing but the console. */
 async function runPlugin<T>(run: () => T | Promise<T>): Promise<T> {
 	try {
 		return await run();
@@ -70,7 +70,7 @@ async function runPlugin<T>(run: () => T | Promise<T>): Promise<T> {
 
 let isListening = false;
 
-/** What fails later, in a click or a promise, reaches nobody else. */
+/** Errors that occur later, in an event handler or a promise, are caught nowhere else. */
 function reportUncaughtErrors({ layout }: EditorWindow): void {
 	if (isListening) {
 		return;
@@ -78,7 +78,7 @@ function reportUncaughtErrors({ layout }: EditorWindow): void {
 	isListening = true;
 	const tell = (error: unknown) => {
 		const location = findCodeLocation(error);
-		// Games and scripts, which are compiled into the project's own folder, have others who listen.
+		// Errors of games and scripts, which are compiled into the project's own folder, are reported elsewhere.
 		if (location && !location.includes(`/${temporaryDirectoryName}/`)) {
 			layout.console.error(`A plugin has failed: ${reasonOf(error)} (${location})`);
 		}
@@ -126,7 +126,7 @@ export async function reloadPlugin(editor: EditorWindow, options: RequirePluginO
 		return;
 	}
 	await closeOrReport(editor, plugin.path);
-	// Modules are known by where they really lie, and a plug-in's folder is often a link to where it is written.
+	// Modules are cached by their real paths, and a plug-in's folder is often a link to its sources.
 	modules.forget(await files.realPath(plugin.path));
 	if (isWanted()) {
 		await requirePlugin(editor, { ...options, noWatch: true });
@@ -178,7 +178,7 @@ async function closeRunning(editor: EditorWindow, path: string): Promise<void> {
 	await runPlugin(() => plugin?.close?.(editor as Editor));
 }
 
-/** One that fails to close keeps nothing else from going on: neither its repaired version nor another project. */
+/** A plug-in that fails to close must not stop anything else: neither its fixed version nor another project. */
 async function closeOrReport(editor: EditorWindow, path: string): Promise<void> {
 	try {
 		await closeRunning(editor, path);
@@ -194,7 +194,7 @@ export async function closePlugin(editor: EditorWindow, { pluginNameOrPath, proj
 	if (!path) {
 		return;
 	}
-	// The list may name it twice; then its files still matter.
+	// The list may contain it twice; then its files are still watched.
 	if (editor.state.plugins.filter((other) => pathOf(other) === path).length < 2) {
 		pluginWatchers.get(path)?.close();
 		pluginWatchers.delete(path);

@@ -4,7 +4,7 @@ import { isDarwin } from "./os.ts";
 
 export { getFilePathArgument } from "./command-line.ts";
 
-// What the probes below found in this window. A flag never goes back to false.
+// What the probes below have found in this window. A flag that is true stays true.
 export let nodeJSAvailable = false;
 export let visualStudioCodeAvailable = false;
 export let packageManagerAvailable = false;

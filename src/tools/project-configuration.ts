@@ -4,7 +4,7 @@ import { getProjectAssetsRootUrl } from "./project-root.ts";
 // What needs no page stands in a file of its own.
 export * from "./project-root.ts";
 
-/** Where the file lies that objects name by its path in the project. Null for those in no open project. */
+/** The path of a file that objects refer to by its path in the project. Null when no project is open. */
 export function getAssetPath(name: string): string | null {
 	if (paths.isAbsolute(name)) {
 		return name;

@@ -1,6 +1,6 @@
 import { Observable } from "korvale";
 
-// Free of page code: what reads and writes scene folders needs it.
+// Works without a page, since the packer uses it, too.
 
 /** The project that is open in this window. */
 export interface ProjectConfiguration {

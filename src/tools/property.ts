@@ -1,4 +1,4 @@
-// These lead out of the object into what all objects share.
+// These lead to prototypes, which all objects share.
 const refusedNames = new Set(["__proto__", "prototype", "constructor"]);
 
 function readPath(path: string): string[] {
@@ -10,7 +10,7 @@ function readPath(path: string): string[] {
 	return names;
 }
 
-/** Indexing says nothing about the kind of the owner: the caller names a path that the object has. */
+/** `object[name]` tells the compiler nothing about the type: the caller names a path that the object has. */
 const member = (owner: unknown, name: string): unknown => (owner as Record<string, unknown>)[name];
 
 /** The value at a dotted path such as "ambientColor.r". Fails when the path ends before its last name. */

@@ -2,7 +2,7 @@ import { sendToMainProcess } from "./window-messages.ts";
 
 let count = 0;
 
-/** The window closes only when the result was called, so that closing it costs nothing of what is being written. */
+/** The window doesn't close until the returned function was called, so that nothing is lost that is still being written. */
 export function noteWriting(): () => void {
 	if (count++ === 0) {
 		sendToMainProcess("main:saving", true);

@@ -1,6 +1,6 @@
 /*
- * What the editor knows of coding agents. Each has a file of its own beside this one, and nobody else names one. Windows and
- * the main process read them, so they hold neither page code nor Node's.
+ * What the editor knows of coding agents. Each has a file of its own beside this one, and nothing else mentions them by name.
+ * Windows and the main process both read these files, so they use neither page code nor Node.js.
  */
 
 export type WorkState = "idle" | "working" | "waiting";
@@ -31,13 +31,13 @@ export interface AgentExecutable {
 	version: string;
 }
 
-/** What a session is made of. */
+/** What is needed to start a session. */
 export interface AgentSession {
 	platform: string;
-	/** Goes on with the last conversation of the project. */
+	/** Continue the last conversation of the project. */
 	resume: boolean;
 	version: string;
-	/** The program and script that agents reach the tools by. */
+	/** The program and script through which agents reach the tools. */
 	bridge: { command: string; script: string };
 	server: Listener;
 	hooks: Listener | null;
@@ -69,22 +69,22 @@ export interface Agent {
 	parseVersion(output: string): string | null;
 	getCandidates(paths: SearchPaths): Candidate[];
 	getLaunch(session: AgentSession): AgentLaunch;
-	/** Where it looks for skills in a project. Only for one that can't be given them otherwise. */
+	/** Where the agent looks for skills in a project; only for agents that can't be given them otherwise. */
 	skillsFolder?: string;
 	userPlugin?: UserPlugin;
 
-	/** The events that it reports by requests; none when this version can't. */
+	/** The events that it can report by requests; undefined if this version can't. */
 	getHookEvents?(version: string): readonly string[];
 	/** What it wants to hear for an event. */
 	hookAnswer?: string;
 	followHook?(state: WorkState, event: string, input: HookInput): HookNotification;
-	/** What the title of its terminal tells; null: nothing. */
+	/** What the title of its terminal says about its state; null: nothing. */
 	readTitle?(title: string): WorkState | null;
-	/** Whether the end of its output is a question to the user. Nothing tells when he has answered. */
+	/** Whether the end of its output asks the user something. Nothing tells when that is answered. */
 	isQuestion?(output: string): boolean;
 }
 
-/** A plug-in among the user's own, for an agent that takes tools from nowhere else. It is there only while it is needed. */
+/** A plug-in in the user's home, for agents that accept tools in no other way. It is removed when it is no longer needed. */
 export interface UserPlugin {
 	name: string;
 	/** Says that the editor has written it. */

@@ -1,6 +1,6 @@
 /**
- * What agents may call without asking: what only reads, and what changes the scene before the user's eyes. `save_scene` asks by
- * itself. All others delete, download, write or run code; a new tool belongs into one of the two lists.
+ * What agents may call without asking: tools that only read, and tools that change the scene where the user can see it.
+ * `save_scene` asks by itself. All others delete, download, write or run code. Add each new tool to one of the two lists.
  */
 export const allowedTools = `
 	get_scene_hierarchy list_scenes get_active_scene get_scene_settings save_scene set_scene_settings get_node set_node_transform

@@ -19,8 +19,8 @@ const questions = [
 ];
 
 /**
- * Reports an event. The token must not stand in any list of arguments, where other accounts can read it. Without an editor
- * the agent goes on.
+ * Reports an event. The token must not appear in a list of arguments, where other accounts could read it. Without an editor the
+ * agent simply continues.
  */
 function getHookCommand(event: string, platform: string): string {
 	const post = `-s -m 5 -X POST -H "Content-Type: application/json" --data-binary @-`;
@@ -102,7 +102,7 @@ export const antigravity: Agent = {
 		if (event !== "Stop") {
 			return { state: "working" };
 		}
-		// It also reports the end of what nobody has begun.
+		// It also reports the end of tasks whose start was never reported.
 		if (before === "idle") {
 			return { state: "idle" };
 		}

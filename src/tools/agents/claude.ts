@@ -13,7 +13,7 @@ import {
 } from "./agent.ts";
 import { allowedTools } from "./allowed-tools.ts";
 
-/** Older ones refuse options and settings that they don't know. */
+/** Older versions reject unknown options and settings. */
 const firstWithHooks = "2.1.101";
 const isRecent = (version: string) => compareVersions(version, firstWithHooks) >= 0;
 
@@ -46,7 +46,7 @@ function getNextState(state: WorkState, event: string, type: unknown): WorkState
 	if (ends.includes(event) || type === "idle_prompt") {
 		return "idle";
 	}
-	// A task in the background can ask after the work has ended, and nothing would tell when that is settled.
+	// A background task can still ask something after the agent has finished, and nothing would tell when that is answered.
 	if (state === "working" && (asks.includes(event) || questions.includes(type))) {
 		return "waiting";
 	}

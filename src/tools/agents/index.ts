@@ -8,7 +8,7 @@ export const agents: readonly Agent[] = [claude, codex, antigravity];
 
 export const getAgent = (id: string | null): Agent => agents.find((agent) => agent.id === id) ?? agents[0]!;
 
-/** Escape and Ctrl+C end the work, and nobody reports that. */
+/** Escape and Ctrl+C interrupt the agent, which doesn't report that. */
 export const isInterruption = (typed: string): boolean => typed === "\x1b" || typed === "\x03";
 
 export const afterInput = (state: WorkState, typed: string): WorkState => (isInterruption(typed) ? "idle" : state);

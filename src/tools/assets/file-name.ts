@@ -1,4 +1,4 @@
-/** Windows keeps these for devices, whatever their extension. */
+/** Windows reserves these names for devices, whatever their extension. */
 const reserved = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 
 /** What file systems refuse becomes "_". */
@@ -8,5 +8,5 @@ export const toFileName = (name: string): string =>
 		.replace(/^\.+|[. ]+$/g, "_")
 		.replace(reserved, "_$&") || "_";
 
-/** One that lies directly in its folder, on every system. With a dot at its beginning nobody would see it again. */
+/** The name of a file directly in its folder, valid on every system. A leading dot would hide the file. */
 export const isPlainName = (name: string): boolean => !/^\.|[/\\\0]/.test(name);

@@ -1,4 +1,5 @@
-// A kind is the name that an object reports, compared as text: a class with a name of its own never counts as its base.
+// Kinds are told apart by the class name that an object reports, not by `instanceof`: a subclass with a name of its own never
+// counts as its base.
 
 /** Empty for everything that isn't an engine object. */
 export function classNameOf(value: unknown): string {

@@ -1,6 +1,6 @@
 import { classNameOf } from "./class-name.ts";
 
-/** Nodes that are told together, by the names of their classes. Kinds of objects (src/kinds) add those of their own. */
+/** Groups of node classes that are treated alike, by class name. Kinds of objects (src/kinds) add theirs. */
 const families = {
 	mesh: new Set([
 		"Mesh",

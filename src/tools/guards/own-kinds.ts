@@ -9,5 +9,5 @@
 // biome-ignore lint/suspicious/noEmptyInterface: filled by the modules that declare the classes
 export interface OwnKinds {}
 
-/** The declared class, or its base where nothing that declares it is part of the program. */
+/** The class declared there, or its base in programs that don't include the declaration. */
 export type OwnKind<Name extends string, Base> = Name extends keyof OwnKinds ? OwnKinds[Name] : Base;

@@ -3,14 +3,14 @@ import { isAnyGaussianSplattingMesh } from "../guards/nodes.ts";
 import { isLinked, listOwn, listShown } from "../scene/contents.ts";
 import { isOverlay } from "../scene/overlay.ts";
 
-// Each light with shadows has a list of the meshes that cast them. Which of the scene's own meshes these are, the user
-// chooses, and the scene's files say. What links show has no such choice here: it casts shadows in the light of the scene's
-// own lights, unless it casts none in its own scene. The lights of a link know the meshes of their own scene only.
+// Each light with shadows has a list of the meshes that cast them. For the scene's own meshes the user chooses, and the scene's
+// files store that. Linked meshes always cast shadows from the scene's own lights, unless they cast none in their own scene. The
+// lights of a linked scene only affect meshes of that scene.
 
 /** Meshes of linked scenes that cast no shadows there: a sky, a lampshade. */
 const shadowless = new WeakSet<AbstractMesh>();
 
-/** The live lists of some lights. One that has none draws all meshes. */
+/** The arrays that the shadow maps of some lights use. A light without one draws all meshes. */
 export const getShadowLists = (lights: readonly Light[]): AbstractMesh[][] =>
 	lights
 		.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])])
@@ -19,11 +19,11 @@ export const getShadowLists = (lights: readonly Light[]): AbstractMesh[][] =>
 
 export const getOwnShadowLists = (scene: Scene): AbstractMesh[][] => getShadowLists(listOwn(scene, "lights"));
 
-/** All that casts shadows of a new light. */
+/** The meshes that cast shadows from a new light. */
 export const listCasters = (scene: Scene): AbstractMesh[] =>
 	listShown(scene, "meshes").filter((mesh) => !isAnyGaussianSplattingMesh(mesh) && !isOverlay(mesh) && !shadowless.has(mesh));
 
-/** Notes what casts no shadows in a linked scene that was just read. Where no light has shadows, nobody has left anything out. */
+/** Remembers which meshes cast no shadows in a linked scene. If that scene has no shadows at all, none was excluded on purpose. */
 export function noteShadowless({ lights, meshes }: ObjectLists): void {
 	const lists = getShadowLists(lights);
 	const casters = new Set(lists.flat());
@@ -32,12 +32,12 @@ export function noteShadowless({ lights, meshes }: ObjectLists): void {
 	}
 }
 
-/** Gives the scene's own lights the casters that its links show now, in place of those that they have shown. */
+/** Updates the shadow casters of the scene's own lights after the linked objects have changed. */
 export function renewLinkedCasters(scene: Scene): void {
 	const lists = getOwnShadowLists(scene);
 	const linked = lists.length > 0 ? listCasters(scene).filter(isLinked) : [];
 	for (const list of lists) {
-		// In place: steps of the history hold these lists.
+		// In place: undo steps refer to these arrays.
 		let count = 0;
 		for (const mesh of list) {
 			if (!isLinked(mesh)) {

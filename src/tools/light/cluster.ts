@@ -4,7 +4,7 @@ import { isClusteredLightContainer } from "../guards/nodes.ts";
 import { giveNewIds } from "../new-ids.ts";
 import { listShown } from "../scene/contents.ts";
 
-/** Lights that are drawn all at once. Each scene of the editor has one. */
+/** Lights that are drawn together, in clusters. Each scene of the editor has one such container. */
 export type LightCluster = ClusteredLightContainer;
 
 export const createLightCluster = (scene: Scene): LightCluster =>
@@ -19,7 +19,7 @@ export function isClusteredLight(light: Light, editor: EditorWindow): boolean {
 
 export const findLightCluster = (scene: Scene): LightCluster | undefined => listShown(scene, "lights").find(isClusteredLightContainer);
 
-/** All lights of a scene, with those that are drawn all at once: these stand in no list of the scene. */
+/** All lights of a scene, including clustered ones, which aren't in its lists. */
 export function getAllLights(scene: Scene): Light[] {
 	const isContainer = (light: Light): boolean => isClusteredLightContainer(light);
 	return [...listShown(scene, "lights").filter((light) => !isContainer(light)), ...(findLightCluster(scene)?.lights ?? [])];

@@ -14,11 +14,11 @@ export function updatePointLightShadowMapRenderListPredicate(light: Light): void
 	};
 }
 
-/** A shadow map that renders once renders one more time. Others follow the scene anyway. */
+/** Redraws a shadow map that is only rendered once. Others are updated anyway. */
 export function updateLightShadowMapRefreshRate(light: Light): void {
 	const shadowMap = light.getShadowGenerator()?.getShadowMap();
 	if (shadowMap?.refreshRate === RenderTargetTexture.REFRESHRATE_RENDER_ONCE) {
-		// The assignment itself asks for the new shadow map.
+		// Assigning the same value requests a new shadow map.
 		shadowMap.refreshRate = RenderTargetTexture.REFRESHRATE_RENDER_ONCE;
 	}
 }

@@ -1,7 +1,7 @@
 import type { Material } from "korvale";
 import { listShown } from "../scene/contents.ts";
 
-/** Whether a mesh uses the material, or a part of a mesh does, so that it must not end. */
+/** Whether a mesh, or a part of one, uses the material, so that it must not be disposed. */
 export const isMaterialUsed = (material: Material): boolean =>
 	material.getBoundMeshes().length > 0 ||
 	listShown(material.getScene(), "multiMaterials").some(({ subMaterials }) => subMaterials.includes(material));

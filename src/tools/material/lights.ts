@@ -1,13 +1,13 @@
 import type { Material, PBRMaterial, PlainRecord } from "korvale";
 import { isNodeMaterial, isPBRMaterial, isStandardMaterial } from "../guards/material.ts";
 
-/** How many lights reach a surface at once: by itself, and in the editor's scenes. */
+/** The maximum number of lights on a surface: the engine's default, and that of the editor's scenes. */
 const [engineCount, editorCount] = [4, 8];
 
 const takesLights = (material: Material): material is PBRMaterial =>
 	isPBRMaterial(material) || isStandardMaterial(material) || isNodeMaterial(material);
 
-/** Lets a surface be lit by more lights at once than the engine does by itself. */
+/** Allows more lights on a surface than the engine's default. */
 export function configureSimultaneousLightsForMaterial(material: Material): void {
 	if (takesLights(material)) {
 		material.maxSimultaneousLights = editorCount;
@@ -15,8 +15,8 @@ export function configureSimultaneousLightsForMaterial(material: Material): void
 }
 
 /**
- * The same for a material that is read, and for the record of one that is written: otherwise the next save would change the
- * file of a scene that nobody has edited. Whoever has chosen another number keeps it.
+ * The same for a material that was read, and for the record of one that is written: otherwise the next save would change files in
+ * which nobody has edited anything. A limit chosen by the user stays.
  */
 export function raiseLightCount(material: Material, record: PlainRecord = material): void {
 	if (takesLights(material) && record["maxSimultaneousLights"] === engineCount) {

@@ -1,6 +1,6 @@
 import { Matrix, type Scene, Vector2, Vector3 } from "korvale";
 
-/** Where a point of the world stands in the viewport, in page pixels of its canvas. */
+/** Projects a point of the world to the viewport, in page pixels relative to its canvas. */
 export function projectVectorOnScreen(point: Vector3, scene: Scene): Vector2 {
 	const camera = scene.activeCamera;
 	if (!camera) {

@@ -5,7 +5,7 @@ import { findByPath } from "../scene/object-path.ts";
 /** Width, height and depth of a new one, in centimetres. */
 export const defaultDecalSize = 100;
 
-// A decal is a mesh that lies on a patch of another one, its source. Its metadata keeps what it was projected with.
+// A decal is a mesh that lies on the surface of another one, its source. Its metadata holds the settings of the projection.
 
 /** How a decal was projected; `position` and `normal` in the world as it was then. Merged decals have an empty record. */
 export interface DecalRecord extends PlainRecord {
@@ -26,8 +26,8 @@ export function createDecalMesh(source: AbstractMesh, options: DecalOptions): Me
 }
 
 /**
- * What a link shows is made anew with each opening and each save of its scene, so a decal that lies on it can't be its child. It
- * hangs on the link itself, with its vertices where they were.
+ * Linked objects are created anew whenever their scene is opened or saved, so a decal can't be a child of a linked mesh. It
+ * becomes a child of the link itself, with its vertices in the same place.
  */
 export function hangOnLink(decal: Mesh, source: AbstractMesh): void {
 	const holder = getOwnFor(source, getOwner(decal));
@@ -45,12 +45,15 @@ export function getDecalSource(decal: Mesh): AbstractMesh | null {
 
 export const isDecal = (mesh: AbstractMesh): boolean => Boolean(mesh.metadata?.["decal"]);
 
-/** Notes how a new decal was projected, and where its source stood then: it may move, turn and grow before the next edit. */
+/**
+ * Stores how a new decal was projected, and its source's transform at that time: the source may move, rotate and scale before the
+ * next edit.
+ */
 export function setDecalRecord(decal: Mesh, record: DecalRecord, source: AbstractMesh): void {
 	decal.metadata = { decal: record, decalSourceWorld: source.getWorldMatrix().asArray() };
 }
 
-/** Where the middle of a decal is today, when its source has moved since. */
+/** Where the centre of a decal is now, if its source has moved since. */
 export function getDecalPosition(decal: Mesh, source: AbstractMesh): Vector3 {
 	const { decal: record, decalSourceWorld } = decal.metadata!; // a decal has it
 	const position = Vector3.FromArray(record.position);
@@ -59,8 +62,8 @@ export function getDecalPosition(decal: Mesh, source: AbstractMesh): Vector3 {
 }
 
 /**
- * Lays a decal on its source again, by what its record says now, or another one. It keeps its shape without a source, and
- * when it would cover nothing there. The answer is whether it lies as the record says.
+ * Projects a decal onto its source again, with the settings in its record or others. It keeps its shape if the source is gone, or
+ * if it would cover nothing there. Returns whether it now matches the record.
  */
 export function projectDecal(decal: Mesh, metadata = decal.metadata): boolean {
 	const { decal: record, decalSourceWorld } = metadata ?? {};

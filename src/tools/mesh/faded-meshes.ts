@@ -1,9 +1,10 @@
 import type { AbstractMesh, PlainRecord } from "korvale";
 import { isCollisionMesh } from "../guards/nodes.ts";
 
-// How meshes look for as long as the pointer rests somewhere. No save, game or copy may take it for their real look.
+// Meshes that are faded while the pointer rests on something in the editor. Saves, games and copies must use their real
+// visibility.
 
-/** Meshes that the user looks through at present, with how visible they really are. */
+/** The faded meshes, with their real visibility. */
 const visibilities = new WeakMap<AbstractMesh, number>();
 
 export function setFaded(mesh: AbstractMesh, isLookedThrough: boolean): void {
@@ -18,7 +19,7 @@ export function setFaded(mesh: AbstractMesh, isLookedThrough: boolean): void {
 
 export const getVisibility = (mesh: AbstractMesh): number => visibilities.get(mesh) ?? mesh.visibility;
 
-/** Puts the real look into a mesh's record. */
+/** Writes the real visibility into a mesh's record. */
 export function writeUnfadedLook(mesh: AbstractMesh, record: PlainRecord): void {
 	Object.assign(record, { renderOverlay: false, overlayAlpha: 1, overlayColor: [0, 0, 0], visibility: getVisibility(mesh) });
 	for (const own of isCollisionMesh(mesh) ? [record, ...(record.instances ?? [])] : []) {

@@ -3,14 +3,14 @@ import { isMaterialUsed } from "../material/in-use.ts";
 import { listShown } from "../scene/contents.ts";
 import { isTextureUsed } from "../texture/in-use.ts";
 
-/** What bends meshes. */
+/** Deforms meshes. */
 type Shaping = Skeleton | MorphTargetManager;
 
 /** Animations move bones and morph targets. */
 const listMoved = (shaping: Shaping): unknown[] =>
 	"bones" in shaping ? shaping.bones : Array.from({ length: shaping.numTargets }, (_, index) => shaping.getTarget(index));
 
-/** What nodes use: it ends after them, as far as nobody else uses it. */
+/** What nodes use. It is disposed after them, unless something else uses it. */
 export class NodeDependencies {
 	private readonly _materials: Material[];
 	private readonly _textures;
@@ -19,7 +19,7 @@ export class NodeDependencies {
 
 	constructor(nodes: ReadonlySet<Node>, meshes: readonly AbstractMesh[]) {
 		const scene = meshes[0]?.getScene();
-		// Instances show what their source has, and that may be out of the scene until an undo brings it back.
+		// Instances use the materials and skeletons of their source, even while an undo step keeps that out of the scene.
 		const owners = meshes.filter(({ isAnInstance }) => !isAnInstance);
 		const materials = owners.flatMap(({ material }) => [material, ...((material as MultiMaterial | null)?.subMaterials ?? [])]);
 		this._materials = [...new Set(materials)].filter((material) => material !== null);
@@ -47,7 +47,7 @@ export class NodeDependencies {
 				shaping.dispose();
 			}
 		}
-		// Those that hold others come first.
+		// Owners come before what they own.
 		for (const material of this._materials.toSorted((a, b) => Number("subMaterials" in b) - Number("subMaterials" in a))) {
 			if (!isMaterialUsed(material)) {
 				material.dispose();

@@ -7,7 +7,7 @@ import { getProjectAssetsRootUrl } from "../project-configuration.ts";
 import { loadUpsideDown } from "../texture/upside-down.ts";
 import { UniqueNumber } from "../tools.ts";
 
-/** Gives an imported or copied object an identity of its own. Sprites keep their `id`: they are told apart by number. */
+/** Gives an imported or copied object new ids. Sprites keep their `id`, since only their `uniqueId` identifies them. */
 export function configureImportedNodeIds(object: { id: string; uniqueId: number }): void {
 	const keepsId: boolean = isSprite(object);
 	if (keepsId) {
@@ -22,8 +22,8 @@ export function configureImportedMaterial(material: Material): void {
 }
 
 /**
- * Names a texture that was loaded from the disk by its path in the project, so that project folders can move. Plain
- * images are loaded as the editor loads all of them, upside down, and keep their look.
+ * Renames a texture that was loaded from the disk to its path in the project, so that project folders can be moved. Images are
+ * loaded upside down like all others in the editor, and look the same.
  */
 export function configureImportedTexture<T extends BaseTexture>(texture: T, noCheckInvertY = false): T {
 	if (!paths.isAbsolute(texture.name)) {

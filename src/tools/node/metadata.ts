@@ -7,7 +7,7 @@ interface Carrier {
 	metadata?: PlainRecord | null;
 }
 
-/** The editor keeps its own state of an object here; it travels with the object into every file. */
+/** The editor stores its own state of an object here, and every file format keeps it. */
 export function ensureNodeMetadata(node: Carrier): PlainRecord {
 	node.metadata ??= {};
 	return node.metadata;
@@ -16,7 +16,7 @@ export function ensureNodeMetadata(node: Carrier): PlainRecord {
 /** Shown, but not editable. */
 export const isNodeLocked = (node: Carrier): boolean => ensureNodeMetadata(node).isLocked ?? false;
 
-/** False, too, for what a linked scene brings: a change here would be gone at the next opening. */
+/** Also false for linked objects: a change would be lost at the next opening. */
 export const isNodeEditable = (node: Carrier): boolean => !isNodeLocked(node) && !isLinked(node);
 
 export function setNodeLocked(node: Carrier, locked: boolean): void {
@@ -37,7 +37,7 @@ export function setNodeVisibleInGraph(node: Carrier, visible: boolean): void {
 	ensureNodeMetadata(node).notVisibleInGraph = !visible;
 }
 
-/** For copies that nobody hears of: a record that can't be copied stays with its owner. */
+/** For silent copies: if a record can't be copied, the original keeps it. */
 export function copyMetadata(source: Carrier, copy: Carrier): void {
 	copy.metadata = null;
 	try {

@@ -3,18 +3,18 @@ import { toast } from "../../ui/toaster.tsx";
 import { isAbstractMesh, isAnyTransformNode, isArcRotateCamera, isNode } from "../guards/nodes.ts";
 import { findShownNode, getSiblings } from "../scene/contents.ts";
 
-// What a step of the history writes of a node's transform counts in the space of the parent that the node had then. Agents can hang
-// it elsewhere without a step.
+// Undo steps write transforms relative to the parent that a node had at that time. Agents can change the parent without an undo
+// step, so the present one may differ.
 
-/** Where nodes keep their transform. */
+/** The properties that are relative to the parent. */
 const placed = /^(position|rotation|rotationQuaternion|scaling|direction|target)(\.|$)/;
 const placedInOrbit = /^(alpha|beta|radius)$/;
 
 type Write = () => void;
 
 /**
- * How to write a property of an object later on, whatever the object hangs under by then. Some fields edit what stands in for a
- * node, which they name.
+ * Prepares later writes of a property, whatever the object's parent is by then. Some fields edit an object that represents a
+ * node; its `node` is used then.
  */
 export function inParentSpace(object: object, property: string): (write: Write) => void {
 	const node = isNode(object) ? object : (object as { node?: unknown }).node;
@@ -25,9 +25,12 @@ export function inParentSpace(object: object, property: string): (write: Write) 
 	return (write) => writeInSpaceOf(parent, node, write);
 }
 
-/** Writes values that count below `parent`. The node gets the transform that they mean there, and goes on hanging where it hangs. */
+/**
+ * Writes values that are relative to `parent`. The node then has the same world transform as if that were its parent, and keeps
+ * the present one.
+ */
 export function writeInSpaceOf(parent: Node | null, node: Node, write: Write): void {
-	// A model or link that was read anew has successors with the same ids.
+	// When a model or link is read again, its new objects have the same ids.
 	const oldParent = parent?.isDisposed() ? findShownNode(node.getScene(), "id", parent.id) : parent;
 	const present = node.parent;
 	if (parent && (!oldParent || oldParent.isDescendantOf(node))) {
@@ -56,7 +59,7 @@ const members = ["position", "rotation", "scaling", "direction", "rotationQuater
 /** Hangs a node under another parent and keeps its world transform. */
 function carry(node: Node, parent: Node | null): void {
 	if (isArcRotateCamera(node)) {
-		node.getWorldMatrix(); // its position follows its angles only when somebody asks
+		node.getWorldMatrix(); // its position is only computed from its angles on demand
 		const matrix = changeParent(node, parent);
 		const position = Vector3.TransformPoint(node.position, matrix);
 		node.setTarget(Vector3.TransformPoint(node.target, matrix));
@@ -65,7 +68,7 @@ function carry(node: Node, parent: Node | null): void {
 	}
 	const values = node as Placed;
 	for (const member of members) {
-		// A step may have put its own vector there, which it writes again later.
+		// An undo step may have set its own vector, and will write it again later.
 		if (values[member]) {
 			values[member] = values[member].clone() as Vector3 & Quaternion;
 		}

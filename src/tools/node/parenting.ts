@@ -2,7 +2,7 @@ import { type Node, type Quaternion, type Scene, type TransformNode, Vector3 } f
 import { isAbstractMesh, isAnyTransformNode, isDirectionalLight, isPointLight, isSpotLight } from "../guards/nodes.ts";
 import { isScene } from "../guards/scene.ts";
 
-/** Parent of a node, and its transform relative to that. Kinds without a member have none here either. */
+/** The parent of a node, and its transform relative to that. Members that its kind doesn't have are missing here, too. */
 export interface NodeParentingConfiguration {
 	parent: Node | null;
 	position?: Vector3;
@@ -35,8 +35,8 @@ export function applyNodeParentingConfiguration(node: Node, configuration: NodeP
 }
 
 /**
- * Hangs a node under another parent and keeps its world transform. For lights `temporaryNode` does it first: they
- * have no matrix of their own to be moved by.
+ * Changes the parent of a node and keeps its world transform. Lights have no matrix of their own, so `temporaryNode` computes it
+ * for them.
  */
 export function applyTransformNodeParentingConfiguration(node: Node, newParent: Node | Scene | null, temporaryNode: TransformNode): void {
 	const parent = newParent === null || isScene(newParent) ? null : newParent;
@@ -60,7 +60,7 @@ export function applyTransformNodeParentingConfiguration(node: Node, newParent: 
 	node.position.copyFrom(temporaryNode.position);
 }
 
-/** What hangs under a static group never moves in the game. */
+/** Children of a static group never move in the game. */
 export function isNodeFromStaticGroup(node: Node): boolean {
 	for (let current: Node | null = node; current; current = current.parent) {
 		if (current.metadata?.isStaticGroup) {

@@ -1,6 +1,6 @@
-// The effects of the edited scene's cameras. Each stays live on its camera, whichever one the viewport looks through:
-// the engine draws those of the camera that is being drawn. So each value has one home, and undo finds the effect that it
-// belongs to. An effect joins with its kind in the runtime package. Those that panels and plug-ins name have a file here.
+// The effects of the edited scene's cameras. Each effect stays on its camera, whichever one the viewport uses: the engine draws
+// only those of the camera that is being drawn. So each value exists once, and undo finds the effect that it belongs to. New
+// effects are added in the runtime package. Only effects that panels or plug-ins access directly have a file here.
 
 import type { Camera, CameraEffect, PlainRecord, Scene, Texture } from "korvale";
 import { applyEffectRecord, type EffectKind, findEffect, parseEffect, serializeEffect, shareEffects } from "korvale-editor-tools";
@@ -11,7 +11,7 @@ import { getInspectorPropertyValue } from "../property.ts";
 
 let edited: Scene | null = null;
 
-/** The effects of this scene's active camera are meant from now on. */
+/** From now on, functions without a camera refer to this scene's active one. */
 export function editEffectsOf(scene: Scene | null): void {
 	edited = scene;
 	shareEditedEffects();
@@ -19,7 +19,7 @@ export function editEffectsOf(scene: Scene | null): void {
 
 export const getEffectsCamera = (): Camera | null => (edited && !edited.isDisposed ? edited.activeCamera : null);
 
-/** From now on cinematics and plug-ins find this camera's effects in the runtime package, in place of a game's. */
+/** Makes cinematics and plug-ins find this camera's effects in the runtime package, instead of a game's. */
 export function shareEditedEffects(): void {
 	shareEffects(getEffectsCamera()?.postProcesses ?? []);
 }
@@ -39,7 +39,7 @@ class CameraConfigurations<E extends CameraEffect> extends Map<Camera, PlainReco
 	}
 
 	override set(camera: Camera, record: PlainRecord | null): this {
-		// One that can't be built stays as it is, until the user switches the effect.
+		// An effect that can't be built is left alone until the user switches it.
 		this._keep(camera, record);
 		findEffect(this.kind, camera)?.dispose();
 		if (record) {
@@ -63,21 +63,22 @@ class CameraConfigurations<E extends CameraEffect> extends Map<Camera, PlainReco
 
 	private _keep(camera: Camera, record: PlainRecord | null): void {
 		if (!super.has(camera)) {
-			// A camera that was removed may come back; one whose scene was closed never does, and would hold all of it.
+			// A removed camera may come back after an undo, so its record is kept until the scene is closed. Then it would only
+			// keep the scene in memory.
 			camera.getScene().onDisposeObservable.addOnce(() => this.delete(camera));
 		}
 		super.set(camera, record);
 	}
 }
 
-/** One effect of one camera, there or not. Whoever puts back an effect that was there before finds all its values again. */
+/** One effect of one camera, whether it exists or not. Switching it on again restores its previous values. */
 export interface EffectSlot<E extends CameraEffect> {
 	effect: E | null;
 	/** A new one on this camera, with its first values. */
 	make(): E;
 }
 
-/** What the editor does with one effect. All but `configurations` mean the camera that the viewport looks through. */
+/** The editor's access to one effect. Everything but `configurations` refers to the viewport's active camera. */
 class EditedEffect<E extends CameraEffect> {
 	readonly configurations: CameraConfigurations<E>;
 
@@ -110,7 +111,7 @@ class EditedEffect<E extends CameraEffect> {
 		return effect;
 	};
 
-	/** For edits, which mean this camera also when another one is active. */
+	/** For edits that must affect this camera, even if another one is active by then. */
 	slotOf(camera: Camera): EffectSlot<E> {
 		const { kind, configurations } = this;
 		return {

@@ -7,8 +7,8 @@ import { editedEffectOf } from "./camera-effects.ts";
 export const iblShadows = editedEffectOf(iblShadowsKind);
 
 /**
- * Lets those meshes stand in the light of the environment that cast shadows of some light. Where they are, and how
- * the environment is turned, shadows follow by themselves.
+ * Makes the meshes that cast shadows of any light cast environment shadows, too. Their positions and the environment's rotation
+ * are followed automatically.
  */
 export function updateIblShadowsRenderPipeline(scene: Scene): void {
 	const pipelines = listShown(scene, "cameras")

@@ -7,7 +7,7 @@ export { editEffectsOf } from "./camera-effects.ts";
 
 const editedEffects = effectKinds.map((kind) => editedEffectOf(kind));
 
-/** From now on the camera's entry names every effect, also those that are off. */
+/** From now on the camera's entry lists every effect, including those that are off. */
 export function saveRenderingConfigurationForCamera(camera: Camera): void {
 	for (const { configurations } of editedEffects) {
 		configurations.get(camera) ?? configurations.touch(camera);
@@ -26,7 +26,7 @@ export function serializeCameraEffects(camera: Camera): PlainRecord {
 	return entry;
 }
 
-/** Builds what a camera's entry says. A damaged record costs only its own effect, and stays in the file. */
+/** Builds the effects in a camera's entry. A damaged record only affects its own effect, and stays in the file. */
 export function loadCameraEffects(camera: Camera, entry: PlainRecord, fail: (error: unknown) => void): void {
 	for (const { kind, configurations } of editedEffects) {
 		const record = entry[kind.key];

@@ -1,4 +1,4 @@
-// There is one volumetric lighting for all cameras of a scene: whichever one looks, it sees the same dust.
+// All cameras of a scene share one volumetric lighting, as they all look through the same air.
 
 import type { Camera, PlainRecord, Scene } from "korvale";
 import { normalizeVolumetricLightingConfiguration, VolumetricLightingRenderingPipeline } from "korvale-editor-tools";
@@ -11,7 +11,7 @@ type Pipeline = VolumetricLightingRenderingPipeline;
 /** What a scene's file says while nothing shows it: the effect is off, or this engine can't draw it. */
 const stored = new WeakMap<Scene, PlainRecord | null | undefined>();
 
-/** Told by its class name: that of a running game is of the game's own copy of the class. */
+/** Checked by class name, since a running game has its own copy of the class. */
 const find = (camera: Camera | null | undefined): Pipeline | null =>
 	(camera?.postProcesses.find((effect) => effect.getClassName() === "VolumetricLightingRenderingPipeline") as Pipeline | undefined) ?? null;
 
@@ -64,7 +64,10 @@ export function volumetricLightingSlotOf(camera: Camera): EffectSlot<Pipeline> {
 	};
 }
 
-/** The camera sees what the previous one saw: it may be new, or come back from a time when things looked otherwise. */
+/**
+ * Shows the previous camera's volumetric lighting with this one as well. The camera may be new, or may have been restored with an
+ * older state.
+ */
 export function keepVolumetricLighting(previous: Camera | null, camera: Camera): void {
 	attach(find(previous), camera);
 }

@@ -5,7 +5,7 @@ interface Copyable {
 	copyFrom?(other: unknown): void;
 }
 
-/** A copy of what an animation moves; undefined where its path leads nowhere now. */
+/** A copy of an animated value; undefined if its path no longer exists. */
 export function copyAnimatedValue(object: object, path: string): unknown {
 	try {
 		const value = getInspectorPropertyValue(object, path) as Copyable | null | undefined;
@@ -15,14 +15,14 @@ export function copyAnimatedValue(object: object, path: string): unknown {
 	}
 }
 
-/** Puts a value back. Undefined changes nothing. */
+/** Restores a value. Undefined changes nothing. */
 export function restoreAnimatedValue(object: object, path: string, value: unknown): void {
 	if (value === undefined) {
 		return;
 	}
 	try {
 		const present = getInspectorPropertyValue(object, path) as Copyable | null | undefined;
-		// Fields of the inspector hold on to vectors and colours.
+		// Copied in place: fields of the inspector refer to vectors and colours.
 		if (value && present?.copyFrom) {
 			present.copyFrom(value);
 			setInspectorEffectivePropertyValue(object, path, present);
@@ -30,6 +30,6 @@ export function restoreAnimatedValue(object: object, path: string, value: unknow
 			setInspectorEffectivePropertyValue(object, path, (value as Copyable | null)?.clone?.() ?? value);
 		}
 	} catch {
-		// The material or the like that was moved has left the object since.
+		// The object has lost the material, or other part, that was animated.
 	}
 }

@@ -5,26 +5,23 @@ import { copyAnimatedValue, restoreAnimatedValue } from "./animated-values.ts";
 import { listShown } from "./contents.ts";
 
 /*
- * What the user lets move in the editor to look at it: animation groups, ranges of skeletons, sprites. The engine leaves
- * objects where they have been moved; here they return to where the user had put them, as soon as nothing moves them any more.
+ * Animations that the user previews in the editor: animation groups, ranges of skeletons, sprites. The engine would leave objects
+ * where the animation has moved them. Here, they return to the user's values as soon as no preview moves them any more.
  */
 
-/**
- * Told before a scene is written somewhere, or played as a game: whoever moves its objects without meaning an edit puts them
- * back now.
- */
+/** Notified before a scene is saved, exported or played: whoever changes its objects for a preview must restore the user's values now. */
 export const onBeforeSceneIsRead = new Observable<Scene>();
 
-/** Told when that is over, and the objects may move again. */
+/** Notified when that is over, and previews may continue. */
 export const onAfterSceneIsRead = new Observable<Scene>();
 
 /**
- * Whoever moves objects without meaning an edit adds a function here: it gives them the values that they have without that, and
- * answers how they get the shown ones back. Nothing else changes by it.
+ * Functions that restore the user's values of all that a preview has changed. Each returns a function that brings the preview's
+ * values back. Neither may have other side effects.
  */
 export const previewRestorers = new Set<() => () => void>();
 
-/** Reads the scene as the user has left it, whatever a cinematic or another preview shows at this moment. */
+/** Reads the scene with the user's values, whatever a cinematic or another preview shows at this moment. */
 export function readWithoutPreview<T>(read: () => T): T {
 	const restorers = [...previewRestorers].map((rest) => rest());
 	try {
@@ -36,7 +33,7 @@ export function readWithoutPreview<T>(read: () => T): T {
 	}
 }
 
-/** Told before a preview begins: it takes the values that it finds for the user's. Whoever shows others puts these back now. */
+/** Notified before a preview begins: it takes the present values for the user's, so other previews must restore those now. */
 export const onBeforePreview = new Observable<void>();
 
 /** Some previews have begun or ended. */
@@ -77,7 +74,7 @@ function getScenePreviews(scene: Scene): ScenePreviews {
 	return scenePreviews;
 }
 
-/** Starts a preview that goes on until it is stopped here, or the scene is written somewhere. */
+/** Starts a preview that runs until it is stopped here, or the scene is saved, exported or played. */
 export function previewMovement(scene: Scene, mover: object, preview: AnimationPreview): void {
 	onBeforePreview.notify();
 	const { previews, originals } = getScenePreviews(scene);
@@ -116,7 +113,7 @@ export function stopPreviewsOf(scene: Scene, movers: Iterable<object>): void {
 	onPreviewsChanged.notify();
 }
 
-/** How groups play by themselves. They remember how they were played last, and a game would go on like that. */
+/** The default settings of groups. They remember how they were last played, and a game would play them in the same way. */
 const ownPlayback = new WeakMap<AnimationGroup, { loopAnimation: boolean; speedRatio: number }>();
 
 /** Plays groups, or these frames of them, over and over. */
@@ -149,7 +146,7 @@ export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = 
 	stopPreviewsOf(scene, all);
 }
 
-/** Whatever is being previewed gets its own values back. */
+/** Ends all previews and restores the user's values. */
 export function stopAllPreviews(scene: Scene): void {
 	const scenePreviews = allPreviews.get(scene);
 	if (scenePreviews && scenePreviews.previews.size > 0) {
@@ -157,17 +154,17 @@ export function stopAllPreviews(scene: Scene): void {
 	}
 }
 
-/** How many read a scene now: the export that follows a save begins before that save is over. */
+/** How many operations are reading a scene: the export that follows a save begins before that save is over. */
 const readers = new WeakMap<Scene, number>();
 
-/** Before the scene is written somewhere: it is to hold what the user has made, not a moment of a preview. */
+/** Call it before the scene is saved or exported, so that the files hold the user's values and not those of a preview. */
 export function endPreviews(scene: Scene): void {
 	readers.set(scene, (readers.get(scene) ?? 0) + 1);
 	onBeforeSceneIsRead.notify(scene);
 	stopAllPreviews(scene);
 }
 
-/** The scene is written, or could not be. */
+/** Call it when that is done or has failed. */
 export function tellSceneIsRead({ layout }: EditorWindow): void {
 	const { scene } = layout.preview;
 	if (!scene || scene.isDisposed) {
@@ -181,12 +178,12 @@ export function tellSceneIsRead({ layout }: EditorWindow): void {
 }
 
 /**
- * What moved while the user set values by hand. The next frame took from there what he had set, so it never counted; an undo
- * would write a moment of the preview.
+ * Animated values that the user has edited meanwhile. The next frame overwrites them, so these edits have no effect, and an undo
+ * would write values of the preview.
  */
 const movedDuring = new WeakMap<object, [object: object, path: string][]>();
 
-// An edit that is undone or redone meets the values without the preview, and changes them. The preview goes on from the next frame.
+// An edit is undone or redone on the user's values, without the preview. That continues with the next frame.
 let isWithoutPreview = false;
 let keepWhatNeverCounted = () => {};
 onBeforeStepObservable.add((step) => {

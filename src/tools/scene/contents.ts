@@ -1,23 +1,23 @@
 import { Bone, type ListName, type Material, type Node, type ObjectOf, type Scene, Sprite, type TransformNode } from "korvale";
 import type { OwnKind } from "../guards/own-kinds.ts";
 
-// The engine keeps everything that is drawn in the lists of one scene: what belongs to the edited scene, and what its links
-// show of other scenes. Only this module reads these lists. Whoever edits, offers, names or saves objects asks for the own
-// ones; whoever picks, counts, draws or exports asks for all that are shown.
+// The engine keeps everything that it draws in the lists of a single scene: the objects of the edited scene, and those that it
+// shows of linked scenes. Only this module reads these lists. Use the scene's own objects (`listOwn`, `findOwn`) to edit, offer,
+// name or save something, and all that are shown (`listShown`, `findShown`) to pick, count, draw or export.
 
 type SceneLink = OwnKind<"SceneLinkNode", TransformNode>;
 
-/** The link whose reading made an object. */
+/** The link for which an object was loaded. */
 const owners = new WeakMap<object, SceneLink>();
 
-/** Says of what was read for a link that it belongs to another scene. */
+/** Marks objects as belonging to the linked scene. */
 export function giveToLink(objects: Iterable<object>, link: SceneLink): void {
 	for (const object of objects) {
 		owners.set(object, link);
 	}
 }
 
-/** What replaces an object belongs to whom that belonged to. */
+/** Call it when an object is replaced: the new one belongs to the same scene. */
 export function inheritOwner(successor: object, predecessor: object): void {
 	const owner = owners.get(predecessor);
 	if (owner) {
@@ -27,26 +27,26 @@ export function inheritOwner(successor: object, predecessor: object): void {
 	}
 }
 
-/** Sprites and bones come and go within what holds them. */
+/** Sprites and bones aren't marked themselves, but belong to their manager or skeleton. */
 const getHolder = (object: object): object =>
 	object instanceof Sprite ? object.manager : object instanceof Bone ? object.getSkeleton() : object;
 
-/** The link that an object came with; null for what belongs to the edited scene, its links among them. */
+/** The link that shows an object; null for objects of the edited scene, including its links. */
 export const getOwner = (object: object): SceneLink | null => owners.get(getHolder(object)) ?? null;
 
 /** Whether an object of any kind belongs to a linked scene. The links of the edited scene itself don't. */
 export const isLinked = (object: object): boolean => getOwner(object) !== null;
 
 /**
- * What the edited scene has of an object: the very same, or its link that shows it, also through links of linked scenes. `viewer`:
- * the link that shows the scene in question, if that isn't the edited one.
+ * The object itself, if it belongs to the edited scene; otherwise the scene's own link that shows it, directly or through further
+ * links. `viewer`: a link, to ask the same for its scene instead of the edited one.
  */
 export function getOwnFor<T extends object>(object: T, viewer: SceneLink | null = null): T | SceneLink {
 	const owner = getOwner(object);
 	return owner && owner !== viewer ? getOwnFor(owner, viewer) : object;
 }
 
-/** For lists in which an object stands beside its namesakes: with the names of the links that show it. */
+/** A name that is unique among objects of the same name: with the names of the links that show it. */
 export function getFullName(object: { name: string }): string {
 	const links: string[] = [];
 	for (let link = getOwner(object); link; link = getOwner(link)) {
@@ -55,18 +55,18 @@ export function getFullName(object: { name: string }): string {
 	return links.length > 0 ? `${object.name} (${links.join("/")})` : object.name;
 }
 
-/** Everything in a list of the scene, with what links show. The live list: undo and sorting write into it. */
+/** All objects in a list of the scene, including linked ones. This is the live array: undo and sorting write into it. */
 export const listShown = <K extends ListName>(scene: Scene, name: K): ObjectOf<K>[] => scene[name] as ObjectOf<K>[]; // the same, to the compiler
 
 export const keepOwn = <T extends object>(objects: readonly T[]): T[] => objects.filter((object) => !isLinked(object));
 
-/** What belongs to the edited scene itself. Filtered anew at each call, so not for each frame. */
+/** The objects of the edited scene itself. This filters the list at each call, so don't use it in every frame. */
 export const listOwn = <K extends ListName>(scene: Scene, name: K): ObjectOf<K>[] =>
 	keepOwn(listShown(scene, name) as (ObjectOf<K> & object)[]); // lists hold objects
 
 type Key = "id" | "name" | "uniqueId";
 
-/** An own object comes before all that links show: they may have namesakes. */
+/** The scene's own objects win over linked ones, which may have the same ids or names. */
 function find(scene: Scene, names: readonly ListName[], key: Key, value: unknown, withLinked: boolean): object | null {
 	let linked: object | null = null;
 	for (const name of names) {
@@ -83,15 +83,15 @@ function find(scene: Scene, names: readonly ListName[], key: Key, value: unknown
 
 // The casts below name what the lists hold.
 
-/** The first own object of a list with that id, name or number. */
+/** The first own object of a list with that value. */
 export const findOwn = <K extends ListName>(scene: Scene, name: K, key: Key, value: unknown) =>
 	find(scene, [name], key, value, false) as ObjectOf<K> | null;
 
-/** The first own object with that id, name or number, or else the first that a link shows. */
+/** The first own object with that value, or else the first linked one. */
 export const findShown = <K extends ListName>(scene: Scene, name: K, key: Key, value: unknown) =>
 	find(scene, [name], key, value, true) as ObjectOf<K> | null;
 
-/** In the order in which the engine looks them up. Lights that are drawn together stand in no list: see `getAllLights`. */
+/** In the order in which the engine searches them. Clustered lights are in no list: see `getAllLights`. */
 const nodeLists = ["meshes", "transformNodes", "lights", "cameras"] as const;
 
 export const listShownNodes = (scene: Scene): Node[] => nodeLists.flatMap((name): Node[] => listShown(scene, name));
@@ -107,8 +107,8 @@ export const findShownMaterial = (scene: Scene, key: Key, value: unknown) =>
 	find(scene, materialLists, key, value, true) as Material | null;
 export const findOwnMaterial = (scene: Scene, key: Key, value: unknown) => find(scene, materialLists, key, value, false) as Material | null;
 
-/** All nodes that hang under no other, those of the editor's equipment and of links too. The live list. */
+/** All nodes without a parent, including the editor's own and links. This is the live array. */
 export const listRootNodes = (scene: Scene): Node[] => scene.rootNodes;
 
-/** The live list in which a node stands. */
+/** The live array that holds the node. */
 export const getSiblings = (node: Node): Node[] => (node.parent ? node.parent._children : listRootNodes(node.getScene()));

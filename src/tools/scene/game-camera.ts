@@ -4,8 +4,8 @@ import { findOwn } from "./contents.ts";
 const chosen = new WeakMap<Scene, string>();
 
 /**
- * Games begin with the camera that the viewport has looked through last, other than the editor's own. The project keeps it, so
- * that they do for everybody who makes them from it.
+ * Games start with the camera that the viewport used last, except for the editor's own. It is stored in the project, so that
+ * everybody who exports the game gets the same one.
  */
 export function chooseGameCamera(scene: Scene, id: string): void {
 	chosen.set(scene, id);

@@ -2,7 +2,7 @@ import type { BaseTexture, Scene } from "korvale";
 import { isAdvancedDynamicTexture } from "../guards/texture.ts";
 import { isLinked, listOwn, listShown } from "./contents.ts";
 
-/** Several links can bring one menu. It is there once, as in games: the scene's own, else that of the first link. */
+/** Several links can show the same GUI. Like games, the editor shows it once: the scene's own, or else that of the first link. */
 export function listMenus(scene: Scene, isWanted: (menu: BaseTexture) => boolean = () => true): BaseTexture[] {
 	const menus = new Map<number, BaseTexture>();
 	for (const { texture } of [...listOwn(scene, "layers"), ...listShown(scene, "layers")]) {
@@ -13,7 +13,7 @@ export function listMenus(scene: Scene, isWanted: (menu: BaseTexture) => boolean
 	return [...menus.values()];
 }
 
-/** Whether the user sees an own menu stays his choice. */
+/** Whether the scene's own GUI is visible remains the user's choice. */
 export function drawMenusOnce(scene: Scene): void {
 	const drawn = new Set<BaseTexture | null>(listMenus(scene));
 	for (const layer of listShown(scene, "layers").filter(({ texture }) => isAdvancedDynamicTexture(texture))) {

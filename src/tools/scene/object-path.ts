@@ -1,15 +1,15 @@
 import { digestText } from "../digest.ts";
 import { getOwner } from "./contents.ts";
 
-// Ids are unique within one scene only, and here linked objects can have others from one opening to the next. What belongs to
-// the edited scene therefore names an object by its path: the ids of the links on the way to it, and its id in the files of its
-// own scene. The path of an own object is its id. In games all objects are in one scene, and are known by their ids.
+// Ids are unique within one scene only, and linked objects may get different ones each time they are loaded. Therefore, files of
+// the edited scene refer to an object by its path: the ids of the links that lead to it, followed by its id in the files of its
+// own scene. The path of an own object is simply its id. Games have all objects in one scene, and use plain ids.
 
 interface Identified {
 	id: string;
 }
 
-/** Ids that linked objects have in the files of their own scene, where they had to get others here. */
+/** The original ids of linked objects that had to get new ones here. */
 const storedIds = new WeakMap<object, string>();
 
 /** Gives a linked object another id in this window. Its path stays. */
@@ -25,7 +25,7 @@ const getStoredId = (object: Identified): string => storedIds.get(object) ?? obj
 /** Sums of two such numbers are exact. */
 export const numberRange = 2 ** 52;
 
-/** By which twins behind different links differ. */
+/** What is added to the ids of a link's objects, so that several links to one scene don't collide. */
 export function getLinkShift({ id }: Identified): { shift: number; suffix: string } {
 	const shift = digestText(id) % numberRange;
 	return { shift, suffix: `-${shift.toString(36)}` };
@@ -38,8 +38,8 @@ export function getObjectPath(object: Identified): string {
 }
 
 /**
- * The object that a path means, or an id in an older file; null while its link isn't there. `from`: the link with which the file
- * came that says so.
+ * Finds an object by its path, or by an id from an older file; null while its link isn't loaded. `from`: the link whose files
+ * contain the path.
  */
 export function findByPath<T extends Identified>(objects: readonly T[], path: string, from: Identified | null = null): T | null {
 	const whole = from ? `${getObjectPath(from)}/${path}` : path;
@@ -48,7 +48,7 @@ export function findByPath<T extends Identified>(objects: readonly T[], path: st
 		const link = path !== id && path.startsWith(id) ? getOwner(object) : null;
 		return link !== null && path === id + getLinkShift(link).suffix;
 	};
-	// Thousands of paths would take longer to make than a frame.
+	// Computing thousands of paths would take longer than a frame.
 	const isMeant = (object: T) => whole.endsWith(getStoredId(object)) && getObjectPath(object) === whole;
 	return objects.find(isMeant) ?? objects.find(({ id }) => id === path) ?? objects.find(isTwin) ?? null;
 }

@@ -4,10 +4,10 @@ import { leaveOutOfScreenshots } from "./screenshot.ts";
 
 const overlays = new WeakSet<AbstractMesh>();
 
-/** Clicks and drops go through it to what it lies on. */
+/** Clicks and drops pass through it to what is behind. */
 export const isOverlay = (mesh: AbstractMesh): boolean => overlays.has(mesh);
 
-/** Makes a mesh something that the viewport only shows: no part of the scene, its files, its games or its screenshots. */
+/** Makes a mesh part of the viewport only: it isn't saved, exported or included in screenshots. */
 export function makeOverlay(mesh: Mesh): void {
 	setNodeSerializable(mesh, false);
 	setNodeVisibleInGraph(mesh, false);

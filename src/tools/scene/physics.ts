@@ -5,7 +5,7 @@ import { reasonOf } from "../reason.ts";
 /** Scenes are measured in centimetres, and so is the gravity of the earth. */
 const earthGravity = new Vector3(0, -981, 0);
 
-/** Gives a scene its gravity. Its bodies fall in a game only: those of the edited scene never move their meshes. */
+/** Sets a scene's gravity. Bodies only fall in games: in the edited scene they never move their meshes. */
 export function enablePhysics(scene: Scene): void {
 	const plugin = new PhysicsPlugin();
 	plugin.setVelocityLimits(20_000, 100);
@@ -13,8 +13,8 @@ export function enablePhysics(scene: Scene): void {
 }
 
 /**
- * Loads the physics engine, once for the window: whoever calls this first or meanwhile waits for the same start.
- * Editing does without it, so that nobody need wait; after a failure the next call tries again.
+ * Loads the physics engine once for the window; further calls wait for the same load. Editing works without it. After a failure,
+ * the next call tries again.
  */
 export async function initializePhysics(editor: EditorWindow): Promise<void> {
 	try {

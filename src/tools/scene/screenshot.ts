@@ -11,23 +11,23 @@ export interface ScreenshotSize {
 	height: number;
 }
 
-/** A scene that nobody draws gives no image, and whoever waits for it must get on. */
+/** A scene that isn't being drawn yields no image, and nobody must wait for it for ever. */
 const startTimeout = 2000;
 
 /** A large scene takes seconds with software rendering. */
 const drawTimeout = 30_000;
 
-/** For so long the main thread may be blocked while effects accumulate frames. */
+/** How long the main thread may be blocked while effects accumulate frames. */
 const accumulationTimeout = 3000;
 
-/** Lets the page wait until the canvas is drawn. Else it would go on at once, and pay for all frames in the end. */
+/** Waits until the canvas is drawn. Otherwise the frames would only pile up, and block the page at the end. */
 function awaitCanvas(canvas: CanvasImageSource) {
 	const pixel = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!; // every page has it
 	pixel.drawImage(canvas, 0, 0, 1, 1);
 	pixel.getImageData(0, 0, 1, 1);
 }
 
-/** Some effects of a camera accumulate several frames. Where each takes long, fewer do. */
+/** Some effects accumulate several frames. If each takes long, fewer must do. */
 function finishEffects(scene: Scene) {
 	const engine = scene.getEngine();
 	const end = performance.now() + accumulationTimeout;
@@ -40,10 +40,10 @@ function finishEffects(scene: Scene) {
 	scene.isStill = isStill;
 }
 
-/** What shows over a scene only to help edit it: each hides itself, and returns how it comes back. */
+/** Everything that is drawn over a scene only to edit it. Each function hides something, and returns one that shows it again. */
 const helpers = new WeakMap<Scene, Set<() => () => void>>();
 
-/** Handles, outlines and overlays that no screenshot of the scene is to show. Returns a function to end that. */
+/** Hides handles, outlines and overlays for a screenshot. Returns a function to end that. */
 export function leaveOutOfScreenshots(scene: Scene, hide: () => () => void): () => void {
 	const known = helpers.get(scene) ?? new Set();
 	helpers.set(scene, known.add(hide));
@@ -60,8 +60,8 @@ function hideHelpers(scene: Scene): () => void {
 }
 
 /**
- * The scene as the viewport shows it, in the same size; null while nobody draws it. It comes about as the viewport's own
- * frames do: where drawing takes long, the page goes on meanwhile.
+ * The scene as the viewport shows it, in the same size; null if it isn't being drawn. It uses the viewport's own frames, so the
+ * page stays responsive where drawing takes long.
  */
 export async function captureView(scene: Scene): Promise<HTMLCanvasElement | null> {
 	const engine = scene.getEngine();
@@ -103,8 +103,8 @@ export async function captureView(scene: Scene): Promise<HTMLCanvasElement | nul
 }
 
 /**
- * Draws the scene once more, by itself, in another size. The canvas shows that frame while `take` runs; with the next frame
- * the user sees what he saw before.
+ * Draws the scene separately in another size. The canvas shows that frame while `take` runs; the next one shows the previous view
+ * again.
  */
 export function drawWithoutHelpers<T>(scene: Scene, size: ScreenshotSize, take: (canvas: HTMLCanvasElement) => T): T {
 	const engine = scene.getEngine();
@@ -144,7 +144,7 @@ async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob 
 			// The same engine also draws the small previews of other cameras.
 			isDrawn ||= !engine.activeView?.camera;
 		});
-		// Between two frames: what is drawn there never comes before the user's eyes.
+		// Between two frames, so that the user never sees it.
 		const begun = engine.onBeginFrameObservable.add(() => {
 			if (isDrawn) {
 				finish(drawAlone(scene, size));
@@ -154,8 +154,8 @@ async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob 
 }
 
 /**
- * The next frame of a scene that must not be drawn once more for it, such as a game's: that would be one more step of the game.
- * Null while nobody draws it.
+ * The next regular frame. For scenes that must not be drawn an extra time, such as a game's: that would advance the game by a
+ * step. Null if it isn't being drawn.
  */
 export function readNextFrame(scene: Scene): Promise<Blob | null> {
 	return new Promise((resolve, reject) => {
@@ -206,7 +206,7 @@ export async function getBufferSceneScreenshot(scene: Scene, size?: ScreenshotSi
 	return image && new Uint8Array(await image.arrayBuffer());
 }
 
-/** Asks the user where to. He is told when there is no image to save, or no way to. */
+/** Asks the user for a path. Also reports when there is no image, or when it can't be saved. */
 export async function saveSceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<void> {
 	try {
 		const image = await getBufferSceneScreenshot(scene, size);
