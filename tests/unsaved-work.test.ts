@@ -38,6 +38,31 @@ test("a window with unsaved edits offers to save them before it closes, and one 
 	expect(hasFile(editor, "Ball")).toBe(true);
 });
 
+test("a shot that was framed by flying a camera of the scene isn't lost without a question; the editor's own camera flies free", async () => {
+	const editor = await openFixture("every-kind");
+	const { page } = editor;
+	await editor.sees("Scene loaded and editor is ready.");
+	const canvas = page.getByTestId("preview").locator("canvas").first();
+	const fly = async () => {
+		const { x, y, width, height } = (await canvas.boundingBox())!;
+		const middle = { x: x + width / 2, y: y + height / 2 };
+		await editor.drag(middle, { x: middle.x + 60, y: middle.y });
+	};
+	const look = (camera: string) =>
+		editor.click(page.getByRole("combobox", { name: "Camera" }), page.getByRole("option", { name: camera, exact: true }));
+	await fly();
+	await look("Camera");
+	await fly();
+	await expect.poll(() => page.title()).toBe("● every-kind – main.scene");
+	await editor.keys("Control+z");
+	await expect.poll(() => page.title()).toBe("every-kind – main.scene");
+	await fly();
+	await editor.click("Close");
+	await editor.sees('Without saving, the changes to "main.scene" are lost.');
+	await editor.click(page.getByRole("alertdialog").getByRole("button", { name: "Save", exact: true }));
+	await expect.poll(() => editor.application.pages("editor").length, { timeout: 20_000 }).toBe(0);
+});
+
 test("keys pressed in other panels leave the selected object of the scene alone, until one goes on there", async () => {
 	const editor = await openFixture("every-kind");
 	const { page } = editor;

@@ -77,10 +77,28 @@ let otherEdits = 0;
 /** Equal as long as nobody has edited the scene, and again when all of it is undone. */
 export type EditState = readonly [newestStep: object, otherEdits: number];
 
+let finishGesture: (() => void) | null = null;
+
+/**
+ * For what the user does for a while, such as flying a camera: `finish` registers it as one step, when it is over or as soon as
+ * somebody looks at the history. Until then it could neither be undone nor count as unsaved.
+ */
+export function beginGesture(finish: () => void): void {
+	endGesture();
+	finishGesture = finish;
+}
+
+export function endGesture(): void {
+	const finish = finishGesture;
+	finishGesture = null;
+	finish?.();
+}
+
 /** Those of something closed stay so: a redo that passes over them brings nothing back. */
 const undone = new WeakSet<UndoRedoConfiguration>();
 
 export function getEditState(): EditState {
+	endGesture();
 	const newest = stack.findLast((entry, index) => index <= cursor && !entry.isAside && !undone.has(entry));
 	return [newest ?? beginning, otherEdits];
 }
@@ -131,6 +149,7 @@ function record(entry: UndoRedoConfiguration): void {
 
 /** An edit that fails leaves no trace in the history; the error reaches the caller. */
 export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
+	endGesture();
 	const { executeRedo } = configuration;
 	if (executeRedo) {
 		try {
@@ -173,6 +192,7 @@ export function noteOtherEdit({ isShown = false, object = null }: { isShown?: bo
 
 /** What undo or redo would act on now. */
 export function getNextStep(direction: "undo" | "redo"): UndoRedoConfiguration | undefined {
+	endGesture();
 	if (!isUndoRedoEnabled()) {
 		return undefined;
 	}
@@ -211,6 +231,7 @@ export function redo(): void {
 
 /** Before another scene or project replaces this one. */
 export function clearUndoRedo(): void {
+	endGesture();
 	const lost = stack.splice(0);
 	cursor = -1;
 	beginning = {};

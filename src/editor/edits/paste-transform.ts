@@ -56,7 +56,9 @@ function listAnimatedPaths(node: Node): string[] {
 	return [...node.animations, ...ofGroups].map(({ targetProperty }) => targetProperty);
 }
 
-function rememberTransform(target: Node & Transform): () => void {
+/** Answers how to put the node back to where it is now. */
+export function rememberTransform(node: Node): () => void {
+	const target = node as Node & Transform;
 	const before = vectors.map((name) => [name, target[name]?.clone()] as const);
 	const quaternion = target.rotationQuaternion?.clone() ?? null;
 	const orbit = isArcRotateCamera(target) ? new Orbit(target) : null;

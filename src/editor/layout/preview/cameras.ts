@@ -11,6 +11,7 @@ import { saveRenderingConfigurationForCamera } from "../../../tools/rendering/in
 import { keepVolumetricLighting } from "../../../tools/rendering/volumetric-lighting.ts";
 import { listShown } from "../../../tools/scene/contents.ts";
 import { chooseGameCamera } from "../../../tools/scene/game-camera.ts";
+import { recordFlights, steerView } from "../../edits/flight.ts";
 import type { Editor } from "../../main.tsx";
 
 /** Makes another camera of the scene the one that the viewport looks through. */
@@ -29,6 +30,7 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 	if (!isEditorCamera(camera)) {
 		chooseGameCamera(scene, camera.id);
 	}
+	recordFlights(camera);
 	// While a game runs, pointer and keys are the game's.
 	if (!isPlaying()) {
 		listenFrom(scene.getEngine(), camera);
@@ -66,6 +68,7 @@ export function focusObject(scene: Scene, object: unknown): void {
 	const focus = camera && !isViewLocked(camera) && getFocus(object, camera);
 	// Nobody can look at where he stands: the direction could be any. A new camera stands there.
 	if (focus && (focus.position || Vector3.Distance(focus.target, camera.globalPosition) > 1e-3)) {
+		steerView(camera);
 		// The position comes first: the camera is aimed from where it then stands.
 		void Tween.create(camera, 0.5, { ...(focus.position ? { position: focus.position } : {}), target: focus.target });
 	}

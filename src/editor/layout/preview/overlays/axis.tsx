@@ -16,6 +16,7 @@ import { Component, createRef } from "react";
 import { Tween } from "../../../../tools/animation/tween.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
 import { waitUntil } from "../../../../tools/tools.ts";
+import { steerView } from "../../../edits/flight.ts";
 import type { Editor } from "../../../main.tsx";
 import { isViewLocked } from "../cameras.ts";
 
@@ -201,6 +202,7 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 		const { x, y, z } = lookBack.find(([direction]) => direction.equals(axis))![1];
 		const present = camera.rotation;
 		const rotation = new Vector3(nearestAngle(x, present.x), nearestAngle(y, present.y), nearestAngle(z, present.z));
+		steerView(camera);
 		Tween.killTweensOf(camera);
 		void Tween.create(camera, 0.35, { rotation, position: target.add(axis.scale(distance)) });
 	}
